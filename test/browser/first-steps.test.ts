@@ -54,7 +54,7 @@ browserTest('the guide leads from a new home over an agent that answers to a pap
   await page.locator('[name=text]:focus').waitFor(); // he goes on by typing what to buy
   await setPrice(page, 'AAPL', '100');
   await buyAapl(page, '5', 'Paper');
-  await page.getByRole('row', { name: /Bought AAPL 5 100/ }).waitFor();
+  await page.getByRole('row', { name: /Bought AAPL.* 5 100/ }).waitFor();
   await page.getByRole('navigation', { name: 'Pages' }).getByRole('link', { name: 'Trading' }).click();
   await page.getByRole('row', { name: /^AAPL 5 100/ }).waitFor();
   await checked('trading');

@@ -32,7 +32,7 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await setPrice(page, 'AAPL', '100');
   expect(await buyAapl(page, '5', 'Practice')).toContain('Bought 5 AAPL at 100.00500.00 USD');
   await page.getByRole('row', { name: /^AAPL 5 100/ }).waitFor();
-  await page.getByRole('row', { name: /Bought AAPL 5 100/ }).waitFor();
+  await page.getByRole('row', { name: /Bought AAPL.* 5 100/ }).waitFor();
   await pictured(page, 'account');
   expect(await faultsOf(page)).toEqual([]);
 
@@ -88,7 +88,7 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await pictured(page, 'account-without-ledger');
   await rename(`${ledger}.late`, ledger);
   await page.getByRole('button', { name: 'Reconnect' }).click();
-  await page.getByRole('row', { name: /Bought AAPL 5 100/ }).waitFor();
+  await page.getByRole('row', { name: /Bought AAPL.* 5 100/ }).waitFor();
   // So would a list be called whose key is lost.
   await writeFile(home.path('data/config/accounts.json.sealed-unreadable-1'), '{}');
   await page.goto(`${owner.system.url}/portfolio`);

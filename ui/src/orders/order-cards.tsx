@@ -78,7 +78,7 @@ function useDeed({ account, wallet }: Pending): { deed: string; total: string | 
   const [only] = weighed;
   const total = totalOf(weighed);
   return {
-    deed: weighed.length === 1 && only ? `${only.words.deed} ${only.words.price}` : `${weighed.length} operations`,
+    deed: weighed.length === 1 && only ? `${only.words.deed} ${only.words.order ?? only.words.price}` : `${weighed.length} operations`,
     total: total && `${total.about} ${total.text}`,
   };
 }

@@ -28,7 +28,7 @@ export function OrderFace({ account, weighed, id, reason }: OrderFaceProps) {
         {weighed.length === 1 && only ? (
           <>
             <span>
-              {only.words.deed} <small>{only.words.price}</small>
+              {only.words.deed} <small>{only.words.order ?? only.words.price}</small>
             </span>
             <Amount of={only} />
           </>
@@ -119,7 +119,6 @@ function Facts({ one, effect, isComing }: { one: Weighed; effect: Effect; isComi
           more={limit !== undefined ? `your limit: ${price(String(limit))}` : position && `paid ${price(position.avgCost)}`}
         />
       )}
-      {words.order !== undefined && <Fact name="The order" text={words.order} />}
       {words.terms
         .filter((term) => !isIgnored(term))
         .map(({ name, text }) => (

@@ -11,7 +11,7 @@ import { Icon, type IconName } from '../icon.tsx';
 import { accountPath, useAccounts, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
 import { MoneyCard } from './money-card.tsx';
-import { useWorkingOrders, type ShownOperation, type ShownOrder } from './situation.ts';
+import { useOrderOf, useWorkingOrders, type ShownOperation, type ShownOrder } from './situation.ts';
 
 const droppedMark = '[dropped] ';
 
@@ -53,6 +53,7 @@ export function OrderOutcome({ account, hash, isAnswer = false, cancel }: OrderO
     refetchInterval: every(SOON),
   });
   const { data: working } = useWorkingOrders(account.id);
+  const orderOf = useOrderOf(account.id, record.data?.operations ?? []);
   const card = useRef<HTMLDivElement>(null);
   const isThere = record.data !== undefined;
   useEffect(() => {
@@ -73,7 +74,18 @@ export function OrderOutcome({ account, hash, isAnswer = false, cancel }: OrderO
           );
           const known = row?.orderId ?? result?.orderId; // one whose answer was lost has it from the broker
           const open = working?.orders.find(({ orderId }) => orderId === known);
-          return <Outcome key={index} account={account} operation={operation} result={result} row={row} open={open} cancel={cancel} />;
+          return (
+            <Outcome
+              key={index}
+              account={account}
+              operation={operation}
+              order={orderOf(operation)}
+              result={result}
+              row={row}
+              open={open}
+              cancel={cancel}
+            />
+          );
         })}
       </div>
     </MoneyCard>
@@ -85,6 +97,8 @@ const past: Record<string, string> = { Buy: 'Bought', Sell: 'Sold', Close: 'Clos
 interface OutcomeProps {
   account: Account;
   operation: ShownOperation;
+  /** The one that it cancels or changes. */
+  order: ShownOrder | undefined;
   result: JsonForm<OperationResult> | undefined;
   /** The order as it is by now. */
   row: OrderHistoryEntry | undefined;
@@ -93,8 +107,8 @@ interface OutcomeProps {
   cancel: OrderOutcomeProps['cancel'];
 }
 
-function Outcome({ account, operation, result, row, open, cancel }: OutcomeProps) {
-  const words = wordsOf(operation, { formats: wordFormats(), isPaper: account.simulated });
+function Outcome({ account, operation, order, result, row, open, cancel }: OutcomeProps) {
+  const words = wordsOf(operation, { order, formats: wordFormats(), isPaper: account.simulated });
   const isOrder = 'contract' in operation;
   const status = (isOrder ? row?.status : undefined) ?? result?.status ?? 'unknown';
   const [icon, tone, title, text] = told({ operation, words, status, result, row, open });
@@ -132,7 +146,9 @@ function told({ operation, words, status, result, row, open }: ToldOf): [icon: I
   const error = reasonWords(row?.error ?? result?.error ?? '');
   const goesOn = result && whyNotCancelled(result);
   if (goesOn !== undefined) return ['waits', 'needs', 'The order was not cancelled', `It is ${goesOn}. ${whole}`];
-  if (!('contract' in operation) && result?.success && status !== 'unknown') return ['done', 'gain', past[verb] ?? 'Done', whole];
+  if (!('contract' in operation) && result?.success && status !== 'unknown') {
+    return ['done', 'gain', past[verb] ?? 'Done', words.order === undefined ? whole : `${words.order}.`]; // as it is by now
+  }
   switch (status) {
     case 'filled': {
       if (!('contract' in operation) || !quantity || !paid) return ['done', 'gain', `Done: ${words.deed}`, whole];

@@ -48,18 +48,25 @@ export const quoteQuery = (accountId: string, nerithId: string | undefined) => (
   enabled: nerithId !== undefined,
 });
 
-/** The operations as the owner reads them before he decides. */
-export function useWeighed(account: Account, operations: readonly ShownOperation[]): Weighed[] {
+/** Gives the order that an operation cancels or changes. */
+export function useOrderOf(accountId: string, operations: readonly ShownOperation[]) {
   const ids = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : [])).join();
-  const named = useQuery({
-    queryKey: ['trading', 'order', account.id, ids],
-    queryFn: () => get<{ orders: ShownOrder[] }>(`${accountPath(account.id)}/orders?ids=${encodeURIComponent(ids)}`),
+  const { data } = useQuery({
+    queryKey: ['trading', 'order', accountId, ids],
+    queryFn: () => get<{ orders: ShownOrder[] }>(`${accountPath(accountId)}/orders?ids=${encodeURIComponent(ids)}`),
     enabled: ids !== '',
   });
+  return (operation: ShownOperation): ShownOrder | undefined =>
+    'orderId' in operation ? data?.orders.find(({ orderId }) => orderId === operation.orderId) : undefined;
+}
+
+/** The operations as the owner reads them before he decides. */
+export function useWeighed(account: Account, operations: readonly ShownOperation[]): Weighed[] {
+  const orderOf = useOrderOf(account.id, operations);
   const { data: held } = usePositions(account.id);
   const { data: working } = useWorkingOrders(account.id);
   const traded = operations.map((operation) => {
-    const order = 'orderId' in operation ? named.data?.orders.find(({ orderId }) => orderId === operation.orderId) : undefined;
+    const order = orderOf(operation);
     return { operation, order, contract: 'contract' in operation ? operation.contract : order?.contract };
   });
   const quotes = useQueries({ queries: traded.map(({ contract }) => quoteQuery(account.id, contract?.nerithId)) });

@@ -135,8 +135,15 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
       >
         <label>
           Name
-          <input name="tag" required autocomplete="off" placeholder="research" />
-          <span class="quiet">Letters, digits and dashes.</span>
+          <input
+            name="tag"
+            required
+            pattern="[a-z0-9][a-z0-9_\-]{0,32}"
+            title="Small letters, digits and dashes"
+            autocomplete="off"
+            placeholder="research"
+          />
+          <span class="quiet">Small letters, digits and dashes, at most 33.</span>
         </label>
         <label>
           Made for
