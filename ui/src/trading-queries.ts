@@ -3,7 +3,7 @@ import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.t
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type { WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import type { BUILTIN_BROKER_PRESETS } from '@corvask/uta-protocol/presets.ts';
 import { useQuery } from '@tanstack/preact-query';
 import type { SimulatorState } from '../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
@@ -101,8 +101,10 @@ export interface Pending {
   wallet: JsonForm<WalletStatus>;
 }
 
-/** An account that does not answer hides no commit of the others. Without any, its silence is told: one may wait there. */
-export async function readPending(): Promise<Pending[]> {
+const isPending = ({ wallet }: Pending) => wallet.pendingHash !== null;
+
+/** Of the accounts that have something to decide, or to tell of what was never decided. */
+const readWallets = async (): Promise<Pending[]> => {
   const accounts = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON }); // what the page has just asked for
   const wallets = await Promise.allSettled(
     accounts.map(async (account) => ({
@@ -111,14 +113,34 @@ export async function readPending(): Promise<Pending[]> {
     })),
   );
   const answered = wallets.flatMap((found) => (found.status === 'fulfilled' ? [found.value] : []));
-  const pending = answered.filter(({ wallet }) => wallet.pendingHash !== null);
   const silent = wallets.find((found) => found.status === 'rejected');
-  if (silent !== undefined && pending.length === 0) throw silent.reason;
-  return pending;
-}
+  // An account that does not answer hides no commit of the others. Without any, its silence is told: one may wait there.
+  if (silent !== undefined && !answered.some(isPending)) throw silent.reason;
+  // Their cards come at once, so that nothing moves.
+  await Promise.all(
+    answered.map(({ account, wallet }) => wallet.dropped && queries.prefetchQuery(commitQuery(account.id, wallet.dropped.hash))),
+  );
+  return answered;
+};
+
+export const readPending = async (): Promise<Pending[]> => (await readWallets()).filter(isPending);
+
+/** A commit as the ledger has it. */
+export const commitQuery = (accountId: string, hash: string) => ({
+  queryKey: ['trading', 'commit', accountId, hash],
+  queryFn: () => get<JsonForm<GitCommit>>(`${accountPath(accountId)}/wallet/show/${encodeURIComponent(hash)}`),
+});
+
+const walletsQuery = { queryKey: ['trading', 'wallets'], refetchInterval: every(SOON), queryFn: readWallets };
 
 /** The accounts with a commit that waits for the owner. */
-export const usePendingCommits = () => useQuery({ queryKey: ['trading', 'pending'], refetchInterval: every(SOON), queryFn: readPending });
+export const usePendingCommits = () => useQuery({ ...walletsQuery, select: (wallets) => wallets.filter(isPending) });
+
+/** Commits that still waited when the service ended, as long as nothing was decided there since. */
+export function useDropped(): { accountId: string; hash: string }[] {
+  const { data = [] } = useQuery(walletsQuery);
+  return data.flatMap(({ account, wallet }) => (wallet.dropped ? [{ accountId: account.id, hash: wallet.dropped.hash }] : []));
+}
 
 /** The paper accounts in which something has happened: it lives in the trading service's memory alone. */
 async function readUsedPaper(accountId?: string): Promise<Account[]> {

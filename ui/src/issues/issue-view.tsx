@@ -1,3 +1,4 @@
+import { truncate } from '@corvask/base/truncate.ts';
 import { useState } from 'preact/hooks';
 import type { IssueActivityEntry, IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts';
 import type { IssueComment } from '../../../src/workspaces/issues/issue-thread.ts';
@@ -34,6 +35,7 @@ const usePatch = (wsId: string, { id }: Issue, done?: () => void) =>
   useAction((change: object) => patch(issuePath(wsId, id), change), ['issues'], done);
 
 const LAST_RUNS = 5;
+const LONGEST_TITLE = 200;
 
 function Details({ wsId, detail: { issue, runs, inboxReports, activity, assigneeSession } }: { wsId: string; detail: IssueDetail }) {
   const path = issuePath(wsId, issue.id);
@@ -44,7 +46,7 @@ function Details({ wsId, detail: { issue, runs, inboxReports, activity, assignee
   return (
     <div class="issue">
       <header>
-        <h2>{issue.title}</h2>
+        <h2>{truncate(issue.title, LONGEST_TITLE)}</h2>
         {issue.when && !isOver && (
           <span class="actions">
             {lastFailed && (
@@ -106,6 +108,12 @@ function Details({ wsId, detail: { issue, runs, inboxReports, activity, assignee
       <div>
         {health && health.state !== 'healthy' && health.state !== 'inactive' && (
           <div role="status">{troubleOf(issue) === undefined ? <p>{health.message}</p> : <Warning>{health.message}</Warning>}</div>
+        )}
+        {issue.title.length > LONGEST_TITLE && (
+          <details>
+            <summary>The whole title</summary>
+            <p>{issue.title}</p>
+          </details>
         )}
         <What wsId={wsId} issue={issue} />
         {inboxReports.length > 0 && <IssueReports reports={inboxReports} />}

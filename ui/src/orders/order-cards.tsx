@@ -8,11 +8,11 @@ import { ApiError, post, queries } from '../api.ts';
 import { Line } from '../line.tsx';
 import { MoneyTag } from '../money-tag.tsx';
 import { useSettled } from '../settled.ts';
-import { accountPath, useAccounts, usePendingCommits, type Account, type Pending } from '../trading-queries.ts';
+import { accountPath, useAccounts, useDropped, usePendingCommits, type Account, type Pending } from '../trading-queries.ts';
 import { EveryField } from './every-field.tsx';
 import { MoneyCard } from './money-card.tsx';
 import { OrderFace, totalOf } from './order-face.tsx';
-import { OrderOutcome, useDropped } from './order-outcome.tsx';
+import { OrderOutcome } from './order-outcome.tsx';
 import { OwnOrder } from './own-order.tsx';
 import { sendWords, useReadOnly } from './send-button.tsx';
 import { assertUnchanged, useWeighed } from './situation.ts';
@@ -36,7 +36,7 @@ export function OrderCards({ accountId, isFirstOnly = false }: OrderCardsProps) 
   const { data: pending = [], isError } = usePendingCommits();
   const { data: accounts = [] } = useAccounts();
   const decided = useDecided();
-  const dropped = useDropped(accountId);
+  const dropped = useDropped();
   // What was decided in another window, or in a chat, is told here as well.
   const shown = useRef<Decided>([]);
   const [first] = inTurn(pending);

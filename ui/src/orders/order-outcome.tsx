@@ -1,35 +1,19 @@
 // What became of a commit, as the account's ledger tells it. It follows its orders for as long as it is shown.
 import type { OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type { GitCommit, OperationResult, WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import type { OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { instrumentWords, orderInWords, reasonWords, sentenceOf, whyNotCancelled, wordsOf } from '@corvask/uta-protocol/order-words.ts';
-import { useQueries, useQuery } from '@tanstack/preact-query';
+import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, get, SOON } from '../api.ts';
 import { clock, money, number, price, said, wordFormats } from '../format.ts';
 import { Icon, type IconName } from '../icon.tsx';
-import { accountPath, useAccounts, type Account } from '../trading-queries.ts';
+import { accountPath, commitQuery, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
 import { MoneyCard } from './money-card.tsx';
 import { useOrderOf, useWorkingOrders, type ShownOperation, type ShownOrder } from './situation.ts';
 
 const droppedMark = '[dropped] ';
-
-/** Commits that still waited when the service ended, as long as nothing was decided there since. */
-export function useDropped(accountId?: string): { accountId: string; hash: string }[] {
-  const { data: accounts = [] } = useAccounts();
-  const chosen = accounts.filter(({ id }) => accountId === undefined || id === accountId);
-  const wallets = useQueries({
-    queries: chosen.map(({ id }) => ({
-      queryKey: ['trading', 'wallet', id],
-      queryFn: () => get<JsonForm<WalletStatus>>(`${accountPath(id)}/wallet/status`),
-    })),
-  });
-  return chosen.flatMap(({ id }, index) => {
-    const dropped = wallets[index]?.data?.dropped;
-    return dropped ? [{ accountId: id, hash: dropped.hash }] : [];
-  });
-}
 
 interface OrderOutcomeProps {
   account: Account;
@@ -42,11 +26,7 @@ interface OrderOutcomeProps {
 
 export function OrderOutcome({ account, hash, isAnswer = false, cancel }: OrderOutcomeProps) {
   const path = accountPath(account.id);
-  const record = useQuery({
-    queryKey: ['trading', 'commit', account.id, hash],
-    queryFn: () => get<JsonForm<GitCommit>>(`${path}/wallet/show/${encodeURIComponent(hash)}`),
-    refetchInterval: every(SOON),
-  });
+  const record = useQuery({ ...commitQuery(account.id, hash), refetchInterval: every(SOON) });
   const history = useQuery({
     queryKey: ['trading', 'order-history', account.id],
     queryFn: () => get<{ orders: OrderHistoryEntry[] }>(`${path}/order-history`),
