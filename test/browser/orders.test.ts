@@ -56,8 +56,11 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await page.getByText('No answer came').waitFor();
   await page.unroute('**/wallet/push');
   expect((await system.get(`${uta}/wallet/status`)).body).toMatchObject({ pendingMessage: 'Buy more' });
+  const other = await owner.open('/orders');
+  await other.getByText('“Buy more”').waitFor();
   await send.click();
   await page.getByRole('status').getByText('The order waits at the broker').waitFor();
+  await other.getByRole('status').getByText('The order waits at the broker').waitFor(); // as in the window where it was sent
   expect((await system.get(`${uta}/wallet/log`)).body).toMatchObject({ commits: [{ message: 'Buy more' }, {}] });
 
   // Every warning is there, also that of the last operation.

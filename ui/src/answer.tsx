@@ -58,7 +58,7 @@ export function Staleness(): JSX.Element | null {
   const { error, dataUpdatedAt } = found;
   const told = (
     <Warning>
-      {error?.message} What you see of it is from {clock(dataUpdatedAt)}
+      {error?.message.replace(/[^.!?]$/, '$&.')} What you see of it is from {clock(dataUpdatedAt)}
       {error instanceof Starting || (error instanceof ApiError && error.status === 404) ? '.' : '; it goes on by itself as soon as it can.'}
     </Warning>
   );

@@ -163,7 +163,12 @@ function told({ operation, words, status, result, row, open }: ToldOf): [icon: I
         const why = error.replace(/^Not sent: (.)/, (_, first: string) => first.toUpperCase());
         return ['refused', 'loss', `Not sent: ${words.deed}`, why];
       }
-      return ['refused', 'loss', `Refused: ${words.deed}`, `${error ? `“${error}” ` : ''}Nothing was changed.`];
+      return [
+        'refused',
+        'loss',
+        `Refused: ${words.deed}`,
+        `${error ? `“${error}” ` : ''}Nothing was changed.${words.order ? ` ${whole}` : ''}`,
+      ];
     case 'unknown':
       break;
   }
