@@ -117,9 +117,8 @@ const readWallets = async (): Promise<Pending[]> => {
   // An account that does not answer hides no commit of the others. Without any, its silence is told: one may wait there.
   if (silent !== undefined && !answered.some(isPending)) throw silent.reason;
   // Their cards come at once, so that nothing moves.
-  await Promise.all(
-    answered.map(({ account, wallet }) => wallet.dropped && queries.prefetchQuery(commitQuery(account.id, wallet.dropped.hash))),
-  );
+  const dropped = answered.flatMap(({ account, wallet }) => (wallet.dropped ? [commitQuery(account.id, wallet.dropped.hash)] : []));
+  await Promise.all(dropped.map((query) => queries.prefetchQuery(query)));
   return answered;
 };
 

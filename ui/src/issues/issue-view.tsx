@@ -278,9 +278,10 @@ function Runs({ path, newest }: { path: string; newest: IssueRunRecord[] }) {
 const actions: Record<string, string> = { created: 'made it', updated: 'changed it', deleted: 'deleted it' };
 
 function Happened({ entry, wsId }: { entry: IssueActivityEntry; wsId: string }) {
+  const nameOf = useAgentNames();
   if (entry.kind === 'comment') return <Said comment={entry.comment} wsId={wsId} />;
   const { origin, action, at } = entry;
-  const who = origin.kind === 'human' ? 'You' : 'agent' in origin && typeof origin.agent === 'string' ? origin.agent : 'An agent';
+  const who = origin.kind === 'human' ? 'You' : 'agent' in origin && typeof origin.agent === 'string' ? nameOf(origin.agent) : 'An agent';
   return (
     <span class="quiet">
       {who} {actions[action] ?? action} · {moment(at)}
