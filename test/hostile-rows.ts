@@ -454,6 +454,16 @@ export const hostileRows: readonly HostileRow[] = [
     attack: get('/api/trading/uta/coins/positions'),
   },
   {
+    name: 'A18 comments as long as reports',
+    prepare: ({ desk }) => many(join(desk, '.nerith/issues'), 1, () => ['a.md', '---\ntitle: a\n---\nDo it']),
+    attack: async (stage) => {
+      const comment = command('workspace', 'issue_comment', { id: 'a', text: 'word '.repeat(40_000) });
+      let answer = '';
+      for (let n = 0; n < 120; n += 1) answer = await comment(stage);
+      return `${answer}; ${await get('/api/issues/desk/a')(stage)}`;
+    },
+  },
+  {
     name: 'approvals beside agents at full output',
     trades: true,
     attack: async (stage) => {

@@ -1,6 +1,7 @@
 import { Hono } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { HttpError, refusal } from '../../core/http-error.ts';
+import { longAnswer } from '../../core/long-answer.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import type { IssueBoardRow } from '../../workspaces/issues/issue-board.ts';
 import type { IssueChangeTracker } from '../../workspaces/issues/issue-change-tracker.ts';
@@ -92,7 +93,7 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
     .get('/:wsId/:id', async (c) => {
       const detail = await service.issueDetail(c.req.param('wsId'), c.req.param('id'));
       if (detail === undefined) throw refusal(404, 'not_found');
-      return c.json(detail);
+      return longAnswer(detail);
     })
     .get('/:wsId/:id/runs', (c) => {
       const { wsId, id } = issueIds(c.req.param());

@@ -9,7 +9,8 @@ import { ISSUES_DIR_REL } from './workspace-issues.ts';
 /** A comment takes some ten values, and some hundred while it is answered. */
 export const MAX_COMMENTS = 20_000;
 const MOST_VALUES = 500_000;
-export const MAX_THREAD_BYTES = 64 * 1024 * 1024;
+/** The page of an Issue has them all, and each new one writes them anew. */
+export const MAX_THREAD_BYTES = 16 * 1024 * 1024;
 const text = z.string().min(1);
 const count = z.int().nonnegative();
 
