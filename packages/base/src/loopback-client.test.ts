@@ -69,3 +69,19 @@ test('what only reads goes over a kept connection, also when the server lets go 
   await callLoopback(server.url, { method: 'POST', json: {} });
   expect([seen.length, known.size]).toEqual([4, 3]);
 });
+
+test('who answers a short question without end is broken off', async () => {
+  let written = 0;
+  const closed = Promise.withResolvers<void>();
+  await using server = await httpPeer((_request, response) => {
+    const more = () => {
+      while (response.write('['.repeat(10_000))) written += 10_000;
+      response.once('drain', more);
+    };
+    response.once('close', closed.resolve);
+    more();
+  });
+  await expect(callLoopback(server.url, { isShort: true })).rejects.toThrow('is no system of ours');
+  await closed.promise;
+  expect(written).toBeLessThan(20_000_000);
+});

@@ -7,6 +7,7 @@ import { pipeline } from 'node:stream/promises';
 import { jsonValue } from './json-value.ts';
 import { errorCode } from './error-code.ts';
 import { forProject } from './own-home.ts';
+import { bodyUpTo } from './response-body.ts';
 
 // On a kept connection, a call that meets the server's closing fails without anybody knowing if it arrived. So only what may be
 // sent twice has one; it spares the server finding out whose connection it is.
@@ -74,18 +75,28 @@ export interface LoopbackAnswer {
   body: unknown;
 }
 
-/** Sends a value as JSON, when there is one, and reads the answer as JSON. */
+/** More than any system says of itself. */
+const SHORT_BYTES = 1 << 16;
+
+/**
+ * Sends a value as JSON, when there is one, and reads the answer as JSON. `isShort` is for questions to whoever may answer there: a
+ * long answer fails.
+ */
 export async function callLoopback(
   url: string | URL,
-  options: Pick<LoopbackRequest, 'method' | 'headers' | 'signal' | 'repeatable' | 'socketPath'> & { json?: unknown } = {},
+  options: Pick<LoopbackRequest, 'method' | 'headers' | 'signal' | 'repeatable' | 'socketPath'> & {
+    json?: unknown;
+    isShort?: boolean;
+  } = {},
 ): Promise<LoopbackAnswer> {
-  const { json, headers, ...rest } = options;
+  const { json, headers, isShort = false, ...rest } = options;
   const response = await requestLoopback(url, {
     ...rest,
     headers: { accept: 'application/json', ...(json !== undefined && { 'content-type': 'application/json' }), ...headers },
     ...(json !== undefined && { body: JSON.stringify(json) }),
   });
-  const answer = await text(response);
+  const answer = isShort ? (await bodyUpTo(SHORT_BYTES, { body: response }))?.toString() : await text(response);
+  if (answer === undefined) throw new Error(`What answers at ${new URL(url).host} is no system of ours`);
   const value = jsonValue(answer);
   return { status: response.statusCode ?? 0, body: value === undefined && answer !== '' ? answer : value };
 }

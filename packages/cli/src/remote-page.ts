@@ -47,7 +47,7 @@ export async function openRemotePage(options: RemotePageOptions, print: Sink): P
 
 /** The home that the page is for from now on; unknown where even that takes a login. */
 async function homeOf({ url, socketPath }: Endpoint): Promise<string | undefined> {
-  const { body } = await callLoopback(`${url}/api/nerith-project`, { socketPath });
+  const { body } = await callLoopback(`${url}/api/nerith-project`, { socketPath, isShort: true });
   return (body as { project?: { id?: string } } | undefined)?.project?.id;
 }
 

@@ -387,7 +387,7 @@ export class WebRelay {
 
 /** Whose system answers there; 409 when it is not that of this home. */
 const askWhose = ({ url, socketPath }: Endpoint, id: string) =>
-  callLoopback(`${url}/api/nerith-project`, { headers: forProject(id), signal: AbortSignal.timeout(readyMs), socketPath });
+  callLoopback(`${url}/api/nerith-project`, { headers: forProject(id), signal: AbortSignal.timeout(readyMs), socketPath, isShort: true });
 
 const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
 const pathOf = ({ url = '/' }: IncomingMessage, origin: string): string => new URL(url, origin).pathname;

@@ -19,7 +19,7 @@ export async function askAuthStatus(
   baseUrl: string,
   options: Pick<LoopbackRequest, 'signal' | 'headers' | 'socketPath'>,
 ): Promise<AuthStatus> {
-  const { status, body } = await callLoopback(`${baseUrl}/api/auth/status`, options);
+  const { status, body } = await callLoopback(`${baseUrl}/api/auth/status`, { ...options, isShort: true });
   if (status < 200 || status >= 300) throw new Error(`HTTP ${status}`);
   if (isRecord(body) && typeof body['authed'] === 'boolean' && typeof body['tokenConfigured'] === 'boolean') return body as AuthStatus;
   throw new Error('unexpected response from /api/auth/status');
