@@ -32,8 +32,11 @@ export interface Weighed {
   outliving: WaitingOrder[];
 }
 
-export const useWorth = (id: string) =>
-  useQuery({ queryKey: ['trading', 'account', id], queryFn: () => get<JsonForm<AccountInfo>>(`${accountPath(id)}/account`) });
+export const worthQuery = (id: string) => ({
+  queryKey: ['trading', 'account', id],
+  queryFn: () => get<JsonForm<AccountInfo>>(`${accountPath(id)}/account`),
+});
+export const useWorth = (id: string) => useQuery(worthQuery(id));
 
 export const useWorkingOrders = (id: string) =>
   useQuery({

@@ -5,7 +5,7 @@ import { money } from '../format.ts';
 import { useLate } from '../late.ts';
 import { WaitingNote } from '../orders/order-cards.tsx';
 import { useReadOnly } from '../orders/send-button.tsx';
-import { useWorth } from '../orders/situation.ts';
+import { useWorth, worthQuery } from '../orders/situation.ts';
 import { AccountForm } from '../trading/account-form.tsx';
 import { AccountPage } from '../trading/account-page.tsx';
 import { AccountTitle } from '../trading/account-title.tsx';
@@ -33,10 +33,10 @@ function AllAccounts() {
   const orders = usePendingCommits();
   const { worths } = useWorths();
   const isLate = useLate();
-  const positions = useQueries({
-    queries: (accounts.data ?? []).filter(({ health }) => health.status !== 'offline').map(({ id }) => positionsQuery(id)),
-  });
-  const isKnown = worths !== undefined && [orders, ...positions].every(({ isPending }) => !isPending);
+  const answering = (accounts.data ?? []).filter(({ health }) => health.status !== 'offline');
+  const positions = useQueries({ queries: answering.map(({ id }) => positionsQuery(id)) });
+  const amounts = useQueries({ queries: answering.map(({ id }) => worthQuery(id)) });
+  const isKnown = worths !== undefined && [orders, ...positions, ...amounts].every(({ isPending }) => !isPending);
   const isReady = isLate || isKnown || accounts.isError || accounts.data?.length === 0;
   return (
     <>
