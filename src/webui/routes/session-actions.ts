@@ -90,6 +90,7 @@ async function startTerminal({ service, launch, log }: SessionRouteOptions, reco
     await service.resumeRegistry.ensure({ resumeId, wsId, agent, runtimeBinding: sessionRuntime.binding });
   }
   await service.conversations.learn(workspace, record);
+  await service.conversations.settleFirstPrompt(workspace, record, 'switch to terminal');
   const resume = service.conversations.resume(record);
   const initialPrompt = service.conversations.unsaid(resumeId);
   await launch.prepareWorkspace(adapter, workspace);

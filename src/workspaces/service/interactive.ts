@@ -118,7 +118,7 @@ interface InteractiveNeeds extends LaunchNeeds {
   home: string;
   executions: SessionExecutionManager;
   pool: Pick<SessionPool, 'spawn' | 'get'>;
-  conversations: Pick<SessionConversations, 'learn' | 'isUnused' | 'unsaid'>;
+  conversations: Pick<SessionConversations, 'learn' | 'isUnused' | 'settleFirstPrompt' | 'unsaid'>;
   lastSaid: Pick<LastSaid, 'keep'>;
   webHost: Pick<WebSessionHost, 'get' | 'start' | 'stop' | 'prompt' | 'respond'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
@@ -188,9 +188,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       if (options.runtimeSelection !== undefined) await changeRuntime(workspace, record, adapter, options.runtimeSelection);
       const live = webHost.get(record.id);
       if (live?.pid) return live;
-      const firstPrompt = conversations.unsaid(resumeId);
-      const opened = await startWeb(workspace, record, adapter, origin, options, release);
-      return firstPrompt === undefined ? opened : await webHost.prompt(record.id, firstPrompt);
+      return await startWeb(workspace, record, adapter, origin, options, release);
     } finally {
       release?.();
       claims.release(resumeId);
@@ -261,6 +259,8 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     if (capability === undefined || adapter.composeWebCommand === undefined) {
       throw new Error(`${adapter.displayName} has no Web conversation surface; open it in the terminal instead`);
     }
+    await conversations.settleFirstPrompt(workspace, record, 'switch to Web');
+    const firstPrompt = conversations.unsaid(resumeId);
     const recorded = resumeRegistry.get(resumeId)?.agentSessionId ?? record.resumeHint?.value;
     const { resume, nativeSessionId, assigned } = resolveWebLaunchResume(adapter, recorded);
     if (nativeSessionId === undefined && !capability.freshSession) {
@@ -296,7 +296,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     });
     await executions.stop(resumeId, 'switch to Web');
     const { binding } = runtime;
-    return executions.start<WebSessionSnapshot>(
+    const opened = await executions.start<WebSessionSnapshot>(
       {
         workspaceId: wsId,
         resumeId,
@@ -333,6 +333,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
         },
       },
     );
+    return firstPrompt === undefined ? opened : webHost.prompt(recordId, firstPrompt);
   }
 
   /** The owner is at work in the conversation: whoever waits for the Session waits on. */

@@ -18,7 +18,7 @@ async function opened() {
   return Object.assign(service, {
     begin: (sessionId: string, at = Date.now()) =>
       void listed.push({ sessionId, file: '', mtime: new Date(at).toISOString(), sizeBytes: 1 }),
-    enter: async (firstPrompt?: string): Promise<SessionRecord> => {
+    enter: async (firstPrompt?: string, onStop = () => undefined as void): Promise<SessionRecord> => {
       const { session } = await coordinator.ensure({ wsId: 'desk', agent: 'claude', namePrefix: 'c', surface: 'terminal', firstPrompt });
       const { resumeId, id: recordId } = session;
       const over = Promise.withResolvers<ExecutionOutcome>();
@@ -27,7 +27,13 @@ async function opened() {
       const configuration = { credentialSource: 'native' };
       await executions.start(
         { workspaceId: 'desk', resumeId, recordId, agent: 'claude', surface: 'terminal', intent: 'fresh', origin, configuration },
-        { start: async () => ({ value: undefined, completed: over.promise }), stop: async () => ends.get(recordId)?.() },
+        {
+          start: async () => ({ value: undefined, completed: over.promise }),
+          stop: async () => {
+            onStop();
+            ends.get(recordId)?.();
+          },
+        },
       );
       return session;
     },
@@ -84,6 +90,15 @@ test('a first prompt that was taken is not said again after the clock was put ba
   expect([await conversations.learn(desk, first), await conversations.learn(desk, second)]).toEqual(['known', 'none']);
   expect([conversations.resume(first), conversations.unsaid(first.resumeId)]).toEqual([{ sessionId: 'Buy A' }, undefined]);
   expect(conversations.unsaid(second.resumeId)).toBe('Sell B');
+});
+
+test('a first prompt that an agent takes while it is ended for a chat is not said again there', async () => {
+  await using it = await opened();
+  const { conversations, desk, enter, begin } = it;
+  const session = await enter('Buy A', () => begin('Buy A'));
+  expect([await conversations.learn(desk, session), conversations.unsaid(session.resumeId)]).toEqual(['none', 'Buy A']);
+  await conversations.settleFirstPrompt(desk, session, 'switch to Web');
+  expect([conversations.resume(session), conversations.unsaid(session.resumeId)]).toEqual([{ sessionId: 'Buy A' }, undefined]);
 });
 
 test('a Session that may have a conversation begins another one only when its owner allows it', async () => {

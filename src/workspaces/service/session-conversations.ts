@@ -15,7 +15,7 @@ import type { FirstPrompts } from './first-prompt.ts';
 
 export interface SessionConversationsOptions {
   adapters: Pick<AdapterRegistry, 'get'>;
-  executions: Pick<SessionExecutionManager, 'list' | 'live'>;
+  executions: Pick<SessionExecutionManager, 'list' | 'live' | 'stop'>;
   sessionRegistry: Pick<SessionRegistry, 'findById'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'findByAgentSessionId' | 'isOnly'>;
   firstPrompts: Pick<FirstPrompts, 'unsaid'>;
@@ -49,6 +49,61 @@ export function createSessionConversations(options: SessionConversationsOptions)
 
   const unsaid = (resumeId: string): string | undefined => (questions.has(resumeId) ? undefined : firstPrompts.unsaid(resumeId));
 
+  /**
+   * Looks once more for a conversation that is not known: the one that began while only this Session can have begun it, or that begins
+   * with its first prompt. Where that stays unclear and the Session rests, its owner is asked before it begins another one.
+   */
+  async function learn({ dir }: Pick<WorkspaceMeta, 'dir'>, record: SessionRecord): Promise<'known' | 'none' | 'unclear'> {
+    const { wsId, id: recordId, resumeId, agent, resumeHint } = record;
+    questions.delete(resumeId);
+    if (resumeHint !== undefined || !isUnnamed(resumeId)) return 'known';
+    const adapter = adapters.get(agent);
+    if (adapter?.listOnDisk === undefined) return 'none';
+    const own = await executions.list(resumeId);
+    const others = (await executions.list()).filter(
+      (other) =>
+        other.workspaceId === wsId &&
+        other.agent === agent &&
+        other.resumeId !== resumeId &&
+        isUnnamed(other.resumeId) &&
+        !isUnused(other.recordId),
+    );
+    const ask = (id: string, problem: string) => {
+      const reason = `${problem} Allow the Session to begin anew; ${adapter.displayName}'s own list still has what was said.`;
+      if (own.every(isFinished)) questions.set(resumeId, { id, reason });
+      return 'unclear' as const;
+    };
+    const listed = await adapter.listOnDisk(dir).catch(() => undefined);
+    if (listed === undefined)
+      return ask(recordId, `${adapter.displayName} gave no answer when it was asked for the conversation of this Session.`);
+    const begun = listed
+      .map((session) => ({ session, time: Date.parse(session.mtime) }))
+      .filter(
+        ({ session: { sessionId: id }, time }) => own.some(mayHaveRunAt(time)) && !isLoose(id) && !resumeRegistry.findByAgentSessionId(id),
+      )
+      .toSorted((a, b) => a.time - b.time);
+    let last: string | undefined;
+    let unclear: string | undefined;
+    for (const { session, time } of begun) {
+      const ranThen = [...own, ...others].filter(ranAt(time));
+      const isTimed = ranThen.length > 0;
+      const ran = isTimed ? ranThen : [...own, ...others].filter(mayHaveRunAt(time));
+      const candidates = [...new Set(ran.map((each) => each.recordId))];
+      if (!candidates.includes(recordId)) continue;
+      const firstPrompt = (id: string) => sessionRegistry.findById(id)?.firstPrompt;
+      const owners = isTimed && candidates.length === 1 ? candidates : await whoBegan(adapter, dir, session, candidates, firstPrompt);
+      if (owners.length === 0 && !isTimed) continue; // begun by hand, a while before or after
+      if (owners.length !== 1) unclear = session.sessionId;
+      else if (owners[0] === recordId) last = session.sessionId;
+    }
+    if (last !== undefined) rememberConversation(record, last);
+    else if (unclear !== undefined) {
+      const problem = `Others worked with ${adapter.displayName} at the same time, and it does not tell which conversation is this Session's.`;
+      return ask(unclear, problem);
+    }
+    return last === undefined ? 'none' : 'known';
+  }
+
   return {
     isUnused,
 
@@ -62,60 +117,14 @@ export function createSessionConversations(options: SessionConversationsOptions)
     /** Whether a Session has ended without naming its conversation. */
     isNameless: (resumeId: string): boolean => resumeRegistry.get(resumeId) !== undefined && isUnnamed(resumeId),
 
+    learn,
+
     /**
-     * Looks once more for a conversation that is not known: the one that began while only this Session can have begun it, or that begins
-     * with its first prompt. Where that stays unclear and the Session rests, its owner is asked before it begins another one.
+     * To be called before a Session is started in another place than where it runs. As long as an agent is there, it may take the first
+     * prompt at any moment, which would then be said twice: it ends before anybody looks.
      */
-    async learn({ dir }: Pick<WorkspaceMeta, 'dir'>, record: SessionRecord): Promise<'known' | 'none' | 'unclear'> {
-      const { wsId, id: recordId, resumeId, agent, resumeHint } = record;
-      questions.delete(resumeId);
-      if (resumeHint !== undefined || !isUnnamed(resumeId)) return 'known';
-      const adapter = adapters.get(agent);
-      if (adapter?.listOnDisk === undefined) return 'none';
-      const own = await executions.list(resumeId);
-      const others = (await executions.list()).filter(
-        (other) =>
-          other.workspaceId === wsId &&
-          other.agent === agent &&
-          other.resumeId !== resumeId &&
-          isUnnamed(other.resumeId) &&
-          !isUnused(other.recordId),
-      );
-      const ask = (id: string, problem: string) => {
-        const reason = `${problem} Allow the Session to begin anew; ${adapter.displayName}'s own list still has what was said.`;
-        if (own.every(isFinished)) questions.set(resumeId, { id, reason });
-        return 'unclear' as const;
-      };
-      const listed = await adapter.listOnDisk(dir).catch(() => undefined);
-      if (listed === undefined)
-        return ask(recordId, `${adapter.displayName} gave no answer when it was asked for the conversation of this Session.`);
-      const begun = listed
-        .map((session) => ({ session, time: Date.parse(session.mtime) }))
-        .filter(
-          ({ session: { sessionId: id }, time }) =>
-            own.some(mayHaveRunAt(time)) && !isLoose(id) && !resumeRegistry.findByAgentSessionId(id),
-        )
-        .toSorted((a, b) => a.time - b.time);
-      let last: string | undefined;
-      let unclear: string | undefined;
-      for (const { session, time } of begun) {
-        const ranThen = [...own, ...others].filter(ranAt(time));
-        const isTimed = ranThen.length > 0;
-        const ran = isTimed ? ranThen : [...own, ...others].filter(mayHaveRunAt(time));
-        const candidates = [...new Set(ran.map((each) => each.recordId))];
-        if (!candidates.includes(recordId)) continue;
-        const firstPrompt = (id: string) => sessionRegistry.findById(id)?.firstPrompt;
-        const owners = isTimed && candidates.length === 1 ? candidates : await whoBegan(adapter, dir, session, candidates, firstPrompt);
-        if (owners.length === 0 && !isTimed) continue; // begun by hand, a while before or after
-        if (owners.length !== 1) unclear = session.sessionId;
-        else if (owners[0] === recordId) last = session.sessionId;
-      }
-      if (last !== undefined) rememberConversation(record, last);
-      else if (unclear !== undefined) {
-        const problem = `Others worked with ${adapter.displayName} at the same time, and it does not tell which conversation is this Session's.`;
-        return ask(unclear, problem);
-      }
-      return last === undefined ? 'none' : 'known';
+    async settleFirstPrompt(workspace: Pick<WorkspaceMeta, 'dir'>, record: SessionRecord, reason: string): Promise<void> {
+      if (unsaid(record.resumeId) !== undefined && (await executions.stop(record.resumeId, reason))) await learn(workspace, record);
     },
 
     /** The first prompt of a Session, as long as its agent cannot have had it. */
