@@ -16,9 +16,16 @@ test('the end of a chat can be read without its agent, with what a background ru
   await said.keep(chat, messages);
   await said.keep(chat, []);
   await said.add(chat, [answer]);
-  const kept = (await said.read(chat)) ?? [];
+  const [notice, ...kept] = (await said.read(chat)) ?? [];
+  expect(notice).toMatchObject({ role: 'notice' }); // what came before is left out
   expect(kept.length).toBeGreaterThan(3);
   expect(kept).toEqual([...messages, answer].slice(-kept.length));
+  const long = { type: 'text', text: '€"\0'.repeat(300_000) } as const;
+  await said.keep(chat, [answer, { role: 'assistant', content: [long, long], timestamp: 0 }]);
+  expect(await said.read(chat)).toMatchObject([
+    answer,
+    { role: 'assistant', content: [{ type: 'text' }, { text: expect.stringMatching(/^€.*…$/s) }] },
+  ]);
   await said.remove(chat);
   expect(await said.read(chat)).toBeUndefined();
 });

@@ -3,16 +3,35 @@ import { jsonValue } from '@corvask/base/json-value.ts';
 import { turn } from '@corvask/base/turns.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import type { SessionRecord } from '../session-record.ts';
-import type { ScrollbackStore } from '../terminal/scrollback-store.ts';
+import { SCROLLBACK_CAP_BYTES, type ScrollbackStore } from '../terminal/scrollback-store.ts';
+import { shortened } from '../web-session/message-size.ts';
 import type { WebSessionMessage } from '../web-session/web-message.ts';
 
 /** As much as a page shows at first, and a little more. */
 const KEPT = 200;
+const EARLIER: WebSessionMessage = { role: 'notice', text: 'Resume the conversation to see what was said before.' };
 
 type Whose = Pick<SessionRecord, 'wsId' | 'id'>;
 
 const nameOf = ({ id }: Whose): string => `${id}-said`;
 const fileOf = (whose: Whose): string => `${whose.wsId}/${nameOf(whose)}.bin`;
+
+/** As many messages as fit, and a word where some are left out. */
+async function newestLines(messages: readonly WebSessionMessage[]): Promise<string[]> {
+  const lines: string[] = [];
+  let room = SCROLLBACK_CAP_BYTES - 1000;
+  for (const message of messages.slice(-KEPT).toReversed()) {
+    const whole = JSON.stringify(message);
+    // One that is too long would leave nothing of the chat.
+    const line =
+      Buffer.byteLength(whole) <= SCROLLBACK_CAP_BYTES / 2 ? whole : JSON.stringify(shortened(message, SCROLLBACK_CAP_BYTES / 16));
+    room -= Buffer.byteLength(line) + 1;
+    if (room < 0) break;
+    lines.unshift(line);
+    await turn();
+  }
+  return lines.length === messages.length ? lines : [JSON.stringify(EARLIER), ...lines];
+}
 
 export type LastSaid = ReturnType<typeof createLastSaid>;
 
@@ -20,7 +39,7 @@ export type LastSaid = ReturnType<typeof createLastSaid>;
 export function createLastSaid({ scrollbackStore, log }: { scrollbackStore: ScrollbackStore; log: Pick<StructuredLogger, 'warn'> }) {
   async function read(whose: Whose): Promise<WebSessionMessage[] | undefined> {
     const bytes = await scrollbackStore.read(fileOf(whose));
-    // The beginning may have been cut off.
+    // Older releases cut off the beginning of the first line.
     return bytes
       ?.toString()
       .split('\n')
@@ -28,12 +47,7 @@ export function createLastSaid({ scrollbackStore, log }: { scrollbackStore: Scro
   }
 
   const write = async (whose: Whose, messages: readonly WebSessionMessage[]): Promise<void> => {
-    const lines: string[] = [];
-    for (const message of messages.slice(-KEPT)) {
-      lines.push(JSON.stringify(message));
-      await turn();
-    }
-    await scrollbackStore.dump(whose.wsId, nameOf(whose), Buffer.from(lines.join('\n')));
+    await scrollbackStore.dump(whose.wsId, nameOf(whose), Buffer.from((await newestLines(messages)).join('\n')));
   };
 
   return {

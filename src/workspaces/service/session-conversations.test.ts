@@ -18,7 +18,7 @@ async function opened() {
   return Object.assign(service, {
     begin: (sessionId: string, at = Date.now()) =>
       void listed.push({ sessionId, file: '', mtime: new Date(at).toISOString(), sizeBytes: 1 }),
-    enter: async (firstPrompt?: string, onStop = () => undefined as void): Promise<SessionRecord> => {
+    enter: async (firstPrompt?: string, onStop: () => void = () => undefined): Promise<SessionRecord> => {
       const { session } = await coordinator.ensure({ wsId: 'desk', agent: 'claude', namePrefix: 'c', surface: 'terminal', firstPrompt });
       const { resumeId, id: recordId } = session;
       const over = Promise.withResolvers<ExecutionOutcome>();

@@ -36,6 +36,13 @@ export function fitting(message: WebSessionMessage): WebSessionMessage {
   return { ...message, content };
 }
 
+/** The message in about so many characters, with something of each part. */
+export function shortened(message: WebSessionMessage, size: number): WebSessionMessage {
+  if (!('content' in message) || typeof message.content === 'string') return cut(message, { size });
+  const { length } = message.content;
+  return { ...message, content: message.content.map((part) => cut(part, { size: size / length })) };
+}
+
 /** A copy with so much of the value, from its beginning on. */
 function cut<T>(value: T, left: { size: number }): T {
   if (typeof value === 'string') {
