@@ -243,8 +243,12 @@ test('a part can be sold without a warning when the stop for all is made smaller
 test('what the broker refused of an approved commit is told until the next one is sent', async () => {
   await using agent = await tradingAgent();
   const { call } = agent;
-  await call('placeOrder', { ...buy, orderType: 'LMT', lmtPrice: '80' });
-  const { committed } = await call('cancelOrder', { source: 'paper', orderId: 'gone', commitMessage: 'Two things' });
+  const dip = await call('placeOrder', { ...buy, orderType: 'LMT', lmtPrice: '80', commitMessage: 'Dip' });
+  const pushed = await agent.utaManager.get('paper')?.push(dip.committed.hash);
+  await call('placeOrder', buy);
+  const order = { source: 'paper', orderId: pushed?.submitted[0]?.orderId };
+  const { committed } = await call('cancelOrder', { ...order, commitMessage: 'Two things' });
+  Object.assign(agent.broker(), { cancelOrder: async () => ({ success: false, error: 'too late' }) });
   await agent.utaManager.get('paper')?.push(committed.hash);
   const refusedOfLastCommit = { hash: committed.hash, message: 'Two things', operations: [expect.stringMatching(/^Cancel.*refused: /)] };
   expect(await call('tradingStatus')).toMatchObject({ staged: [], refusedOfLastCommit });
@@ -257,6 +261,35 @@ test('what the broker refused of an approved commit is told until the next one i
   const next = await call('placeOrder', { ...buy, commitMessage: 'Next' });
   await agent.utaManager.get('paper')?.push(next.committed.hash);
   expect(await call('tradingStatus')).not.toHaveProperty('refusedOfLastCommit');
+});
+
+test('a change is weighed as the order that it makes', async () => {
+  await using agent = await tradingAgent();
+  const { call } = agent;
+  await call('placeOrder', buy);
+  const stop = { ...buy, action: 'SELL', orderType: 'STP', auxPrice: '90', tif: 'GTC' };
+  const { committed } = await call('placeOrder', { ...stop, commitMessage: 'Entry' });
+  const pushed = await agent.utaManager.get('paper')?.push(committed.hash);
+  const named = { source: 'paper', orderId: pushed?.submitted[1]?.orderId };
+  expect(await call('modifyOrder', { ...named, auxPrice: '110' })).toMatch(/the price is 100 now, so a stop at 110 would sell at once/);
+  expect((await call('modifyOrder', { ...named, totalQuantity: '50' })).ownerReads[0]).toContain('held 10 now: selling more opens a short');
+  await call('tradingReject', { source: 'paper' });
+  expect((await call('modifyOrder', { ...named, auxPrice: '95' })).ownerReads[0]).toMatch(/^Change, stop price 95 instead of 90: Sell/);
+  for (const tool of ['cancelOrder', 'modifyOrder']) {
+    const missing = { source: 'paper', orderId: 'nonsense', ...(tool === 'modifyOrder' && { lmtPrice: '5' }) };
+    expect(await call(tool, missing)).toMatch(/the account has no order "nonsense"/);
+  }
+});
+
+test('a purchase that would meet an open sale of the same share says so', async () => {
+  await using agent = await tradingAgent();
+  const { call } = agent;
+  const limit = { ...buy, orderType: 'LMT', tif: 'GTC' };
+  await call('placeOrder', buy);
+  await call('placeOrder', { ...limit, action: 'SELL', lmtPrice: '120' });
+  const reads = async (order: object) => (await call('placeOrder', order)).ownerReads[0];
+  expect(await reads({ ...limit, lmtPrice: '120' })).toMatch(/, while an order the other way is open: Sell 10 AAPL .* at 120 USD or more/);
+  expect(await reads({ ...limit, lmtPrice: '95' })).toMatch(/until cancelled$/);
 });
 
 const offline = () => Promise.reject(new BrokerError('NETWORK', 'No route'));

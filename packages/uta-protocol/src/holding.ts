@@ -28,9 +28,11 @@ interface Waiting {
   endsWithPosition?: true;
 }
 
-export type WaitingOrder = Pick<JsonForm<OpenOrder>, 'contract' | 'order' | 'orderId' | 'tpsl' | 'endsWithPosition'>;
+export type WaitingOrder = Pick<JsonForm<OpenOrder>, 'contract' | 'order' | 'orderId' | 'tpsl' | 'endsWithPosition' | 'attachedTo'>;
 
-const restOf = ({ totalQuantity, filledQuantity }: Waiting['order']) => amountOf(totalQuantity).sub(amountOf(filledQuantity));
+/** What of an order can still be filled. */
+export const restOf = ({ totalQuantity, filledQuantity }: Pick<Waiting['order'], 'totalQuantity' | 'filledQuantity'>) =>
+  amountOf(totalQuantity).sub(amountOf(filledQuantity));
 
 const amountOf = (amount: Amount = '0') => (UNSET_DECIMAL.eq(amount) ? new Decimal(0) : new Decimal(amount));
 
@@ -59,6 +61,28 @@ export function ordersInTheWay<O extends Waiting>(
   );
   const wanted = [...others, { order }].reduce((sum, one) => sum.add(restOf(one.order)), new Decimal(0));
   return wanted.gt(amountOf(position.quantity)) ? others : [];
+}
+
+/** Waits for a price before it is in the market. */
+const isTriggered = (orderType: string) => /^(?:STP|TRAIL)/.test(orderType);
+
+interface Priced extends Waiting {
+  order: Waiting['order'] & { orderType: string; lmtPrice?: Amount; parentId?: number };
+  orderId?: string;
+  attachedTo?: string;
+}
+
+/** The open orders that a new one would trade with: the owner would buy from himself, which many brokers refuse. */
+export function ordersMet<O extends Priced>(orders: readonly O[], { contract, order }: Priced): O[] {
+  const isInMarket = (one: Priced) => !isTriggered(one.order.orderType) && !one.order.parentId && one.attachedTo === undefined;
+  if (!isInMarket({ contract, order })) return [];
+  return orders.filter((other) => {
+    if (other.contract.nerithId !== contract.nerithId || other.order.action === order.action) return false;
+    if (!isInMarket(other) || other.endsWithPosition) return false;
+    const [buying, selling] = order.action === 'BUY' ? [order, other.order] : [other.order, order];
+    const [most, least] = [buying.lmtPrice, selling.lmtPrice].map((price) => (price === undefined ? undefined : new Decimal(price)));
+    return most === undefined || least === undefined || most.gte(least);
+  });
 }
 
 /** What an operation meets after the ones before it in its commit: what they leave of the orders, and the orders that they are. */

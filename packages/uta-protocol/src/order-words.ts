@@ -3,7 +3,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
 import type { Decimal } from 'decimal.js';
-import { holdingOf, ordersInTheWay } from './holding.ts';
+import { holdingOf, ordersInTheWay, ordersMet, restOf } from './holding.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation, OperationResult, WireOrder } from './ledger.ts';
 import { parseNerithId } from './nerith-id.ts';
@@ -19,14 +19,17 @@ export type WordedOperation = Operation<WireOrder> | JsonForm<Operation>;
 type Placement = Extract<WordedOperation, { action: 'placeOrder' }>;
 export type WordedOrder = Pick<Placement, 'contract' | 'order'> & Partial<Pick<Placement, 'tpsl'>>;
 
+/** An order at the broker. */
+type WaitingWords = WordedOrder & { orderId?: string; attachedTo?: string; endsWithPosition?: true };
+
 /** What the words need besides the operation. */
 export interface WordsContext {
   /** The order that a cancellation or a change concerns. */
-  order?: WordedOrder | undefined;
+  order?: WaitingWords | undefined;
   /** What is held of the instrument; null when it is known that nothing is. */
   position?: { side: 'long' | 'short'; quantity: Decimal | string } | null | undefined;
   /** The orders that wait at the broker. A new one may cancel some of them, or depend on one. */
-  working?: readonly WordedOrder[] | undefined;
+  working?: readonly WaitingWords[] | undefined;
   /** What goes out before it in its commit. */
   before?: readonly WordedOperation[];
   /** A paper account, which keeps no exits. */
@@ -99,18 +102,7 @@ export function wordsOf(
   switch (operation.action) {
     case 'placeOrder': {
       const words = orderWords(operation, formats, working);
-      const { action, totalQuantity } = operation.order;
-      const held = position?.side === 'long' ? String(position.quantity) : '0';
-      if (action === 'SELL' && position !== undefined && operation.contract.secType !== 'CRYPTO' && Number(totalQuantity) > Number(held)) {
-        words.terms.push({ name: 'held', text: `${formats.number(held)} now: selling more opens a short position` });
-      }
-      const inTheWay = ordersInTheWay(working, operation, position).map((other) => orderInWords(other, formats));
-      if (inTheWay.length > 0) {
-        words.terms.push({
-          name: 'promised',
-          text: `to other orders already, so it may be refused or sell too much unless they are cancelled before it: ${inTheWay.join('; ')}`,
-        });
-      }
+      words.terms.push(...dangersOf(operation, { position, working, formats }));
       if (isPaper && operation.order.cashQty !== undefined) {
         words.terms.push({ name: 'this', text: 'trades nothing: the paper account takes quantities only' });
       }
@@ -141,13 +133,19 @@ export function wordsOf(
             : [],
         ...concerned(operation.orderId, order, formats),
       };
-    case 'modifyOrder':
+    case 'modifyOrder': {
+      const { orderId, changes } = operation;
+      const others = working.filter((other) => other.orderId !== orderId);
       return {
         ...bare,
         deed: 'Change',
-        terms: changeWords(operation.changes, order, formats),
-        ...concerned(operation.orderId, order, formats),
+        terms: [
+          ...changeWords(changes, order, formats),
+          ...(order && !isBound(order, changes) ? dangersOf(changed(order, changes), { position, working: others, formats }) : []),
+        ],
+        ...concerned(orderId, order, formats),
       };
+    }
     case 'reconcileBalance': {
       const { nerithId, quantityDelta, markPrice } = operation;
       return {
@@ -161,6 +159,34 @@ export function wordsOf(
     default: // written by another version
       return { ...bare, deed: inOneLine(String((operation as { action?: unknown }).action)), isIncomplete: true };
   }
+}
+
+const changed = ({ contract, order }: WordedOrder, changes: object) => ({ contract, order: { ...order, ...changes } }) as WordedOrder;
+
+/** It ends with its position or begins with its entry, and is not made larger. */
+const isBound = (waiting: WaitingWords, changes: { totalQuantity?: Decimal | string }): boolean =>
+  (waiting.endsWithPosition === true || waiting.attachedTo !== undefined) &&
+  Number(changes.totalQuantity ?? 0) <= Number(waiting.order.totalQuantity ?? 0);
+
+/** What an order would do besides, with what is held and what waits at the broker. */
+function dangersOf(
+  { contract, order }: WordedOrder,
+  { position, working, formats }: { position: WordsContext['position']; working: readonly WaitingWords[]; formats: NumberFormats },
+): OperationWords['terms'] {
+  const terms: OperationWords['terms'] = [];
+  const named = (orders: readonly WordedOrder[]) => orders.map((other) => orderInWords(other, formats)).join('; ');
+  const held = position?.side === 'long' ? String(position.quantity) : '0';
+  if (order.action === 'SELL' && position !== undefined && contract.secType !== 'CRYPTO' && restOf(order).gt(held)) {
+    terms.push({ name: 'held', text: `${formats.number(held)} now: selling more opens a short position` });
+  }
+  const inTheWay = ordersInTheWay(working, { contract, order }, position);
+  if (inTheWay.length > 0) {
+    const text = 'to other orders already, so it may be refused or sell too much unless they are cancelled before it';
+    terms.push({ name: 'promised', text: `${text}: ${named(inTheWay)}` });
+  }
+  const met = ordersMet(working, { contract, order });
+  if (met.length > 0) terms.push({ name: 'while', text: `an order the other way is open: ${named(met)}` });
+  return terms;
 }
 
 /** An order that ends or guards a position stays until the one that takes its place is there. */

@@ -99,8 +99,9 @@ test.concurrent('nobody can work out the hash that the owner reads, and look for
 test.concurrent('the connection is lost in the middle of a push', async () => {
   await using account = await openAccount(openUTA);
   const { service, venue } = account;
+  const first = (await service.post(`${wallet}/push`, await prepare(service, order))).body;
   await service.post(`${wallet}/stage-place-order`, order);
-  await service.post(`${wallet}/stage-cancel-order`, { orderId: 'v-1' });
+  await service.post(`${wallet}/stage-cancel-order`, { orderId: first.submitted[0].orderId });
   const approval = await prepare(service, order);
   venue.fail({ method: 'cancelOrder', act: 'drop' });
   venue.fail({ method: 'getAccount', act: 'drop', lasting: true });
@@ -108,9 +109,9 @@ test.concurrent('the connection is lost in the middle of a push', async () => {
   const pushed = await service.post(`${wallet}/push`, approval);
   expect(pushed).toMatchObject({ status: 500, body: { error: expect.stringContaining(`orders were sent, see commit ${hash}`) } });
   expect((await service.post(`${wallet}/push`, approval)).status).toBe(400);
-  expect((await commits(service)).map((commit: { hash: string }) => commit.hash)).toEqual([hash]);
+  expect((await commits(service)).map((commit: { hash: string }) => commit.hash)).toEqual([hash, first.hash]);
   expect(await resultsOf(service, hash)).toMatchObject([{ status: 'submitted' }, { status: 'unknown' }, { status: 'submitted' }]);
-  expect(venue.book().orders).toHaveLength(2);
+  expect(venue.book().orders).toHaveLength(3);
 });
 
 test.concurrent('a broker pack leaves errors behind that nobody catches', async () => {

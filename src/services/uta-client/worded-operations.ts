@@ -10,10 +10,10 @@ type WordedAccount = Pick<UTAAccountSDK, 'getOrders' | 'getPositions' | 'simulat
 export async function wordedOperations(account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<OperationWords[]> {
   const orderIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
   const closes = operations.some(({ action }) => action === 'closePosition');
+  const changes = operations.some(({ action }) => action === 'modifyOrder');
   const needsHeld =
-    closes || operations.some((operation) => 'order' in operation && (operation.order.action === 'SELL' || orderIds.length > 0));
-  const needsOthers =
-    needsHeld || operations.some((operation) => 'order' in operation && (operation.order.ocaGroup || operation.order.parentId));
+    closes || changes || operations.some((operation) => 'order' in operation && (operation.order.action === 'SELL' || orderIds.length > 0));
+  const needsOthers = needsHeld || operations.some((operation) => 'order' in operation);
   // A broker that does not answer keeps nobody from reading the rest; the words say what is missing.
   const [named, positions, open] = await Promise.all([
     orderIds.length === 0 ? [] : account.getOrders(orderIds).catch(() => []),
@@ -26,7 +26,7 @@ export async function wordedOperations(account: WordedAccount, operations: reado
     const order = 'orderId' in operation ? named.find(({ orderId }) => orderId === operation.orderId) : undefined;
     const contract = 'contract' in operation ? operation.contract : order?.contract;
     const position = positions && contract ? (positionOf(positions, contract) ?? null) : undefined;
-    if ('orderId' in operation) return wordsOf(operation, { isPaper, order, position, before: operations.slice(0, index) });
+    if ('orderId' in operation) return wordsOf(operation, { isPaper, order, position, working, before: operations.slice(0, index) });
     if (operation.action !== 'closePosition') {
       const words = wordsOf(operation, { isPaper, working, position });
       const mayOpenShort = 'order' in operation && operation.order.action === 'SELL' && operation.contract.secType !== 'CRYPTO';

@@ -64,7 +64,10 @@ export function ledgerRoutes(context: UTARouteContext) {
     )
     .post(
       '/uta/:id/wallet/stage-modify-order',
-      staging((uta, fields) => uta.stageModifyOrder(fields as never)),
+      staging(async (uta, fields, by) => {
+        await uta.foreseeChange({ modify: fields as never }, by);
+        return uta.stageModifyOrder(fields as never);
+      }),
     )
     .post(
       '/uta/:id/wallet/stage-close-position',
@@ -75,8 +78,9 @@ export function ledgerRoutes(context: UTARouteContext) {
     )
     .post(
       '/uta/:id/wallet/stage-cancel-order',
-      staging((uta, { orderId }) => {
+      staging(async (uta, { orderId }, by) => {
         if (typeof orderId !== 'string' || orderId === '') throw new Error('orderId is required');
+        await uta.foreseeChange({ cancel: { orderId } }, by);
         return uta.stageCancelOrder({ orderId });
       }),
     )

@@ -2,14 +2,16 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { Contract, ContractDetails } from '@corvask/ibkr/contract.ts';
-import type { IBroker, OpenOrder, Position, Quote } from '@corvask/uta-protocol/broker.ts';
+import { isSetDecimal } from '@corvask/ibkr/unset.ts';
+import type { IBroker, OpenOrder, Position, Quote, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { holdingOf } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
-import { exitProblem } from '@corvask/uta-protocol/order-abilities.ts';
+import { changedOrder, exitProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { orderProblem, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
 import type { Decimal } from 'decimal.js';
 import { toDecimal } from './position.ts';
 
+type Change = Extract<Operation, { action: 'modifyOrder' | 'cancelOrder' }>;
 export type Trade = Extract<Operation, { action: 'placeOrder' | 'closePosition' }>;
 
 /** An order is staged all the same when its broker takes longer than this to tell. */
@@ -25,17 +27,22 @@ interface Foresight {
   readQuote: () => Promise<Quote>;
 }
 
-/** Refuses, before the owner reads it, what would be refused after he has approved it, or would trade otherwise than it reads. */
-export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...read }: Foresight): Promise<void> {
-  const told = async <T>(reading: Promise<T>): Promise<T | undefined> => {
+/** What the broker says before that; nothing when it fails. */
+const inTime =
+  (clock: Clock) =>
+  async <T>(reading: Promise<T>): Promise<T | undefined> => {
     const answer = reading.catch(() => undefined);
     return (await endsWithin(answer, foresightMs, clock)) ? answer : undefined;
   };
+
+/** Refuses, before the owner reads it, what would be refused after he has approved it, or would trade otherwise than it reads. */
+export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...read }: Foresight): Promise<void> {
+  const told = inTime(clock);
   const earlier = drafts.filter((draft) => 'contract' in draft && holdingOf(draft.contract) === holdingOf(trade.contract));
   const [positions, details, prices] = await Promise.all([
     told(read.readPositions()),
     told(read.readDetails()),
-    dependsOnPrice(trade) ? told(read.readQuote().then(pricesOf)) : undefined,
+    trade.action === 'placeOrder' && dependsOnPrice(trade) ? told(read.readQuote().then(pricesOf)) : undefined,
   ]);
   if (positions && earlier.length === 0) assertFitsPosition(broker, trade, positions);
   else if (positions && trade.action === 'closePosition') assertLeavesEnough(broker, trade, earlier, positions);
@@ -46,9 +53,66 @@ export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...r
   if (problem !== undefined) throw new Error(`${trade.action}: ${problem}`);
 }
 
-const dependsOnPrice = (trade: Trade): boolean =>
-  trade.action === 'placeOrder' &&
-  (trade.order.orderType.startsWith('STP') || (trade.order.orderType === 'MKT' && trade.tpsl !== undefined));
+interface ChangeForesight extends Pick<Foresight, 'clock' | 'drafts'> {
+  /** The ledger has heard of the order. */
+  isKnown: boolean;
+  /** The order as it is at the broker, with its entry and its exits. */
+  readFamily: () => Promise<OpenOrder[]>;
+  readDetails: (contract: Contract) => Promise<ContractDetails | null>;
+  readQuote: (contract: Contract) => Promise<Quote>;
+}
+
+/** The same for an order that waits. What was wrong with it before is no matter: it may have come from elsewhere. */
+export async function assertChangeFeasible(change: Change, { clock, drafts, isKnown, ...read }: ChangeForesight): Promise<void> {
+  const told = inTime(clock);
+  const { action, orderId } = change;
+  const family = await told(read.readFamily());
+  const isWanted = (one: OpenOrder) => one.orderId === orderId;
+  if (family && !isKnown && !family.some(isWanted)) throw new Error(`${action}: the account has no order "${orderId}".`);
+  const before = drafts.reduce(changedFamily, family ?? []);
+  const waiting = before.find(isWanted);
+  if (action === 'cancelOrder' || waiting === undefined) return;
+
+  const after = changedFamily(before, change);
+  const { contract } = waiting;
+  const { totalQuantity } = change.changes;
+  const isInMarket = waiting.attachedTo === undefined && !waiting.endsWithPosition;
+  const [details, prices = []] = await Promise.all([
+    totalQuantity && told(read.readDetails(contract)),
+    isInMarket && after.some((one) => isWanted(one) && dependsOnPrice(one)) ? told(read.readQuote(contract).then(pricesOf)) : undefined,
+  ]);
+  const problemOf = (orders: OpenOrder[]) => {
+    const order = orders.find(isWanted);
+    return (order && prices.length > 0 ? priceProblem(order, prices) : undefined) ?? exitsProblem(orders);
+  };
+  const steps = totalQuantity && orderProblem({ totalQuantity }, undefined, stepsOf(details));
+  const problem = problemOf(after);
+  const found = steps ?? (problem === problemOf(before) ? undefined : problem);
+  if (found !== undefined) throw new Error(`${action}: ${found}`);
+}
+
+const changedFamily = (orders: OpenOrder[], change: Operation): OpenOrder[] =>
+  change.action === 'modifyOrder'
+    ? orders.map((one) => (one.orderId === change.orderId ? { ...one, order: changedOrder(one.order, change.changes) } : one))
+    : change.action === 'cancelOrder'
+      ? orders.filter(({ orderId }) => orderId !== change.orderId)
+      : orders;
+
+/** Exits that are orders of their own, held against an entry of which nothing is filled: later they may follow the price anywhere. */
+function exitsProblem(orders: OpenOrder[]): string | undefined {
+  const entry = orders.find(({ attachedTo }) => attachedTo === undefined);
+  if (entry === undefined || (isSetDecimal(entry.order.filledQuantity) && entry.order.filledQuantity.gt(0))) return undefined;
+  const tpsl: Tpsl = {};
+  for (const { order, attachedTo } of orders) {
+    if (attachedTo !== entry.orderId) continue;
+    if (order.orderType === 'LMT') tpsl.takeProfit = { price: order.lmtPrice.toFixed() };
+    if (order.orderType.startsWith('STP')) tpsl.stopLoss = { price: order.auxPrice.toFixed() };
+  }
+  return exitProblem(entry.order, tpsl);
+}
+
+const dependsOnPrice = ({ order, tpsl }: Pick<OpenOrder, 'order' | 'tpsl'>): boolean =>
+  order.orderType.startsWith('STP') || (order.orderType === 'MKT' && tpsl !== undefined);
 
 const amountOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : undefined);
 

@@ -15,7 +15,7 @@ import { brokerDispatcher } from './broker-dispatcher.ts';
 import { BrokerMarket } from './broker-market.ts';
 import { contractIdentity, type ContractIdentity } from './contract-identity.ts';
 import { currencyWorth, type Rates } from './currency-worth.ts';
-import { assertFeasible } from './feasible-operation.ts';
+import { assertChangeFeasible, assertFeasible } from './feasible-operation.ts';
 import { projectOperation } from './git/commit-record.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
@@ -167,6 +167,30 @@ export class UnifiedTradingAccount {
       readDetails: () => this.market.getContractDetails(trade.contract),
       readQuote: () => this.market.getQuote(trade.contract),
     });
+  }
+
+  /** The same before an order is changed or cancelled. */
+  async foreseeChange(asked: { modify: ModifyOrderParams } | { cancel: CancelOrderParams }, by?: string): Promise<void> {
+    const change =
+      'modify' in asked
+        ? ({ action: 'modifyOrder', ...readModifyOrder(asked.modify) } as const)
+        : ({ action: 'cancelOrder', ...readCancelOrder(asked.cancel) } as const);
+    const { orderId } = change;
+    await assertChangeFeasible(change, {
+      clock: this.#clock,
+      drafts: this.git.draftsOf(by),
+      isKnown: this.git.getKnownOrderIds().has(orderId),
+      readFamily: () => this.reader.getOrders(this.#familyOf(orderId)),
+      readDetails: (contract) => this.market.getContractDetails(contract),
+      readQuote: (contract) => this.market.getQuote(contract),
+    });
+  }
+
+  /** The order, the one that it waits for, and what waits for that one. */
+  #familyOf(orderId: string): string[] {
+    const entry = this.git.entryOf(orderId) ?? orderId;
+    const exits = this.git.getPendingOrderIds().filter((other) => this.git.entryOf(other.orderId) === entry);
+    return [...new Set([orderId, entry, ...exits.map((exit) => exit.orderId)])];
   }
 
   /** `wasRead`: the owner has read the order and sees it no more before it goes out, so nothing of it may change. */
