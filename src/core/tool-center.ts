@@ -8,6 +8,8 @@ export interface ToolCallOptions {
   signal?: AbortSignal | undefined;
   /** The agent that calls, as others are told of it. The owner's own calls have none. */
   by?: string | undefined;
+  /** The caller has long lists cut, and tells how long they were: a tool need not do it. */
+  isCut?: boolean | undefined;
   /** Signs what a call leaves in the Inbox. */
   author?: InboxAuthor | undefined;
 }

@@ -16,9 +16,15 @@ export interface WrappedToolResult {
 /** Runs a tool with checked arguments. Never fails: an error of the tool is a result as well. */
 export const wrapToolExecute =
   (tool: Tool) =>
-  async (args: Record<string, unknown>, signal?: AbortSignal, by?: string, author?: InboxAuthor): Promise<WrappedToolResult> => {
+  async (
+    args: Record<string, unknown>,
+    signal?: AbortSignal,
+    by?: string,
+    author?: InboxAuthor,
+    isCut = false,
+  ): Promise<WrappedToolResult> => {
     try {
-      return { content: toMcpContent(await tool.execute(args, { toolCallId: randomUUID(), messages: [], signal, by, author })) };
+      return { content: toMcpContent(await tool.execute(args, { toolCallId: randomUUID(), messages: [], signal, by, author, isCut })) };
     } catch (error) {
       return { content: [text(`Error: ${errorMessage(error)}`)], isError: true };
     }

@@ -42,7 +42,7 @@ export function checkArguments(tool: Tool, args: unknown): { data: Record<string
 export async function runToolCall(c: Context, tool: Tool, args: unknown, by: string, author?: InboxAuthor): Promise<McpContentBlock[]> {
   const checked = checkArguments(tool, args);
   if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
-  const { content, isError } = await wrapToolExecute(tool)(checked.data, c.req.raw.signal, by, author);
+  const { content, isError } = await wrapToolExecute(tool)(checked.data, c.req.raw.signal, by, author, true);
   const text = content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
   if (isError) throw new HttpError(500, inCommands(text) || 'tool error');
   return content;

@@ -38,14 +38,15 @@ export function createHistoryTools(manager: UTAManagerSDK) {
       inputSchema: z
         .object({
           source: optionalSource(),
-          limit: z.number().int().min(1).max(1000).optional().describe('Number of recent commits (default: 10)'),
+          limit: z.number().int().min(1).max(1000).optional().describe('Number of recent commits (default: as many as fit)'),
           symbol: z.string().optional().describe('Filter commits by symbol'),
         })
         .meta({ examples: [{ source: 'alpaca-paper', limit: 10 }] }),
-      execute: async ({ source, limit, symbol }) => {
+      execute: async ({ source, limit, symbol }, { isCut }) => {
+        const most = limit ?? (isCut ? 10_000 : undefined);
         const entries = [];
         for (const account of await named(manager, source, manager.resolve(source))) {
-          const log = await account.log({ ...(limit && { limit }), ...(symbol && { symbol }) });
+          const log = await account.log({ ...(most && { limit: most }), ...(symbol && { symbol }) });
           entries.push(...log.map((entry) => ({ source: account.id, ...entry })));
         }
         return entries.toSorted((a, b) => Date.parse(b.timestamp) - Date.parse(a.timestamp)).slice(0, limit);

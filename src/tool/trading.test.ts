@@ -292,6 +292,17 @@ test('a purchase that would meet an open sale of the same share says so', async 
   expect(await reads({ ...limit, lmtPrice: '95' })).toMatch(/until cancelled$/);
 });
 
+test('whoever has long answers cut gets the whole log to cut from', async () => {
+  await using agent = await tradingAgent();
+  for (let count = 0; count < 21; count += 1) {
+    await agent.call('placeOrder', { ...buy, commitMessage: 'Draft' });
+    await agent.call('tradingReject', { source: 'paper' });
+  }
+  const log = (isCut: boolean) => agent.tools.get('tradingLog')!.execute({}, { toolCallId: '', messages: [], isCut });
+  expect(await log(true)).toHaveLength(21);
+  expect(await log(false)).toHaveLength(20);
+});
+
 const offline = () => Promise.reject(new BrokerError('NETWORK', 'No route'));
 
 test('a broker that does not answer has no say in what it was asked, and leaves no draft to the owner', async () => {
@@ -392,7 +403,7 @@ test('an order is staged once, however its commit ends', async () => {
   expect(await agent.call('tradingReject', { source: 'paper' })).toMatchObject({ message: '[rejected] discarding staged operations' });
   expect(await agent.call('tradingReject', { source: 'paper' })).toEqual({ message: 'Nothing staged to reject.' });
   expect(await agent.call('tradingReject', { source: 'other' })).toMatchObject({
-    error: 'No UTA matched source "other"',
+    error: 'No UTA matched source "other". There is: paper',
     transient: false,
   });
   expect(await agent.call('tradingCommit', { message: 'm' })).toEqual({ ok: false, message: 'No staged operations to commit.' });
@@ -415,7 +426,7 @@ test.for<[args: object, answer: unknown]>([
   [{ quantity: '1' }, expect.stringContaining('Unrecognized key')],
   [{ stopLoss: { price: '90', limit: '89' } }, expect.stringContaining('Unrecognized key: "limit"')],
   [{ nerithId: 'AAPL' }, expect.stringContaining('Invalid nerithId')],
-  [{ nerithId: 'other|AAPL' }, 'Error: No UTA matched source "other"'],
+  [{ nerithId: 'other|AAPL' }, 'Error: No UTA matched source "other". There is: paper'],
   [{ nerithId: 'other|AAPL', source: 'paper' }, expect.stringContaining('belongs to UTA "other"')],
 ])('placing an order with %o', async ([args, answer]) => {
   await using agent = await tradingAgent();
@@ -520,7 +531,7 @@ test.for<[ids: string[], tool: string, args: object, answer: unknown]>([
   [['a', 'b'], 'tradeHistory', {}, { trades: [], message: 'No trades yet.' }],
   [['a'], 'getQuote', { nerithId: '|AAPL' }, { error: 'Invalid nerithId "|AAPL". Expected format: "accountId|nativeKey".' }],
   [['a'], 'getOrderBook', { nerithId: 'AAPL' }, { error: 'Invalid nerithId. Use contract search first.' }],
-  [['a'], 'getQuote', { nerithId: 'c|AAPL' }, mistake('No UTA matched source "c"')],
+  [['a'], 'getQuote', { nerithId: 'c|AAPL' }, mistake('No UTA matched source "c". There is: a')],
   [['a', 'b'], 'getQuote', { nerithId: 'a|AAPL', source: 'b' }, mistake('nerithId "a|AAPL" belongs to UTA "a", not "b".')],
   [['a', 'b'], 'expandContract', { nerithId: 'a|AAPL' }, mistake('Account "a" does not support contract expansion.')],
   [['a'], 'getOrderBook', { nerithId: 'a|AAPL' }, mistake('Order books are not supported by this broker pack.')],

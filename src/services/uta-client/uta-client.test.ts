@@ -50,7 +50,7 @@ test.for<[source: string | undefined, options: { tradingOnly?: boolean }, found:
   ['alpaca', {}, ['alpaca-paper', 'alpaca-live'], 'Source "alpaca" is ambiguous — 2 UTAs match. Use an explicit accountId.'],
   ['bybit', {}, ['bybit', 'bybit-readonly'], 'bybit'],
   ['bybit-readonly', { tradingOnly: true }, ['bybit-readonly'], 'bybit-readonly'],
-  ['alp', {}, [], 'No UTA matched source "alp"'],
+  ['alp', {}, [], 'No UTA matched source "alp". There is: alpaca-paper, alpaca-live, alpacax, bybit, bybit-readonly'],
   [undefined, { tradingOnly: true }, ids.slice(0, 4), 'Source "" is ambiguous — 5 UTAs match. Use an explicit accountId.'],
 ])('the source %s with %o', async ([source, options, found, one]) => {
   await using service = await tradingService({ ids });

@@ -75,7 +75,10 @@ export class UTAManagerSDK {
   /** The one account that the source means. */
   async resolveOne(source = ''): Promise<UTAAccountSDK> {
     const [account, ...others] = await this.resolveForChange(source);
-    if (account === undefined) throw new BrokerError('CONFIG', `No UTA matched source "${source}"`);
+    if (account === undefined) {
+      const ids = (await this.listUTAs()).map(({ id }) => id).join(', ');
+      throw new BrokerError('CONFIG', `No UTA matched source "${source}"${ids && `. There is: ${ids}`}`);
+    }
     if (others.length === 0) return account;
     const count = others.length + 1;
     throw new BrokerError('CONFIG', `Source "${source}" is ambiguous — ${count} UTAs match. Use an explicit accountId.`);
