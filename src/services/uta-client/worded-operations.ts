@@ -26,10 +26,10 @@ export async function wordedOperations(account: WordedAccount, operations: reado
     const order = 'orderId' in operation ? named.find(({ orderId }) => orderId === operation.orderId) : undefined;
     const contract = 'contract' in operation ? operation.contract : order?.contract;
     const position = positions && contract ? (positionOf(positions, contract) ?? null) : undefined;
-    if ('orderId' in operation) return wordsOf(operation, { isPaper, order, position, working, before: operations.slice(0, index) });
     if (operation.action !== 'closePosition') {
-      const words = wordsOf(operation, { isPaper, working, position });
-      const mayOpenShort = 'order' in operation && operation.order.action === 'SELL' && operation.contract.secType !== 'CRYPTO';
+      const words = wordsOf(operation, { isPaper, order, position, working, before: operations.slice(0, index) });
+      const sized = 'order' in operation ? operation : 'changes' in operation && operation.changes.totalQuantity ? order : undefined;
+      const mayOpenShort = sized?.order.action === 'SELL' && sized.contract.secType !== 'CRYPTO';
       return mayOpenShort && positions === undefined ? { ...words, isIncomplete: true } : words;
     }
     const words = wordsOf(operation, { isPaper, position });
