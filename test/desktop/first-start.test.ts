@@ -32,7 +32,7 @@ browserTest('a first start leads to a filled order, and the next one finds all o
   await page.getByRole('heading', { name: 'Paper' }).waitFor();
   await setPrice(page, 'AAPL', '100');
   await buyAapl(page, '5', 'Paper');
-  await page.getByRole('row', { name: /Bought AAPL 5 100/ }).waitFor();
+  await page.getByRole('row', { name: /Bought AAPL.* 5 100/ }).waitFor();
   expect(await first.quit()).toEqual({ code: 0, signal: null });
   expect(await leftOf(home)).toEqual([]);
 

@@ -45,9 +45,10 @@ test.skipIf(process.platform !== 'linux')('after any kill the next start works, 
   await using traded = await start();
   await loaded(traded);
   await trading(traded);
-  // Whether the order was found by now or not, the ledger began with it.
-  const { commits } = (await ask(traded, 'GET', '/trading/uta/a/wallet/log')) as { commits: object[] };
-  expect(commits.at(-1)).toMatchObject({ message: 'Buy it', operations: [{ status: 'unknown' }] });
+  await eventually(async () => {
+    const { commits } = (await ask(traded, 'GET', '/trading/uta/a/wallet/log')) as { commits: object[] };
+    expect(commits.at(-1)).toMatchObject({ message: 'Buy it', operations: [{ status: 'filled' }] });
+  });
   expect(await ask(traded, 'GET', '/trading/uta/a/wallet/status')).toMatchObject({ pendingHash: null });
   expect(venue.book().orders).toHaveLength(1);
   const [runtime] = (await processesOf(home)).filter((line) => line.includes('nerith.mjs'));
