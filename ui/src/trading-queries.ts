@@ -18,8 +18,6 @@ export type Summary = JsonForm<UTASummary>;
 export type Preset = Omit<(typeof BUILTIN_BROKER_PRESETS)[number], 'schema'> & { schema: FormSchema };
 
 export interface Account extends Summary {
-  /** Whose money an order would move. */
-  money: string;
   isReal: boolean;
 }
 
@@ -57,12 +55,10 @@ function settingOf(name: string, stored: UTAConfig | undefined, presets: Preset[
 }
 
 /** Only a mode that is plainly another one makes money unreal. */
-function moneyOf({ simulated }: Summary, stored: UTAConfig | undefined, presets: Preset[]): string {
-  if (simulated) return 'Paper money';
+function isRealMoney({ simulated }: Summary, stored: UTAConfig | undefined, presets: Preset[]): boolean {
   const { sandbox, demoTrading } = stored?.presetConfig ?? {};
-  const given = settingOf('mode', stored, presets);
-  if (typeof given === 'string' && given !== 'live') return `Practice money (${given})`;
-  return sandbox === true || demoTrading === true ? 'Practice money' : 'Real money';
+  const mode = settingOf('mode', stored, presets);
+  return !simulated && sandbox !== true && demoTrading !== true && (typeof mode !== 'string' || mode === 'live');
 }
 
 async function readAccounts(): Promise<Account[]> {
@@ -76,12 +72,8 @@ async function readAccounts(): Promise<Account[]> {
     queries.fetchQuery(presetsQuery),
   ]);
   return utas.map((account) => {
-    const money = moneyOf(
-      account,
-      stored.find(({ id }) => id === account.id),
-      presets,
-    );
-    return { ...account, money, isReal: money === 'Real money' };
+    const own = stored.find(({ id }) => id === account.id);
+    return { ...account, isReal: isRealMoney(account, own, presets) };
   });
 }
 

@@ -16,7 +16,8 @@ interface MoneyCardProps {
 export const MoneyCard = ({ account, note, labelledBy, isTold = false, children }: MoneyCardProps) => (
   <article class={`card order ${account.isReal ? 'real' : 'practice'}${isTold ? ' told' : ''}`} aria-labelledby={labelledBy}>
     <header>
-      <b>{account.money}</b> <span>{account.label}</span> {note !== undefined && <span class="right small">{note}</span>}
+      <b>{account.isReal ? 'Real money' : 'Paper money'}</b> <span>{account.label}</span>{' '}
+      {note !== undefined && <span class="right small">{note}</span>}
     </header>
     {children}
   </article>
