@@ -208,6 +208,9 @@ test('a stop gets another price', async () => {
   const { orderId = '' } = await place('SOL/USDT', 'BUY', 'STP', { totalQuantity: '1', auxPrice: '110' });
   expect(await broker.modifyOrder(orderId, { auxPrice: new Decimal(115) })).toMatchObject({ success: true, orderId });
   expect(okx.algos).toMatchObject([{ sz: '1', fields: { triggerPx: '115', orderPx: '-1' } }]);
+  expect(await broker.modifyOrder(orderId, { auxPrice: new Decimal(95) })).toMatchObject({
+    error: expect.stringContaining('passed already'),
+  });
   expect(await broker.modifyOrder(orderId, { tif: 'IOC' })).toMatchObject({
     success: false,
     error: expect.stringMatching(/cannot be changed/),

@@ -162,8 +162,10 @@ const okx: ExchangeHabits = {
   },
   successor: (order) => (info(order)['state'] === 'effective' ? text(info(order)['ordId']) : undefined),
   predecessor: (order) => text(info(order)['algoId']),
-  change: (_, type, triggerPrice) =>
-    triggerPrice === undefined ? { type, params: {} } : { type: 'trigger', params: { newTriggerPx: triggerPrice } },
+  change({ tpsl }, type, triggerPrice) {
+    if (triggerPrice === undefined) return { type, params: {} };
+    return tpsl === undefined ? { type: 'trigger', params: { newTriggerPx: triggerPrice } } : undefined; // two prices have other fields
+  },
 };
 
 const bybitLists = [{ type: 'spot' }, { type: 'swap', settleCoin: 'USDT' }, { type: 'swap', settleCoin: 'USDC' }];

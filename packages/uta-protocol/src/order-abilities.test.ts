@@ -88,5 +88,7 @@ test('a change is held against what it makes of the order, not against what the 
   expect(changeProblem(abilities, asked('STK', 'LMT'), { auxPrice: one })).toMatch(/no stop price/);
   expect(changeProblem(abilities, asked('STK', 'LMT'), { tif: 'IOC' })).toMatch(/use DAY, GTC/);
   expect(changeProblem(abilities, asked('STK', 'STP', { auxPrice: one }), { auxPrice: new Decimal(2) })).toBeUndefined();
+  const wasOdd = { ...asked('STK', 'STP', { action: 'SELL', auxPrice: new Decimal(80) }), tpsl: { takeProfit: { price: '104' } } };
+  expect(changeProblem(undefined, wasOdd, { auxPrice: new Decimal(85) })).toBeUndefined();
   expect(changeProblem(abilities, asked('CRYPTO', 'TRAIL', { tif: 'GTC', auxPrice: one }), { trailingPercent: one })).toBeUndefined();
 });

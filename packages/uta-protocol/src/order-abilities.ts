@@ -175,6 +175,12 @@ export function changedOrder(order: Order, changes: OrderChanges): Order {
   return changed;
 }
 
+/** Whether a change leaves the problem that was there before it, be it with other amounts. */
+export const isSameProblem = (before: string | undefined, after: string | undefined): boolean => {
+  const [kind, other] = [before, after].map((problem) => problem?.replaceAll(/\d+(\.\d+)?/g, '#'));
+  return kind === other;
+};
+
 /** The problem that a change brings. What the waiting order was before is no matter: it may have come from elsewhere. */
 export function changeProblem(
   abilities: readonly OrderAbility[] | undefined,
@@ -183,5 +189,5 @@ export function changeProblem(
 ): string | undefined {
   const problemOf = (asked: Order) => (abilities ? abilityProblem(abilities, { order: asked, ...rest }) : fieldProblem(asked, rest.tpsl));
   const problem = problemOf(changedOrder(order, changes));
-  return problem === problemOf(order) ? undefined : problem;
+  return isSameProblem(problemOf(order), problem) ? undefined : problem;
 }

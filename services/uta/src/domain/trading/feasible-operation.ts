@@ -6,7 +6,7 @@ import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { IBroker, OpenOrder, Position, Quote, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { holdingOf } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
-import { changedOrder, exitProblem } from '@corvask/uta-protocol/order-abilities.ts';
+import { changedOrder, exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { orderProblem, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
 import type { Decimal } from 'decimal.js';
 import { toDecimal } from './position.ts';
@@ -87,7 +87,7 @@ export async function assertChangeFeasible(change: Change, { clock, drafts, isKn
   };
   const steps = totalQuantity && orderProblem({ totalQuantity }, undefined, stepsOf(details));
   const problem = problemOf(after);
-  const found = steps ?? (problem === problemOf(before) ? undefined : problem);
+  const found = steps ?? (isSameProblem(problemOf(before), problem) ? undefined : problem);
   if (found !== undefined) throw new Error(`${action}: ${found}`);
 }
 
@@ -122,8 +122,12 @@ const stepsOf = (details: ContractDetails | null | undefined): OrderSteps => ({
 });
 
 /** The last trade may have been yesterday, or a week ago, and the price have gone far since: then only what is offered tells of it. */
-const pricesOf = ({ last, bid, ask }: Quote): Decimal[] =>
-  [toDecimal(last), toDecimal(bid).add(toDecimal(ask)).div(2)].filter((price) => price.gt(0));
+function pricesOf(quote: Quote): Decimal[] {
+  const [last, bid, ask] = [quote.last, quote.bid, quote.ask].map(toDecimal) as [Decimal, Decimal, Decimal];
+  // Where only one side offers, the other one is the last price, and may lie beyond it.
+  const offered = bid.gt(ask) ? [bid, ask] : [bid.add(ask).div(2)];
+  return [last, ...offered].filter((price) => price.gt(0));
+}
 
 /** An order that is right at one of the prices is left to the broker. */
 function priceProblem(trade: Pick<OpenOrder, 'order' | 'tpsl'>, prices: Decimal[]): string | undefined {

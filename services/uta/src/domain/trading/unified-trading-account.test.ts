@@ -55,16 +55,18 @@ async function readForMinutes(account: UnifiedTradingAccount, clock: ReturnType<
 }
 
 describe('staging', () => {
-  test.for<[offered: string, problem?: string]>([['100', 'would sell at once'], ['150'], ['nobody tells']])(
-    'a stop above yesterday’s price of 100 is staged once more is offered: %s',
-    async ([offered, problem]) => {
-      const prices = { last: '100', bid: offered, ask: offered, volume: '0', timestamp: new Date(0) };
-      const { account } = await open({ getQuote: async (contract) => ({ contract, ...prices }) });
-      const place = { nerithId: 'acct|AAPL', action: 'SELL', orderType: 'STP', totalQuantity: '1', auxPrice: '140' } as const;
-      const refusal = await account.foresee({ place }).then(() => undefined, String);
-      expect(refusal).toEqual(problem && expect.stringContaining(problem));
-    },
-  );
+  test.for<[bid: string, ask: string, problem?: string]>([
+    ['100', '100', 'would sell at once'],
+    ['150', '150'],
+    ['150', '100'], // nobody sells yet
+    ['nobody tells', ''],
+  ])('a stop above yesterday’s price of 100 is staged once more is offered: %s, %s', async ([bid, ask, problem]) => {
+    const prices = { last: '100', bid, ask, volume: '0', timestamp: new Date(0) };
+    const { account } = await open({ getQuote: async (contract) => ({ contract, ...prices }) });
+    const place = { nerithId: 'acct|AAPL', action: 'SELL', orderType: 'STP', totalQuantity: '1', auxPrice: '140' } as const;
+    const refusal = await account.foresee({ place }).then(() => undefined, String);
+    expect(refusal).toEqual(problem && expect.stringContaining(problem));
+  });
 
   const params = { action: 'BUY', orderType: 'MKT', totalQuantity: 1, symbol: 'AAPL' } as const;
   test('the instrument that people and guards see is all that the broker says of it, or nothing is staged', async () => {

@@ -1,3 +1,4 @@
+import { Decimal } from 'decimal.js';
 import { expect, test, vi } from 'vitest';
 import { openAccount } from './alpaca-account-fixture.ts';
 
@@ -209,4 +210,17 @@ test.for<[string, (account: Opened['account'], oldStop: string, alpaca: Opened['
   const { rejected } = await push();
   expect(rejected.map(({ error }) => error)).toEqual(refused.map((error) => expect.stringMatching(error as RegExp)));
   expect(alpaca.orders.filter(({ status }) => status === 'new').map(({ stop: price }) => String(price))).toEqual(waiting);
+});
+
+test('the stop of a short position that was opened elsewhere is kept when the new one is refused', async () => {
+  await using opened = await openAccount();
+  const { alpaca, account, push } = opened;
+  const guard = { ...stop, action: 'BUY', auxPrice: '120' } as const;
+  account.stagePlaceOrder(guard);
+  const { orderId = '' } = (await push()).submitted[0]!;
+  alpaca.positions.set('AAPL', { qty: new Decimal(-5), average: new Decimal(100) });
+  account.stagePlaceOrder({ ...guard, auxPrice: '110', totalQuantity: '99999' });
+  account.stageCancelOrder({ orderId });
+  expect((await push()).rejected).toMatchObject([{}, { error: expect.stringMatching(notTaken) }]);
+  expect(alpaca.orders.map(({ status }) => status)).toEqual(['new']);
 });

@@ -1,6 +1,6 @@
 // Orders that end a position or guard it: when one of them takes the place of another, none of the two may leave the position alone.
 import { holdingOf } from '@corvask/uta-protocol/holding.ts';
-import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { GitState, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { closeSide } from './fills.ts';
 import type { OrderIndex } from './order-index.ts';
 
@@ -11,7 +11,7 @@ export const isAccepted = ({ success, status }: OperationResult): boolean => suc
 export const guardedBy = (
   operations: readonly (Operation | Operation<WireOrder>)[],
   orders: Pick<OrderIndex, 'placed'>,
-  before: GitCommit<WireOrder> | undefined,
+  before: GitState,
 ): (string | undefined)[] =>
   operations.map((operation) => {
     const trade = 'orderId' in operation ? orders.placed(operation.orderId) : operation;

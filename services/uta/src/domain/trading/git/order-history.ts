@@ -99,7 +99,7 @@ function orderRow(
     contract: toHistoryContract(contract),
     ...(operation.action === 'closePosition'
       ? {
-          side: closeSide(contract, previous),
+          side: closeSide(contract, previous?.stateAfter),
           orderType: 'MKT',
           ...(operation.quantity && { quantity: operation.quantity.toFixed() }),
         }

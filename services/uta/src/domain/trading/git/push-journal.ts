@@ -121,7 +121,7 @@ function interrupted(
     parentHash: before.at(-1)?.hash ?? null,
     message,
     operations,
-    results: withLostGuards(told, guardedBy(operations, orders, before.at(-1))),
+    results: withLostGuards(told, guardedBy(operations, orders, lastKnownState(before))),
     stateAfter: lastKnownState(before),
     timestamp,
   };

@@ -67,6 +67,9 @@ const generateCommitHash = (content: object): string =>
     .digest('hex')
     .slice(0, 8);
 
+/** How long a broker that does not answer may hold up a push. */
+const stateBeforePushMs = 3000;
+
 const pushResult = (hash: string, message: string, results: OperationResult[]): PushResult => ({
   hash,
   message,
@@ -262,6 +265,7 @@ export class TradingGit extends LedgerReader {
   }
 
   async #push({ hash, message, by }: PendingCommit): Promise<PushResult> {
+    const before = await this.#stateBeforePush();
     this.#stagingArea = this.#stagingArea.map((operation) =>
       operation.action === 'placeOrder' || operation.action === 'closePosition'
         ? { ...operation, clientOrderId: newClientId() }
@@ -274,7 +278,7 @@ export class TradingGit extends LedgerReader {
     });
     const results = await sendOperations(this.#config, {
       operations: this.#stagingArea,
-      guarded: guardedBy(this.#stagingArea, this.history.orders, this.history.commits.at(-1)),
+      guarded: guardedBy(this.#stagingArea, this.history.orders, before),
       isClosed: () => this.#closed,
     });
 
@@ -289,6 +293,15 @@ export class TradingGit extends LedgerReader {
       throw new Error(`${errorMessage(failures[0])} (orders were sent, see commit ${hash})`, { cause: failures[0] });
     }
     return pushResult(hash, message, results);
+  }
+
+  /** Which orders guard a position depends on its side, and it may have been opened elsewhere. Matters only where orders are replaced. */
+  async #stateBeforePush(): Promise<GitState> {
+    const known = lastKnownState(this.history.commits);
+    const cancels = this.#stagingArea.filter(({ action }) => action === 'cancelOrder').length;
+    if (cancels === 0 || cancels === this.#stagingArea.length) return known;
+    const reading = this.#config.getGitState().catch(() => known);
+    return (await endsWithin(reading, stateBeforePushMs, this.clock)) ? reading : known;
   }
 
   /** Closing does not wait for one more answer of the broker. */
