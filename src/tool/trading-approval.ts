@@ -31,8 +31,9 @@ const waiting = ({ pendingMessage, pendingHash, pendingBy, pendingSince }: Accou
   since: pendingSince,
 });
 
-/** For the agent that reports on a commit: what of it did not come about, until somebody decides on the next one. */
-const refusals = ({ refused }: AccountStatus) => refused && { refusedOfLastCommit: refused };
+/** For the agent that reports on a commit, or on a day: what of it did not come about. */
+const refusals = ({ refused, refusedBefore }: AccountStatus) =>
+  refused && { refused, ...(refusedBefore && { refusedBefore: 'There are more: `nerith-uta order history` has them all.' }) };
 
 const shown = async ({ account, status }: { account: UTAAccountSDK; status: AccountStatus }, by: string | undefined) => ({
   source: account.id,

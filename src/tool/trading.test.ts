@@ -240,7 +240,7 @@ test('a part can be sold without a warning when the stop for all is made smaller
   expect((await call('placeOrder', { ...stop, totalQuantity: '5' })).ownerReads[0]).toMatch(/until cancelled$/);
 });
 
-test('what the broker refused of an approved commit is told until the next one is sent', async () => {
+test('what the broker refused is told for a day, whatever it takes afterwards', async () => {
   await using agent = await tradingAgent();
   const { call } = agent;
   const dip = await call('placeOrder', { ...buy, orderType: 'LMT', lmtPrice: '80', commitMessage: 'Dip' });
@@ -250,17 +250,18 @@ test('what the broker refused of an approved commit is told until the next one i
   const { committed } = await call('cancelOrder', { ...order, commitMessage: 'Two things' });
   Object.assign(agent.broker(), { cancelOrder: async () => ({ success: false, error: 'too late' }) });
   await agent.utaManager.get('paper')?.push(committed.hash);
-  const refusedOfLastCommit = { hash: committed.hash, message: 'Two things', operations: [expect.stringMatching(/^Cancel.*refused: /)] };
-  expect(await call('tradingStatus')).toMatchObject({ staged: [], refusedOfLastCommit });
-  expect(await call('tradingSync')).toMatchObject({ source: 'paper', updatedCount: 0, refusedOfLastCommit });
+  const operations = [expect.stringMatching(/^Cancel.*refused: /)];
+  const refused = [{ hash: committed.hash, message: 'Two things', timestamp: expect.any(String), operations }];
+  expect(await call('tradingStatus')).toMatchObject({ staged: [], refused });
+  expect(await call('tradingSync')).toMatchObject({ source: 'paper', updatedCount: 0, refused });
   await call('placeOrder', { ...buy, commitMessage: 'Second thoughts' });
   await call('tradingReject', { source: 'paper' });
   const declined = await call('placeOrder', { ...buy, commitMessage: 'Declined' });
   await agent.utaManager.get('paper')?.reject('no', declined.committed.hash);
-  expect(await call('tradingStatus')).toMatchObject({ staged: [], refusedOfLastCommit });
+  expect(await call('tradingStatus')).toMatchObject({ staged: [], refused });
   const next = await call('placeOrder', { ...buy, commitMessage: 'Next' });
   await agent.utaManager.get('paper')?.push(next.committed.hash);
-  expect(await call('tradingStatus')).not.toHaveProperty('refusedOfLastCommit');
+  expect(await call('tradingStatus')).toMatchObject({ staged: [], refused });
 });
 
 test('a change is weighed as the order that it makes', async () => {

@@ -91,6 +91,14 @@ export interface GitExportState {
   head: string | null;
 }
 
+/** What the broker refused of a commit, or may have carried out unheard: one line an operation. */
+export interface RefusedCommit {
+  hash: string;
+  message: string;
+  timestamp: string;
+  operations: string[];
+}
+
 export interface WalletStatus {
   staged: Operation<WireOrder>[];
   /** The author of each draft in `staged`; null is the owner. */
@@ -105,8 +113,10 @@ export interface WalletStatus {
   commitCount: number;
   /** The commit that still waited for the owner when trading stopped; told until he decides on another. */
   dropped?: { hash: string; message: string; timestamp: string };
-  /** What the broker refused of the commit that was decided last, or may have carried out unheard: one line an operation. */
-  refused?: { hash: string; message: string; operations: string[] };
+  /** Of the last day, newest first. */
+  refused?: RefusedCommit[];
+  /** There are more of them than are named here. */
+  refusedBefore?: true;
 }
 
 export interface AddResult {

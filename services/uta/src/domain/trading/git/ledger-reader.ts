@@ -3,7 +3,15 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
-import type { GitCommit, GitExportState, PendingOrderRef, WalletStatus, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type {
+  GitCommit,
+  GitExportState,
+  OperationStatus,
+  PendingOrderRef,
+  RefusedCommit,
+  WalletStatus,
+  WireOrder,
+} from '@corvask/uta-protocol/ledger.ts';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import { reviveDecimals } from './commit-record.ts';
 import type { CostBasis } from './cost-basis.ts';
@@ -11,6 +19,11 @@ import type { LedgerHistory } from './ledger-history.ts';
 
 /** How long a broker is asked what an order has filled that ended or was replaced; some never tell. */
 const lateFillMs = 10 * 60_000;
+
+const dayMs = 24 * 60 * 60_000;
+/** The status names so many commits with refusals; the order history has them all. */
+const mostRefused = 5;
+const isRefused = (status?: OperationStatus): boolean => status === 'rejected' || status === 'unknown';
 
 /** What a ledger tells of the account's orders, of what its holdings have cost, and of its commits. */
 export class LedgerReader {
@@ -92,13 +105,31 @@ export class LedgerReader {
     return this.history.commits.find((commit) => commit.hash === hash) ?? null;
   }
 
-  /** What the broker did not take of the last commit that was to go out. */
-  protected refusals(): Pick<WalletStatus, 'refused'> {
-    const { approved } = this.history;
-    const [last] = approved ? this.log({}, [approved]) : [];
-    const failed = last?.operations.filter(({ status }) => status === 'rejected' || status === 'unknown') ?? [];
-    if (last === undefined || failed.length === 0) return {};
-    return { refused: { hash: last.hash, message: last.message, operations: failed.flatMap(({ change }) => change ?? []) } };
+  /** What the broker did not take within a day, or since the last commit that was to go out. Newest first. */
+  protected refusals(): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
+    const { approved, commits } = this.history;
+    const dayAgo = new Date(this.clock.now() - dayMs).toISOString();
+    const since = approved && approved.timestamp < dayAgo ? approved.timestamp : dayAgo;
+    const refused: RefusedCommit[] = [];
+    for (let index = commits.length - 1; index >= 0; index -= 1) {
+      const commit = commits[index];
+      if (commit === undefined || commit.timestamp < since) break;
+      const operations = this.#refusedOf(commit);
+      if (operations.length === 0) continue;
+      if (refused.length === mostRefused) return { refused, refusedBefore: true };
+      const { hash, message, timestamp } = commit;
+      refused.push({ hash, message, timestamp, operations });
+    }
+    return refused.length > 0 ? { refused } : {};
+  }
+
+  /** An order that was taken first and refused later is told by the commit that heard of it. */
+  #refusedOf(commit: GitCommit<WireOrder>): string[] {
+    if (!commit.results.some(({ status }) => isRefused(status))) return [];
+    const [entry] = this.log({}, [commit]);
+    return (entry?.operations ?? []).flatMap(({ status, change }, index) =>
+      change && isRefused(status) && isRefused(commit.results[index]?.status) ? [change] : [],
+    );
   }
 
   get #lateFillStart(): string {

@@ -231,6 +231,31 @@ test('a reject records the reason and sends nothing; one that cannot read the ac
   });
 });
 
+test('the status tells the refusals of a day, also of an order taken before, and those of the last commit for as long as it is the last', async () => {
+  const clock = manualClock();
+  const answers = [
+    { success: true, orderId: 'late', orderState: { status: 'Submitted' } },
+    ...Array.from({ length: 6 }, () => ({ success: false, error: 'no' })),
+  ];
+  const git = ledger({ clock, executeOperation: async () => answers.shift() ?? { success: true, orderId: 'taken' } });
+  const told = () => git.status().refused?.map(({ operations }) => operations.join());
+  await pushAll(git, placing('BUY', 1));
+  expect(told()).toBeUndefined();
+  await clock.advance(30 * 60 * 60_000);
+  await git.sync([update('late', 'AAPL', 'rejected')], state);
+  expect(told()).toEqual([expect.stringMatching(/^Buy 1 AAPL .* → refused$/)]);
+  for (const quantity of [2, 3, 4, 5, 6, 7]) {
+    await clock.advance(1000);
+    await pushAll(git, placing('BUY', quantity));
+  }
+  expect(told()?.map((line) => line.slice(4, 5))).toEqual(['7', '6', '5', '4', '3']);
+  expect(git.status().refusedBefore).toBe(true);
+  await clock.advance(30 * 60 * 60_000);
+  expect(told()).toEqual([expect.stringMatching(/^Buy 7 AAPL .* → refused: no$/)]);
+  await pushAll(git, placing('BUY', 8));
+  expect(told()).toBeUndefined();
+});
+
 test('synchronisation names three orders and counts the others', async () => {
   const git = ledger();
   expect(await git.sync([], state)).toEqual({ hash: '', updatedCount: 0, updates: [] });
