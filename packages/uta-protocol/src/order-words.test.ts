@@ -80,6 +80,18 @@ test.for<[WordedOperation, string, WordsContext?]>([
   ],
   [stop, 'Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled'],
   [
+    placing({ action: 'SELL', orderType: 'STP LMT', totalQuantity: '1', auxPrice: '90', lmtPrice: '100' }),
+    'Sell 1 AAPL (share, NASDAQ, USD) once the price falls to 90 USD, then at 100 USD or more, valid today, note the limit lies above the stop: if the price falls on, nothing is sold',
+  ],
+  [
+    placing({ action: 'SELL', totalQuantity: '1' }, share, { tpsl: { stopLoss: { price: '120', limitPrice: '119' } } }),
+    'Sell 1 AAPL (share, NASDAQ, USD) at the market, valid today, stop loss at 120 USD, then at 119 USD or less, note the limit lies below the stop: if the price rises on, nothing is bought',
+  ],
+  [
+    placing({ orderType: 'STP LMT', totalQuantity: '1', auxPrice: '90', lmtPrice: '90' }),
+    'Buy 1 AAPL (share, NASDAQ, USD) once the price rises to 90 USD, then at 90 USD or less, valid today',
+  ],
+  [
     placing({ action: 'SELL', totalQuantity: '3' }),
     'Sell 3 AAPL (share, NASDAQ, USD) at the market, valid today, promised to other orders already, so it may be refused or sell too much unless they are cancelled before it: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled',
     { position: { side: 'long', quantity: '12' }, working: [stop] },

@@ -170,7 +170,7 @@ const isBound = (waiting: WaitingWords, changes: { totalQuantity?: Decimal | str
 
 /** What an order would do besides, with what is held and what waits at the broker. */
 function dangersOf(
-  { contract, order }: WordedOrder,
+  { contract, order, tpsl }: WordedOrder,
   { position, working, formats }: { position: WordsContext['position']; working: readonly WaitingWords[]; formats: NumberFormats },
 ): OperationWords['terms'] {
   const terms: OperationWords['terms'] = [];
@@ -186,7 +186,20 @@ function dangersOf(
   }
   const met = ordersMet(working, { contract, order });
   if (met.length > 0) terms.push({ name: 'while', text: `an order the other way is open: ${named(met)}` });
+  const { stopLoss } = tpsl ?? {};
+  const missed =
+    (order.orderType === 'STP LMT' && missedAfterStop(order.action, order.auxPrice, order.lmtPrice)) ||
+    missedAfterStop(order.action === 'BUY' ? 'SELL' : 'BUY', stopLoss?.price, stopLoss?.limitPrice);
+  if (missed) terms.push({ name: 'note', text: missed });
   return terms;
+}
+
+/** A stop whose limit is better than its trigger waits for the price to turn: it may be meant, but it protects nothing. */
+function missedAfterStop(action: string, stop?: Decimal | string, limit?: Decimal | string): string | undefined {
+  if (stop === undefined || limit === undefined) return undefined;
+  const above = Number(limit) - Number(stop);
+  if (action === 'SELL' && above > 0) return 'the limit lies above the stop: if the price falls on, nothing is sold';
+  return action === 'BUY' && above < 0 ? 'the limit lies below the stop: if the price rises on, nothing is bought' : undefined;
 }
 
 /** An order that ends or guards a position stays until the one that takes its place is there. */
