@@ -24,6 +24,7 @@ const placing = (order: object, contract: object = share, more: object = {}) =>
     ...more,
   }) as WordedOperation & { action: 'placeOrder' };
 const stop = placing({ action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80', tif: 'GTC' });
+const exit = { ...stop, orderId: '7', order: { ...stop.order, parentId: 5 } };
 
 test.for<[WordedOperation, string, WordsContext?]>([
   [placing({ totalQuantity: new Decimal('10') }), 'Buy 10 AAPL (share, NASDAQ, USD) at the market, valid today'],
@@ -106,6 +107,16 @@ test.for<[WordedOperation, string, WordsContext?]>([
     'Change, stop price 50 instead of 80, valid today instead of until cancelled: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled',
     { order: stop },
   ],
+  [
+    { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '85' } },
+    'Change, stop price 85 instead of 80: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled, sent with order 5: of all that came with it, the first to fill cancels the others',
+    { order: exit, working: [exit, { ...exit, orderId: '8' }], position: { side: 'long', quantity: '10' } },
+  ],
+  [
+    placing({ action: 'SELL', totalQuantity: '3' }),
+    'Sell 3 AAPL (share, NASDAQ, USD) at the market, valid today, short by 5 already: this would sell still more',
+    { position: { side: 'short', quantity: '5' } },
+  ],
   [{ action: 'cancelOrder', orderId: '7' }, 'Cancel: order 7'],
   [
     { action: 'cancelOrder', orderId: '7' },
@@ -142,3 +153,7 @@ test.for([placing({}), { action: 'cancelOrder', orderId: '7' }, { action: 'new' 
   '%j is not known whole',
   (operation) => expect(wordsOf(operation).isIncomplete).toBe(true),
 );
+
+test('an exit is known whole after its order has filled', () => {
+  expect(wordsOf({ action: 'cancelOrder', orderId: '7' }, { order: exit }).isIncomplete).toBe(false);
+});

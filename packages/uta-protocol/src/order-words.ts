@@ -131,19 +131,22 @@ export function wordsOf(
           order && isReplaced(order, before, position)
             ? [{ name: 'only', text: 'if the order before it for the same position is taken' }]
             : [],
-        ...concerned(operation.orderId, order, formats),
+        ...concerned(operation.orderId, order, working, formats),
       };
     case 'modifyOrder': {
       const { orderId, changes } = operation;
       const others = working.filter((other) => other.orderId !== orderId);
+      const isLarger = Number(changes.totalQuantity ?? 0) > Number(order?.order.totalQuantity ?? 0);
       return {
         ...bare,
         deed: 'Change',
         terms: [
           ...changeWords(changes, order, formats),
-          ...(order && !isBound(order, changes) ? dangersOf(changed(order, changes), { position, working: others, formats }) : []),
+          ...(order && (isLarger || !isBound(order))
+            ? dangersOf(changed(order, changes), { position, working: others, formats, isLarger })
+            : []),
         ],
-        ...concerned(orderId, order, formats),
+        ...concerned(orderId, order, working, formats),
       };
     }
     case 'reconcileBalance': {
@@ -163,23 +166,37 @@ export function wordsOf(
 
 const changed = ({ contract, order }: WordedOrder, changes: object) => ({ contract, order: { ...order, ...changes } }) as WordedOrder;
 
-/** It ends with its position or begins with its entry, and is not made larger. */
-const isBound = (waiting: WaitingWords, changes: { totalQuantity?: Decimal | string }): boolean =>
-  (waiting.endsWithPosition === true || waiting.attachedTo !== undefined) &&
-  Number(changes.totalQuantity ?? 0) <= Number(waiting.order.totalQuantity ?? 0);
+/** It ends with its position or begins with its entry. */
+const isBound = (waiting: WaitingWords): boolean => waiting.endsWithPosition === true || waiting.attachedTo !== undefined;
 
 /** What an order would do besides, with what is held and what waits at the broker. */
 function dangersOf(
   { contract, order, tpsl }: WordedOrder,
-  { position, working, formats }: { position: WordsContext['position']; working: readonly WaitingWords[]; formats: NumberFormats },
+  {
+    position,
+    working,
+    formats,
+    isLarger = true,
+  }: {
+    position: WordsContext['position'];
+    working: readonly WaitingWords[];
+    formats: NumberFormats;
+    /** An order that waits has found its place beside the others. */
+    isLarger?: boolean;
+  },
 ): OperationWords['terms'] {
   const terms: OperationWords['terms'] = [];
   const named = (orders: readonly WordedOrder[]) => orders.map((other) => orderInWords(other, formats)).join('; ');
   const held = position?.side === 'long' ? String(position.quantity) : '0';
   if (order.action === 'SELL' && position !== undefined && contract.secType !== 'CRYPTO' && restOf(order).gt(held)) {
-    terms.push({ name: 'held', text: `${formats.number(held)} now: selling more opens a short position` });
+    const isShort = position?.side === 'short';
+    terms.push(
+      isShort
+        ? { name: 'short', text: `by ${formats.number(String(position.quantity))} already: this would sell still more` }
+        : { name: 'held', text: `${formats.number(held)} now: selling more opens a short position` },
+    );
   }
-  const inTheWay = ordersInTheWay(working, { contract, order }, position);
+  const inTheWay = isLarger ? ordersInTheWay(working, { contract, order }, position) : [];
   if (inTheWay.length > 0) {
     const text = 'to other orders already, so it may be refused or sell too much unless they are cancelled before it';
     terms.push({ name: 'promised', text: `${text}: ${named(inTheWay)}` });
@@ -250,9 +267,9 @@ export function outcomeWords(result: Outcome, { number, price }: NumberFormats =
   return 'outcome unknown: it may have been carried out, so look at the broker before it is placed again';
 }
 
-function concerned(orderId: string, order: WordedOrder | undefined, formats: NumberFormats) {
+function concerned(orderId: string, order: WaitingWords | undefined, working: readonly WaitingWords[], formats: NumberFormats) {
   if (order === undefined) return { order: `order ${inOneLine(orderId)}`, isIncomplete: true };
-  const words = orderWords(order, formats);
+  const words = orderWords(order, formats, working);
   return { order: sentenceOf(words), isIncomplete: words.isIncomplete };
 }
 
@@ -348,7 +365,11 @@ const endWords = (text: string): string =>
   (/^\d{8}-[\d:]+$/.test(text) ? ' UTC' : /\d:\d\d$/.test(text) && !/[+-]\d\d:\d\d$/.test(text) ? ' at the exchange' : '');
 const validityWords = (tif: string): string => validity[tif] ?? inOneLine(tif);
 
-function orderWords({ contract, order, tpsl }: WordedOrder, formats: NumberFormats, working: readonly WordedOrder[] = []): OperationWords {
+function orderWords(
+  { contract, order, tpsl, orderId: sentId }: WaitingWords,
+  formats: NumberFormats,
+  working: readonly WaitingWords[] = [],
+): OperationWords {
   const { action, orderType, totalQuantity, cashQty, tif, goodTillDate, outsideRth, filledQuantity, ocaGroup, parentId } = order;
   const { name, detail: instrument } = instrumentWords(contract, formats);
   const currency = inOneLine(contract.currency ?? '');
@@ -374,7 +395,7 @@ function orderWords({ contract, order, tpsl }: WordedOrder, formats: NumberForma
   );
   const named = (others: readonly WordedOrder[]) => others.map((other) => orderInWords(other, formats)).join('; ');
   const grouped = working
-    .filter((other) => ocaGroup && other.order.ocaGroup === ocaGroup)
+    .filter((other) => ocaGroup && other.order.ocaGroup === ocaGroup && !(sentId && other.orderId === sentId))
     .map((other) => ({ ...other, order: { ...other.order, ocaGroup: '' } }));
   tell(
     'group',
@@ -382,12 +403,16 @@ function orderWords({ contract, order, tpsl }: WordedOrder, formats: NumberForma
       `${quoted(ocaGroup)}: when one of its orders fills, the others are cancelled${grouped.length > 0 ? `, among them ${named(grouped)}` : ''}`,
   );
   const parents = working.filter((other) => parentId && other.order.orderId === parentId);
-  tell(
-    'depends',
-    parentId
-      ? `on order ${parentId}${parents.length > 0 ? ` (${named(parents)})` : ''}: waits until that is filled, and ends with it; of all that wait for it, the first to fill cancels the others`
-      : undefined,
-  );
+  const together = 'the first to fill cancels the others';
+  const mayWait = !sentId || parents.length > 0; // else what it came with has filled
+  if (!mayWait) tell('sent', Boolean(parentId) && `with order ${parentId}: of all that came with it, ${together}`);
+  else
+    tell(
+      'depends',
+      parentId
+        ? `on order ${parentId}${parents.length > 0 ? ` (${named(parents)})` : ''}: waits until that is filled, and ends with it; of all that wait for it, ${together}`
+        : undefined,
+    );
   tell('filled', Number(filledQuantity ?? 0) > 0 && `${formats.number(String(filledQuantity))} so far`);
 
   const size = totalQuantity === undefined ? '' : `${formats.number(String(totalQuantity))} `;
@@ -396,7 +421,7 @@ function orderWords({ contract, order, tpsl }: WordedOrder, formats: NumberForma
     price: priceWords(order, { money, bound, isPurchase, formats }),
     instrument,
     terms,
-    isIncomplete: (totalQuantity === undefined && cashQty === undefined) || (Boolean(parentId) && parents.length !== 1),
+    isIncomplete: (totalQuantity === undefined && cashQty === undefined) || (mayWait && Boolean(parentId) && parents.length !== 1),
   };
 }
 
