@@ -4,7 +4,7 @@ import type { InboxAuthor } from '../core/inbox-store.ts';
 import { tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
-import { readByOwner } from '../services/uta-client/worded-operations.ts';
+import { readByOwner, readWithWarnings } from '../services/uta-client/worded-operations.ts';
 import {
   handleBrokerError,
   missingAccounts,
@@ -42,7 +42,7 @@ const shown = async ({ account, status }: { account: UTAAccountSDK; status: Acco
   ...(status.stagedBy && { stagedBy: status.stagedBy.map((author) => authorName(author, by)) }),
   ...(status.pendingHash && { awaitingApproval: waiting(status, by) }),
   ...(status.asideBy && { draftsThatComeBackAfterIt: status.asideBy.map((author) => authorName(author, by)) }),
-  ...(status.staged.length > 0 && { ownerReads: await readByOwner(account, status.staged) }),
+  ...(status.staged.length > 0 && { ownerReads: await readWithWarnings(account, status.staged) }),
 });
 
 /** Leaves a report for him, in the name of the agent that calls. */

@@ -10,7 +10,7 @@ import { tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { mayHaveArrived } from '../services/uta-client/lost-answer.ts';
-import { readByOwner } from '../services/uta-client/worded-operations.ts';
+import { readWithWarnings } from '../services/uta-client/worded-operations.ts';
 import { contractIdDesc, optionalSource, requiredSource } from './trading-accounts.ts';
 import { whatWaits } from './trading-authors.ts';
 import { awaitingApproval, compactStageResult } from './trading-compact.ts';
@@ -66,7 +66,7 @@ async function stageAndMaybeCommit(
     throw new Error(`${errorMessage(cause)} — it may be staged all the same: look at tradingStatus before you place it again`, { cause });
   });
   const drafts = before.staged.filter((_, index) => !by || before.stagedBy?.[index] === by);
-  const ownerReads = (await readByOwner(account, [...drafts, result.operation])).slice(-1);
+  const ownerReads = (await readWithWarnings(account, [...drafts, result.operation])).slice(-1);
   const staged = { ...compactStageResult(result), ownerReads };
   if (!message) return staged;
   const committed = await account.commit(message, by).catch((cause: unknown) => {

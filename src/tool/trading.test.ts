@@ -293,6 +293,20 @@ test('a purchase that would meet an open sale of the same share says so', async 
   expect(await reads({ ...limit, lmtPrice: '95' })).toMatch(/until cancelled$/);
 });
 
+test('an agent reads the warnings of the order card: a limit far from the price, and what costs more than the cash', async () => {
+  const worth = { baseCurrency: 'USD', netLiquidation: '1500', totalCashValue: '1500', unrealizedPnL: '0' };
+  await using agent = await tradingAgent({ accounts: { paper: { getAccount: async () => worth } } });
+  const reads = async (order: object) => (await agent.call('placeOrder', { ...buy, ...order })).ownerReads[0];
+  const limit = { orderType: 'LMT', lmtPrice: '109' };
+  expect(await reads(limit)).toMatch(/valid today$/);
+  const dear = 'This costs 590.00 USD more than your cash. The broker may lend it to you, or refuse.';
+  expect(await reads({ orderType: 'MKT' })).toMatch(new RegExp(`valid today \\[warning: ${dear}\\]$`)); // together with the draft before it
+  await agent.call('tradingReject', { source: 'paper' });
+  expect(await reads({ ...limit, lmtPrice: '120' })).toMatch(/ \[warning: The limit is 20\.0% worse than the price now\.\]$/);
+  Object.assign(agent.broker(), { getQuote: () => Promise.reject(new Error('no data')) });
+  expect(await reads({ ...limit, totalQuantity: '1', lmtPrice: '120' })).toMatch(/valid today$/);
+});
+
 test('whoever has long answers cut gets the whole log to cut from', async () => {
   await using agent = await tradingAgent();
   for (let count = 0; count < 21; count += 1) {

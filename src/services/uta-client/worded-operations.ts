@@ -1,13 +1,17 @@
+import { systemClock } from '@corvask/base/clock.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 import { ordersAfter, ordersLeftBehind, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
+import { cashAfter, cashWarning, limitWarning, moneyOf } from '@corvask/uta-protocol/order-money.ts';
 import { orderInWords, sentenceOf, wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
 import type { UTAAccountSDK } from './uta-account-sdk.ts';
 
 type WordedAccount = Pick<UTAAccountSDK, 'getOrders' | 'getPositions' | 'simulated'>;
+type WarningAccount = WordedAccount & Pick<UTAAccountSDK, 'getAccount' | 'getQuote'>;
 
-/** What operations of an account do, in words, with the orders and positions that they concern. */
-export async function wordedOperations(account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<OperationWords[]> {
+/** Each operation with the orders and the position that it concerns. */
+async function situationsOf(account: WordedAccount, operations: readonly JsonForm<Operation>[]) {
   const orderIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
   const closes = operations.some(({ action }) => action === 'closePosition');
   const changes = operations.some(({ action }) => action === 'modifyOrder');
@@ -21,27 +25,73 @@ export async function wordedOperations(account: WordedAccount, operations: reado
     needsOthers ? account.getOrders().catch(() => []) : [],
   ]);
   return operations.map((operation, index) => {
-    const working = ordersAfter(open, operations.slice(0, index), positions);
-    const isPaper = account.simulated;
+    const before = operations.slice(0, index);
     const order = 'orderId' in operation ? named.find(({ orderId }) => orderId === operation.orderId) : undefined;
     const contract = 'contract' in operation ? operation.contract : order?.contract;
     const position = positions && contract ? (positionOf(positions, contract) ?? null) : undefined;
-    if (operation.action !== 'closePosition') {
-      const words = wordsOf(operation, { isPaper, order, position, working, before: operations.slice(0, index) });
-      const sized = 'order' in operation ? operation : 'changes' in operation && operation.changes.totalQuantity ? order : undefined;
-      const mayOpenShort = sized?.order.action === 'SELL' && sized.contract.secType !== 'CRYPTO';
-      return mayOpenShort && positions === undefined ? { ...words, isIncomplete: true } : words;
-    }
-    const words = wordsOf(operation, { isPaper, position });
-    const left = ordersLeftBehind(working, operation, position ?? undefined);
-    if (left.length === 0) return words;
-    const text = `be refused, or leave behind what could open a new position, unless this is cancelled before: ${left.map((other) => orderInWords(other)).join('; ')}`;
-    return { ...words, terms: [...words.terms, { name: 'may', text }] };
+    return {
+      operation,
+      before,
+      order,
+      contract,
+      position,
+      working: ordersAfter(open, before, positions),
+      isHeldKnown: positions !== undefined,
+    };
   });
 }
+type Situation = Awaited<ReturnType<typeof situationsOf>>[number];
+
+function wordsIn({ operation, before, order, position, working, isHeldKnown }: Situation, isPaper: boolean): OperationWords {
+  if (operation.action !== 'closePosition') {
+    const words = wordsOf(operation, { isPaper, order, position, working, before });
+    const sized = 'order' in operation ? operation : 'changes' in operation && operation.changes.totalQuantity ? order : undefined;
+    const mayOpenShort = sized?.order.action === 'SELL' && sized.contract.secType !== 'CRYPTO';
+    return mayOpenShort && !isHeldKnown ? { ...words, isIncomplete: true } : words;
+  }
+  const words = wordsOf(operation, { isPaper, position });
+  const left = ordersLeftBehind(working, operation, position ?? undefined);
+  if (left.length === 0) return words;
+  const text = `be refused, or leave behind what could open a new position, unless this is cancelled before: ${left.map((other) => orderInWords(other)).join('; ')}`;
+  return { ...words, terms: [...words.terms, { name: 'may', text }] };
+}
+
+/** What operations of an account do, in words, with the orders and positions that they concern. */
+export const wordedOperations = async (account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<OperationWords[]> =>
+  (await situationsOf(account, operations)).map((situation) => wordsIn(situation, account.simulated));
 
 const notFound = ' [unclear: the account shows no such order or position, or could not be read]';
+const lineOf = (words: OperationWords): string => sentenceOf(words) + (words.isIncomplete ? notFound : '');
 
-/** What the owner reads of them, for the agent that prepares them. */
+/** What the owner reads of them. */
 export const readByOwner = async (account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<string[]> =>
-  (await wordedOperations(account, operations)).map((words) => sentenceOf(words) + (words.isIncomplete ? notFound : ''));
+  (await wordedOperations(account, operations)).map(lineOf);
+
+/** Nobody waits longer for what is only a warning. */
+const warningMs = 3000;
+async function inTime<T>(reading: Promise<T>): Promise<T | undefined> {
+  const answer = reading.catch(() => undefined);
+  return (await endsWithin(answer, warningMs, systemClock)) ? answer : undefined;
+}
+const share = (part: number) => `${(part * 100).toFixed(1)}%`;
+const money = (amount: string, currency: string) => `${Number(amount).toFixed(2)} ${currency}`;
+
+/** The same for the agent that prepares them, with what the owner's page warns of. */
+export async function readWithWarnings(account: WarningAccount, operations: readonly JsonForm<Operation>[]): Promise<string[]> {
+  const situations = await situationsOf(account, operations);
+  const traded = situations.flatMap(({ operation, contract }) => (operation.action === 'cancelOrder' ? [] : (contract?.nerithId ?? [])));
+  const [worth, ...quotes] = await Promise.all([
+    traded.length > 0 ? inTime(account.getAccount()) : undefined,
+    ...Array.from(new Set(traded), async (nerithId) => [nerithId, await inTime(account.getQuote({ nerithId }))] as const),
+  ]);
+  const prices = new Map(quotes.map(([nerithId, quote]) => [nerithId, Number(quote?.last) || undefined]));
+  const moneys = situations.map(({ operation, order, contract, position }) =>
+    moneyOf(operation, { order, position: position ?? undefined, last: prices.get(contract?.nerithId ?? '') }),
+  );
+  return situations.map((situation, index) => {
+    const own = moneys[index];
+    const cash = worth && own?.side === 'BUY' ? cashAfter(moneys.slice(0, index + 1), worth) : undefined;
+    const warnings = [own && limitWarning(own, share), cashWarning(cash, money)].filter(Boolean);
+    return lineOf(wordsIn(situation, account.simulated)) + warnings.map((warning) => ` [warning: ${warning}]`).join('');
+  });
+}

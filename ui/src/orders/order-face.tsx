@@ -1,4 +1,5 @@
 // What the owner reads before he decides. Every word about the order itself comes from the one wording that chat and agents have too.
+import { cashWarning, limitWarning } from '@corvask/uta-protocol/order-money.ts';
 import { orderInWords } from '@corvask/uta-protocol/order-words.ts';
 import type { ComponentChildren } from 'preact';
 import { money, price, said, share, wordFormats } from '../format.ts';
@@ -21,7 +22,7 @@ export function OrderFace({ account, weighed, id, reason }: OrderFaceProps) {
   const isComing = useWorth(account.id).isPending || weighed.some((one) => one.isComing);
   const [only] = weighed;
   const total = totalOf(weighed);
-  const warnings = weighed.flatMap((one) => warningsOf(one)).concat(costsOf(effect));
+  const warnings = weighed.flatMap((one) => warningsOf(one)).concat(cashWarning(effect.cash, money) ?? []);
   return (
     <>
       <h2 class="deed" id={id}>
@@ -197,18 +198,9 @@ function Operations({ weighed, effect }: { weighed: readonly Weighed[]; effect: 
 /** A paper account says so of its exits. */
 const isIgnored = ({ name }: { name: string }) => name === 'exits';
 
-/** From here on a limit is more likely a slip than a plan. */
-const farOff = 0.1;
-
-function warningsOf({ side, last, limit, words }: Weighed): string[] {
-  if (words.isIncomplete) return ['Not all of this is known: look at every field before you decide.'];
-  if (words.terms.some(isIgnored)) return ['This account keeps no stop loss and no take profit.'];
-  if (last === undefined || limit === undefined) return [];
-  const worse = side === 'BUY' ? limit / last - 1 : 1 - limit / last;
-  return worse > farOff ? [`The limit is ${share(worse)} worse than the price now.`] : [];
-}
-
-function costsOf({ cash }: Effect): string[] {
-  if (cash === undefined || cash.after >= 0 || cash.after >= cash.now) return [];
-  return [`This costs ${money(String(-cash.after), cash.currency)} more than your cash. The broker may lend it to you, or refuse.`];
+function warningsOf(one: Weighed): string[] {
+  if (one.words.isIncomplete) return ['Not all of this is known: look at every field before you decide.'];
+  if (one.words.terms.some(isIgnored)) return ['This account keeps no stop loss and no take profit.'];
+  const warning = limitWarning(one, share);
+  return warning === undefined ? [] : [warning];
 }

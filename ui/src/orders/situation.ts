@@ -3,6 +3,7 @@ import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker
 import { ordersAfter, ordersLeftBehind, positionOf, type WaitingOrder } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
+import { cashAfter, moneyOf, type CashEffect, type OrderMoney } from '@corvask/uta-protocol/order-money.ts';
 import { wordsOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { every, get, post, queries, SOON } from '../api.ts';
@@ -13,20 +14,11 @@ export type ShownOperation = JsonForm<Operation>;
 export type ShownOrder = JsonForm<OpenOrder>;
 
 /** An operation with its words and its part in the money. */
-export interface Weighed {
+export interface Weighed extends OrderMoney {
   operation: ShownOperation;
   words: OperationWords;
-  /** Whether it takes money out of the account or brings some; nothing for a cancellation. */
-  side?: 'BUY' | 'SELL' | undefined;
-  amount?: number | undefined;
-  /** How the amount is bounded. */
-  bound: 'at most' | 'at least' | 'about';
-  currency: string;
-  quantity?: number | undefined;
-  last?: number | undefined;
   /** The last price is still asked for. */
   isComing: boolean;
-  limit?: number | undefined;
   position?: ShownPosition | undefined;
   /** Orders that would go on without the position that they are to end. */
   outliving: WaitingOrder[];
@@ -77,7 +69,6 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
   return traded.map(({ operation, order, contract }, index) => {
     const position = contract && positionOf(held?.positions ?? [], contract);
     const open = ordersAfter(working?.orders ?? [], operations.slice(0, index), held?.positions);
-    const isClose = operation.action === 'closePosition';
     const words = wordsOf(operation, {
       order,
       working: open,
@@ -88,43 +79,13 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
     });
     const last = Number(quotes[index]?.data?.last) || undefined;
     const isComing = contract?.nerithId !== undefined && quotes[index]?.isPending === true;
-    const common = {
-      operation,
-      words,
-      last,
-      isComing,
-      position,
-      currency: contract?.currency ?? '',
-      outliving: [],
-      bound: 'about' as const,
-    };
-    if (isClose) {
-      const quantity = Number(operation.quantity ?? position?.quantity) || undefined;
-      const side = position && (position.side === 'short' ? 'BUY' : 'SELL');
-      const outliving = ordersLeftBehind(open, operation, position);
-      return { ...common, side, quantity, outliving, amount: product(quantity, last, operation.contract.multiplier) };
-    }
-    const placed = operation.action === 'placeOrder' ? operation.order : operation.action === 'modifyOrder' && order?.order;
-    if (!placed || contract === undefined) return common;
-    const terms = { ...placed, ...(operation.action === 'modifyOrder' && operation.changes) };
-    const side = terms.action === 'SELL' ? 'SELL' : 'BUY';
-    const limit = ['LMT', 'STP LMT'].includes(terms.orderType) ? Number(terms.lmtPrice) || undefined : undefined;
-    const basis = limit ?? (terms.orderType === 'STP' ? Number(terms.auxPrice) : last);
-    const quantity = Number(terms.totalQuantity) || undefined;
-    const amount = terms.cashQty === undefined ? product(quantity, basis, contract.multiplier) : Number(terms.cashQty);
-    const bound = limit === undefined ? 'about' : side === 'BUY' ? 'at most' : 'at least';
-    return { ...common, side, quantity, limit, amount, bound };
+    const outliving = operation.action === 'closePosition' ? ordersLeftBehind(open, operation, position) : [];
+    return { ...moneyOf(operation, { order, position, last }), operation, words, isComing, position, outliving };
   });
 }
 
-const product = (quantity: number | undefined, price: number | undefined, multiplier: string): number | undefined =>
-  quantity === undefined || price === undefined ? undefined : quantity * price * (Number(multiplier) || 1);
-
-/** What pays for itself in cash, unlike a future. */
-const paidInCash = new Set(['', 'STK', 'FUND', 'CRYPTO', 'OPT', 'FOP', 'BOND', 'WAR']);
-
 export interface Effect {
-  cash?: { now: number; after: number; currency: string };
+  cash?: CashEffect;
   /** Of the account, after the only operation. */
   share?: { before: number; after: number; limit?: number | undefined };
 }
@@ -134,19 +95,12 @@ export function useEffectOf(account: Account, weighed: readonly Weighed[]): Effe
   const { data: worth } = useWorth(account.id);
   const { data: stored } = useStoredAccounts();
   if (worth === undefined) return {};
-  const { baseCurrency, totalCashValue, netLiquidation } = worth;
-  const effect: Effect = {};
+  const cash = cashAfter(weighed, worth);
+  if (cash === undefined) return {};
+  const effect: Effect = { cash };
   const moving = weighed.filter(({ side }) => side !== undefined);
-  const isComparable = moving.every(
-    ({ amount, currency, operation }) =>
-      amount !== undefined && currency === baseCurrency && (!('contract' in operation) || paidInCash.has(operation.contract.secType)),
-  );
-  if (moving.length === 0 || !isComparable) return {};
-  const now = Number(totalCashValue);
-  const after = moving.reduce((sum, { side, amount = 0 }) => sum + (side === 'SELL' ? amount : -amount), now);
-  effect.cash = { now, after, currency: baseCurrency };
   const [only] = moving;
-  const whole = Number(netLiquidation);
+  const whole = Number(worth.netLiquidation);
   if (moving.length === 1 && only && whole > 0) {
     const held = Number(only.position?.marketValue ?? 0) * (only.position?.side === 'short' ? -1 : 1);
     const then = held + (only.side === 'SELL' ? -1 : 1) * (only.amount ?? 0);
