@@ -276,6 +276,9 @@ test('a change is weighed as the order that it makes', async () => {
   expect((await call('modifyOrder', { ...named, totalQuantity: '50' })).ownerReads[0]).toContain('held 10 now: selling more opens a short');
   await call('tradingReject', { source: 'paper' });
   expect((await call('modifyOrder', { ...named, auxPrice: '95' })).ownerReads[0]).toMatch(/^Change, stop price 95 instead of 90: Sell/);
+  await call('tradingReject', { source: 'paper' });
+  Object.assign(agent.broker(), { getMarketClock: async () => ({ isOpen: false }) });
+  expect((await call('modifyOrder', { ...named, auxPrice: '95' })).ownerReads[0]).toMatch(/ \[warning: The market is closed/);
   for (const tool of ['cancelOrder', 'modifyOrder']) {
     const missing = { source: 'paper', orderId: 'nonsense', ...(tool === 'modifyOrder' && { lmtPrice: '5' }) };
     expect(await call(tool, missing)).toMatch(/the account has no order "nonsense"/);

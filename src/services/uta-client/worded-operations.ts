@@ -8,7 +8,7 @@ import { orderInWords, sentenceOf, wordsOf, type OperationWords } from '@corvask
 import type { UTAAccountSDK } from './uta-account-sdk.ts';
 
 type WordedAccount = Pick<UTAAccountSDK, 'getOrders' | 'getPositions' | 'simulated'>;
-type WarningAccount = WordedAccount & Pick<UTAAccountSDK, 'getAccount' | 'getQuote'>;
+type WarningAccount = WordedAccount & Pick<UTAAccountSDK, 'getAccount' | 'getMarketClock' | 'getQuote'>;
 
 /** Each operation with the orders and the position that it concerns. */
 async function situationsOf(account: WordedAccount, operations: readonly JsonForm<Operation>[]) {
@@ -76,11 +76,15 @@ async function inTime<T>(reading: Promise<T>): Promise<T | undefined> {
 const share = (part: number) => `${(part * 100).toFixed(1)}%`;
 const money = (amount: string, currency: string) => `${Number(amount).toFixed(2)} ${currency}`;
 
-/** The same for the agent that prepares them, with what the owner's page warns of. */
+const closedWarning = 'The market is closed, and the broker may refuse a change. Cancel the order and place the new one, in one commit.';
+
+/** The same for the agent that prepares them, with what the owner's page warns of, and with what is likely to fail. */
 export async function readWithWarnings(account: WarningAccount, operations: readonly JsonForm<Operation>[]): Promise<string[]> {
   const situations = await situationsOf(account, operations);
   const traded = situations.flatMap(({ operation, contract }) => (operation.action === 'cancelOrder' ? [] : (contract?.nerithId ?? [])));
-  const [worth, ...quotes] = await Promise.all([
+  const changes = operations.some(({ action }) => action === 'modifyOrder');
+  const [market, worth, ...quotes] = await Promise.all([
+    changes ? inTime(account.getMarketClock()) : undefined,
     traded.length > 0 ? inTime(account.getAccount()) : undefined,
     ...Array.from(new Set(traded), async (nerithId) => [nerithId, await inTime(account.getQuote({ nerithId }))] as const),
   ]);
@@ -91,7 +95,9 @@ export async function readWithWarnings(account: WarningAccount, operations: read
   return situations.map((situation, index) => {
     const own = moneys[index];
     const cash = worth && own?.side === 'BUY' ? cashAfter(moneys.slice(0, index + 1), worth) : undefined;
-    const warnings = [own && limitWarning(own, share), cashWarning(cash, money)].filter(Boolean);
+    const mayBeRefused =
+      situation.operation.action === 'modifyOrder' && market?.isOpen === false && situation.contract?.secType !== 'CRYPTO';
+    const warnings = [own && limitWarning(own, share), cashWarning(cash, money), mayBeRefused && closedWarning].filter(Boolean);
     return lineOf(wordsIn(situation, account.simulated)) + warnings.map((warning) => ` [warning: ${warning}]`).join('');
   });
 }
