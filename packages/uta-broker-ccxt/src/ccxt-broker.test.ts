@@ -217,6 +217,16 @@ test('a stop gets another price', async () => {
   });
 });
 
+test('a stop that was set off waits at its limit, where it is changed and cancelled', async () => {
+  const { okx, broker, place } = await open();
+  const { orderId = '' } = await place('SOL/USDT', 'BUY', 'STP LMT', { totalQuantity: '1', auxPrice: '105', lmtPrice: '106' });
+  okx.setPrice('SOL-USDT', 110);
+  expect(await broker.getOpenOrders?.()).toMatchObject([{ orderId, order: { orderType: 'LMT', lmtPrice: new Decimal(106) } }]);
+  expect(await broker.modifyOrder(orderId, { lmtPrice: new Decimal(107) })).toMatchObject({ success: true, orderId });
+  expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
+  expect(okx.orders).toMatchObject([{ px: '107', state: 'canceled' }]);
+});
+
 describe('connecting', () => {
   test('signs nothing, and an outage at the start is over when it is over', async () => {
     const { okx, broker } = okxBroker();

@@ -87,7 +87,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const { id, symbol: key } = first;
     const next = kind === undefined ? undefined : habits.successor?.(first);
     const now = next === undefined ? undefined : await fetchOrder(next, key);
-    if (now !== undefined) return { open: openOrderOf(exchange, await priced(now), { kind, first }), at: { id: now.id, key }, told: now };
+    // The library may call it by the id of the conditional one, which names nothing any more.
+    if (next && now) return { open: openOrderOf(exchange, await priced(now), { kind, first }), at: { id: next, key }, told: now };
     const isPlain = kind === undefined || habits.wasSetOff?.(first) === true;
     return { open: openOrderOf(exchange, await priced(first), { kind }), at: { id, key, ...(!isPlain && { kind }) }, told: first };
   }
@@ -154,8 +155,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
           const kind = 'trigger' in params || habits.isConditional?.(order) ? conditional : undefined;
           const { exitsId } = habits.exitsOf?.(order) ?? {};
           const before = exitsId ?? (kind === undefined ? habits.predecessor?.(order) : undefined);
-          const open = openOrderOf(exchange, order, before === undefined ? { kind } : { kind: conditional, id: before });
-          return exitsId === undefined ? open : { ...open, orderId: orderIdOf({ id: exitsId, key: order.symbol, kind: exits }) };
+          const open = openOrderOf(exchange, order, { kind });
+          if (before === undefined) return open;
+          return { ...open, orderId: orderIdOf({ id: before, key: order.symbol, kind: exitsId === undefined ? conditional : exits }) };
         });
       }),
     );

@@ -100,11 +100,11 @@ export type ExchangeOrder = LibraryOrder & { id: string; symbol: string };
 
 const ended: Record<string, string> = { canceled: 'Cancelled', expired: 'Cancelled', rejected: 'Inactive' };
 
-/** `first` is the conditional order that it was before, `id` the one to give out instead of its own. */
+/** `first` is the conditional order that it was before. */
 export function openOrderOf(
   exchange: Exchange,
   given: ExchangeOrder,
-  { kind, first = given, id = first.id }: { kind?: string | undefined; first?: ExchangeOrder; id?: string } = {},
+  { kind, first = given }: { kind?: string | undefined; first?: ExchangeOrder } = {},
 ): OpenOrder {
   const { symbol } = given;
   const market = exchange.markets?.[symbol] as MarketInterface | undefined;
@@ -135,7 +135,7 @@ export function openOrderOf(
       ...(filled?.gt(0) && { filledQuantity: filled }),
     }),
     orderState: { status: statusOf(given, amount, filled) },
-    orderId: orderIdOf({ id, key: symbol, kind }),
+    orderId: orderIdOf({ id: first.id, key: symbol, kind }),
     ...(filled?.gt(0) && decimalOf(given.average) && { avgFillPrice: decimalOf(given.average)!.toFixed() }),
     ...(conditional
       ? exitsOf(trigger && takeProfit)
