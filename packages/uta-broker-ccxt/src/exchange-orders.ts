@@ -268,7 +268,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const { orderType, action, totalQuantity, lmtPrice, auxPrice } = wanted;
     const wasSetOff = kind === undefined && parseOrderId(orderId)?.kind !== undefined;
     const trigger = orderType.startsWith('STP') && !wasSetOff ? auxPrice.toFixed() : undefined;
-    if (trigger !== undefined && !auxPrice.eq(found.open.order.auxPrice)) assertStopAhead(wanted, await lastPrice(key));
+    if (trigger !== undefined && !auxPrice.eq(found.open.order.auxPrice)) {
+      assertStopAhead(wanted, await lastPrice(key).catch(() => undefined)); // without a price, a stop is tightened all the same
+    }
     const type = orderType.endsWith('LMT') ? 'limit' : 'market';
     const form = habits.change(found.open, type, trigger);
     if (form === undefined) return refusal(`${name} cannot change such an order: cancel it and place another`);

@@ -1,10 +1,11 @@
 // For tests: a trading account at the stand-in of the gateway.
 import { openGateway } from '@corvask/uta-broker-ibkr/opened-gateway-fixture.ts';
+import type { GuardConfig } from '../../../src/domain/trading/guards/guard-pipeline.ts';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 
-export async function openAccount(options: Parameters<typeof openGateway>[0] = {}) {
+export async function openAccount(options: Parameters<typeof openGateway>[0] = {}, guards: GuardConfig[] = []) {
   const opened = await openGateway(options);
-  const account = new UnifiedTradingAccount(opened.broker, { clock: opened.clock, log: { info: () => {}, warn: () => {} } });
+  const account = new UnifiedTradingAccount(opened.broker, { clock: opened.clock, log: { info: () => {}, warn: () => {} }, guards });
   await account.connection.connect();
   await account.market.learnInstrument('ibkr|265598');
   return {

@@ -60,3 +60,17 @@ test('an order with exits ends no position, since they would be for all of it', 
   expect([submitted.length, rejected[0]?.error]).toEqual([1, expect.stringMatching(/would first end a short position/)]);
   expect(gateway.orders).toHaveLength(1);
 });
+
+test('a limit of the position keeps nobody from changing its exits, or from cancelling while the account is silent', async () => {
+  await using opened = await openAccount({}, [{ type: 'max-position-size' }]);
+  const { gateway, account, push } = opened;
+  const entry = { nerithId: share, action: 'BUY', orderType: 'LMT', lmtPrice: '90', totalQuantity: '250' } as const;
+  account.stagePlaceOrder({ ...entry, takeProfit: { price: '95' }, stopLoss: { price: '80' } });
+  const [{ orderId = '', legs = [] } = {}] = (await push()).submitted;
+  account.stageModifyOrder({ orderId: legs[0]!.orderId, lmtPrice: '120' });
+  expect((await push()).rejected).toEqual([]);
+  gateway.fail({ request: 'account', act: 'silence', times: 100 });
+  account.stageCancelOrder({ orderId });
+  await push().catch(() => undefined); // the account's worth is missing afterwards
+  expect(gateway.orders.map(({ status }) => status)).toEqual(['Cancelled', 'Cancelled', 'Cancelled']);
+});

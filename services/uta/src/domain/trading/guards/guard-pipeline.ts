@@ -40,6 +40,7 @@ export function createGuardPipeline(
 ): Dispatch {
   if (guards.length === 0) return dispatch;
   return async (operation) => {
+    if (operation.action === 'cancelOrder') return dispatch(operation); // nothing to limit, and nothing that a question may hold up
     const [positions, account] = await Promise.all([broker.getPositions(), broker.getAccount()]);
     for (const guard of guards) {
       const refusal = await guard.check({ operation, positions, account, broker, fx });

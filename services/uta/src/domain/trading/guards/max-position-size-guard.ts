@@ -61,7 +61,14 @@ async function orderedBy({ operation, broker }: GuardContext): Promise<Asked | u
   if (operation.action === 'placeOrder') return operation;
   if (operation.action !== 'modifyOrder') return undefined;
   const found = await broker.getOrder(operation.orderId);
-  return found ? { contract: found.contract, order: Object.assign(found.order, operation.changes) } : undefined;
+  if (found === undefined) return undefined;
+  const { contract, order } = found;
+  const isLarger = operation.changes.totalQuantity?.gt(order.totalQuantity) === true;
+  if (!isLarger && order.parentId !== 0) {
+    const entry = (await broker.getOpenOrders?.())?.find((open) => open.order.orderId === order.parentId);
+    if (entry && orderSide(entry.order) !== orderSide(order)) return undefined; // an exit, whose position is yet to come
+  }
+  return { contract, order: Object.assign(order, operation.changes) };
 }
 
 /** What other orders on the same side have yet to fill. Ten that fit one by one would be ten times the limit. */
