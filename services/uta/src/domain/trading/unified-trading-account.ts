@@ -241,15 +241,16 @@ export class UnifiedTradingAccount {
     return this.#send(() => this.git.push(expectedPendingHash));
   }
 
-  /** The owner's own cancellation, which nothing else may hold up for long. */
+  /** The owner's own cancellation, which nothing else may hold up for long: the broker may take it although the account cannot be read. */
   cancelAtOnce(params: CancelOrderParams, message: string): Promise<PushResult> {
-    return this.#send(() => this.git.sendAside({ action: 'cancelOrder', ...readCancelOrder(params) }, message, cancelWaitMs));
+    const cancel = () => this.git.sendAside({ action: 'cancelOrder', ...readCancelOrder(params) }, message, cancelWaitMs);
+    return this.#send(cancel, this.connection.reach !== 'down');
   }
 
-  async #send(act: () => Promise<PushResult>): Promise<PushResult> {
+  async #send(act: () => Promise<PushResult>, isReachable = this.health !== 'offline'): Promise<PushResult> {
     this.#assertMayMutate('push');
     if (this.connection.disabled) throw new BrokerError('CONFIG', `Account "${this.label}" is disabled due to configuration error.`);
-    if (this.health === 'offline') throw new Error(`Account "${this.label}" is offline. Cannot execute trades.`);
+    if (!isReachable) throw new Error(`Account "${this.label}" is offline. Cannot execute trades.`);
     try {
       const result = await act();
       this.#run(this.#onPostPush);

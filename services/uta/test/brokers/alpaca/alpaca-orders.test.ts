@@ -224,3 +224,14 @@ test('the stop of a short position that was opened elsewhere is kept when the ne
   expect((await push()).rejected).toMatchObject([{}, { error: expect.stringMatching(notTaken) }]);
   expect(alpaca.orders.map(({ status }) => status)).toEqual(['new']);
 });
+
+test('the owner cancels an order also while nobody can read the account', async () => {
+  await using opened = await openAccount();
+  const { alpaca, account, push } = opened;
+  account.stagePlaceOrder(limit);
+  const { orderId = '' } = (await push()).submitted[0]!;
+  alpaca.fail({ request: /^GET (account|positions)/, act: 503, times: 1000 });
+  while (account.health !== 'offline') await account.reader.getAccount().catch(() => undefined);
+  expect((await account.cancelAtOnce({ orderId }, 'Cancel')).submitted).toMatchObject([{ status: 'cancelled' }]);
+  expect(alpaca.orders.map(({ status }) => status)).toEqual(['canceled']);
+});

@@ -61,7 +61,7 @@ async function orderedBy({ operation, broker }: GuardContext): Promise<Asked | u
   if (operation.action === 'placeOrder') return operation;
   if (operation.action !== 'modifyOrder') return undefined;
   const found = await broker.getOrder(operation.orderId);
-  if (found === undefined) return undefined;
+  if (!found) return undefined;
   const { contract, order } = found;
   const isLarger = operation.changes.totalQuantity?.gt(order.totalQuantity) === true;
   if (!isLarger && order.parentId !== 0) {
