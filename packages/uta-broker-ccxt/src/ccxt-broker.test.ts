@@ -227,6 +227,14 @@ test('a stop that was set off waits at its limit, where it is changed and cancel
   expect(okx.orders).toMatchObject([{ px: '107', state: 'canceled' }]);
 });
 
+test('a coin is sold also while nobody tells prices', async () => {
+  const { okx, broker, place } = await open();
+  await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1' });
+  okx.fail({ request: /^GET market/, act: 503, times: 1000 });
+  expect(await broker.closePosition(broker.resolveNativeKey('SOL/USDT'))).toMatchObject({ success: true });
+  expect(okx.balances.get('SOL')).toEqual(new Decimal(0));
+});
+
 describe('connecting', () => {
   test('signs nothing, and an outage at the start is over when it is over', async () => {
     const { okx, broker } = okxBroker();

@@ -46,18 +46,17 @@ export async function readContracts(client: ExchangeClient, walletId?: string): 
   return positions.flat().flatMap((position) => contractPosition(client.exchange, position));
 }
 
+/** How much there is of money and coins. Needs no prices. */
+export async function readAmounts(client: ExchangeClient, walletId?: string): Promise<Amounts> {
+  const balances = (await walletsOf(client, walletId))
+    .flatMap((wallet) => wallet.balances)
+    .map((params) => client.read(`balance ${JSON.stringify(params)}`, (library) => library.fetchBalance(params)));
+  return amountsOf(await Promise.all(balances));
+}
+
 export async function readHoldings(client: ExchangeClient, walletId?: string): Promise<Holdings> {
   const { exchange } = client;
-  const wallets = await walletsOf(client, walletId);
-  const [balances, contracts] = await Promise.all([
-    Promise.all(
-      wallets
-        .flatMap((wallet) => wallet.balances)
-        .map((params) => client.read(`balance ${JSON.stringify(params)}`, (library) => library.fetchBalance(params))),
-    ),
-    readContracts(client, walletId),
-  ]);
-  const amounts = amountsOf(balances);
+  const [amounts, contracts] = await Promise.all([readAmounts(client, walletId), readContracts(client, walletId)]);
   const coins = [...amounts].filter(([code, { total }]) => !money.includes(code) && !total.isZero());
   const markets = new Map(coins.map(([code]) => [code, marketFor(exchange, code)]));
   const priced = [...new Set([...markets.values()].flatMap((found) => (found === undefined ? [] : [found.market.symbol])))];
