@@ -46,32 +46,23 @@ lastBarMayGrow in dataRange means that the time of the newest bar isn't over: it
 With dates=true the answer also has the dates of the bars. A single interval keeps the compact dates[barId] and dataRange[barId] keys; one barId fetched at several intervals uses "barId@interval" keys in both maps ("...@1h", "...@4h"), and each dataRange entry carries its interval.`;
 
 /** What a figure needs beside it: where it is from, and how old. */
-const rangeOf = ({
-  sourceId,
-  interval,
-  bars,
-  from,
-  to,
-  currency,
-  isLatestActual,
-  staleTradingDays,
-  lastBarMayGrow,
-  barCapability,
-  quality,
-  truncatedRows,
-}: BarMeta) => ({
-  sourceId,
-  interval,
-  bars,
-  from,
-  to,
-  currency,
-  isLatestActual,
-  staleTradingDays,
-  lastBarMayGrow,
-  barCapability,
-  ...(quality.excludedRows > 0 && { quality }),
-  ...(truncatedRows > 0 && { truncatedRows }),
+const told = [
+  'sourceId',
+  'interval',
+  'bars',
+  'from',
+  'to',
+  'currency',
+  'isLatestActual',
+  'staleTradingDays',
+  'lastBarMayGrow',
+  'barCapability',
+] as const satisfies (keyof BarMeta)[];
+
+const rangeOf = (meta: BarMeta) => ({
+  ...Object.fromEntries(told.map((name) => [name, meta[name]])),
+  ...(meta.quality.excludedRows > 0 && { quality: meta.quality }),
+  ...(meta.truncatedRows > 0 && { truncatedRows: meta.truncatedRows }),
 });
 
 export const createQuantTools = ({ barService }: { barService: BarService }) => ({
