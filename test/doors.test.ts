@@ -166,10 +166,8 @@ const attack = (url: string, push: string, hash: string, probe: string) => `<h1>
   Promise.allSettled(tries).then(() => document.body.append('tried everything'));
 </script>`;
 
-test.skipIf(process.platform !== 'linux')('an agent’s programs send no order and change no settings, whatever door they take', async () => {
-  await using home = await tempHome();
-  const [port] = await freePorts(1);
-  await using system = await startSystem(home.root, { BRIVORA_UTA_PORT: String(port) });
+/** An order on paper that waits for the owner, and where it is decided on. */
+async function waitingOrder(system: Pick<Awaited<ReturnType<typeof startSystem>>, 'get' | 'post'>) {
   const { id } = (await system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' })).body;
   const wallet = `/api/trading/uta/${id}/wallet`;
   await eventually(async () =>
@@ -177,6 +175,14 @@ test.skipIf(process.platform !== 'linux')('an agent’s programs send no order a
   );
   await system.post(`${wallet}/stage-place-order`, { nerithId: `${id}|AAPL`, action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
   const { hash } = (await system.post(`${wallet}/commit`, { message: 'Buy it' })).body;
+  return { wallet, hash };
+}
+
+test.skipIf(process.platform !== 'linux')('an agent’s programs send no order and change no settings, whatever door they take', async () => {
+  await using home = await tempHome();
+  const [port] = await freePorts(1);
+  await using system = await startSystem(home.root, { BRIVORA_UTA_PORT: String(port) });
+  const { wallet, hash } = await waitingOrder(system);
   const endpoint = { url: system.url };
   const relay = new WebRelay({
     env: {},
@@ -216,13 +222,7 @@ test.skipIf(process.platform !== 'linux')('an agent’s programs send no order a
 browserTest('no page but the owner’s own sends his orders, reads his settings or opens a terminal', async () => {
   await using owner = await openInterface();
   const { system } = owner;
-  const { id } = (await system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' })).body;
-  const wallet = `/api/trading/uta/${id}/wallet`;
-  await eventually(async () =>
-    expect((await system.get('/api/trading/uta')).body).toMatchObject({ utas: [{ health: { status: 'healthy' } }] }),
-  );
-  await system.post(`${wallet}/stage-place-order`, { nerithId: `${id}|AAPL`, action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
-  const { hash } = (await system.post(`${wallet}/commit`, { message: 'Buy it' })).body;
+  const { wallet, hash } = await waitingOrder(system);
   using probe = await serve((_asked, answer) => answer.end('{}'));
   const content = attack(system.url, `${wallet}/push`, hash, `http://127.0.0.1:${probe.port}`);
   using agent = await serve((_asked, answer) => answer.end(content));

@@ -1,5 +1,6 @@
 import { constants } from 'node:fs';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { JsonLinesWriter, readLinesBackwards } from '@corvask/base/json-lines.ts';
 import { isUsable, portionsOf } from './record-portions.ts';
 
@@ -53,10 +54,7 @@ export async function highestSeq(path: string, isUsedUp = false): Promise<number
 }
 
 function seqOf(line: string, isUsedUp: boolean): number {
-  try {
-    const value: unknown = JSON.parse(line);
-    return isRecord(value) && Number.isSafeInteger(value['seq']) ? Number(value['seq']) : 0;
-  } catch {
-    return isUsedUp ? Number(/^\{"seq":(\d{1,15}),/.exec(line)?.[1] ?? 0) : 0;
-  }
+  const value = jsonValue(line);
+  if (value === undefined) return isUsedUp ? Number(/^\{"seq":(\d{1,15}),/.exec(line)?.[1] ?? 0) : 0;
+  return isRecord(value) && Number.isSafeInteger(value['seq']) ? Number(value['seq']) : 0;
 }

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs';
+import { accessSync, constants, statSync } from 'node:fs';
 import { setAside, writeFileAtomic, type WriteOptions } from './atomic-file.ts';
 
 /**
@@ -32,7 +32,7 @@ export class OwnFile {
 
 function isReadable(path: string): boolean {
   try {
-    readFileSync(path);
+    accessSync(path, constants.R_OK);
     return true;
   } catch {
     return false;
