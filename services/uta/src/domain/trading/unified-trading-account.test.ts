@@ -275,7 +275,7 @@ describe('push', () => {
   });
 
   test('an order that an account could not check before it was closed does not go out afterwards', async () => {
-    const { account, buy, push, broker, clock } = await open({}, { guards: [{ type: 'cooldown' }] });
+    const { account, buy, push, broker, clock } = await open({}, { guards: [{ type: 'max-position-size' }] });
     const positions = Promise.withResolvers<[]>();
     broker.getPositions = () => positions.promise;
     buy(1);
@@ -438,7 +438,7 @@ test('an account whose broker did not answer once connects with the next try', a
 });
 
 test('guards and wallets that wait for a silent broker do not wait for ever', async () => {
-  const { account, buy, push, broker, clock } = await open({ listSubAccounts: timeout }, { guards: [{ type: 'cooldown' }] });
+  const { account, buy, push, broker, clock } = await open({ listSubAccounts: timeout }, { guards: [{ type: 'max-position-size' }] });
   broker.listSubAccounts = never;
   const wallets = account.subAccounts.list().catch((error: Error) => error.message);
   await clock.advance(20_000);

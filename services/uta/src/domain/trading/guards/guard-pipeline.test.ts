@@ -146,6 +146,15 @@ test('a symbol rests after each order that passed', async () => {
   expect(await push({ action: 'cancelOrder', orderId: '1' })).toBe('sent');
 });
 
+test('a position is closed and an order cancelled without a question about the account, which may fail', async () => {
+  const whitelist = { type: 'symbol-whitelist', options: { symbols: ['AAPL'] } };
+  const { push, reads } = guarded([{ type: 'max-position-size' }, { type: 'cooldown' }, whitelist]);
+  expect(await push({ action: 'closePosition', contract: stock('AAPL') })).toBe('sent');
+  expect(await push({ action: 'cancelOrder', orderId: '1' })).toBe('sent');
+  expect(reads()).toBe(0);
+  expect([await push(placing('BUY', 1)), reads()]).toEqual(['sent', 1]);
+});
+
 test('a guard that nobody knows is skipped with a warning, and without guards the broker is not read', async () => {
   const { push, warnings, reads } = guarded([{ type: 'foo' }, { type: 'constructor' }]);
   expect(await push(placing('BUY', 6))).toBe('sent');

@@ -1,5 +1,4 @@
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
-import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { CooldownGuard } from './cooldown-guard.ts';
 import { MaxPositionSizeGuard } from './max-position-size-guard.ts';
@@ -34,16 +33,14 @@ export function resolveGuards(
 /** Puts the guards before a dispatcher. The first one that objects ends the operation, with a result instead of a failure. */
 export function createGuardPipeline(
   dispatch: Dispatch,
-  broker: Pick<IBroker, 'getPositions' | 'getAccount'> & GuardContext['broker'],
+  broker: GuardContext['broker'],
   guards: readonly TradingGuard[],
   fx?: GuardContext['fx'],
 ): Dispatch {
   if (guards.length === 0) return dispatch;
   return async (operation) => {
-    if (operation.action === 'cancelOrder') return dispatch(operation); // nothing to limit, and nothing that a question may hold up
-    const [positions, account] = await Promise.all([broker.getPositions(), broker.getAccount()]);
     for (const guard of guards) {
-      const refusal = await guard.check({ operation, positions, account, broker, fx });
+      const refusal = await guard.check({ operation, broker, fx });
       if (refusal !== undefined) return { success: false, error: `[guard:${guard.name}] ${refusal}` };
     }
     return dispatch(operation);

@@ -1,7 +1,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
-import type { Position } from '@corvask/uta-protocol/broker.ts';
+import type { AccountInfo, Position } from '@corvask/uta-protocol/broker.ts';
 import { Decimal } from 'decimal.js';
 import { currencyWorth } from '../currency-worth.ts';
 import { orderSide } from '../git/fills.ts';
@@ -21,12 +21,15 @@ export class MaxPositionSizeGuard implements TradingGuard {
     this.#maxPercent = numberOption(this.name, options, 'maxPercentOfEquity', 25);
   }
 
-  async check(context: GuardContext): Promise<string | undefined> {
-    const asked = await orderedBy(context);
-    const equity = toDecimal(context.account.netLiquidation);
-    if (asked === undefined || equity.lte(0)) return undefined;
+  async check(guarded: GuardContext): Promise<string | undefined> {
+    const asked = await orderedBy(guarded);
+    if (asked === undefined) return undefined;
+    const [positions, account] = await Promise.all([guarded.broker.getPositions(), guarded.broker.getAccount()]);
+    const context = { ...guarded, positions, account };
+    const equity = toDecimal(account.netLiquidation);
+    if (equity.lte(0)) return undefined;
     const { contract, order } = asked;
-    const alike = context.positions.filter((held) => held.contract.symbol === contract.symbol);
+    const alike = positions.filter((held) => held.contract.symbol === contract.symbol);
     const own = alike.find((held) => isSame(context, held, contract));
     const size = signed(own, own?.quantity);
     const value = signed(own, own?.marketValue);
@@ -51,6 +54,11 @@ export class MaxPositionSizeGuard implements TradingGuard {
   }
 }
 
+interface AccountContext extends GuardContext {
+  positions: Position[];
+  account: AccountInfo;
+}
+
 interface Asked {
   contract: Contract;
   order: Order;
@@ -72,7 +80,7 @@ async function orderedBy({ operation, broker }: GuardContext): Promise<Asked | u
 }
 
 /** What other orders on the same side have yet to fill. Ten that fit one by one would be ten times the limit. */
-async function waitingValue(context: GuardContext, { contract, order }: Asked): Promise<Decimal> {
+async function waitingValue(context: AccountContext, { contract, order }: Asked): Promise<Decimal> {
   const { broker, operation, positions } = context;
   const changed = 'orderId' in operation ? operation.orderId : undefined;
   let sum = new Decimal(0);
@@ -96,13 +104,13 @@ const signed = (held: Position | undefined, amount: Decimal | string = '0'): Dec
   toDecimal(amount).mul(held?.side === 'short' ? -1 : 1);
 
 /** What one unit of a currency is worth to the account. A coin may be paid with another one, which has a price itself. */
-async function worthOf({ positions, account, fx }: GuardContext, currency: string): Promise<Decimal> {
+async function worthOf({ positions, account, fx }: AccountContext, currency: string): Promise<Decimal> {
   const coin = positions.find(({ contract }) => contract.secType === 'CRYPTO' && contract.symbol === currency);
   return coin ? toDecimal(coin.marketPrice) : currencyWorth(currency, account.baseCurrency || undefined, fx);
 }
 
 /** The most that one unit can come to: a purchase costs its limit at most, a sale may bring more than that. */
-async function unitValue(context: GuardContext, { contract, order }: Asked, own: Position | undefined): Promise<Decimal | undefined> {
+async function unitValue(context: AccountContext, { contract, order }: Asked, own: Position | undefined): Promise<Decimal | undefined> {
   const rate = await worthOf(context, contract.currency);
   const limit = isSetDecimal(order.lmtPrice) ? order.lmtPrice.mul(rate) : undefined;
   const multiplier = multiplierToDecimal(contract.multiplier);

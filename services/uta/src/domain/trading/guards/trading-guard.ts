@@ -1,4 +1,4 @@
-import type { AccountInfo, IBroker, Position } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { Decimal } from 'decimal.js';
@@ -6,9 +6,8 @@ import type { Rates } from '../currency-worth.ts';
 
 export interface GuardContext {
   operation: Operation;
-  positions: Position[];
-  account: AccountInfo;
-  broker: Pick<IBroker, 'getNativeKey' | 'getOrder' | 'getQuote' | 'getOpenOrders'>;
+  /** Asked only for what a rule needs: each question may hold up or stop the way out of a position. */
+  broker: Pick<IBroker, 'getPositions' | 'getAccount' | 'getNativeKey' | 'getOrder' | 'getQuote' | 'getOpenOrders'>;
   /** For what is traded in another currency than the account's. Without it, all count alike. */
   fx?: Rates | undefined;
 }
