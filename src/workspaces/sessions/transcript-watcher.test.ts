@@ -176,6 +176,30 @@ test('a terminal gets nothing that was there before it, however long its agent t
   expect([known('first'), known('second')]).toEqual([undefined, 'new']);
 });
 
+test('a terminal gets nothing that was there before it, also when its agent answers again only after minutes', async () => {
+  await using world = await watched();
+  const { clock, adapter, open, begin, known } = world;
+  begin('old');
+  await clock.advance(1);
+  const list = adapter.listOnDisk!.bind(adapter);
+  const asked = Promise.withResolvers<void>();
+  adapter.listOnDisk = async () => {
+    asked.resolve();
+    throw new Error('no answer');
+  };
+  const opening = open('a');
+  await asked.promise;
+  await clock.advance(300_000);
+  adapter.listOnDisk = list;
+  await clock.advance(60_000);
+  (await opening).lastInputAt = clock.now();
+  await clock.advance(6000);
+  expect(known('a')).toBeUndefined();
+  begin('new');
+  await clock.advance(6000);
+  expect(known('a')).toBe('new');
+});
+
 test('an agent that tells it by the process is followed from one conversation to the next', async () => {
   await using world = await watched(true);
   const { clock, watcher, owners, live, open, known } = world;

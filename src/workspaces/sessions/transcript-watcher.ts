@@ -119,8 +119,10 @@ export class TranscriptWatcher {
     const from = clock.elapsed();
     const isWatched = () => this.#groups.get(key) === group && group.watches.includes(watch);
     let listed = await this.#list(group);
-    while (listed === undefined && isWatched() && clock.elapsed() - from < STARTUP_MS) {
-      await new Promise<void>((resolve) => void clock.after(PAUSE_MS, resolve));
+    // Without an answer, every old conversation would seem new later on. One that stays silent is asked ever more rarely.
+    while (listed === undefined && isWatched()) {
+      const pause = Math.max(PAUSE_MS, (clock.elapsed() - from) / 10);
+      await new Promise<void>((resolve) => void clock.after(pause, resolve));
       listed = await this.#list(group);
     }
     // While the list was made, the terminal may have begun its own.
