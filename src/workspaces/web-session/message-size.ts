@@ -33,7 +33,8 @@ export function fitting(message: WebSessionMessage): WebSessionMessage {
   if (sizeOf(message) <= MOST_OF_PART) return message;
   if (!('content' in message) || typeof message.content === 'string') return cut(message, { size: MOST_OF_PART });
   const content = message.content.map((part) => (sizeOf(part) <= MOST_OF_PART ? part : cut(part, { size: MOST_OF_PART })));
-  return { ...message, content };
+  // One that already fits stays the same object: by that, pages are told what has changed.
+  return content.every((part, index) => part === message.content[index]) ? message : { ...message, content };
 }
 
 /** The message in about so many characters, with something of each part. */

@@ -33,6 +33,12 @@ test('whoever has seen a revision is told how much of the transcript is still as
   state.replaceMessages(state.messages.with(1, said('B')));
   state.append(said('e'));
   expect([state.unchangedSince(seen), state.unchangedSince(state.revision - 1), state.unchangedSince(state.revision)]).toEqual([1, 4, 5]);
+  const parts = [1, 2, 3].map(() => ({ type: 'text', text: 'x'.repeat(900_000) }) as const);
+  const long = new WebSessionState();
+  long.append({ role: 'assistant', content: parts });
+  long.append(said('a'));
+  long.replaceMessages(long.messages.with(1, said('A')));
+  expect(long.unchangedSince(long.revision - 1)).toBe(1);
   expect([state.unchangedSince(9), state.unchangedSince(99)]).toEqual([undefined, undefined]);
   for (let more = 0; more < 600; more += 1) state.append(said('x'));
   expect([state.unchangedSince(seen), state.unchangedSince(state.revision - 2)]).toEqual([undefined, 603]);
