@@ -4,7 +4,7 @@ import type { ActivityEvent } from '../../src/workspaces/activity-journal.ts';
 import type { OwnerNotice } from '../../src/core/owner-notices.ts';
 import { Action } from './action.tsx';
 import { del, every, get, SOON } from './api.ts';
-import { titleOf } from './report-title.ts';
+import { reportHref, titleOf } from './report-title.ts';
 
 interface Notice {
   seq: number;
@@ -78,7 +78,7 @@ export function FileNotices() {
 function noticeOf({ seq, type, payload }: ActivityEvent): Notice | undefined {
   const text = (name: string) => (typeof payload[name] === 'string' ? payload[name] : '');
   if (type === 'inbox.received') {
-    return { seq, text: `New report: ${titleOf(text('summary'))}`, href: `/inbox?entry=${encodeURIComponent(text('inboxEntryId'))}` };
+    return { seq, text: `New report: ${titleOf(text('summary'))}`, href: reportHref(text('inboxEntryId')) };
   }
   const hasFailed = type === 'runtime.spawn_failed' || (type === 'runtime.stopped' && payload['status'] === 'failed');
   return hasFailed ? { seq, text: `${text('agent') || 'An agent'} has failed: ${text('error') || text('message')}`, href: '/' } : undefined;

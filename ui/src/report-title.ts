@@ -5,6 +5,8 @@ const LONGEST = 400;
 /** The first line of a report stands for it in lists, without the signs of Markdown. */
 export const titleOf = (body: string): string => plainText(body.trim().split('\n', 1)[0] ?? '').replace(/^[#>*+-]+\s+/, '') || 'Report';
 
+export const reportHref = (id: string): string => `/inbox?entry=${encodeURIComponent(id)}`;
+
 /** What an agent wrote in Markdown, for a single line. */
 export const plainText = (text: string): string =>
   truncate(text, LONGEST)

@@ -13,7 +13,7 @@ import { useAgentNames } from '../sessions/session-queries.ts';
 import { Questions } from '../questions.tsx';
 import { entered } from '../schema-fields.tsx';
 import { Text } from '../text.tsx';
-import { titleOf } from '../report-title.ts';
+import { reportHref, titleOf } from '../report-title.ts';
 import { Warning } from '../warning.tsx';
 import { assigneeName, issuePath, nextRun, priorityNames, runWords, statusNames, troubleOf, useIssue } from './issue-queries.ts';
 import { scheduleInWords } from './schedule-words.ts';
@@ -156,7 +156,7 @@ function IssueReports({ reports }: { reports: IssueDetail['inboxReports'] }) {
           const decision = decisions.find(({ inboxEntryId }) => inboxEntryId === id);
           return (
             <li key={id}>
-              <a href={`/inbox?entry=${encodeURIComponent(id)}`}>{titleOf(body)}</a>
+              <a href={reportHref(id)}>{titleOf(body)}</a>
               <span class="quiet">{moment(ts)}</span>
               {decision && <span>{decisionWords(decision)}</span>}
               {followUps.some(({ inboxEntryId }) => inboxEntryId === id) && <span class="needs">You want to come back to it</span>}

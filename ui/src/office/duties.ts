@@ -1,11 +1,11 @@
 import { ApiError } from '../api.ts';
-import type { IconName } from '../icon.tsx';
 import { useFollowUps } from '../inbox/follow-ups.ts';
 import { moment, said } from '../format.ts';
-import { allIssues, issueHref, troubleOf, useIssues } from '../issues/issue-queries.ts';
-import { titleOf } from '../report-title.ts';
+import { allIssues, useIssues } from '../issues/issue-queries.ts';
+import { reportHref } from '../report-title.ts';
 import { sessionTitle } from '../sessions/session-queries.ts';
 import { takeoverWords } from '../sessions/takeover-queries.ts';
+import { assignedLine, failedLine, offlineLine, reportLine, type WaitingLine } from '../waiting-lines.ts';
 import { useWaiting } from '../waiting-queries.ts';
 
 /** What stays as it is however often the owner looks at it: about whom it is, and how it stands. */
@@ -14,14 +14,9 @@ interface Evidence {
   fingerprint: string;
 }
 
-export interface Duty {
+export interface Duty extends WaitingLine {
   /** Stays the same, since the record of the day knows it by this. */
   id: string;
-  icon: IconName;
-  title: string;
-  about: string;
-  href: string;
-  isTrouble?: boolean;
   /** Then it is enough for today to have looked at it. */
   evidence?: Evidence;
 }
@@ -61,23 +56,15 @@ export function useDuties(): { duties: Duty[]; isComplete: boolean } {
       about: 'It waits for your word',
       href: '/',
     })),
-    ...offline.map(({ id, label, health: { lastSuccessAt } }) =>
+    ...offline.map((account) =>
       toLookAt({
-        icon: 'connectors',
-        isTrouble: true,
-        title: `${label} is offline`,
-        about: lastSuccessAt ? `The broker has not answered since ${moment(Date.parse(lastSuccessAt))}` : 'The broker does not answer',
-        href: `/portfolio/${encodeURIComponent(id)}`,
-        evidence: { subjectKey: `account ${id}`, fingerprint: `offline since ${lastSuccessAt ?? 'always'}` },
+        ...offlineLine(account),
+        evidence: { subjectKey: `account ${account.id}`, fingerprint: `offline since ${account.health.lastSuccessAt ?? 'always'}` },
       }),
     ),
     ...failed.map((issue) =>
       toLookAt({
-        icon: 'waits',
-        isTrouble: true,
-        title: issue.title,
-        about: `It ${troubleOf(issue)}. ${issue.automationHealth?.message ?? ''}`,
-        href: issueHref(issue.wsId, issue.id),
+        ...failedLine(issue),
         evidence: {
           subjectKey: `issue ${issue.wsId} ${issue.id}`,
           fingerprint: `${issue.automationHealth?.state} ${issue.automationHealth?.latestTaskId ?? ''}`.trim(),
@@ -89,24 +76,12 @@ export function useDuties(): { duties: Duty[]; isComplete: boolean } {
         icon: 'inbox',
         title: `Does the plan of “${issues.find(({ wsId, id }) => wsId === issueWorkspaceId && id === issueId)?.title ?? issueId}” stand?`,
         about: `You wanted to come back to its report of ${moment(reportTs)}`,
-        href: `/inbox?entry=${encodeURIComponent(inboxEntryId)}`,
+        href: reportHref(inboxEntryId),
         evidence: { subjectKey: `report ${inboxEntryId}`, fingerprint: 'undecided' },
       }),
     ),
-    ...assigned.map(({ wsId, id, title, tag }) => ({
-      id: `issue ${wsId} ${id}`,
-      icon: 'issues' as const,
-      title,
-      about: `Yours to do · ${tag}`,
-      href: issueHref(wsId, id),
-    })),
-    ...reports.map(({ id, body, workspaceLabel, ts }) => ({
-      id: `report ${id}`,
-      icon: 'inbox' as const,
-      title: titleOf(body),
-      about: ['New report', workspaceLabel, moment(ts)].filter(Boolean).join(' · '),
-      href: `/inbox?entry=${encodeURIComponent(id)}`,
-    })),
+    ...assigned.map((issue) => ({ ...assignedLine(issue), id: `issue ${issue.wsId} ${issue.id}` })),
+    ...reports.map((report) => ({ ...reportLine(report), id: `report ${report.id}` })),
   ];
   return {
     duties: duties.map((duty) => ({ ...duty, id: duty.id.trim() })), // the record takes no other names

@@ -5,7 +5,7 @@ import type { HeadlessTaskRecord } from '../../../src/workspaces/headless/task-r
 import { get } from '../api.ts';
 import { moment, money, number, price } from '../format.ts';
 import { issueHref, type ShownIssue } from '../issues/issue-queries.ts';
-import { titleOf } from '../report-title.ts';
+import { reportHref, titleOf } from '../report-title.ts';
 import { tradesQuery, useAccounts } from '../trading-queries.ts';
 import { DAY_MS } from '../trading/worth-queries.ts';
 import { useReports } from '../waiting-queries.ts';
@@ -50,7 +50,7 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
             key={id}
             icon="inbox"
             title={titleOf(body)}
-            href={`/inbox?entry=${encodeURIComponent(id)}`}
+            href={reportHref(id)}
             about={['Report, read', workspaceLabel, moment(ts)].filter(Boolean).join(' · ')}
           />
         ),

@@ -13,7 +13,7 @@ import { ComeBack, FollowUp } from '../inbox/follow-up.tsx';
 import { useFollowUps, useReport } from '../inbox/follow-ups.ts';
 import { useReports, type Reports } from '../waiting-queries.ts';
 import { Questions } from '../questions.tsx';
-import { titleOf } from '../report-title.ts';
+import { reportHref, titleOf } from '../report-title.ts';
 
 /** What agents have reported, and what the owner comes back to. */
 export function Inbox() {
@@ -64,12 +64,10 @@ export function Inbox() {
   );
 }
 
-const hrefOf = (id: string) => `/inbox?entry=${encodeURIComponent(id)}`;
-
 function Pick({ entry: { id, body, workspaceLabel, ts, readAt }, isOpen }: { entry: InboxEntry; isOpen: boolean }) {
   return (
     <li>
-      <a href={hrefOf(id)} class={readAt === undefined ? 'unread' : ''} aria-current={isOpen}>
+      <a href={reportHref(id)} class={readAt === undefined ? 'unread' : ''} aria-current={isOpen}>
         <span class="clip">
           {titleOf(body)}
           <span class="small quiet clip">{[readAt === undefined && 'New', workspaceLabel].filter(Boolean).join(' · ')}</span>
@@ -86,7 +84,7 @@ function KeptPick({ id, isOpen }: { id: string; isOpen: boolean }) {
   if (data) return <Pick entry={data.entry} isOpen={isOpen} />;
   return (
     <li>
-      <a href={hrefOf(id)} aria-current={isOpen}>
+      <a href={reportHref(id)} aria-current={isOpen}>
         <span class="clip quiet">{isError ? 'A report that is gone' : 'A report'}</span>
       </a>
     </li>

@@ -13,11 +13,11 @@ import { OrderCards, OtherOrders } from '../orders/order-cards.tsx';
 import { AtWork } from '../overview/at-work.tsx';
 import { SinceYesterday } from '../overview/since-yesterday.tsx';
 import { WorthCard } from '../overview/worth-card.tsx';
-import { titleOf } from '../report-title.ts';
 import { sessionTitle } from '../sessions/session-queries.ts';
 import { TakeoverCard } from '../sessions/takeover-card.tsx';
 import { Reconnect } from '../trading/reconnect.tsx';
 import { useWorths } from '../trading/worth-queries.ts';
+import { assignedLine, failedLine, offlineLine, reportLine } from '../waiting-lines.ts';
 import { useWaiting } from '../waiting-queries.ts';
 
 type WaitingNow = ReturnType<typeof useWaiting>;
@@ -134,45 +134,21 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
             <TakeoverCard request={request} />
           </Opening>
         ))}
-        {offline.map(({ id, label, health }) => (
-          <Line
-            key={id}
-            icon="connectors"
-            isTrouble
-            title={`${label} is offline`}
-            href={`/portfolio/${encodeURIComponent(id)}`}
-            about={
-              health.lastSuccessAt
-                ? `The broker has not answered since ${moment(Date.parse(health.lastSuccessAt))}`
-                : 'The broker does not answer'
-            }
-          >
-            <Reconnect accountId={id} />
+        {offline.map((account) => (
+          <Line key={account.id} {...offlineLine(account)}>
+            <Reconnect accountId={account.id} />
           </Line>
         ))}
         {failed.map((issue) => (
-          <Line
-            key={`${issue.wsId}/${issue.id}`}
-            icon="waits"
-            isTrouble
-            title={issue.title}
-            href={issueHref(issue.wsId, issue.id)}
-            about={`It ${troubleOf(issue)}. ${issue.automationHealth?.message ?? ''}`}
-          >
+          <Line key={`${issue.wsId}/${issue.id}`} {...failedLine(issue)}>
             <StartRun issue={issue} />
           </Line>
         ))}
-        {assigned.map(({ wsId, id, title, tag }) => (
-          <Line key={`${wsId}/${id}`} icon="issues" title={title} href={issueHref(wsId, id)} about={`Yours to do · ${tag}`} />
+        {assigned.map((issue) => (
+          <Line key={`${issue.wsId}/${issue.id}`} {...assignedLine(issue)} />
         ))}
-        {reports.map(({ id, body, workspaceLabel, ts }) => (
-          <Line
-            key={id}
-            icon="inbox"
-            title={titleOf(body)}
-            href={`/inbox?entry=${encodeURIComponent(id)}`}
-            about={['New report', workspaceLabel, moment(ts)].filter(Boolean).join(' · ')}
-          />
+        {reports.map((report) => (
+          <Line key={report.id} {...reportLine(report)} />
         ))}
       </ul>
     </>

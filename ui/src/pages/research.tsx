@@ -9,7 +9,7 @@ import { StudioFrame } from '../conversation/studio.tsx';
 import { WorkspaceSetup } from '../conversation/workspace-setup.tsx';
 import { moment } from '../format.ts';
 import { Line, Lines } from '../line.tsx';
-import { titleOf } from '../report-title.ts';
+import { reportHref, titleOf } from '../report-title.ts';
 import type { Reports as InboxPage } from '../waiting-queries.ts';
 import { entered } from '../schema-fields.tsx';
 import { useSessionGroups, workspaceName, type SessionGroup } from '../sessions/session-queries.ts';
@@ -83,7 +83,7 @@ function Reports({ workspace }: { workspace: string }) {
   return (
     <Lines title="Last reports">
       {data.entries.map(({ id, body, ts }) => (
-        <Line key={id} icon="inbox" title={titleOf(body)} href={`/inbox?entry=${encodeURIComponent(id)}`} about={moment(ts)} />
+        <Line key={id} icon="inbox" title={titleOf(body)} href={reportHref(id)} about={moment(ts)} />
       ))}
     </Lines>
   );
