@@ -22,3 +22,9 @@ export async function resultWithin<T>(work: Promise<T>, ms: number, clock: Clock
   if (await endsWithin(work, ms, clock)) return work;
   throw new Error(message);
 }
+
+/** What the work gives, or undefined when it fails or takes longer than `ms`: for what is good to know, but not waited for. */
+export async function resultIfWithin<T>(work: Promise<T>, ms: number, clock: Clock): Promise<T | undefined> {
+  const result = work.catch(() => undefined);
+  return (await endsWithin(result, ms, clock)) ? result : undefined;
+}

@@ -1,5 +1,5 @@
 import { systemClock } from '@corvask/base/clock.ts';
-import { endsWithin } from '@corvask/base/time-limit.ts';
+import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import { ordersAfter, ordersLeftBehind, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
@@ -69,10 +69,7 @@ export const readByOwner = async (account: WordedAccount, operations: readonly J
 
 /** Nobody waits longer for what is only a warning. */
 const warningMs = 3000;
-async function inTime<T>(reading: Promise<T>): Promise<T | undefined> {
-  const answer = reading.catch(() => undefined);
-  return (await endsWithin(answer, warningMs, systemClock)) ? answer : undefined;
-}
+const inTime = <T>(reading: Promise<T>): Promise<T | undefined> => resultIfWithin(reading, warningMs, systemClock);
 const share = (part: number) => `${(part * 100).toFixed(1)}%`;
 const money = (amount: string, currency: string) => `${Number(amount).toFixed(2)} ${currency}`;
 

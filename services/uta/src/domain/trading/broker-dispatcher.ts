@@ -7,7 +7,7 @@ import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { assertFitsPosition } from './feasible-operation.ts';
 import { endedFill, sideOf } from './open-order.ts';
 import { outlivingWarning } from './outliving-orders.ts';
-import { endsWithin } from '@corvask/base/time-limit.ts';
+import { resultIfWithin } from '@corvask/base/time-limit.ts';
 
 /** The order has gone out: asking for its price must not hold the push. */
 const fillReadMs = 3000;
@@ -43,10 +43,8 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
     }
   };
 
-  const readInTime = async <T>(reading: Promise<T>): Promise<T | undefined> => {
-    const read = reading.catch(() => undefined); // the order itself has gone well
-    return (await endsWithin(read, fillReadMs, clock)) ? read : undefined;
-  };
+  /** The order itself has gone well, whatever becomes of it. */
+  const readInTime = <T>(reading: Promise<T>): Promise<T | undefined> => resultIfWithin(reading, fillReadMs, clock);
   /**
    * Adds what an order that ended at once has filled, and which others would go on without the position that it ends. A fill that is
    * not told in time, the next synchronisation asks for again.

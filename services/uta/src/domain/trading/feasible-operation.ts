@@ -1,6 +1,6 @@
 // What speaks against a trade and only its broker can tell: the position, the price, the smallest amounts.
 import type { Clock } from '@corvask/base/clock.ts';
-import { endsWithin } from '@corvask/base/time-limit.ts';
+import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { Contract, ContractDetails } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { IBroker, OpenOrder, Position, Quote, Tpsl } from '@corvask/uta-protocol/broker.ts';
@@ -30,10 +30,8 @@ interface Foresight {
 /** What the broker says before that; nothing when it fails. */
 const inTime =
   (clock: Clock) =>
-  async <T>(reading: Promise<T>): Promise<T | undefined> => {
-    const answer = reading.catch(() => undefined);
-    return (await endsWithin(answer, foresightMs, clock)) ? answer : undefined;
-  };
+  <T>(reading: Promise<T>): Promise<T | undefined> =>
+    resultIfWithin(reading, foresightMs, clock);
 
 /** Refuses, before the owner reads it, what would be refused after he has approved it, or would trade otherwise than it reads. */
 export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...read }: Foresight): Promise<void> {
