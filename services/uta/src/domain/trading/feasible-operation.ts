@@ -37,14 +37,14 @@ const inTime =
 export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...read }: Foresight): Promise<void> {
   const told = inTime(clock);
   const earlier = drafts.filter((draft) => 'contract' in draft && holdingOf(draft.contract) === holdingOf(trade.contract));
+  const totalQuantity = trade.action === 'closePosition' ? trade.quantity : trade.order.totalQuantity;
   const [positions, details, prices] = await Promise.all([
-    told(read.readPositions()),
-    told(read.readDetails()),
+    trade.action === 'closePosition' || trade.tpsl ? told(read.readPositions()) : undefined,
+    isSetDecimal(totalQuantity) ? told(read.readDetails()) : undefined,
     trade.action === 'placeOrder' && dependsOnPrice(trade) ? told(read.readQuote().then(pricesOf)) : undefined,
   ]);
   if (positions && earlier.length === 0) assertFitsPosition(broker, trade, positions);
   else if (positions && trade.action === 'closePosition') assertLeavesEnough(broker, trade, earlier, positions);
-  const totalQuantity = trade.action === 'closePosition' ? trade.quantity : trade.order.totalQuantity;
   const problem =
     (totalQuantity && orderProblem({ totalQuantity }, undefined, stepsOf(details))) ??
     (trade.action === 'placeOrder' && prices ? priceProblem(trade, prices) : undefined);
@@ -62,8 +62,9 @@ interface ChangeForesight extends Pick<Foresight, 'clock' | 'drafts'> {
 
 /** The same for an order that waits. What was wrong with it before is no matter: it may have come from elsewhere. */
 export async function assertChangeFeasible(change: Change, { clock, drafts, isKnown, ...read }: ChangeForesight): Promise<void> {
-  const told = inTime(clock);
   const { action, orderId } = change;
+  if (action === 'cancelOrder' && isKnown) return;
+  const told = inTime(clock);
   const family = await told(read.readFamily());
   const isWanted = (one: OpenOrder) => one.orderId === orderId;
   if (family && !isKnown && !family.some(isWanted)) throw new Error(`${action}: the account has no order "${orderId}".`);
