@@ -9,7 +9,7 @@ import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { changedOrder, exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { orderProblem, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
 import type { Decimal } from 'decimal.js';
-import { toDecimal } from './position.ts';
+import { positionIn, toDecimal } from './position.ts';
 
 type Change = Extract<Operation, { action: 'modifyOrder' | 'cancelOrder' }>;
 export type Trade = Extract<Operation, { action: 'placeOrder' | 'closePosition' }>;
@@ -146,14 +146,6 @@ function problemAt(price: Decimal, { order, tpsl = {} }: Pick<OpenOrder, 'order'
 export function assertFitsPosition(broker: IBroker, operation: Operation, positions: Position[]): void {
   if (operation.action === 'closePosition') assertCloseQuantity(broker, operation.contract, operation.quantity, positions);
   if (operation.action === 'placeOrder' && operation.tpsl) assertOpens(broker, operation, positions);
-}
-
-function positionIn(broker: IBroker, contract: Contract, positions: Position[]): Position | undefined {
-  const key = broker.getNativeKey(contract);
-  return (
-    positions.find((held) => broker.getNativeKey(held.contract) === key) ??
-    positions.find((held) => held.avgCostSource === 'wallet' && holdingOf(held.contract) === holdingOf(contract))
-  );
 }
 
 /** The drafts before a close may add to its position, or close it themselves. */

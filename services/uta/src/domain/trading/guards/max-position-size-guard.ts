@@ -5,8 +5,7 @@ import type { AccountInfo, Position } from '@corvask/uta-protocol/broker.ts';
 import { Decimal } from 'decimal.js';
 import { currencyWorth } from '../currency-worth.ts';
 import { orderSide } from '../git/fills.ts';
-import { holdingOf } from '@corvask/uta-protocol/holding.ts';
-import { multiplierToDecimal, toDecimal } from '../position.ts';
+import { multiplierToDecimal, positionIn, toDecimal } from '../position.ts';
 import { numberOption, type GuardContext, type TradingGuard } from './trading-guard.ts';
 
 /**
@@ -30,7 +29,7 @@ export class MaxPositionSizeGuard implements TradingGuard {
     if (equity.lte(0)) return undefined;
     const { contract, order } = asked;
     const alike = positions.filter((held) => held.contract.symbol === contract.symbol);
-    const own = alike.find((held) => isSame(context, held, contract));
+    const own = positionIn(context.broker, contract, alike);
     const size = signed(own, own?.quantity);
     const value = signed(own, own?.marketValue);
     const direction = orderSide(order) === 'SELL' ? -1 : 1;
@@ -88,17 +87,13 @@ async function waitingValue(context: AccountContext, { contract, order }: Asked)
     if (open.orderId === changed || open.endsWithPosition || open.contract.symbol !== contract.symbol) continue;
     if (orderSide(open.order) !== orderSide(order)) continue;
     const { cashQty, totalQuantity, filledQuantity } = open.order;
-    const own = positions.find((held) => isSame(context, held, open.contract));
+    const own = positionIn(broker, open.contract, positions);
     const rest = isSetDecimal(filledQuantity) ? new Decimal(totalQuantity).sub(filledQuantity) : new Decimal(totalQuantity);
     if (isSetDecimal(totalQuantity)) sum = sum.add(rest.mul((await unitValue(context, open, own)) ?? 0));
     else if (isSetDecimal(cashQty)) sum = sum.add(new Decimal(cashQty).mul(await worthOf(context, open.contract.currency)));
   }
   return sum;
 }
-
-const isSame = ({ broker }: GuardContext, held: Position, contract: Contract): boolean =>
-  broker.getNativeKey(held.contract) === broker.getNativeKey(contract) ||
-  (held.avgCostSource === 'wallet' && holdingOf(held.contract) === holdingOf(contract));
 
 const signed = (held: Position | undefined, amount: Decimal | string = '0'): Decimal =>
   toDecimal(amount).mul(held?.side === 'short' ? -1 : 1);
