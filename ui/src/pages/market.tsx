@@ -6,6 +6,7 @@ import { useState } from 'preact/hooks';
 import type { BarCandidate } from '../../../src/domain/market-data/bars/bar.ts';
 import { Answer, Problem } from '../answer.tsx';
 import { get } from '../api.ts';
+import { Choice } from '../choice.tsx';
 import { moment } from '../format.ts';
 import { MarketChart } from '../market-chart.tsx';
 import { Board } from '../market-board.tsx';
@@ -121,23 +122,6 @@ function Boards({ open, choose }: { open: string; choose: (board: string) => voi
     </Answer>
   );
 }
-
-interface ChoiceProps<Value extends string> {
-  label: string;
-  names: Partial<Record<Value, string>>;
-  value: string;
-  choose: (value: Value) => void;
-}
-
-const Choice = <Value extends string>({ label, names, value, choose }: ChoiceProps<Value>) => (
-  <div class="choice" role="group" aria-label={label}>
-    {(Object.entries(names) as [Value, string][]).map(([id, name]) => (
-      <button key={id} type="button" aria-pressed={id === value} onClick={() => choose(id)}>
-        {name}
-      </button>
-    ))}
-  </div>
-);
 
 function Found({ text, hrefOf }: { text: string; hrefOf: (barId: string) => string }) {
   const found = useQuery({

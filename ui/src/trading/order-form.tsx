@@ -5,6 +5,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { Problem } from '../answer.tsx';
 import { get } from '../api.ts';
+import { Choice } from '../choice.tsx';
 import { DecimalField, enteredDecimal } from '../decimal-field.tsx';
 import { money, number, price, wordFormats } from '../format.ts';
 import { MoneyCard } from '../orders/money-card.tsx';
@@ -157,13 +158,7 @@ function Ticket({ account, instrument, done }: { account: Account; instrument: I
             On paper everything costs {price(quote.data.last)} until you set its price, under “Prices of the simulated market”.
           </p>
         )}
-        <div class="choice" role="group" aria-label="Side">
-          {(['BUY', 'SELL'] as const).map((side) => (
-            <button key={side} type="button" aria-pressed={action === side} onClick={() => setAction(side)}>
-              {side === 'BUY' ? 'Buy' : 'Sell'}
-            </button>
-          ))}
-        </div>
+        <Choice label="Side" names={{ BUY: 'Buy', SELL: 'Sell' }} value={action} choose={setAction} />
         <div class="fields">
           <DecimalField name="totalQuantity" onRead={keep('totalQuantity')}>
             Quantity

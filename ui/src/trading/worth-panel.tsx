@@ -1,5 +1,6 @@
 import { useQueries } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
+import { Choice } from '../choice.tsx';
 import { change, clock, day, money, number, share } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { positionsQuery, type Account } from '../trading-queries.ts';
@@ -37,13 +38,9 @@ export function WorthPanel() {
             </span>
           )}
           {past.length > 0 && (
-            <span class="choice right" role="group" aria-label="Time">
-              {(Object.keys(spans) as Span[]).map((name) => (
-                <button key={name} type="button" aria-pressed={name === span} onClick={() => setSpan(name)}>
-                  {name}
-                </button>
-              ))}
-            </span>
+            <div class="right">
+              <Choice label="Time" names={{ Day: 'Day', Week: 'Week', Month: 'Month' }} value={span} choose={setSpan} />
+            </div>
           )}
         </header>
         <Total of={worth} />
