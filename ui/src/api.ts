@@ -88,11 +88,11 @@ export const del = (path: string): Promise<void> => request('DELETE', path);
 /** Where something may wait for the owner, and everywhere else. */
 export const [SOON, LATER] = [3000, 10_000];
 
-/** For a query's `refetchInterval`: while the server does not answer, it is asked less and less often, but for what is about to be there. */
+/** For a query's `refetchInterval`: while the server does not answer, half as often, but twice a minute at least; what is about to be there, each second. */
 export const every =
   (ms: number) =>
   ({ state: { error, fetchFailureCount } }: { state: { error: Error | null; fetchFailureCount: number } }): number =>
-    error instanceof Starting ? 1000 : Math.min(30_000, ms * 2 ** fetchFailureCount);
+    error instanceof Starting ? 1000 : fetchFailureCount > 0 ? Math.min(30_000, ms * 2) : ms;
 
 export const queries = new QueryClient({
   defaultOptions: {
