@@ -1,4 +1,4 @@
-import { accessSync, constants, statSync } from 'node:fs';
+import { closeSync, openSync, statSync } from 'node:fs';
 import { setAside, writeFileAtomic, type WriteOptions } from './atomic-file.ts';
 
 /**
@@ -32,7 +32,7 @@ export class OwnFile {
 
 function isReadable(path: string): boolean {
   try {
-    accessSync(path, constants.R_OK);
+    closeSync(openSync(path, 'r')); // `access` tells of the user who started the process
     return true;
   } catch {
     return false;
