@@ -4,14 +4,14 @@ import { spawn } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { basename, dirname, join, resolve } from 'node:path';
 import { writeJson } from '@corvask/base/json-file.ts';
-import { DESKTOP_SOURCES, madePrograms, PAGE_SCRIPT_SOURCES, serverPrograms } from '@corvask/supervisor/made-programs.ts';
+import { DESKTOP_SOURCES, buildPrograms, PAGE_SCRIPT_SOURCES, serverPrograms } from '@corvask/supervisor/made-programs.ts';
 import { getCurrentVersion } from '#src/core/version.ts';
 
 const args = process.argv.slice(2);
 const isEntry = args[0] !== undefined && Object.hasOwn(DESKTOP_SOURCES, args[0]);
 const entry = isEntry ? (args.shift() as keyof typeof DESKTOP_SOURCES) : 'desktop';
 const root = resolve(import.meta.dirname, '..');
-const [programOf] = await Promise.all([madePrograms(root, DESKTOP_SOURCES, PAGE_SCRIPT_SOURCES), serverPrograms(root)]);
+const [programOf] = await Promise.all([buildPrograms(root, DESKTOP_SOURCES, PAGE_SCRIPT_SOURCES), serverPrograms(root)]);
 // Outside the application the package gives the path of its program, which it first fetches where it is missing.
 const toolkit = createRequire(import.meta.url)('electron') as unknown as string;
 const application = spawn(toolkit, [await applicationOf(programOf(entry)), ...args], { stdio: 'inherit' });

@@ -52,7 +52,7 @@ export async function packDesktop(directory: string, { version = getCurrentVersi
     url: feed,
     channel: channelForVersion(version, platform, process.arch),
   });
-  // The packager writes it anew, with whoever must have signed an update.
+  // The packager writes it anew, with the name of the publisher that must have signed an update.
   await writeFile(
     join(resources, UPDATER_METADATA_FILE),
     stringify({ ...feedOf(process.platform), updaterCacheDirName: 'brivora-updater' }),

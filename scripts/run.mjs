@@ -71,7 +71,7 @@ function install() {
   const cache = join(root, '.cache');
   const place = join(cache, `install-${process.pid}`);
   mkdirSync(place, { recursive: true });
-  // Whoever was cut off has left hundreds of megabytes.
+  // An installation that was interrupted has left hundreds of megabytes.
   for (const name of readdirSync(cache)) {
     if (name.startsWith('install-') && !isRunning(Number(name.slice('install-'.length)))) remove(join(cache, name));
   }
@@ -137,7 +137,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
     if (signal !== 'SIGINT') child.kill(signal);
   });
 }
-// npm's shell ends on a signal without passing it on; what npm started must not run on where nobody finds it.
+// npm's shell ends on a signal without passing it on; what npm started must not run on unseen.
 if (env.npm_lifecycle_event !== undefined) {
   setInterval(() => {
     if (process.ppid !== parent) child.kill('SIGTERM');

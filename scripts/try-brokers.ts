@@ -1,6 +1,6 @@
-// Places, changes, cancels and closes small orders, also with exits, on every broker whose demo keys the environment names: whoever has a network can see whether an
-// engine fits the real one. The exit status is 1 when something failed. Real money is never touched: an account that is no demo
-// account is refused.
+// Places, changes, cancels and closes small orders, also with exits, on every broker whose demo keys the environment names: where there is
+// a network, it shows whether an engine fits the real one. The exit status is 1 when something failed. Real money is never touched: an
+// account that is no demo account is refused.
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@corvask/base/error-code.ts';

@@ -21,17 +21,17 @@ export async function startNerithRuntime(): Promise<void> {
         onOwnershipLost,
       });
       stops.add('data home lock', () => lock.release());
-      // What this process starts must not take the home from it, nor keep its own compiled code here.
+      // Child processes must not inherit these: they would take over the home, or store their compiled code here.
       delete env['BRIVORA_TAKEOVER'];
       delete env['NODE_COMPILE_CACHE'];
       return composeRuntime({ roots, env, fetch, stops });
     },
     { env, stopBudgetMs: 4000 },
   );
-  // Its end would be that of all agents and of trading too: what a library forgot to catch is not worth it.
+  // Ending the process would end all agents and trading, too, so an error that a library has not caught is only logged.
   process.on('uncaughtException', (error) => console.error('engine: uncaught error:', error));
   console.log('engine: started');
-  // Its timer keeps the process alive where there is no listener; whoever stops the process ends it.
+  // Its timer keeps the process alive where there is no listener; it runs until the process exits.
   for (;;) await delay(idleMs());
 }
 

@@ -4,7 +4,7 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { createConnectorClient, resolveConnectorUrl } from '@corvask/connector-protocol/connector-client.ts';
 import { printLegacyDataNotice } from '@corvask/guardian-runtime/legacy-data-notice.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
-import { watchForHolds } from './core/at-work.ts';
+import { logBlockedProcess } from './core/at-work.ts';
 import { createCallerProofs } from './core/caller-proof.ts';
 import { loadConfig, readToolsConfig } from './core/config.ts';
 import { createEntityStore } from './core/entity-store.ts';
@@ -57,7 +57,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   const { home } = roots;
   const notices = ownerNotices(home);
   const log = openLogger(home, env, (message) => void notices.tell(message));
-  stops.add('watch for holds', watchForHolds(log));
+  stops.add('watch for holds', logBlockedProcess(log));
   printLegacyDataNotice('[nerith]', { env, home });
   const project = resolveNerithProjectIdentity({ home, appRoot: roots.appHome, env });
   const config = await loadConfig(roots, env);
@@ -145,10 +145,10 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     connectorSupport: createConnectorSupportRoutes({ home, service: workspaces, toolCenter }),
     log,
   });
-  const taken = env['BRIVORA_MCP_TAKEN'];
-  if (taken !== undefined) {
+  const takenMcpPort = env['BRIVORA_MCP_TAKEN'];
+  if (takenMcpPort !== undefined) {
     const where = 'Choose another one in the settings of the tools, then start Brivora again.';
-    log.tellOwner('mcp.port_taken', `MCP is off, since another program uses its port ${taken}. ${where}`);
+    log.tellOwner('mcp.port_taken', `MCP is off, since another program uses its port ${takenMcpPort}. ${where}`);
   }
   if (!localCliOnWeb || mcpBaseUrl !== undefined) {
     const listener = await tools.listen({ port: config.mcp.port, mcp: mcpBaseUrl !== undefined, trustedOrigins: web.trustedOrigins });

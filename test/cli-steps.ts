@@ -48,9 +48,9 @@ export async function playSteps(
       if (done) return undefined;
       last = JSON.parse(value) as Line;
       received(last);
-      const known = standing.find(({ whenever }) => matches(last, whenever));
-      if (known === undefined) return last;
-      say(known.answer, last);
+      const step = standing.find(({ whenever }) => matches(last, whenever));
+      if (step === undefined) return last;
+      say(step.answer, last);
     }
   };
   for (const step of steps) {

@@ -90,7 +90,7 @@ test('a home without write access is told in a sentence, and stays as it is', as
   const before = await snapshot(home.root);
   const directories = [home.root, home.path('data'), home.path('data/state'), home.path('data/config')];
   for (const directory of directories) await chmod(directory, 0o555);
-  // The superuser may write anywhere, so the child becomes somebody else first.
+  // The superuser may write anywhere, so the child changes to another user first.
   const told = await child(
     `if (process.getuid() === 0) process.setuid(65534);
      const failed = (error) => error.message;

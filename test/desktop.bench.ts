@@ -2,7 +2,7 @@
 import { writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { DESKTOP_SOURCES, madePrograms, PAGE_SCRIPT_SOURCES } from '@corvask/supervisor/made-programs.ts';
+import { DESKTOP_SOURCES, buildPrograms, PAGE_SCRIPT_SOURCES } from '@corvask/supervisor/made-programs.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { startDesktop } from './desktop/start-desktop.ts';
 import { median } from './measured-server.ts';
@@ -13,7 +13,7 @@ const limits = { start: 2, request: 1.5, echo: 3 };
 
 export default async function benchDesktop(): Promise<void> {
   const root = resolve(import.meta.dirname, '..');
-  const entry = (await madePrograms(root, DESKTOP_SOURCES, PAGE_SCRIPT_SOURCES))('desktop');
+  const entry = (await buildPrograms(root, DESKTOP_SOURCES, PAGE_SCRIPT_SOURCES))('desktop');
   const failures: string[] = [];
   const check = (name: string, turns: readonly (readonly [window: number, plain: number])[], limit: number) => {
     const [window, plain] = [median(turns.map(([ms]) => ms)), median(turns.map(([, ms]) => ms))].map((ms) => ms.toPrecision(3));

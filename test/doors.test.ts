@@ -14,7 +14,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { generateToken } from '#src/services/auth/admin-token.ts';
 import { browserTest, openBrowser, openInterface } from './browser/owner-browser.ts';
 import { startDesktop } from './desktop/start-desktop.ts';
-import { ask as askWindow, loaded } from './desktop/window-api.ts';
+import { requestFromPage as askWindow, pageLoaded } from './desktop/window-api.ts';
 import { startConnector, startRuntime, startSystem, startUTA } from './servers.ts';
 
 interface Caller {
@@ -48,7 +48,7 @@ const callers: [who: string, result: 'in' | 'login' | 'out', caller: Caller][] =
 
 const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
 
-/** The status that somebody gets. */
+/** The status of the answer to such a caller. */
 async function ask(url: string, path: string, { uid = 0, http = '1.1', host, headers }: Caller): Promise<number> {
   const { host: own, port } = new URL(url);
   if (uid !== 0) process.seteuid?.(uid);
@@ -109,7 +109,7 @@ describe('every door of the system', () => {
 
 test('a login is worth something only to the page that made it, and ends with a new token', async () => {
   await using home = await tempHome();
-  const env = { BRIVORA_TRUSTED_PROXIES: '10.0.0.1' }; // everybody logs in
+  const env = { BRIVORA_TRUSTED_PROXIES: '10.0.0.1' }; // every caller has to log in
   const own = { 'x-brivora-page': 'key' };
   const token = await generateToken(home.root);
   await using first = await startRuntime(home.root, { env });
@@ -125,7 +125,7 @@ test('a login is worth something only to the page that made it, and ends with a 
   expect(await settings(second.url, own)).toBe(401);
 });
 
-/** A server of somebody else on this machine, which remembers who asked for what. */
+/** Another user's server on this machine, which records its requests. */
 async function serve(answer: RequestListener) {
   const asked: string[] = [];
   const server = createServer((request, response) => {
@@ -258,7 +258,7 @@ browserTest('no page but the owner’s own sends his orders, reads his settings 
     await filled.reload(); // a busy browser forgets them a moment later
     expect(await filled.title()).toContain('Brivora');
   });
-  await delay(500); // for what nobody waits for
+  await delay(500); // for requests that no call waits for
 
   const linked = await owner.open(`http://127.0.0.1:${agent.port}/`);
   await linked.evaluate(`location = '${system.url}/api/market-data/hub-status?baseUrl=http://127.0.0.1:${probe.port}'`);
@@ -303,13 +303,13 @@ browserTest('an agent’s page in a frame of the desktop window changes nothing'
     answer.end(`<script>${make}.then(({ type }) => document.write(type), () => document.write('refused'))</script>`),
   );
   await using desktop = await startDesktop({ root: home.root, env: { BRIVORA_HOME: home.path('data'), BRIVORA_DISABLE_COMPANION: '1' } });
-  await loaded(desktop);
+  await pageLoaded(desktop);
   const isUntouched = async () => expect(JSON.stringify(await askWindow(desktop, 'GET', '/workspaces'))).not.toContain('attack');
   await eventually(isUntouched); // the window is there before the system has started
   const window = await desktop.page('app://brivora/');
   const address = `http://studio.localhost:${agent.port}/`;
   await window.evaluate(`document.body.append(Object.assign(document.createElement('iframe'), { src: '${address}' }))`);
-  await window.frameLocator(`iframe[src="${address}"]`).getByText('opaque').waitFor(); // it was sent, and nobody tells with what success
+  await window.frameLocator(`iframe[src="${address}"]`).getByText('opaque').waitFor(); // the message was sent; its effect shows below
   await delay(500);
   await isUntouched();
 });

@@ -47,7 +47,7 @@ export const scriptedAdapter = (id: string): CliAdapter => ({
   capabilities: { parallelPerCwd: true, resumeLast: false, resumeById: true, transcriptDiscovery: 'none', headless: true },
   sessionRuntime: { project: () => ({ env: {}, interactiveArgs: [], headlessArgs: [], webArgs: [] }) },
   composeCommand: () => ['sh', '-c'],
-  composeHeadlessCommand: (_base, { resume }, prompt) => ['sh', '-c', prompt, typeof resume === 'object' ? resume.sessionId : 'fresh'],
+  composeHeadlessCommand: (_base, { resume }, prompt) => ['sh', '-c', prompt, typeof resume === 'object' ? resume.agentSessionId : 'fresh'],
   extractHeadlessSessionId: (line) => after('session:', line),
   extractHeadlessOutputEvents: (line) => {
     const message = after('error:', line);
@@ -60,7 +60,10 @@ const noTerminal = () => {
   throw new Error('no terminal in this test');
 };
 
-/** Everything that a dispatched run needs, opened as the runtime opens it. `root` has the directories "desk" and "lab", which are the workspaces. */
+/**
+ * Everything that a dispatched run needs, opened as the runtime opens it. `root` has the directories "desk" and "lab", which are the
+ * workspaces.
+ */
 export async function headlessService(root: string, spawn: HeadlessProbeOptions['pty']['spawn'] = noTerminal) {
   const state = (name: string) => `${root}/state/${name}`;
   const { logger: log, taken: logged } = recordedLogger();
@@ -78,7 +81,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const adapters = new AdapterRegistry();
   for (const id of ['claude', 'pi']) adapters.register(scriptedAdapter(id));
   const firstPrompts = createFirstPrompts({ resolveRuntimeWorkspace: registry.get, adapters, sessionRegistry, resumeRegistry });
-  const questions = new Map<string, LostConversation>();
+  const ownerQuestions = new Map<string, LostConversation>();
   const lostConversation = createLostConversations({ registry, adapters, sessionRegistry, resumeRegistry, headlessTasks });
   const executions = await SessionExecutionManager.open({
     path: state('session-executions.json'),
@@ -87,7 +90,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
       await sessionRegistry.projectExecution(record);
       await firstPrompts.follow(record);
     },
-    lostConversation: (resumeId) => questions.get(resumeId) ?? lostConversation(resumeId),
+    lostConversation: (resumeId) => ownerQuestions.get(resumeId) ?? lostConversation(resumeId),
     log,
   });
   const coordinator = new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log });
@@ -124,7 +127,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     log,
   };
   const looseConversations: string[] = [];
-  const onLooseConversation = (nativeId: string) => void looseConversations.push(nativeId);
+  const onUnownedConversation = (agentSessionId: string) => void looseConversations.push(agentSessionId);
   const headlessRuns = createHeadlessRuns({
     ...stores,
     home: root,
@@ -147,8 +150,8 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const dispatches = createHeadlessDispatch({ ...stores, headlessSessions, headlessRuns, completion, places, claims, waits });
 
   const rememberConversation = createNativeConversations({ sessionRegistry, resumeRegistry, log });
-  const alone = { isLoose: () => false, isUnused: () => false };
-  const conversations = createSessionConversations({ ...stores, firstPrompts, questions, adapters, rememberConversation, ...alone });
+  const alone = { isUnownedConversation: () => false, isUnusedTerminal: () => false };
+  const conversations = createSessionConversations({ ...stores, firstPrompts, ownerQuestions, adapters, rememberConversation, ...alone });
 
   const desk = workspaces[0]!;
   const adapter = adapters.resolve('claude');
@@ -171,14 +174,14 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     waits,
     sent,
     logged,
-    onLooseConversation,
+    onUnownedConversation,
     looseConversations,
     desk,
-    /** What is still held by somebody; nothing once all turns are over. */
-    async held() {
+    /** The claims that remain: none once all turns are over. */
+    async remainingClaims() {
       await dispatches.settled();
       return {
-        places: places.taken,
+        places: places.used,
         sessions: resumeRegistry.list().filter(({ resumeId }) => claims.has(resumeId) || executions.current(resumeId) !== null),
         takeovers: executions.takeovers.list().filter(({ state: how }) => how === 'running' || how === 'handoff'),
         workspaces: workspaces.filter(({ id }) => guard.current(id) !== null),

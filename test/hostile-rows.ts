@@ -1,4 +1,4 @@
-// What agents, pages, files and feeds can bring, honestly or not. None of it may hold up anybody else.
+// What agents, pages, files and feeds can bring, honestly or not. None of it may hold up other users of the system.
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { mkdir, open, truncate } from 'node:fs/promises';
@@ -26,20 +26,20 @@ export interface HostileRow {
   /** Whether it needs the trading accounts. */
   trades?: boolean;
   /** What the owner's page asks for meanwhile, if not for the version. */
-  asks?: string;
+  request?: string;
   /** Gives what came of it. */
   attack: (stage: Stage) => Promise<string>;
 }
 
-const shown = ({ status, body }: Answer): string => `${status} ${JSON.stringify(body).slice(0, 70)}`;
+const summaryOf = ({ status, body }: Answer): string => `${status} ${JSON.stringify(body).slice(0, 70)}`;
 const command =
   (program: string, tool: string, args: object) =>
   async ({ call }: Stage): Promise<string> =>
-    shown(await call('POST', `/cli/desk/${program}/invoke`, { tool, args }));
+    summaryOf(await call('POST', `/cli/desk/${program}/invoke`, { tool, args }));
 const get =
   (...paths: string[]) =>
   async ({ call }: Stage): Promise<string> =>
-    [...new Set((await Promise.all(paths.map((path) => call('GET', path)))).map(shown))].join(', ');
+    [...new Set((await Promise.all(paths.map((path) => call('GET', path)))).map(summaryOf))].join(', ');
 
 async function many(directory: string, count: number, content: (n: number) => [name: string, text: string | Uint8Array]): Promise<void> {
   await mkdir(directory, { recursive: true });
@@ -102,7 +102,7 @@ const inChat =
   async (stage: Stage): Promise<string> => {
     const { opened } = await openChat(stage, prompt);
     await delay(6000);
-    return shown(opened);
+    return summaryOf(opened);
   };
 
 /** The conversation of the hostile agent. */
@@ -125,7 +125,7 @@ export const hostileRows: readonly HostileRow[] = [
   {
     name: 'D1 a page edits an Issue into carriage returns',
     prepare: ({ desk }) => many(join(desk, '.nerith/issues'), 1, () => ['a.md', '---\ntitle: a\n---\nDo it']),
-    attack: async ({ call }) => shown(await call('PATCH', '/api/issues/desk/a', { what: `Do${'\r'.repeat(59_000)}it` })),
+    attack: async ({ call }) => summaryOf(await call('PATCH', '/api/issues/desk/a', { what: `Do${'\r'.repeat(59_000)}it` })),
   },
   {
     name: 'D2 an agent that says much and then does much',
@@ -419,7 +419,7 @@ export const hostileRows: readonly HostileRow[] = [
       const { sessionId } = opened.body['session'] as { sessionId: string };
       await delay(1000);
       await stage.call('POST', `/api/workspaces/desk/sessions/${sessionId}/pause`);
-      return shown(await stage.call('POST', `/api/workspaces/desk/sessions/${sessionId}/web/open`));
+      return summaryOf(await stage.call('POST', `/api/workspaces/desk/sessions/${sessionId}/web/open`));
     },
   },
   {
@@ -445,7 +445,7 @@ export const hostileRows: readonly HostileRow[] = [
   {
     name: 'A17 an exchange with six hundred coins in its wallet',
     trades: true,
-    asks: '/api/simulator/utas',
+    request: '/api/simulator/utas',
     prepare: async ({ home }) => {
       const venue = await installFileVenue(home);
       venue.hold(Object.fromEntries(Array.from({ length: 600 }, (_, n) => [`C${n}`, { quantity: '1', avgCost: '1' }])));

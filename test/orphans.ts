@@ -1,4 +1,4 @@
-// What a test has started ends with its worker, also when somebody interrupts the run: this same file is the process that sees to it.
+// What a test has started ends with its worker, also when the run is interrupted: this same file runs as the process that ends it.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { subscribe } from 'node:diagnostics_channel';
 import { createInterface } from 'node:readline';
@@ -7,7 +7,7 @@ import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 const keeper = Symbol.for('brivora.test.orphans');
 const worker = globalThis as { [keeper]?: true };
 
-/** From the first child on, somebody else holds the list of those that run. The pipe between both closes however this process ends. */
+/** From the first child on, another process has the list of those that run. The pipe between both closes however this process ends. */
 export function leaveNoOrphans(): void {
   if (worker[keeper]) return; // each test file calls this
   worker[keeper] = true;

@@ -22,7 +22,7 @@ Look at the market.
 const timeIn = (timeZone: string, at: number) => new Date(at).toLocaleTimeString('en-GB', { timeZone, hour: '2-digit', minute: '2-digit' });
 
 /** Everything of his that the system knows, as its pages get it. */
-async function seen(system: System, zone = 'Europe/Berlin') {
+async function ownersState(system: System, zone = 'Europe/Berlin') {
   const { utas } = (await system.get('/api/trading/config')).body;
   const { workspaces } = (await system.get('/api/workspaces')).body;
   const { workspaces: schedules } = (await system.get('/api/schedule')).body;
@@ -85,7 +85,7 @@ test("an owner's data survives his year", { timeout: 180_000 }, async () => {
     await system.put('/api/config/tools', { disabled: ['news'] });
     await system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' });
     await buy(system, 1);
-    expect(await seen(system)).toEqual({ ...mine, bought });
+    expect(await ownersState(system)).toEqual({ ...mine, bought });
     const backup = copy(home, restored);
     for (let quantity = 2; quantity <= 20; quantity += 1) await buy(system, quantity);
     await backup;
@@ -97,7 +97,7 @@ test("an owner's data survives his year", { timeout: 180_000 }, async () => {
   await expect(startSystem(restored)).rejects.toThrow('It was open on "laptop"');
   {
     await using system = await startSystem(restored, { BRIVORA_TAKEOVER: '1', TZ: 'America/New_York' });
-    const found = await seen(system, 'America/New_York');
+    const found = await ownersState(system, 'America/New_York');
     while (bought.length < found.bought.length) bought.push(bought.length + 1);
     expect(found).toEqual({ ...mine, bought });
     await buy(system, 100);
@@ -112,7 +112,7 @@ test("an owner's data survives his year", { timeout: 180_000 }, async () => {
   );
   {
     await using system = await startSystem(home, { TZ: 'Europe/Berlin' });
-    expect(await seen(system)).toEqual({ ...mine, bought });
+    expect(await ownersState(system)).toEqual({ ...mine, bought });
   }
 
   // The key is lost, and found again while the system runs.
@@ -122,16 +122,16 @@ test("an owner's data survives his year", { timeout: 180_000 }, async () => {
     const { utas, setAside } = (await system.get('/api/trading/config')).body;
     expect([utas, setAside]).toEqual([[], [expect.stringContaining('accounts.json.sealed-unreadable-')]]);
     await rename(disk.path('found.key'), join(home, 'sealing.key'));
-    expect(await seen(system)).toEqual({ ...mine, bought });
+    expect(await ownersState(system)).toEqual({ ...mine, bought });
   }
 
   // He tidies up, as docs/owner.md allows.
   const needless = ['logs', 'data/_backup', 'data/cache', 'workspaces/state/headless-logs', '**/*.{index,index-shm,index-wal}'];
   for await (const path of glob(needless, { cwd: home })) await rm(join(home, path), { recursive: true });
   await using system = await startSystem(home, { TZ: 'Europe/Berlin' });
-  expect(await seen(system)).toEqual({ ...mine, bought });
+  expect(await ownersState(system)).toEqual({ ...mine, bought });
   await buy(system, 200);
-  expect((await seen(system)).bought).toEqual([...bought, 200]);
+  expect((await ownersState(system)).bought).toEqual([...bought, 200]);
   expect((await system.get('/api/notices')).body.notices).toEqual([]);
 });
 

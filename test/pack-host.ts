@@ -1,4 +1,4 @@
-// A download host for broker packs on this machine, for tests of whoever installs them:
+// A download host for broker packs on this machine, for tests of their installation:
 //
 //   await using host = await packHost();
 //   await host.publish('ccxt', 'first');

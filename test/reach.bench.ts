@@ -38,7 +38,7 @@ export default async function benchReach(): Promise<void> {
     throw new Error(`others waited more than ${mostWaitMs} ms, or memory passed ${mostMegabytes} MB: ${failures.join('; ')}`);
 }
 
-async function measure({ prepare, attack, trades = false, asks = '/api/version?currentOnly=1' }: HostileRow) {
+async function measure({ prepare, attack, trades = false, request = '/api/version?currentOnly=1' }: HostileRow) {
   const desk = 'workspaces/workspaces/desk';
   await using home = await tempHome({
     [`${desk}/README.md`]: 'A desk',
@@ -63,7 +63,7 @@ async function measure({ prepare, attack, trades = false, asks = '/api/version?c
   });
   const startMs = performance.now() - began;
   const busyBefore = await msWithoutProcessor(runtime.pid);
-  const probe = new Worker(new URL('./reach-probe.ts', import.meta.url), { workerData: runtime.url + asks });
+  const probe = new Worker(new URL('./reach-probe.ts', import.meta.url), { workerData: runtime.url + request });
   const ask = async () => {
     probe.postMessage('', []);
     const [report] = (await once(probe, 'message')) as [ProbeReport];

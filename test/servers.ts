@@ -16,7 +16,7 @@ import { openUTAService } from '#uta/uta-service.ts';
 const root = resolve(import.meta.dirname, '..');
 
 /** What the supervisor gives every server. */
-const given = (home: string) => ({
+const serverVariables = (home: string) => ({
   HOME: home,
   BRIVORA_HOME: home,
   BRIVORA_APP_HOME: root,
@@ -24,7 +24,7 @@ const given = (home: string) => ({
 });
 
 /** Where a runtime looks for the other servers, unless it is told: never at those of a system that runs beside the tests. */
-async function ofNobody() {
+async function unusedServerPorts() {
   const [uta, connector] = await freePorts(2);
   return { BRIVORA_UTA_PORT: String(uta), BRIVORA_CONNECTOR_PORT: String(connector) };
 }
@@ -35,8 +35,8 @@ export async function startRuntime(home: string, { args = [], env = {} }: { args
   const runtime = await startProgram((await serverPrograms(root))('nerith'), {
     args,
     env: {
-      ...given(home),
-      ...(await ofNobody()),
+      ...serverVariables(home),
+      ...(await unusedServerPorts()),
       BRIVORA_WEB_PORT: String(port),
       BRIVORA_LOCAL_CLI_ON_WEB: '1',
       ...env,
@@ -53,7 +53,7 @@ export type UTA = ReturnType<typeof utaClient> & { stop: () => Promise<unknown> 
 export async function startUTA(home: string, env: Record<string, string> = {}) {
   const [port] = await freePorts(1);
   const service = await startProgram((await serverPrograms(root))('uta'), {
-    env: { ...given(home), BRIVORA_UTA_PORT: String(port), ...env },
+    env: { ...serverVariables(home), BRIVORA_UTA_PORT: String(port), ...env },
     readyLine: '[uta] listening',
   });
   return { ...service, ...utaClient(home, port) };
@@ -76,12 +76,18 @@ export async function openRuntime(home: string, env: Record<string, string> = {}
   await writeJson(join(home, 'data/config/news.json'), { enabled: false });
   // The owner has a token already: hashing a new one takes long.
   await writeJson(join(home, 'data/config/auth.json'), { version: 1, scheme: 'scrypt' });
-  const settings = { ...within(home), ...(await ofNobody()), BRIVORA_WEB_PORT: String(port), BRIVORA_LOCAL_CLI_ON_WEB: '1', ...env };
+  const settings = {
+    ...within(home),
+    ...(await unusedServerPorts()),
+    BRIVORA_WEB_PORT: String(port),
+    BRIVORA_LOCAL_CLI_ON_WEB: '1',
+    ...env,
+  };
   const stop = await opened(composeRuntime({ roots: rootsFromEnv(settings), env: settings, fetch: offline, stops }), stops);
   return { url: `http://127.0.0.1:${port}`, stop, [Symbol.asyncDispose]: stop };
 }
 
-/** Nothing of the home of whoever runs the tests is used. */
+/** Nothing of the home of the user who runs the tests is used. */
 const within = (home: string) => ({ BRIVORA_HOME: home, BRIVORA_GLOBAL_DIR: home, BRIVORA_APP_HOME: root });
 
 /** Gives the way to stop what has started. */
@@ -103,7 +109,7 @@ function utaClient(home: string, port: number | undefined) {
 export async function startConnector(home: string, env: Record<string, string> = {}) {
   const [port] = await freePorts(1);
   const service = await startProgram((await serverPrograms(root))('connector'), {
-    env: { ...given(home), BRIVORA_CONNECTOR_PORT: String(port), ...env },
+    env: { ...serverVariables(home), BRIVORA_CONNECTOR_PORT: String(port), ...env },
     readyLine: '[connector] listening',
   });
   const url = `http://127.0.0.1:${port}`;
@@ -137,7 +143,7 @@ export async function startSystem(home: string, env: Record<string, string> = {}
       system.child.stdout?.destroy();
       system.child.stderr?.destroy();
     },
-    /** kill -9 for the supervisor and the trading service; the runtime is left behind with nobody to look after it. */
+    /** kill -9 for the supervisor and the trading service; the runtime is left behind without a supervisor. */
     async kill() {
       const service = await lockHolder(accountServiceLock(home));
       system.child.kill('SIGKILL');

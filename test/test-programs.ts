@@ -1,6 +1,6 @@
 // For tests: scripts that run as processes, each made into one file like the servers, since they start again and again.
 import { resolve } from 'node:path';
-import { madePrograms } from '@corvask/supervisor/made-programs.ts';
+import { buildPrograms } from '@corvask/supervisor/made-programs.ts';
 
 const scripts = {
   'agent-launcher': 'test/agent-launcher.ts',
@@ -14,4 +14,4 @@ const scripts = {
 };
 
 export const testProgram = async (name: keyof typeof scripts): Promise<string> =>
-  (await madePrograms(resolve(import.meta.dirname, '..'), scripts))(name);
+  (await buildPrograms(resolve(import.meta.dirname, '..'), scripts))(name);

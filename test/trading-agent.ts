@@ -45,7 +45,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
   });
   const log = { info: () => {}, warn: () => {}, error: () => {} };
   const fxService = new FxService({ warn: () => {} });
-  // Nobody wants to wait for brokers that do not answer, nor have them given up in the middle of a test.
+  // Tests neither wait for silent brokers nor want them given up half-way.
   const clock: Clock = { ...systemClock, after: (ms, task) => systemClock.after(ms < 20_000 ? ms / 100 : ms, task) };
   const utaManager = new UTAManager({ home: home.root, clock, log, loadBrokerEngine, fxService });
   for (const [id, { asVendor = true, keyless = false }] of Object.entries(accounts)) {

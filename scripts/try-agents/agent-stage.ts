@@ -17,7 +17,7 @@ const TIMEOUT_MS = 120_000;
 const log = createLogger({ threshold: LEVELS.error, console: () => undefined, file: () => undefined });
 
 export interface AgentTurn {
-  sessionId: string;
+  agentSessionId: string;
   answer: string | null;
   blocks: readonly OutputBlock[];
   /** What the model got from the user's side. */
@@ -58,7 +58,7 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string, { officia
 
   /** One headless run; `options` go right behind the program's name. Throws what the owner would be told when it fails. */
   async function turn(prompt: string, resume?: ResumeIntent, options: readonly string[] = []): Promise<AgentTurn> {
-    const assigned = adapter.capabilities.assignsSessionId ? { sessionId: randomUUID() } : undefined;
+    const assigned = adapter.capabilities.assignsSessionId ? { agentSessionId: randomUUID() } : undefined;
     const context = await composeLaunch(resume ?? assigned);
     const [command = '', ...args] = adapter.composeHeadlessCommand?.(['claude'], context, prompt) ?? [];
     const before = endpoint.requests.length;
@@ -66,10 +66,10 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string, { officia
     const result = await runHeadlessTask({ command: argv, cwd, env: context.env, timeoutMs: TIMEOUT_MS, decoders: adapter, log });
     const status = headlessTaskStatus(result);
     if (status !== 'done') throw new Error(headlessFailureSummary({ ...result, status }));
-    const { agentSessionId: sessionId, assistantText: answer, structured } = result;
-    if (sessionId === null) throw new Error('the run named no session');
+    const { agentSessionId, assistantText: answer, structured } = result;
+    if (agentSessionId === null) throw new Error('the run named no session');
     const received = endpoint.requests.slice(before).flatMap(({ body }) => userTexts(body['messages'] ?? body['input']));
-    return { sessionId, answer, blocks: structured.blocks, received };
+    return { agentSessionId, answer, blocks: structured.blocks, received };
   }
 
   return { env, endpoint, composeLaunch, turn, [Symbol.asyncDispose]: () => endpoint[Symbol.asyncDispose]() };

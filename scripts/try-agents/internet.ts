@@ -46,7 +46,7 @@ export async function playInternet(server: string) {
   const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
   const authority = join(directory, 'ca.crt');
   return {
-    /** Hosts that were not talked to for want of trust, so that nobody knows what they would have been sent. */
+    /** Hosts whose certificate the agent did not trust, so that it is not known what it would have sent them. */
     distrusted,
     env: {
       HTTPS_PROXY: address,

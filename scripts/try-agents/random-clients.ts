@@ -30,7 +30,7 @@ interface Session {
   /** What a terminal was started with. However early that was paused, it stands before all that comes later. */
   first?: Turn;
 }
-/** What the system answers, read by whoever knows it. */
+/** An answer of the system's, whose form the caller knows. */
 // oxlint-disable-next-line typescript/no-explicit-any
 type Answer = Record<string, any>;
 
@@ -192,7 +192,7 @@ async function client(): Promise<void> {
   }
 }
 
-/** The owner says yes to whoever wants his terminal. */
+/** The owner approves each background run that wants the Session of his terminal. */
 async function owner(): Promise<void> {
   while (!isOver()) {
     await delay(1500);

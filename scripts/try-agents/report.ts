@@ -39,6 +39,6 @@ export async function tryReport(agent: string, user: string): Promise<string> {
   throw new Error(`${task.status}: ${task.error ?? ''} The Inbox has ${JSON.stringify(report)}`);
 }
 
-/** What the system answers, read by whoever knows it. */
+/** An answer of the system's, whose form the caller knows. */
 // oxlint-disable-next-line typescript/no-explicit-any
 type Answer = any;

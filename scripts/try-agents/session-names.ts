@@ -5,7 +5,7 @@ import type { AgentStage } from './agent-stage.ts';
 
 type Exchange = Pick<AgentQuery<true>, 'initial' | 'onFrame'>;
 
-const exchanges: Record<string, (sessionId: string, name: string) => Exchange> = {
+const exchanges: Record<string, (agentSessionId: string, name: string) => Exchange> = {
   codex: (threadId, name) => ({
     initial: { id: 'init', method: 'initialize', params: { clientInfo: { name: 'brivora', version: '1' } } },
     onFrame: ({ id, error }, send) => {
@@ -23,13 +23,13 @@ const exchanges: Record<string, (sessionId: string, name: string) => Exchange> =
   }),
 };
 
-export async function nameSession(adapter: CliAdapter, stage: AgentStage, sessionId: string, name: string): Promise<void> {
+export async function nameSession(adapter: CliAdapter, stage: AgentStage, agentSessionId: string, name: string): Promise<void> {
   const exchange = exchanges[adapter.id];
   if (exchange === undefined) {
-    await stage.turn('One with a name', { sessionId }, ['--name', name]);
+    await stage.turn('One with a name', { agentSessionId }, ['--name', name]);
     return;
   }
-  const context = await stage.composeLaunch({ sessionId });
+  const context = await stage.composeLaunch({ agentSessionId });
   const argv = adapter.composeWebCommand?.([], context) ?? [];
-  await queryAgent<true>({ argv, cwd: context.cwd, env: context.env, ...exchange(sessionId, name) });
+  await queryAgent<true>({ argv, cwd: context.cwd, env: context.env, ...exchange(agentSessionId, name) });
 }

@@ -4,7 +4,7 @@ import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { spawn } from '@lydell/node-pty';
 import type { AdapterLaunchContext, CliAdapter } from '#src/workspaces/cli-adapter.ts';
 
-/** Says Enter to whatever the program asks, as somebody in a hurry does, until the prompt has arrived. */
+/** Says Enter to whatever the program asks, as a user in a hurry does, until the prompt has arrived. */
 export async function promptOnTerminal(
   adapter: CliAdapter,
   context: AdapterLaunchContext,

@@ -64,9 +64,9 @@ const arrivalOf = (prompt: string, { received }: AgentTurn): string | undefined 
   Object.keys(forms).find((name) => received.some((text) => `\n${text}\n`.includes(`\n${forms[name]?.(prompt)}\n`)));
 
 let first: AgentTurn | undefined;
-const sessionId = (): string => {
+const agentSessionId = (): string => {
   expectThat(first !== undefined, 'no session to go on with');
-  return first.sessionId;
+  return first.agentSessionId;
 };
 
 await check('turn', async () => {
@@ -76,11 +76,11 @@ await check('turn', async () => {
 });
 
 await check('resume', async () => {
-  const resumes = [{ sessionId: sessionId() }, ...(adapter.capabilities.resumeLast ? (['last'] as const) : [])];
+  const resumes = [{ agentSessionId: agentSessionId() }, ...(adapter.capabilities.resumeLast ? (['last'] as const) : [])];
   for (const resume of resumes) {
     const next = await stage.turn('And another one', resume);
     expectWholeTurn(next);
-    expectThat(next.sessionId === sessionId(), `another session went on with ${JSON.stringify(resume)}`);
+    expectThat(next.agentSessionId === agentSessionId(), `another session went on with ${JSON.stringify(resume)}`);
     expectThat(arrivalOf('The first question', next) !== undefined, 'the conversation so far was lost');
   }
 });
@@ -89,17 +89,17 @@ await check('session', async () => {
   const directory = adapter.transcriptDir?.(cwd);
   const listed = directory
     ? (await readdir(directory)).map((name) => adapter.extractSessionId?.(name))
-    : (await adapter.listOnDisk?.(cwd))?.map((session) => session.sessionId);
+    : (await adapter.listOnDisk?.(cwd))?.map((session) => session.agentSessionId);
   if (listed === undefined) return 'chosen by the system';
-  expectThat(listed.includes(sessionId()), `not among ${JSON.stringify(listed)}`);
+  expectThat(listed.includes(agentSessionId()), `not among ${JSON.stringify(listed)}`);
   return undefined;
 });
 
 await check('title', async () => {
-  const own = await adapter.readSessionTitle?.(cwd, sessionId());
+  const own = await adapter.readSessionTitle?.(cwd, agentSessionId());
   if (own !== undefined) return `its own: ${own}`;
-  await nameSession(adapter, stage, sessionId(), 'A title "of" mine');
-  const title = await adapter.readSessionTitle?.(cwd, sessionId());
+  await nameSession(adapter, stage, agentSessionId(), 'A title "of" mine');
+  const title = await adapter.readSessionTitle?.(cwd, agentSessionId());
   expectThat(title === 'A title "of" mine', `read as ${JSON.stringify(title)}`);
   return 'as its user names it';
 });
@@ -132,7 +132,7 @@ async function arrivalsOf(prompt: string): Promise<string[]> {
   await using own = await openAgentStage(adapter, cwd);
   const fresh = await own.turn(prompt);
   const again = `${prompt}?`;
-  const arrivals = [arrivalOf(prompt, fresh), arrivalOf(again, await own.turn(again, { sessionId: fresh.sessionId }))];
+  const arrivals = [arrivalOf(prompt, fresh), arrivalOf(again, await own.turn(again, { agentSessionId: fresh.agentSessionId }))];
   return arrivals.map((form) => {
     expectThat(form !== undefined, `${JSON.stringify(prompt.slice(0, 40))} did not arrive`);
     return form;

@@ -13,7 +13,7 @@ const log = createLogger({ threshold: LEVELS.error, console: () => undefined, fi
 
 export async function tryWebConversation(adapter: CliAdapter, cwd: string): Promise<string> {
   if (adapter.capabilities.web === undefined) return 'has none';
-  let nativeSessionId: string;
+  let agentSessionId: string;
   let live: string[];
   {
     await using stage = await openAgentStage(adapter, cwd);
@@ -24,27 +24,27 @@ export async function tryWebConversation(adapter: CliAdapter, cwd: string): Prom
     const [{ text }, calls] = [stage.endpoint, live.filter((line) => line.startsWith('toolResult done')).length];
     if (calls !== 2 || !live.at(-1)?.includes(text)) throw new Error(`two turns were shown as ${live.join(' | ')}`);
     if (snapshot.nativeSessionId === null) throw new Error('the conversation has no id');
-    ({ nativeSessionId } = snapshot);
+    agentSessionId = snapshot.nativeSessionId;
   }
   await using stage = await openAgentStage(adapter, cwd, { command: 'sleep 600' });
-  await using conversation = await openConversation(adapter, stage, nativeSessionId);
+  await using conversation = await openConversation(adapter, stage, agentSessionId);
   const again = inShort(conversation.shown());
   if (!isDeepStrictEqual(again, live)) throw new Error(`${live.join(' | ')} was shown again as ${again.join(' | ')}`);
   await conversation.turn('Wait', true);
   return `called off: ${inShort(conversation.shown()).slice(live.length).join(' | ')}`;
 }
 
-export async function openConversation(adapter: CliAdapter, stage: AgentStage, nativeSessionId?: string) {
+export async function openConversation(adapter: CliAdapter, stage: AgentStage, resumedId?: string) {
   const web = adapter.capabilities.web;
   if (web === undefined) throw new Error(`${adapter.id} has no Web conversations`);
-  const sessionId = nativeSessionId ?? (adapter.capabilities.assignsSessionId ? randomUUID() : undefined);
-  const resume = sessionId === undefined ? undefined : { sessionId };
+  const agentSessionId = resumedId ?? (adapter.capabilities.assignsSessionId ? randomUUID() : undefined);
+  const resume = agentSessionId === undefined ? undefined : { agentSessionId };
   const context = await stage.composeLaunch(resume);
   const { cwd, env } = context;
   const command = adapter.composeWebCommand?.(['claude'], context) ?? [];
   const host = new WebSessionHost({ log });
   const row = { recordId: ROW, wsId: 'try', resumeId: 'try', agent: adapter.id, wire: web.wire };
-  await host.start({ ...row, command, cwd, env, nativeSessionId: sessionId, model: MODEL });
+  await host.start({ ...row, command, cwd, env, agentSessionId, model: MODEL });
   const shown = (): WebSessionSnapshot => {
     const snapshot = host.get(ROW);
     if (snapshot === null) throw new Error('the agent ended');

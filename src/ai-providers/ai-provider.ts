@@ -13,7 +13,7 @@ export const digest = (value: unknown): string => hash('sha256', JSON.stringify(
 
 export abstract class AIProvider {
   abstract readonly id: string;
-  /** What is known without asking anybody. */
+  /** The models that are known without asking the provider. */
   abstract readonly models: readonly DiscoveredModel[];
   /** Names the cached catalogue of the provider. */
   abstract readonly catalogSlot: string;
@@ -21,7 +21,7 @@ export abstract class AIProvider {
   abstract readonly catalogIdentity: string;
   readonly persistCatalog: boolean = true;
   readonly catalogTtlMs: number = MODEL_CATALOG_TTL_MS;
-  /** Absent when there is nobody to ask. */
+  /** Absent when the provider has no list that could be asked for. */
   discoverModels?(): Promise<DiscoveredModel[]>;
 
   /** Adds to a model what the system knows of it. */
@@ -29,7 +29,7 @@ export abstract class AIProvider {
     return model;
   }
 
-  /** Also with what the provider's last model list says, which lies in the home. */
+  /** The same, together with the facts from the provider's last model list, which is stored in the home. */
   resolveModel(model: string, home: string): DiscoveredModel {
     return cachedProviderModel(this, model, home);
   }

@@ -61,7 +61,7 @@ async function probeAnthropic(input: ProbeInput): Promise<ProbeResult> {
   };
   const messages = [{ role: 'user', content: 'Hi' }];
   const send = async (limits: object) => {
-    const { content } = await ask(input, '/v1/messages', headers, { model: input.model, messages, ...limits }, messageSchema);
+    const { content } = await postProbe(input, '/v1/messages', headers, { model: input.model, messages, ...limits }, messageSchema);
     return { text: partsText(content) };
   };
   try {
@@ -87,18 +87,18 @@ async function probeOpenAI(input: ProbeInput, form: 'chat' | 'responses'): Promi
   const headers = { authorization: `Bearer ${input.apiKey}` };
   const { model } = input;
   if (form === 'responses') {
-    const { output } = await ask(input, '/responses', headers, { model, input: 'Hi', max_output_tokens: 512 }, responseSchema);
+    const { output } = await postProbe(input, '/responses', headers, { model, input: 'Hi', max_output_tokens: 512 }, responseSchema);
     return { text: partsText(output.flatMap(({ content }) => content ?? []).filter(({ type }) => type === 'output_text')) };
   }
   const messages = [{ role: 'user', content: 'Hi' }];
-  const send = (limit: object) => ask(input, '/chat/completions', headers, { model, messages, ...limit }, completionSchema);
+  const send = (limit: object) => postProbe(input, '/chat/completions', headers, { model, messages, ...limit }, completionSchema);
   const { choices } = await send({ max_tokens: 512 }).catch((error: unknown) => {
     // OpenAI's newer models want the limit under another name, which other vendors do not know.
     if (isRefusedOver(error, /max_completion_tokens/)) return send({ max_completion_tokens: 512 });
     throw error;
   });
   const message = choices[0]?.message;
-  // Some vendors' reasoning models put all they say into their reasoning.
+  // Some vendors' reasoning models put the whole answer into their reasoning.
   return { text: message?.content?.trim() || message?.reasoning_content?.trim() || '' };
 }
 
@@ -111,11 +111,11 @@ const generationSchema = z.object({
 async function probeGoogleGenerativeAi(input: ProbeInput): Promise<ProbeResult> {
   const path = `/models/${encodeURIComponent(input.model.replace(/^models\//, ''))}:generateContent`;
   const body = { contents: [{ parts: [{ text: 'Hi' }] }], generationConfig: { maxOutputTokens: 64 } };
-  const { candidates } = await ask(input, path, { 'x-goog-api-key': input.apiKey }, body, generationSchema, 'Google Gemini ');
+  const { candidates } = await postProbe(input, path, { 'x-goog-api-key': input.apiKey }, body, generationSchema, 'Google Gemini ');
   return { text: partsText(candidates?.[0]?.content?.parts ?? []) };
 }
 
-async function ask<S extends z.ZodType>(
+async function postProbe<S extends z.ZodType>(
   { baseUrl, apiKey, timeoutMs = PROBE_TIMEOUT_MS }: ProbeInput,
   path: string,
   headers: Record<string, string>,

@@ -1,7 +1,7 @@
 import { isRecord } from '@corvask/base/is-record.ts';
 import { asTokenCount, isModelReasoningEffort, MODEL_REASONING_EFFORTS, type ModelSemantics } from './model-semantics.ts';
 
-/** Whose way of describing models a list follows. */
+/** The vendor whose format a model list has. */
 export type SemanticsProtocol = 'google' | 'anthropic' | 'openai';
 type Fields = Readonly<Record<string, unknown>>;
 type Reasoning = NonNullable<ModelSemantics['reasoning']>;

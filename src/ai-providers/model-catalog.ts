@@ -18,7 +18,7 @@ const modelCatalogSnapshotSchema = z.object({
   version: z.literal(1),
   identity: z.string(),
   fetchedAt: z.number().min(0),
-  /** As the endpoint told them; what the system knows besides is added by each read. */
+  /** As the endpoint listed them. Each read adds the facts that the system knows. */
   models: z.array(discoveredModelSchema),
 });
 type ModelCatalogSnapshot = z.infer<typeof modelCatalogSnapshotSchema>;
@@ -113,7 +113,7 @@ export class ProviderModelCatalogStore {
     const fetchedAt = this.#clock.now();
     entry.attemptedAt = this.#clock.elapsed();
     entry.error = null;
-    // A refresh for a key that was changed meanwhile must not leave its list behind.
+    // If the key has changed meanwhile, the list of the old key must not be stored.
     const current = () => this.#entries.get(provider.catalogSlot) === entry;
     try {
       const models = await provider.discoverModels?.();

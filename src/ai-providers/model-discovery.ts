@@ -48,7 +48,7 @@ export async function discoverModels(
   const url = listingUrl(base, protocol);
   const headers = listingHeaders(base, protocol, input.apiKey);
   const signal = AbortSignal.timeout(timeoutMs); // one for all pages
-  const found = new Map<string, DiscoveredModel>();
+  const models = new Map<string, DiscoveredModel>();
   const cursors = new Set<string>();
   for (let pages = 1; ; pages += 1) {
     const page = parsePage(await requestPage(url, headers, signal));
@@ -56,13 +56,13 @@ export async function discoverModels(
     if (items === undefined) throw new Error('Model API returned an invalid model list');
     for (const { id, label, item } of items) {
       const semantics = discoverModelSemantics(item, semanticsProtocol);
-      found.set(id, { id, label, ...(semantics && { semantics }) });
+      models.set(id, { id, label, ...(semantics && { semantics }) });
     }
     const more = protocol === 'anthropic' && page?.has_more === true;
     const cursor = protocol === 'google' ? page?.nextPageToken : more ? page?.last_id : undefined;
     if (!cursor) {
       if (more) throw new Error('Model API returned an invalid page cursor');
-      return [...found.values()];
+      return [...models.values()];
     }
     if (cursors.has(cursor)) throw new Error('Model API repeated a page cursor');
     if (pages === MAX_PAGES) throw new Error('Model API exceeded the page limit');

@@ -8,14 +8,14 @@ export type ModelReasoningEffort = (typeof MODEL_REASONING_EFFORTS)[number];
 export const isModelReasoningEffort = (value: unknown): value is ModelReasoningEffort =>
   (MODEL_REASONING_EFFORTS as readonly unknown[]).includes(value);
 
-/** A number of tokens as somebody told it; undefined when it can be none. */
+/** A number of tokens from a vendor's answer; undefined when it can't be one. */
 export const asTokenCount = (value: unknown): number | undefined =>
   Number.isSafeInteger(value) && Number(value) > 0 ? Number(value) : undefined;
 
 const tokens = z.int().positive();
 const effort = z.enum(MODEL_REASONING_EFFORTS);
 
-/** What is known of a model; an absent field means that nobody told. */
+/** What is known of a model. An absent field is unknown. */
 const modelSemanticsSchema = z.object({
   contextWindow: tokens.optional(),
   maxOutputTokens: tokens.optional(),
@@ -52,7 +52,7 @@ export function resolveModelSemantics(vendor: string, model: string): ModelSeman
 const ownValue = <T>(record: Readonly<Record<string, T>>, key: string): T | undefined =>
   Object.hasOwn(record, key) ? record[key] : undefined;
 
-/** Null when nobody told. */
+/** Null when that is unknown. */
 export function modelSupportsReasoning(semantics: ModelSemantics | null | undefined): boolean | null {
   const mode = semantics?.reasoning?.mode;
   return mode === undefined ? (semantics?.reasoning?.supported ?? null) : mode !== 'none';

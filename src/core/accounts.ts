@@ -37,8 +37,8 @@ export const utasFileSchema = z.array(utaConfigSchema);
 
 const listPath = (home: string): string => resolve(home, 'data/config/accounts.json');
 
-/** Runs alone among all processes that use the home's list. Must not be nested. */
-const alone = <T>(home: string, task: () => Promise<T>): Promise<T> =>
+/** Runs `task` while no other process reads or changes the home's list. Must not be nested. */
+const withListLock = <T>(home: string, task: () => Promise<T>): Promise<T> =>
   exclusively(listPath(home), resolve(home, 'data/state/accounts.lock'), task);
 
 const SET_ASIDE = 'sealed-unreadable';
@@ -64,12 +64,12 @@ export async function readUTAsConfig(home: string): Promise<UTAConfig[]> {
     if (isSealedEnvelope(stored)) {
       const content = await unseal(stored, home);
       const isReady = !hasLegacy(content) && (!isEmpty(content) || (await accountListsSetAside(home)).length === 0);
-      if (isReady) return checked(content, home);
+      if (isReady) return parseAccounts(content, home);
     }
   } catch (error) {
     if (!(error instanceof UnsealError || error instanceof InvalidFileError)) throw error;
   }
-  return alone(home, () => readAndRepair(home));
+  return withListLock(home, () => readAndRepair(home));
 }
 
 /**
@@ -80,7 +80,7 @@ export function writeUTAsConfig(
   change: (accounts: UTAConfig[]) => Promise<UTAConfig[] | undefined> | UTAConfig[] | undefined,
   home: string,
 ): Promise<UTAConfig[]> {
-  return alone(home, async () => {
+  return withListLock(home, async () => {
     const current = await readAndRepair(home);
     const next = await change(current);
     return next === undefined ? current : store(utasFileSchema.parse(next), home);
@@ -110,7 +110,7 @@ export async function purgeEphemeralUTAs(accounts: UTAConfig[], home: string): P
 async function readAndRepair(home: string): Promise<UTAConfig[]> {
   const path = listPath(home);
   const stored = await readStored(path, (content) => content, withoutLog(home), 'thrown');
-  if (stored === undefined) return (await takeBack(home)) ?? store([], home);
+  if (stored === undefined) return (await reopenSetAsideList(home)) ?? store([], home);
   const sealed = isSealedEnvelope(stored);
   let content: unknown = stored;
   if (sealed) {
@@ -126,24 +126,24 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
           `The file was preserved at ${kept}. Its accounts come back with their sealing.key; without it, re-enter broker credentials in Settings → Trading.`,
         );
       }
-      return (await takeBack(home)) ?? store([], home);
+      return (await reopenSetAsideList(home)) ?? store([], home);
     }
   }
-  const back = isEmpty(content) ? await takeBack(home) : undefined;
+  const back = isEmpty(content) ? await reopenSetAsideList(home) : undefined;
   if (back !== undefined) return back;
   if (hasLegacy(content)) return convert(content, home);
-  const accounts = checked(content, home);
+  const accounts = parseAccounts(content, home);
   return sealed ? accounts : store(accounts, home);
 }
 
-/** In place of no accounts: those of the newest list set aside that opens again. */
-async function takeBack(home: string): Promise<UTAConfig[] | undefined> {
+/** The accounts of the newest list set aside that opens again, for a home whose current list is empty. */
+async function reopenSetAsideList(home: string): Promise<UTAConfig[] | undefined> {
   for (const path of await accountListsSetAside(home)) {
     const content = await loadJsonFile(path)
       .then((stored) => (isSealedEnvelope(stored) ? unseal(stored, home) : undefined))
       .catch(() => undefined);
     if (!hasLegacy(content) && !utasFileSchema.safeParse(content).success) continue;
-    const accounts = hasLegacy(content) ? await convert(content, home) : await store(checked(content, home), home);
+    const accounts = hasLegacy(content) ? await convert(content, home) : await store(parseAccounts(content, home), home);
     await rm(path);
     return accounts;
   }
@@ -171,10 +171,10 @@ async function convert(content: unknown[], home: string): Promise<UTAConfig[]> {
   });
   const rest = skipped.length === 0 ? '' : ` Skipped (unknown engine, recreate manually): ${skipped.join(', ')}.`;
   console.warn(`accounts.json: migrated ${converted} legacy record(s) to preset shape (backup: ${backup}).${rest}`);
-  return store(checked(accounts, home), home);
+  return store(parseAccounts(accounts, home), home);
 }
 
-function checked(content: unknown, home: string): UTAConfig[] {
+function parseAccounts(content: unknown, home: string): UTAConfig[] {
   const accounts = utasFileSchema.safeParse(content);
   if (!accounts.success) throw new InvalidFileError(listPath(home), accounts.error);
   return accounts.data;

@@ -1,18 +1,18 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { atWork, tellOfWork, watchForHolds } from './at-work.ts';
+import { trackWork, describeWork, logBlockedProcess } from './at-work.ts';
 
-test('The log names who has held the process, and nobody who has merely waited', async () => {
+test('The log names the work that has blocked the process, and not the work that has waited for it', async () => {
   const lines: unknown[][] = [];
-  const stop = watchForHolds({ warn: (...line) => void lines.push(line) });
-  void atWork('GET /slow-vendor', () => delay(5000, undefined, { ref: false }));
-  void atWork('POST /cli', async () => {
+  const stop = logBlockedProcess({ warn: (...line) => void lines.push(line) });
+  void trackWork('GET /slow-vendor', () => delay(5000, undefined, { ref: false }));
+  void trackWork('POST /cli', async () => {
     await delay(200);
-    tellOfWork('issue_create');
+    describeWork('issue_create');
     for (const end = performance.now() + 1500; performance.now() < end;);
   });
   await delay(300);
-  atWork('GET /version', () => undefined);
+  trackWork('GET /version', () => undefined);
   await delay(900);
   stop();
   const by = expect.arrayContaining(['POST /cli (issue_create)', 'GET /slow-vendor']) as string[];

@@ -1,4 +1,4 @@
-// Agents read each other's run and Session ids in the answers of tools. So whoever calls a tool as a run or a Session also
+// Agents read each other's run and Session ids in the answers of tools. So a caller that names itself as a run or a Session also
 // shows what only a launch of that very run or Session was given. It stops mistakes and injected prompts, not an agent that
 // reads the environment of another process.
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
@@ -24,7 +24,7 @@ export function createCallerProofs() {
       BRIVORA_CALLER: proofOf(kind, id).toString('base64url'),
     }),
 
-    holds(kind: CallerKind, id: string, proof: string): boolean {
+    verifies(kind: CallerKind, id: string, proof: string): boolean {
       const [shown, expected] = [Buffer.from(proof, 'base64url'), proofOf(kind, id)];
       return shown.length === expected.length && timingSafeEqual(shown, expected);
     },

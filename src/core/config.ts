@@ -40,7 +40,7 @@ export function loadConfig(
     await runMigrations({ ctx: migrationContext(roots.home, roots.launcherRoot) });
     return readConfig(roots, env, read);
   };
-  // Loads of this process queue up first: the lock itself is polled for, which serves nobody in order.
+  // Loads of this process queue up first: the lock itself is polled for, which keeps no order.
   return inQueue(lockDir, () => withConfigBootstrapLock(load, { lockDir, env }));
 }
 
@@ -49,8 +49,8 @@ export async function readConfig({ home, sharedHome }: Homes, env: NodeJS.Proces
   const stored = await Promise.all(validSections.map((name) => read(name, home)));
   const sections = validSections.map(async (name, index) => {
     // A port in its file counts as the owner's choice, so the defaults of that section are never written.
-    const missing = () => (name === 'ports' ? defaultSection(name) : seedSection(name, home));
-    return [name, stored[index] ?? (await missing())] as const;
+    const firstSection = () => (name === 'ports' ? defaultSection(name) : seedSection(name, home));
+    return [name, stored[index] ?? (await firstSection())] as const;
   });
   const config = Object.fromEntries(await Promise.all(sections)) as unknown as ConfigSections;
   await applyGlobalProviderKeys(config.marketData, sharedHome);
@@ -65,7 +65,7 @@ function portOf(text: string | undefined): number | undefined {
 }
 
 const port = z.number().max(65_535);
-/** What is refused when the owner enters it, although a file may have it: with such a port the system would not start again. */
+/** Stricter than the files' schemas: refuses ports with which the system would not start again. */
 const entrySchemas: Partial<Record<SectionName, z.ZodType>> = { ports: z.object({ web: port }), mcp: z.object({ port }) };
 
 /**
@@ -101,8 +101,8 @@ export async function readMarketDataConfig({ home, sharedHome }: Homes): Promise
  * a slip of the owner's pen must not give agents the tools that he has switched off.
  */
 export async function readToolsConfig(home: string, config: Pick<ConfigSections, 'tools'>): Promise<ToolsConfig> {
-  const inForce = () => config.tools;
-  config.tools = await readSection('tools', home).then((section) => section ?? defaultSection('tools'), inForce);
+  const currentTools = () => config.tools;
+  config.tools = await readSection('tools', home).then((section) => section ?? defaultSection('tools'), currentTools);
   return config.tools;
 }
 

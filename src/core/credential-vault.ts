@@ -41,7 +41,7 @@ export async function addCredential(input: Credential, home: string): Promise<st
         vendor === credential.vendor && authType === credential.authType && apiKey === credential.apiKey,
     );
     slug = same?.[0] ?? freeSlug(vault, credential.vendor);
-    return withCredential(vault, slug, same === undefined ? credential : merged(same[1], credential));
+    return withCredential(vault, slug, same === undefined ? credential : mergeCredential(same[1], credential));
   });
   return slug;
 }
@@ -52,7 +52,7 @@ function freeSlug({ credentials }: AIProviderConfig, vendor: string): string {
   return `${vendor}-${number}`;
 }
 
-function merged(stored: Credential, credential: Credential): Credential {
+function mergeCredential(stored: Credential, credential: Credential): Credential {
   const wires = { ...credentialWires(stored), ...credentialWires(credential) };
   return {
     ...credential,
@@ -62,7 +62,7 @@ function merged(stored: Credential, credential: Credential): Credential {
   };
 }
 
-/** Changes a credential; `edit` gives what takes its place, or throws to leave it. */
+/** Changes a credential; `edit` gives its new form, or throws to leave it as it is. */
 export async function editCredential(
   slug: string,
   edit: (stored: Credential, vault: AIProviderConfig) => Credential,
@@ -85,8 +85,8 @@ export async function setCredentialLastModel(slug: string, model: string | undef
 export async function deleteCredential(slug: string, home: string): Promise<void> {
   await change(home, (vault) => ({
     ...vault,
-    credentials: without(vault.credentials, (name) => name === slug),
-    workspaceCredentialDefaults: without(vault.workspaceCredentialDefaults, (_agent, { credentialSlug }) => credentialSlug === slug),
+    credentials: withoutEntries(vault.credentials, (name) => name === slug),
+    workspaceCredentialDefaults: withoutEntries(vault.workspaceCredentialDefaults, (_agent, { credentialSlug }) => credentialSlug === slug),
   }));
 }
 
@@ -97,7 +97,7 @@ export async function writeWorkspaceCreationDefaults(defaults: Record<string, Wo
   );
   await change(home, (vault) => ({
     ...vault,
-    workspaceCredentialDefaults: without(checked, (_agent, { credentialSlug }) => credentialSlug === ''),
+    workspaceCredentialDefaults: withoutEntries(checked, (_agent, { credentialSlug }) => credentialSlug === ''),
   }));
 }
 
@@ -116,5 +116,5 @@ const withCredential = (vault: AIProviderConfig, slug: string, credential: Crede
   credentials: { ...vault.credentials, [slug]: credential },
 });
 
-const without = <T>(entries: Record<string, T>, dropped: (name: string, entry: T) => boolean): Record<string, T> =>
+const withoutEntries = <T>(entries: Record<string, T>, dropped: (name: string, entry: T) => boolean): Record<string, T> =>
   Object.fromEntries(Object.entries(entries).filter(([name, entry]) => !dropped(name, entry)));

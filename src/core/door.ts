@@ -1,10 +1,10 @@
-// What agents and pages may hand in, checked before anything else is done with it. No honest use comes near. What is checked
+// How much agents and pages may send, checked before anything else is done with it. No honest use comes near. What is checked
 // where it is read, because it is about one kind of thing only, has its size here too.
 import { isRecord } from '@corvask/base/is-record.ts';
 
 /** No page or program of ours sends more in one request, except files, which have routes of their own. */
 export const MAX_BODY_BYTES = 4 << 20;
-/** Far more than any record has. What is nested deeper could be stored, but not be walked through again. */
+/** Far more than any record has. Deeper values could be stored, but reading them would overflow the stack. */
 const MAX_DEPTH = 100;
 /** The longest text that a tool takes is a report. */
 const MAX_TOOL_TEXT = 250_000;
@@ -13,9 +13,9 @@ const MAX_TOOL_LIST = 1000;
 /** In characters. The owner's page shows a hundred reports at once. */
 export const MAX_REPORT = 200_000;
 export const MAX_REPORT_REFERENCES = 300;
-/** What a tool's caller names: a Session, an Issue, a model. It is kept with everything that comes of the call. */
+/** The longest name of a Session, an Issue or a model in a tool's arguments. It is stored with all that comes of the call. */
 export const MAX_NAMED = 500;
-/** All are looked up in every note, and listed on one page. */
+/** Every note is searched for all entities, and one page lists them all. */
 export const MAX_ENTITIES = 2000;
 export const MAX_ENTITY_NAME = 200;
 export const MAX_ENTITY_DESCRIPTION = 2000;

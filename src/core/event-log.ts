@@ -33,21 +33,21 @@ export async function createEventLog({ logPath }: { logPath: string }) {
   };
 }
 
-/** Appends at once may stand in the file in another order. */
-const LOOKED_AT = 100;
+/** Lines that are appended at the same time may be out of order, so the highest number is sought among the last ones. */
+const LINES_LOOKED_AT = 100;
 
 /**
  * The last number that was handed out in a log whose lines have a `seq`, 0 for a new one. A file that may not be read has none above
  * the clock. Where `isUsedUp`, that of a line that was cut short counts, too.
  */
 export async function highestSeq(path: string, isUsedUp = false): Promise<number> {
-  let [highest, seen] = [0, 0];
+  let [highest, linesRead] = [0, 0];
   for (const portion of portionsOf(path)) {
     if (!isUsable(portion, constants.O_RDONLY)) return Math.max(highest, Date.now());
     for await (const line of readLinesBackwards(portion)) {
       highest = Math.max(highest, seqOf(line, isUsedUp));
-      if (line !== '') seen += 1;
-      if (seen === LOOKED_AT) return highest;
+      if (line !== '') linesRead += 1;
+      if (linesRead === LINES_LOOKED_AT) return highest;
     }
   }
   return highest;

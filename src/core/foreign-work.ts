@@ -1,5 +1,5 @@
 // The room for work that costs as much as a stranger likes: patterns, scans, unpacking, plans over many files. It is done in
-// threads with a limit of time and memory. Whoever exceeds it is refused, and nobody else notices.
+// threads with a limit of time and memory. A job that exceeds it is refused, while all other work goes on.
 import { extname } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { CodedError } from '@corvask/base/error-code.ts';
@@ -8,11 +8,11 @@ import { nameOfWork } from './at-work.ts';
 
 const MOST_THREADS = 4;
 /**
- * A thread that has more in the middle of one step of the platform, such as the parsing of a text, takes the process along: a job
- * bounds what it takes in.
+ * A thread that exceeds this within one call of the platform, such as `JSON.parse`, ends the whole process: each job limits the
+ * size of its input.
  */
 const MEMORY_MB = 512;
-const LIMIT_MS = 5000;
+const DEFAULT_LIMIT_MS = 5000;
 /** A thread without work ends. */
 const IDLE_MS = 30_000;
 
@@ -48,7 +48,7 @@ const waiting: Call[] = [];
 export async function foreignWork<Name extends keyof ForeignJobs>(
   job: Name,
   input: Parameters<ForeignJobs[Name]>[0],
-  { limitMs = LIMIT_MS, signal }: { limitMs?: number; signal?: AbortSignal | undefined } = {},
+  { limitMs = DEFAULT_LIMIT_MS, signal }: { limitMs?: number; signal?: AbortSignal | undefined } = {},
 ): Promise<Awaited<ReturnType<ForeignJobs[Name]>>> {
   signal?.throwIfAborted();
   const { promise, resolve } = Promise.withResolvers<ForeignResult>();
@@ -68,7 +68,7 @@ export async function foreignWork<Name extends keyof ForeignJobs>(
   throw result.code === undefined ? result.error : Object.assign(result.error as Error, { code: result.code });
 }
 
-/** Each caller has one job done at a time, so that nobody takes all threads. */
+/** Each caller has one job done at a time, so that no caller takes all threads. */
 function startNext(): void {
   const busy = new Set(Array.from(threads, ({ call }) => call?.caller));
   const place = waiting.findIndex(({ caller }) => !busy.has(caller));
@@ -85,7 +85,7 @@ class ForeignThread {
   #timer: NodeJS.Timeout | undefined;
 
   constructor() {
-    // Beside the programs made of the sources it has the same name.
+    // The bundled programs have a compiled copy beside them.
     const file = extname(import.meta.filename) === '.ts' ? '../foreign-worker.ts' : './foreign-worker.mjs';
     this.#worker = new Worker(new URL(file, import.meta.url), {
       env: {},

@@ -96,7 +96,7 @@ test('a report that follows a line cut short is kept, and damaged lines outlive 
   expect(kept.slice(0, 3)).toEqual([expect.stringMatching(/^ +$/), '5', `${cut}\u00c3`]);
 });
 
-test('marks that cannot be read close the Inbox to nobody', async () => {
+test('the Inbox can be read although its marks cannot', async () => {
   const files = { [entriesFile]: '{"id":"a","workspaceId":"w","body":"A"}\n', [marksFile]: '{"read":{"a"' };
   await using home = await tempHome(files);
   expect(await createInboxReader({ home: home.root }).get('a')).toEqual({ id: 'a', workspaceId: 'w', body: 'A' });

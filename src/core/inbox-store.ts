@@ -8,7 +8,7 @@ import { readJsonLinesBackwards } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { InboxOrigin } from './inbox-origin.ts';
 import type { StructuredLogger } from './logger.ts';
-import { readStored, tellOfOthers } from './owner-notices.ts';
+import { readStored, noticeOfForeignChange } from './owner-notices.ts';
 import { RecordLog } from './record-log.ts';
 import { portionsOf } from './record-portions.ts';
 
@@ -78,11 +78,11 @@ export async function openInboxStore({
   onProgress?: (done: number) => void;
 }) {
   let marks = marksIn(await readStored(marksPath(home), (content) => content, log));
-  const marksFile = new OwnFile(marksPath(home), tellOfOthers(log).onOther);
+  const marksFile = new OwnFile(marksPath(home), noticeOfForeignChange(log).onForeignFile);
   const listsOf = (entry: InboxEntry) => [
-    inWorkspace(entry.workspaceId),
+    listOfWorkspace(entry.workspaceId),
     ...(marks.has(entry.id) ? [] : [UNREAD]),
-    ...(entry.origin?.issueId ? [ofIssue(entry.origin.issueWorkspaceId ?? entry.workspaceId, entry.origin.issueId)] : []),
+    ...(entry.origin?.issueId ? [listOfIssue(entry.origin.issueWorkspaceId ?? entry.workspaceId, entry.origin.issueId)] : []),
   ];
   const entries = await RecordLog.open<InboxEntry>({
     path: entriesPath(home),
@@ -91,7 +91,7 @@ export async function openInboxStore({
     at: ({ ts }) => ts,
     lists: listsOf,
     sync: true,
-    forgetsRefused: true, // whoever hears that a report was refused sends it again
+    dropsFailedWrites: true, // an agent whose report was refused sends it again
     log,
     onProgress,
   });
@@ -107,10 +107,10 @@ export async function openInboxStore({
     marks = next;
     entries.relist(entry.id, before);
   };
-  /** What is in the file stays there, whatever a listener makes of it. */
+  /** A listener that fails changes nothing: the entry is stored already. */
   const isListed = (lists: readonly (string | undefined)[], entry: InboxEntry | undefined): boolean =>
     entry !== undefined && lists.every((list) => list === undefined || listsOf(entry).includes(list));
-  const tell = <T>(listeners: Iterable<(news: T) => void>, news: T) => {
+  const notifyListeners = <T>(listeners: Iterable<(news: T) => void>, news: T) => {
     for (const listener of listeners) {
       try {
         listener(news);
@@ -123,21 +123,21 @@ export async function openInboxStore({
   return {
     /** The newest first. */
     async read({ workspaceId, unread, issue, before, limit = 100 }: InboxQuery = {}) {
-      const lists = [issue && ofIssue(issue.workspaceId, issue.issueId), unread && UNREAD, workspaceId && inWorkspace(workspaceId)];
+      const lists = [issue && listOfIssue(issue.workspaceId, issue.issueId), unread && UNREAD, workspaceId && listOfWorkspace(workspaceId)];
       const [list, ...others] = lists.filter((name) => Boolean(name)) as string[];
-      const found: InboxEntry[] = [];
-      if (before !== undefined && !isListed([list, ...others], entries.get(before))) return { entries: found, hasMore: false };
+      const matching: InboxEntry[] = [];
+      if (before !== undefined && !isListed([list, ...others], entries.get(before))) return { entries: matching, hasMore: false };
       for (const entry of entries.each(list, before)) {
         if (!isListed(others, entry)) continue;
-        if (found.length >= limit) return { entries: found, hasMore: true };
-        found.push(marked(entry, marks));
+        if (matching.length >= limit) return { entries: matching, hasMore: true };
+        matching.push(withReadMark(entry, marks));
       }
-      return { entries: found, hasMore: false };
+      return { entries: matching, hasMore: false };
     },
 
     async get(id: string): Promise<InboxEntry | null> {
       const entry = entries.get(id);
-      return entry === undefined ? null : marked(entry, marks);
+      return entry === undefined ? null : withReadMark(entry, marks);
     },
 
     async append(input: InboxInput): Promise<InboxEntry> {
@@ -145,7 +145,7 @@ export async function openInboxStore({
       if (typeof input.body !== 'string' || input.body.trim() === '') throw new Error('InboxStore.append: non-empty body is required');
       const entry: InboxEntry = { ...input, id: randomUUID(), ts: Date.now() };
       await writes.run(() => entries.put(entry));
-      tell(appended, entry);
+      notifyListeners(appended, entry);
       return entry;
     },
 
@@ -167,15 +167,15 @@ export async function openInboxStore({
 
     /** Gives false when there was no such entry. */
     async delete(id: string): Promise<boolean> {
-      const found = await writes.run(async () => {
+      const isDeleted = await writes.run(async () => {
         const entry = entries.get(id);
         if (entry === undefined || !(await entries.remove(id))) return false;
-        // The entry is gone, whether its mark can follow or not.
+        // The entry is deleted, even when its mark can't be.
         if (marks.has(id)) await mark(entry, (next) => next.delete(id)).catch((err: unknown) => log.warn('inbox.mark_left_over', { err }));
         return true;
       });
-      if (found) tell(removed, id);
-      return found;
+      if (isDeleted) notifyListeners(removed, id);
+      return isDeleted;
     },
 
     close: (): Promise<void> => entries.close(),
@@ -193,8 +193,8 @@ export async function openInboxStore({
 }
 
 const UNREAD = 'unread';
-const inWorkspace = (workspaceId: string): string => `in ${workspaceId}`;
-const ofIssue = (workspaceId: string, issueId: string): string => `issue ${workspaceId} ${issueId}`;
+const listOfWorkspace = (workspaceId: string): string => `in ${workspaceId}`;
+const listOfIssue = (workspaceId: string, issueId: string): string => `issue ${workspaceId} ${issueId}`;
 
 function readerOf(home: string, readMarks: () => Promise<Marks>): InboxReader {
   async function* newestFirst() {
@@ -215,18 +215,18 @@ function readerOf(home: string, readMarks: () => Promise<Marks>): InboxReader {
           continue;
         }
         if (entries.length >= limit) return { entries, hasMore: true };
-        entries.push(marked(entry, marks));
+        entries.push(withReadMark(entry, marks));
       }
       return { entries, hasMore: false };
     },
     async get(id) {
-      for await (const entry of newestFirst()) if (entry.id === id) return marked(entry, await readMarks());
+      for await (const entry of newestFirst()) if (entry.id === id) return withReadMark(entry, await readMarks());
       return null;
     },
   };
 }
 
-function marked(entry: InboxEntry, marks: Marks): InboxEntry {
+function withReadMark(entry: InboxEntry, marks: Marks): InboxEntry {
   const readAt = marks.get(entry.id);
   return readAt === undefined ? entry : { ...entry, readAt };
 }

@@ -1,5 +1,5 @@
-// Older releases wrote some lists whole, each into one JSON file. Whenever such a file lies there, be it after an update, a restore or
-// some days with an older release, what it has goes into the log that has taken its place.
+// Older releases wrote some lists whole, each into one JSON file. Whenever there is such a file, after an update, a restore or
+// some days with an older release, its rows go into the log that replaces it.
 import { stat, statfs } from 'node:fs/promises';
 import { fileExists, setAside } from '@corvask/base/atomic-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
@@ -17,14 +17,14 @@ export interface ListTakeover<T extends object> {
   convert: (row: unknown, version: unknown) => T | undefined;
   into: RecordLog<T>;
   log: Pick<StructuredLogger, 'info' | 'tellOwner'>;
-  /** Told with the share of the file that is done. */
+  /** Called with the share of the file that is done. */
   onProgress?: ((done: number) => void) | undefined;
 }
 
-const AT_ONCE = 1000;
+const BATCH_SIZE = 1000;
 
 /**
- * What the log knows already stays as it is there, so that a takeover that was cut off is simply done again. The old file is kept
+ * Records that the log has already stay as they are, so a takeover that was cut off is simply repeated. The old file is kept
  * beside the log under another name. One that cannot be taken over now waits for the next start.
  */
 export async function takeOverList<T extends object>(takeover: ListTakeover<T>): Promise<void> {
@@ -33,7 +33,7 @@ export async function takeOverList<T extends object>(takeover: ListTakeover<T>):
   try {
     await takeOver(takeover);
   } catch (error) {
-    takeover.into.isWhole = false;
+    takeover.into.hasAllRecords = false;
     const reason = `${path} was written by an older release and could not be taken over yet: ${errorMessage(error)}`;
     log.tellOwner('list_takeover.put_off', `${reason} What it holds is missing until then. Brivora tries again at its next start.`);
   }
@@ -46,7 +46,7 @@ async function takeOver<T extends object>({ path, key, convert, into, log, onPro
   const list = { version: undefined, isWhole: false, read: 0 };
   let records: T[] = [];
   let unknown = 0;
-  const take = async () => {
+  const writeBatch = async () => {
     await Promise.all(records.map((record) => into.add(record)));
     records = [];
   };
@@ -54,11 +54,11 @@ async function takeOver<T extends object>({ path, key, convert, into, log, onPro
     const record = convert(row, list.version);
     if (record === undefined) unknown += 1;
     else records.push(record);
-    if (records.length < AT_ONCE) continue;
-    await take();
+    if (records.length < BATCH_SIZE) continue;
+    await writeBatch();
     onProgress?.(list.read / size);
   }
-  await take();
+  await writeBatch();
   await into.sync();
   const kept = await setAside(path, list.isWhole ? 'taken-over' : 'unreadable');
   if (list.isWhole && unknown === 0) log.info('list_takeover.done', { path, kept });
@@ -84,11 +84,11 @@ async function* rowsOf(path: string, key: string, list: { version: unknown; isWh
     yield jsonValue(row.join('\n').replace(/,$/, ''));
     row = undefined;
   }
-  const rest = jsonValue(frame.join('\n').replace(/,(\s*\])/, '$1'));
-  const others = memberOf(rest, key);
-  list.isWhole = row === undefined && Array.isArray(others);
-  list.version ??= memberOf(rest, 'version');
-  if (Array.isArray(others)) yield* others;
+  const frameValue = jsonValue(frame.join('\n').replace(/,(\s*\])/, '$1'));
+  const rows = memberOf(frameValue, key);
+  list.isWhole = row === undefined && Array.isArray(rows);
+  list.version ??= memberOf(frameValue, 'version');
+  if (Array.isArray(rows)) yield* rows;
 }
 
 const memberOf = (value: unknown, name: string): unknown => (isRecord(value) ? value[name] : undefined);

@@ -7,13 +7,13 @@ import { emptyFullBrowsers } from '@corvask/base/full-browser.ts';
 import { turn } from '@corvask/base/turns.ts';
 import { createAdaptorServer, type Http2Bindings, type HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
-import { atWork } from './at-work.ts';
+import { trackWork } from './at-work.ts';
 
-/** What a handler gives when it has answered by itself. Only works when it is loaded before the first listener, which replaces `Response`. */
+/** What a handler returns when it has already written its answer. Only works when it is loaded before the first listener, which replaces `Response`. */
 export { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 
 const serverOptions: ServerOptions = {
-  /** Some clients offer HTTP/2 with each request, which is still to be answered: only a WebSocket is more than that. */
+  /** Only WebSocket requests are upgraded. Some clients offer HTTP/2 with each request, and want a plain answer all the same. */
   shouldUpgradeCallback: ({ headers }) => headers.upgrade?.toLowerCase() === 'websocket',
   /** Whose a new connection is takes a while to find out, and pages ask every few seconds. */
   keepAliveTimeout: 65_000,
@@ -24,13 +24,13 @@ const serverOptions: ServerOptions = {
 /** Serves an application there. Settles once the listener is open; a port or path that cannot be had throws. */
 export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Promise<Server> {
   if (where.path !== undefined && process.platform !== 'win32') await removeStaleSocket(where.path);
-  const server = createAdaptorServer({ fetch: underItsName(app), serverOptions }) as Server;
+  const server = createAdaptorServer({ fetch: namedAndInTurn(app), serverOptions }) as Server;
   emptyFullBrowsers(server);
-  // Whoever finds no place in the line tries again after a second.
+  // The kernel's queue of new connections: a client that finds it full tries again after a second.
   server.listen({ backlog: 4096, ...where });
   try {
     await once(server, 'listening');
-    // Whoever may write to a socket may speak to it.
+    // Writing to the socket file is enough to connect, so only the owner's processes may.
     if (where.path !== undefined && process.platform !== 'win32') await chmod(where.path, 0o600);
   } catch (cause) {
     if (errorCode(cause) !== 'EADDRINUSE') throw cause;
@@ -43,11 +43,11 @@ export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Pr
  * The log can say then which request has held the process. What follows the path may be a secret. One connection can bring a thousand
  * requests at once: each waits for the answer to the one before it, as its own answer has to.
  */
-function underItsName(app: Pick<Hono, 'fetch'>) {
+function namedAndInTurn(app: Pick<Hono, 'fetch'>) {
   const latest = new WeakMap<object, Promise<unknown>>();
   return (request: Request, env: HttpBindings | Http2Bindings): Response | Promise<Response> => {
     const { method, url = '', socket } = env.incoming;
-    const answer = () => atWork(`${method} ${url.split('?', 1)[0]}`, () => app.fetch(request, env));
+    const answer = () => trackWork(`${method} ${url.split('?', 1)[0]}`, () => app.fetch(request, env));
     const result = latest.get(socket)?.then(turn).then(answer) ?? answer();
     if (!(result instanceof Promise)) return result;
     const ended = () => {

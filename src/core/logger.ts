@@ -96,7 +96,7 @@ export const openLogger = (home: string, env: NodeJS.ProcessEnv, owner?: (messag
     threshold: logThreshold(env['WEB_TERMINAL_LOG_LEVEL']),
     console: (level, line) => {
       const stream = LEVELS[level] >= LEVELS.warn ? process.stderr : process.stdout;
-      // Without a listener the process would end once whoever read its output is gone.
+      // Without a listener the process would end once the reader of its output is gone.
       if (stream.listenerCount('error') === 0) stream.on('error', () => undefined);
       stream.write(line);
     },

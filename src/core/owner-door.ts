@@ -1,5 +1,5 @@
 import { isAgents, isMutation, notForAgents } from '@corvask/base/agents-program.ts';
-import { whoIs, type Trust } from '@corvask/base/caller.ts';
+import { identifyCaller, type Trust } from '@corvask/base/caller.ts';
 import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 import type { HttpBindings } from '@hono/node-server';
 import type { Hono, MiddlewareHandler } from 'hono';
@@ -10,7 +10,7 @@ type Served = Pick<Hono, 'fetch'>;
 /** The door of a listener that has no login: only the owner finds the application behind it. */
 export const ownerOnly = (name: string, app: Served, trust?: Trust): Served => ({
   fetch: async (request, peer) =>
-    (await whoIs((peer as HttpBindings).incoming, trust)) === 'owner'
+    (await identifyCaller((peer as HttpBindings).incoming, trust)) === 'owner'
       ? app.fetch(request, peer)
       : Response.json({ error: `The ${name} answers only the owner's programs on this machine` }, { status: 403 }),
 });

@@ -1,5 +1,5 @@
-// What the owner has to know of his files: which of them could not be used, and where they are kept. The interface shows it until he
-// has closed it.
+// Notices for the owner, such as which of his files could not be used, and where they are kept. The interface shows each until he
+// closes it.
 import { join } from 'node:path';
 import { setAside } from '@corvask/base/atomic-file.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
@@ -11,7 +11,7 @@ const fileSchema = z.object({ version: z.literal(1), notices: z.array(z.object({
 export type OwnerNotice = z.infer<typeof fileSchema>['notices'][number];
 export type OwnerNotices = ReturnType<typeof ownerNotices>;
 
-/** The trading service tells things, too. No failure reaches whoever does: it is in the log as well. */
+/** The trading service writes notices, too. A notice that can't be stored throws nothing: it is in the log as well. */
 export function ownerNotices(home: string) {
   const path = join(home, 'data', 'notices.json');
   const read = (): Promise<OwnerNotice[]> =>
@@ -24,7 +24,7 @@ export function ownerNotices(home: string) {
       writeJson(path, { version: 1, notices: make(await read()) }),
     ).catch(() => undefined);
   return {
-    /** With all that this process has told so far. */
+    /** Waits for the notices that this process is still storing. */
     list: () => exclusively(path, undefined, read),
     tell: (text: string): Promise<void> =>
       change((notices) => (notices.some((notice) => notice.text === text) ? notices : [...notices, { at: Date.now(), text }])),
@@ -32,7 +32,7 @@ export function ownerNotices(home: string) {
   };
 }
 
-/** For what is read before there is a log. */
+/** In place of a log, for files that are read before there is one. */
 export const withoutLog = (home: string): Pick<StructuredLogger, 'tellOwner'> => ({
   tellOwner(_, message) {
     console.warn(message);
@@ -40,9 +40,9 @@ export const withoutLog = (home: string): Pick<StructuredLogger, 'tellOwner'> =>
   },
 });
 
-/** For files that only this process replaces. */
-export const tellOfOthers = (log: Pick<StructuredLogger, 'tellOwner'>) => ({
-  onOther: (message: string): void => log.tellOwner('store.changed_by_others', message),
+/** Tells the owner when another program has changed a file that only this process should replace. */
+export const noticeOfForeignChange = (log: Pick<StructuredLogger, 'tellOwner'>) => ({
+  onForeignFile: (message: string): void => log.tellOwner('store.changed_by_others', message),
 });
 
 /**
@@ -72,7 +72,7 @@ export async function readStored<T>(
 export const notReadable = (path: string, error: unknown): string =>
   `${path} could not be read, so what it holds is missing: ${errorMessage(error)}. Give your user the right to read and write it, then start Brivora again.`;
 
-/** Gives the name of a file that is of no use to the next one. */
+/** Moves an unusable file to another name, so that a new one can take its place. */
 export async function keepAside(path: string, reason: unknown, log: Pick<StructuredLogger, 'tellOwner'>): Promise<void> {
   const kept = await setAside(path);
   log.tellOwner('store.set_aside', `${path} could not be used: ${errorMessage(reason)}. It was kept as ${kept}.`);

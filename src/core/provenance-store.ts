@@ -56,27 +56,28 @@ export class ArtifactProvenanceStore {
    */
   async append(input: ProvenanceInput, { coalesceWithinMs = 0 }: { coalesceWithinMs?: number } = {}): Promise<ProvenanceRecord> {
     const candidate = recordSchema.parse({ ...input, id: input.id ?? randomUUID() });
-    const [known] = candidate.fingerprint === undefined ? [] : this.#records.newest({ list: ofAct(candidate.fingerprint), limit: 1 });
+    const [known] =
+      candidate.fingerprint === undefined ? [] : this.#records.newest({ list: listOfFingerprint(candidate.fingerprint), limit: 1 });
     if (known !== undefined) return known;
     const earlier = coalesceWithinMs > 0 ? this.latest({ artifact: candidate.artifact }) : null;
-    const record = (earlier && withLater(earlier, candidate, coalesceWithinMs)) ?? candidate;
+    const record = (earlier && foldLater(earlier, candidate, coalesceWithinMs)) ?? candidate;
     await this.#records.put(record).catch((err: unknown) => this.#logger.warn('provenance_store.flush_failed', { err }));
     return record;
   }
 
   /** Newest first; equal times keep the order of appending. */
   list({ artifact, action, resumeId, limit = 100 }: ProvenanceQuery & { limit?: number | undefined } = {}): ProvenanceRecord[] {
-    const list = artifact ? ofArtifact(artifact, action) : resumeId ? ofSession(resumeId) : action;
-    const found: ProvenanceRecord[] = [];
+    const list = artifact ? listOfArtifact(artifact, action) : resumeId ? listOfSession(resumeId) : action;
+    const records: ProvenanceRecord[] = [];
     for (const record of this.#records.each(list)) {
       const isAsked =
         (artifact === undefined || artifactMatches(record.artifact, artifact)) &&
         (action === undefined || record.action === action) &&
         (resumeId === undefined || (record.origin.kind === 'session' && record.origin.resumeId === resumeId));
-      if (isAsked) found.push(record);
-      if (found.length >= limit) break;
+      if (isAsked) records.push(record);
+      if (records.length >= limit) break;
     }
-    return found.toReversed().toSorted((a, b) => b.at - a.at);
+    return records.toReversed().toSorted((a, b) => b.at - a.at);
   }
 
   latest(query: ProvenanceQuery = {}): ProvenanceRecord | null {
@@ -88,24 +89,24 @@ export class ArtifactProvenanceStore {
   }
 }
 
-const ofAct = (fingerprint: string): string => `act ${fingerprint}`;
-const ofSession = (resumeId: string): string => `by ${resumeId}`;
+const listOfFingerprint = (fingerprint: string): string => `act ${fingerprint}`;
+const listOfSession = (resumeId: string): string => `by ${resumeId}`;
 /** All revisions of a report are one artifact. */
-const ofArtifact = (artifact: ArtifactRef, action = 'any'): string =>
+const listOfArtifact = (artifact: ArtifactRef, action = 'any'): string =>
   `${action} ${JSON.stringify({ ...artifact, revision: undefined }, Object.keys(artifact).toSorted())}`;
 
 const listsOf = ({ artifact, action, origin, fingerprint }: ProvenanceRecord): string[] => [
   action,
-  ofArtifact(artifact),
-  ofArtifact(artifact, action),
-  ...(origin.kind === 'session' ? [ofSession(origin.resumeId)] : []),
-  ...(fingerprint === undefined ? [] : [ofAct(fingerprint)]),
+  listOfArtifact(artifact),
+  listOfArtifact(artifact, action),
+  ...(origin.kind === 'session' ? [listOfSession(origin.resumeId)] : []),
+  ...(fingerprint === undefined ? [] : [listOfFingerprint(fingerprint)]),
 ];
 
 const parse = (row: unknown) => recordSchema.safeParse(row).data;
 
 /** An earlier record with a later act folded into it, where both are one piece of work. */
-function withLater(earlier: ProvenanceRecord, later: ProvenanceRecord, withinMs: number): ProvenanceRecord | undefined {
+function foldLater(earlier: ProvenanceRecord, later: ProvenanceRecord, withinMs: number): ProvenanceRecord | undefined {
   const age = later.at - earlier.at;
   if (earlier.action !== later.action || !artifactOriginsMatch(earlier.origin, later.origin) || age < 0 || age > withinMs) return undefined;
   if (later.mutation === undefined) return { ...earlier, at: later.at };

@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { parseDuration } from '@corvask/base/duration.ts';
-import { atWork } from './at-work.ts';
+import { trackWork } from './at-work.ts';
 
 const MINUTE = 60_000;
 /** The pauses after the first, second, … failure in a row; the last one holds for every later failure. */
@@ -48,7 +48,7 @@ export function createPump(options: PumpOptions) {
   };
   const run = async () => {
     try {
-      await atWork(`job ${name}`, onTick);
+      await trackWork(`job ${name}`, onTick);
       failures = 0;
     } catch (error) {
       failures += 1;

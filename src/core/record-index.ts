@@ -12,8 +12,8 @@ export interface RecordPlace {
   length: number;
 }
 
-/** A place as the index has it. */
-export interface FoundPlace extends RecordPlace {
+/** A place with its number in the index. */
+export interface IndexedPlace extends RecordPlace {
   seq: number;
 }
 
@@ -21,9 +21,9 @@ export interface RecordIndexOptions {
   path: string;
   /** An index of another version is begun anew. */
   version: number;
-  /** Told of a file that could not be opened, and begins anew. */
+  /** Called with the reason when the index file can't be used. The index begins anew. */
   onUnusable: (error: unknown) => void;
-  /** Told when a question has failed: what it asked for counts as missing until the index was made anew. */
+  /** Called when a query has failed. Its records seem missing until the index is rebuilt. */
   onDamaged: (error: unknown) => void;
 }
 
@@ -37,17 +37,16 @@ const tables = `
 const OWN_FILE = -1;
 const CACHE_KB = 4096;
 const IN_MEMORY = ':memory:';
-const TAKES_IN_HURRY = 50;
+const CHANGES_PER_COMMIT_IN_BULK = 50;
 
 export class RecordIndex {
   readonly #options: RecordIndexOptions;
-  /** Where it is now: what the disk does not take goes into memory. */
+  /** The index file, or memory when the disk refuses it. */
   #path: string;
   #database: ReturnType<typeof openTables>;
-  #isInHurry = false;
-  /** How often something was taken since the last commit. */
-  #taken = 0;
-  /** How long a list is, for those that somebody has asked for. */
+  #isBulk = false;
+  #changesSinceCommit = 0;
+  /** The lengths of the lists that were counted before. */
   readonly #counts = new Map<string, number>();
 
   constructor(options: RecordIndexOptions) {
@@ -73,34 +72,34 @@ export class RecordIndex {
     }
   }
 
-  /** Begins with nothing, as after a file that was damaged. */
+  /** Empties the index, such as after its file was damaged. */
   clear(): void {
     this.#counts.clear();
-    this.#taken = 0;
+    this.#changesSinceCommit = 0;
     this.#database.close();
     removeFiles(this.#options.path);
     this.#database = this.#open();
   }
 
-  /** Begins with nothing in memory, and gives the disk its room back. False when it is there already. */
-  leaveDisk(): boolean {
+  /** Goes on in memory with an empty index, and deletes its file. False when it is in memory already. */
+  moveToMemory(): boolean {
     if (this.#path === IN_MEMORY) return false;
     this.#path = IN_MEMORY;
-    this.#isInHurry = false;
+    this.#isBulk = false;
     this.clear();
     return true;
   }
 
-  /** Lets go of its files. What is still asked for then finds nothing, and what is put is read from the log at the next start. */
+  /** Closes the files. Later queries find nothing, and what is put later is indexed at the next start. */
   close(): void {
     this.#counts.clear();
     this.#database.close();
     this.#database = openTables(IN_MEMORY, this.#options.version);
   }
 
-  /** For a time in which very much is put: memory makes up for the disk, and what is lost in a crash is put again. */
-  hurry(isInHurry: boolean): void {
-    this.#isInHurry = isInHurry;
+  /** While much is indexed: more memory and fewer commits. What a crash loses is indexed again. */
+  setBulk(isInHurry: boolean): void {
+    this.#isBulk = isInHurry;
     this.#database.run(`PRAGMA cache_size = -${isInHurry ? 32_768 : CACHE_KB}`);
     if (isInHurry) return;
     this.#commit();
@@ -112,28 +111,28 @@ export class RecordIndex {
     return Number(this.#database.size.get(portion)?.['size'] ?? 0);
   }
 
-  find(id: string): FoundPlace | undefined {
-    return this.#asked(() => this.#database.find.get(id) as FoundPlace | undefined, undefined);
+  find(id: string): IndexedPlace | undefined {
+    return this.#query(() => this.#database.find.get(id) as IndexedPlace | undefined, undefined);
   }
 
   /** Those that come after `before` in the list, or all, without the first `skip`. */
-  newest(list: string, before: Pick<FoundPlace, 'at' | 'seq'> | undefined, limit: number, skip = 0): FoundPlace[] {
+  newest(list: string, before: Pick<IndexedPlace, 'at' | 'seq'> | undefined, limit: number, skip = 0): IndexedPlace[] {
     const { at, seq } = before ?? { at: Infinity, seq: 0 };
-    return this.#asked(() => this.#database.newest.all(list, at, seq, limit, skip) as unknown as FoundPlace[], []);
+    return this.#query(() => this.#database.newest.all(list, at, seq, limit, skip) as unknown as IndexedPlace[], []);
   }
 
   /** Those after a moment, the oldest first. */
-  since(list: string, at: number, limit: number): FoundPlace[] {
-    return this.#asked(() => this.#database.since.all(list, at, limit) as unknown as FoundPlace[], []);
+  since(list: string, at: number, limit: number): IndexedPlace[] {
+    return this.#query(() => this.#database.since.all(list, at, limit) as unknown as IndexedPlace[], []);
   }
 
   count(list: string): number {
-    const count = this.#counts.get(list) ?? this.#asked(() => Number(this.#database.count.get(list)?.['count'] ?? 0), 0);
+    const count = this.#counts.get(list) ?? this.#query(() => Number(this.#database.count.get(list)?.['count'] ?? 0), 0);
     this.#counts.set(list, count);
     return count;
   }
 
-  #asked<Answer>(ask: () => Answer, failed: Answer): Answer {
+  #query<Answer>(ask: () => Answer, failed: Answer): Answer {
     try {
       return ask();
     } catch (error) {
@@ -142,16 +141,16 @@ export class RecordIndex {
     }
   }
 
-  /** Notes that a portion was read up to `size`, with all that `changes` does; either all of it is kept or nothing. */
-  take(portion: number, size: number, changes: () => void): void {
-    if (this.#taken === 0) this.#database.begin.run();
-    this.#taken += 1;
+  /** Runs `changes` and notes that the portion is indexed up to `size`, as one step: all of it is kept or nothing. */
+  applyChanges(portion: number, size: number, changes: () => void): void {
+    if (this.#changesSinceCommit === 0) this.#database.begin.run();
+    this.#changesSinceCommit += 1;
     try {
       changes();
       this.#database.setSize.run(portion, size);
-      if (!this.#isInHurry || this.#taken >= TAKES_IN_HURRY) this.#commit();
+      if (!this.#isBulk || this.#changesSinceCommit >= CHANGES_PER_COMMIT_IN_BULK) this.#commit();
     } catch (error) {
-      this.#taken = 0;
+      this.#changesSinceCommit = 0;
       this.#counts.clear();
       this.#database.giveUp();
       throw error;
@@ -159,12 +158,12 @@ export class RecordIndex {
   }
 
   #commit(): void {
-    if (this.#taken > 0) this.#database.commit.run();
-    this.#taken = 0;
+    if (this.#changesSinceCommit > 0) this.#database.commit.run();
+    this.#changesSinceCommit = 0;
   }
 
   /** `before` tells where and in which lists the record has stood up to now. */
-  put(place: RecordPlace, lists: ReadonlySet<string>, before?: { place: FoundPlace; lists: ReadonlySet<string> }): void {
+  put(place: RecordPlace, lists: ReadonlySet<string>, before?: { place: IndexedPlace; lists: ReadonlySet<string> }): void {
     const { id, at, portion, start, length } = place;
     let seq = before?.place.seq;
     if (seq === undefined) seq = Number(this.#database.add.run(id, at, portion, start, length).lastInsertRowid);
@@ -174,7 +173,7 @@ export class RecordIndex {
     for (const list of lists) if (hasMoved || !before?.lists.has(list)) this.#enter(list, at, seq);
   }
 
-  remove({ place, lists }: { place: FoundPlace; lists: ReadonlySet<string> }): void {
+  remove({ place, lists }: { place: IndexedPlace; lists: ReadonlySet<string> }): void {
     this.#database.remove.run(place.seq);
     for (const list of lists) this.#leave(list, place);
   }
@@ -183,7 +182,7 @@ export class RecordIndex {
     this.#recount(list, Number(this.#database.enter.run(list, at, seq).changes));
   }
 
-  #leave(list: string, { at, seq }: FoundPlace): void {
+  #leave(list: string, { at, seq }: IndexedPlace): void {
     this.#recount(list, -Number(this.#database.leave.run(list, at, seq).changes));
   }
 
@@ -194,19 +193,19 @@ export class RecordIndex {
 }
 
 function openTables(path: string, version: number) {
-  if (path !== IN_MEMORY) closeSync(openSync(path, 'a', 0o600)); // its companions get the same mode
+  if (path !== IN_MEMORY) closeSync(openSync(path, 'a', 0o600)); // SQLite gives its other files the same mode
   const wasClosed = !statSync(`${path}-wal`, { throwIfNoEntry: false })?.size;
   const database = new DatabaseSync(path);
   try {
-    // What a power cut takes is read from the log again.
+    // What a power cut loses is indexed again.
     database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA busy_timeout = 1000; PRAGMA cache_size = -${CACHE_KB}`);
-    const known = Number(database.prepare('PRAGMA user_version').get()?.['user_version']);
-    if (known !== 0 && known !== version) throw new Error(`it is of version ${known}`);
+    const storedVersion = Number(database.prepare('PRAGMA user_version').get()?.['user_version']);
+    if (storedVersion !== 0 && storedVersion !== version) throw new Error(`it is of version ${storedVersion}`);
     const inode = path === IN_MEMORY ? 0 : Number(BigInt.asUintN(32, statSync(path, { bigint: true }).ino));
-    if (known === 0) {
+    if (storedVersion === 0) {
       database.exec(`BEGIN; ${tables} INSERT INTO portions VALUES(${OWN_FILE}, ${inode}); PRAGMA user_version = ${version}; COMMIT`);
     }
-    // A copy that was made beside a running system has pages of several moments, which nothing else shows for sure.
+    // A copy made while the system ran can mix pages of several moments. Only the file's number shows for sure that it is a copy.
     const madeIn = database.prepare('SELECT size FROM portions WHERE number = ?').get(OWN_FILE)?.['size'];
     if (madeIn !== inode) throw new Error('it is a copy');
     // Such a copy may have been put back into the place of the original.

@@ -1,5 +1,5 @@
 // Records whose number only grows: one a line, appended and never rewritten, in files that are cut into portions. An index beside
-// them finds the few that somebody asks for; it is made anew from the files whenever it does not fit them, and may be deleted.
+// them finds single records without reading the files. It is rebuilt from them whenever it does not fit, so it may be deleted.
 import { constants, existsSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
@@ -11,11 +11,11 @@ import { jsonValue } from '@corvask/base/json-value.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { StructuredLogger } from './logger.ts';
 import { notReadable } from './owner-notices.ts';
-import { RecordIndex, type FoundPlace, type RecordPlace } from './record-index.ts';
+import { RecordIndex, type IndexedPlace, type RecordPlace } from './record-index.ts';
 import {
-  blank,
+  blankLine,
   bytesOf,
-  isAnother,
+  isReplaced,
   isUsable,
   OpenFiles,
   pieceOf,
@@ -31,16 +31,16 @@ export interface RecordLogOptions<T> extends JsonLinesOptions {
   /** Gives undefined for a line that this release does not know; it stays in the file. */
   parse: (line: unknown) => T | undefined;
   id: (record: T) => string;
-  /** What lists are ordered by, as a rule epoch milliseconds. */
+  /** Lists are ordered by this, as a rule epoch milliseconds. */
   at: (record: T) => number;
   /** The lists that the record belongs to besides that of all. */
   lists?: (record: T) => readonly string[];
   /** To be raised whenever `at` or `lists` gives something else for records that are there already. */
   indexVersion?: number;
-  /** What the disk refuses has not happened. Otherwise it counts all the same, and goes out with the next. */
-  forgetsRefused?: boolean;
+  /** A record that the disk refuses is dropped. Otherwise it can still be found, and is written with the next one. */
+  dropsFailedWrites?: boolean;
   log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
-  /** Told while much is read in, with the share of the files that is done. */
+  /** Called while much is indexed, with the share of the files that is done. */
   onProgress?: ((done: number) => void) | undefined;
   portionBytes?: number;
 }
@@ -69,37 +69,37 @@ export interface RecordQuery {
   limit: number;
 }
 
-/** A record that the index may not have yet; one that was removed is undefined. */
-interface Held<T> {
+/** A record that the index may not have yet. Its `record` is undefined when it was removed. */
+interface UnindexedRecord<T> {
   readonly record: T | undefined;
   isWritten: boolean;
 }
 
 const PORTION_BYTES = 64 * 1024 * 1024;
-/** From here on the index is given more memory for the while. */
+/** With more than this to index, the index gets more memory until it is done. */
 const MUCH_BYTES = 8 * PIECE_BYTES;
-const PAGE = 500;
-const KNOWN = 1000;
+const RECORDS_PER_READ = 500;
+const MOST_RECENTLY_READ = 1000;
 
-/** A record that has changed is put again: the last line of an id counts. What was put is seen at once. */
+/** A changed record is put again: the last line of an id counts. Reads give it at once, before it is in the file. */
 export class RecordLog<T extends object> {
   readonly #options: RecordLogOptions<T>;
   readonly #index: RecordIndex;
-  readonly #held = new Map<string, Held<T>>();
-  /** What the disk did not take. */
-  readonly #refused = new Set<string>();
-  #goingOut = 0;
-  readonly #reads = new WriteQueue();
-  /** Records that were read lately, with where they lay. */
-  readonly #known = new Map<string, { portion: number; start: number; record: T }>();
+  readonly #unindexed = new Map<string, UnindexedRecord<T>>();
+  /** The ids of records that the disk has refused so far. */
+  readonly #unwritten = new Set<string>();
+  #appendsUnderway = 0;
+  readonly #indexingQueue = new WriteQueue();
+  /** Records that were read lately, each with its place, so that frequent ones are not read again. */
+  readonly #recentlyRead = new Map<string, { portion: number; start: number; record: T }>();
   readonly #portions: Portion[] = [];
-  /** False while some of the records cannot be read: what is missing then must not be made anew. */
-  isWhole = true;
-  /** The portions before this one are in the index, all of them. */
-  #reading = 0;
-  #isReadAnew = false;
-  /** A look at the files that has not begun: whoever wants one shares it. */
-  #nextRead: Promise<void> | undefined;
+  /** False when part of the log is unreadable. A record that seems missing may exist: don't create it again. */
+  hasAllRecords = true;
+  /** The first portion that the index may not have whole. */
+  #portionToIndex = 0;
+  #isReindexing = false;
+  /** The next indexing, as long as it has not begun: all calls until then share it. */
+  #nextIndexing: Promise<void> | undefined;
   #writer: JsonLinesWriter;
 
   private constructor(options: RecordLogOptions<T>) {
@@ -110,62 +110,63 @@ export class RecordLog<T extends object> {
       path: path.replace(/\.jsonl$/, '.index'),
       version: indexVersion,
       onUnusable: (err) => log.warn('record_log.index_made_anew', { path, err }),
-      onDamaged: (err) => this.#readAnew(err),
+      onDamaged: (err) => this.#reindex(err),
     });
     for (let number = 0; number < portionCount(path); number += 1) {
       const portion = portionPath(path, number);
       const isReadable = isUsable(portion, constants.O_RDONLY);
-      this.isWhole &&= isReadable;
+      this.hasAllRecords &&= isReadable;
       if (!isReadable) log.tellOwner('record_log.not_readable', notReadable(portion, 'it is no file, or one of another user'));
       this.#portions.push({ path: isReadable ? portion : '', indexed: this.#index.sizeOf(number) });
     }
-    if (this.#last.path === '' || !isUsable(this.#last.path, constants.O_WRONLY)) this.#beginPortion();
-    this.#writer = new JsonLinesWriter(this.#last.path, options);
+    if (this.#lastPortion.path === '' || !isUsable(this.#lastPortion.path, constants.O_WRONLY)) this.#beginPortion();
+    this.#writer = new JsonLinesWriter(this.#lastPortion.path, options);
   }
 
   /** Settles once everything that the files hold can be found. */
   static async open<T extends object>(options: RecordLogOptions<T>): Promise<RecordLog<T>> {
     const log = new RecordLog(options);
-    await log.#readIn();
+    await log.#indexNewLines();
     return log;
   }
 
   get(id: string): T | undefined {
-    const held = this.#held.get(id);
-    return held === undefined ? this.#stored(this.#index.find(id)) : held.record;
+    const unindexed = this.#unindexed.get(id);
+    return unindexed === undefined ? this.#recordAt(this.#index.find(id)) : unindexed.record;
   }
 
-  /** The newest first; of one moment those first that the index may not have. */
+  /** The newest first. With equal times, records that the index may not have come first. */
   newest({ list = '', before, until, limit }: RecordQuery): T[] {
     const at = (record: T) => this.#at(record);
     const isListed = (record: T) => this.#listsOf(record).has(list);
-    const held = [...this.#held.values()].toReversed();
-    const last = before === undefined ? { at: until ?? Infinity, seq: Infinity, place: -1 } : this.#placeOf(before, held);
+    const unindexed = [...this.#unindexed.values()].toReversed();
+    const last = before === undefined ? { at: until ?? Infinity, seq: Infinity, place: -1 } : this.#placeOf(before, unindexed);
     if (last === undefined) return [];
-    const newer = held.flatMap(({ record }, place) => {
+    const newer = unindexed.flatMap(({ record }, place) => {
       const isLater = record !== undefined && (at(record) < last.at || (at(record) === last.at && place > last.place));
       return isLater && isListed(record) ? [record] : [];
     });
-    const stored = this.#read(this.#index.newest(list, last, limit + held.length));
-    const others = stored.filter((record) => !this.#held.has(this.#options.id(record)) && isListed(record));
-    return (newer.length === 0 ? others : [...newer, ...others].toSorted((a, b) => at(b) - at(a))).slice(0, limit);
+    const stored = this.#recordsAt(this.#index.newest(list, last, limit + unindexed.length));
+    const indexed = stored.filter((record) => !this.#unindexed.has(this.#options.id(record)) && isListed(record));
+    return (newer.length === 0 ? indexed : [...newer, ...indexed].toSorted((a, b) => at(b) - at(a))).slice(0, limit);
   }
 
-  /** Where a record stands now: it may have gone back since it was indexed, as the machine's clock does. */
-  #placeOf(id: string, held: readonly Held<T>[]): { at: number; seq: number; place: number } | undefined {
-    const own = this.#held.get(id);
-    if (own?.record !== undefined) return { at: this.#at(own.record), seq: Infinity, place: held.indexOf(own) };
+  /** The place of a record in the order of its current `at`, which may differ from the indexed one. */
+  #placeOf(id: string, unindexed: readonly UnindexedRecord<T>[]): { at: number; seq: number; place: number } | undefined {
+    const unindexedRecord = this.#unindexed.get(id);
+    if (unindexedRecord?.record !== undefined)
+      return { at: this.#at(unindexedRecord.record), seq: Infinity, place: unindexed.indexOf(unindexedRecord) };
     const indexed = this.#index.find(id);
     return indexed && { ...indexed, place: Infinity };
   }
 
-  /** Those whose `at` is above the given one, the oldest first: for whoever has seen all before. */
+  /** The records whose `at` is above the given one, the oldest first: for callers that have had all before. */
   since(at: number, { list = '', limit }: Pick<RecordQuery, 'list' | 'limit'>): T[] {
-    const held = [...this.#held.values()].flatMap(({ record }) =>
+    const unindexed = [...this.#unindexed.values()].flatMap(({ record }) =>
       record !== undefined && this.#at(record) > at && this.#listsOf(record).has(list) ? [record] : [],
     );
-    const others = this.#read(this.#index.since(list, at, limit)).filter((record) => !this.#held.has(this.#options.id(record)));
-    return [...others, ...held].toSorted((a, b) => this.#at(a) - this.#at(b)).slice(0, limit);
+    const indexed = this.#recordsAt(this.#index.since(list, at, limit)).filter((record) => !this.#unindexed.has(this.#options.id(record)));
+    return [...indexed, ...unindexed].toSorted((a, b) => this.#at(a) - this.#at(b)).slice(0, limit);
   }
 
   /** Page 1 holds the newest records, a page past the last holds none. */
@@ -174,8 +175,8 @@ export class RecordLog<T extends object> {
     const pageSize = Math.max(1, request.pageSize ?? 100);
     const skip = (page - 1) * pageSize;
     const entries =
-      this.#held.size === 0
-        ? this.#read(this.#index.newest(list ?? '', undefined, pageSize, skip))
+      this.#unindexed.size === 0
+        ? this.#recordsAt(this.#index.newest(list ?? '', undefined, pageSize, skip))
         : this.newest({ list, limit: skip + pageSize }).slice(skip);
     const total = this.count(list);
     return { entries, total, page, pageSize, totalPages: Math.max(1, Math.ceil(total / pageSize)) };
@@ -183,16 +184,16 @@ export class RecordLog<T extends object> {
 
   /** All of a list, the newest first: for work that has to see each. Memory holds a page of them at a time. */
   *each(list?: string, before?: string): Generator<T> {
-    for (let page = this.newest({ list, before, limit: PAGE }); page.length > 0;) {
+    for (let page = this.newest({ list, before, limit: RECORDS_PER_READ }); page.length > 0;) {
       yield* page;
-      page = this.newest({ list, before: this.#options.id(page.at(-1)!), limit: PAGE });
+      page = this.newest({ list, before: this.#options.id(page.at(-1)!), limit: RECORDS_PER_READ });
     }
   }
 
   count(list = ''): number {
     let count = this.#index.count(list);
-    for (const [id, { record }] of this.#held) {
-      const stored = this.#stored(this.#index.find(id));
+    for (const [id, { record }] of this.#unindexed) {
+      const stored = this.#recordAt(this.#index.find(id));
       for (const [version, change] of [
         [stored, -1],
         [record, 1],
@@ -211,15 +212,15 @@ export class RecordLog<T extends object> {
   /** Puts a record that is not there yet. */
   async add(record: T): Promise<void> {
     const id = this.#options.id(record);
-    if (!this.#held.has(id) && this.#index.find(id) === undefined) await this.put(record);
+    if (!this.#unindexed.has(id) && this.#index.find(id) === undefined) await this.put(record);
   }
 
   /** Writes what the disk has refused so far. */
   async flush(): Promise<void> {
-    const refused = [...this.#refused];
-    this.#refused.clear();
+    const refused = [...this.#unwritten];
+    this.#unwritten.clear();
     await Promise.all(refused.map((id) => this.#append(id)));
-    await this.#readIn();
+    await this.#indexNewLines();
   }
 
   /** Settles once a power cut can take nothing of what was written. */
@@ -231,14 +232,14 @@ export class RecordLog<T extends object> {
   /** For lists that depend on more than the record: to be called after each such change, with the lists that it stood in before. */
   relist(id: string, before: readonly string[]): void {
     const place = this.#index.find(id);
-    const stored = this.#stored(place);
+    const stored = this.#recordAt(place);
     if (place === undefined || stored === undefined) return;
-    this.#index.take(place.portion, this.#portions[place.portion]!.indexed, () =>
+    this.#index.applyChanges(place.portion, this.#portions[place.portion]!.indexed, () =>
       this.#index.put(place, this.#listsOf(stored), { place, lists: new Set(['', ...before]) }),
     );
   }
 
-  /** What the record said is gone from its file too. False when there is none. */
+  /** Removes a record, and its text from the file. False when there is none. */
   async remove(id: string): Promise<boolean> {
     if (this.get(id) === undefined) return false;
     await this.#write(id, undefined);
@@ -247,43 +248,43 @@ export class RecordLog<T extends object> {
 
   async close(): Promise<void> {
     await this.#writer.idle();
-    await this.#reads.run(() => this.#index.close());
+    await this.#indexingQueue.run(() => this.#index.close());
   }
 
   async #write(id: string, record: T | undefined): Promise<void> {
-    this.#held.delete(id); // the newest are the last
-    this.#held.set(id, { record, isWritten: false });
-    if (this.#last.indexed >= (this.#options.portionBytes ?? PORTION_BYTES) && this.#goingOut === 0) this.#beginPortion();
-    this.#refused.add(id);
+    this.#unindexed.delete(id); // the newest are the last
+    this.#unindexed.set(id, { record, isWritten: false });
+    if (this.#lastPortion.indexed >= (this.#options.portionBytes ?? PORTION_BYTES) && this.#appendsUnderway === 0) this.#beginPortion();
+    this.#unwritten.add(id);
     await this.flush();
   }
 
   async #append(id: string): Promise<void> {
-    const held = this.#held.get(id);
-    if (held === undefined) return;
-    this.#goingOut += 1;
+    const unindexed = this.#unindexed.get(id);
+    if (unindexed === undefined) return;
+    this.#appendsUnderway += 1;
     try {
-      await this.#writer.append(held.record ?? { removed: id });
-      held.isWritten = true;
+      await this.#writer.append(unindexed.record ?? { removed: id });
+      unindexed.isWritten = true;
     } catch (error) {
-      if (error instanceof FileWriteError && !this.#options.forgetsRefused) this.#refused.add(id);
-      else if (this.#held.get(id) === held) this.#held.delete(id); // otherwise no line can be made of it
+      if (error instanceof FileWriteError && !this.#options.dropsFailedWrites) this.#unwritten.add(id);
+      else if (this.#unindexed.get(id) === unindexed) this.#unindexed.delete(id); // as the option says, or since it has no JSON form
       throw error;
     } finally {
-      this.#goingOut -= 1;
+      this.#appendsUnderway -= 1;
     }
   }
 
-  get #last(): Portion {
+  get #lastPortion(): Portion {
     return this.#portions.at(-1)!;
   }
 
   #beginPortion(): void {
     this.#portions.push({ path: portionPath(this.#options.path, this.#portions.length), indexed: 0 });
-    this.#writer = new JsonLinesWriter(this.#last.path, this.#options);
+    this.#writer = new JsonLinesWriter(this.#lastPortion.path, this.#options);
   }
 
-  /** Others may have written what has no time. */
+  /** 0 for a record without a valid time, which another program may have written. */
   #at(record: T): number {
     return this.#options.at(record) || 0;
   }
@@ -292,63 +293,67 @@ export class RecordLog<T extends object> {
     return new Set(['', ...(this.#options.lists?.(record) ?? [])]);
   }
 
-  #forgetIndex(reason: unknown): void {
+  #clearIndex(reason: unknown): void {
     this.#options.log.warn('record_log.index_made_anew', { path: this.#options.path, reason });
     this.#index.clear();
-    this.#known.clear();
-    this.#reading = 0;
+    this.#recentlyRead.clear();
+    this.#portionToIndex = 0;
     for (const portion of this.#portions) portion.indexed = 0;
   }
 
-  /** Brings the index up to the end of the files, whoever wrote there. Others get their turns meanwhile. */
-  #readIn(): Promise<void> {
-    this.#nextRead ??= this.#reads.run(async () => {
-      this.#nextRead = undefined;
-      const written = [...this.#held].filter(([, { isWritten }]) => isWritten);
-      if (!(await this.#readPortions())) return; // what is held can still be found
-      for (const [id, held] of written) if (this.#held.get(id) === held) this.#held.delete(id);
+  /** Brings the index up to the end of the files, to which other processes may have written. Gives other work its turns. */
+  #indexNewLines(): Promise<void> {
+    this.#nextIndexing ??= this.#indexingQueue.run(async () => {
+      this.#nextIndexing = undefined;
+      const written = [...this.#unindexed].filter(([, { isWritten }]) => isWritten);
+      if (!(await this.#indexPortions())) return; // the unindexed records stay in memory, where they are found
+      for (const [id, unindexed] of written) if (this.#unindexed.get(id) === unindexed) this.#unindexed.delete(id);
     });
-    return this.#nextRead;
+    return this.#nextIndexing;
   }
 
-  async #readPortions(): Promise<boolean> {
+  async #indexPortions(): Promise<boolean> {
     try {
-      if (this.#portions.slice(this.#reading).some(isAnother)) this.#forgetIndex('another file is in the place of the log');
+      if (this.#portions.slice(this.#portionToIndex).some(isReplaced)) this.#clearIndex('another file is in the place of the log');
       // The last line of an id counts, so no portion may be read after a later one.
-      const unread = this.#portions.findIndex(({ path, indexed }, number) => number >= this.#reading && bytesOf(path) > indexed);
+      const unread = this.#portions.findIndex(({ path, indexed }, number) => number >= this.#portionToIndex && bytesOf(path) > indexed);
       if (unread >= 0 && this.#portions.slice(unread + 1).some(({ indexed }) => indexed > 0)) {
-        this.#forgetIndex('an earlier portion has more than it had');
+        this.#clearIndex('an earlier portion has more than it had');
       }
-      const isMuch = sum(this.#portions.slice(this.#reading).map(({ path, indexed }) => bytesOf(path) - indexed)) > MUCH_BYTES;
-      if (isMuch) this.#index.hurry(true);
-      for (; ; this.#reading += 1) {
-        while (this.#readPiece(this.#reading)) {
+      const isMuch = sum(this.#portions.slice(this.#portionToIndex).map(({ path, indexed }) => bytesOf(path) - indexed)) > MUCH_BYTES;
+      if (isMuch) this.#index.setBulk(true);
+      for (; ; this.#portionToIndex += 1) {
+        while (this.#indexPiece(this.#portionToIndex)) {
           this.#tellProgress();
           await setImmediate();
         }
-        if (this.#reading === this.#portions.length - 1) break;
+        if (this.#portionToIndex === this.#portions.length - 1) break;
       }
-      if (isMuch) this.#index.hurry(false);
+      if (isMuch) this.#index.setBulk(false);
       return true;
     } catch (err) {
       this.#options.log.warn('record_log.not_indexed', { path: this.#options.path, err });
-      const goesOn = errorCode(err) === 'ERR_SQLITE_ERROR' && this.#index.leaveDisk();
+      const goesOn = errorCode(err) === 'ERR_SQLITE_ERROR' && this.#index.moveToMemory();
       for (const [number, portion] of this.#portions.entries()) portion.indexed = this.#index.sizeOf(number);
-      this.#reading = 0;
-      return goesOn && this.#readPortions();
+      this.#portionToIndex = 0;
+      return goesOn && this.#indexPortions();
     }
   }
 
-  /** Gives whether there may be more. */
-  #readPiece(number: number): boolean {
+  /** Indexes the next piece of a portion. False at its end. */
+  #indexPiece(number: number): boolean {
     const portion = this.#portions[number]!;
     const { bytes, isEnd } = pieceOf(portion.path, portion.indexed);
     if (bytes.length === 0) return false;
-    this.#index.take(number, portion.indexed + bytes.length, () => {
+    this.#index.applyChanges(number, portion.indexed + bytes.length, () => {
       for (let start = 0; start < bytes.length;) {
         const lineEnd = bytes.indexOf(0x0a, start);
         const end = lineEnd < 0 ? bytes.length : lineEnd;
-        this.#take(jsonValue(bytes.toString('utf8', start, end)), { portion: number, start: portion.indexed + start, length: end - start });
+        this.#indexLine(jsonValue(bytes.toString('utf8', start, end)), {
+          portion: number,
+          start: portion.indexed + start,
+          length: end - start,
+        });
         start = end + 1;
       }
     });
@@ -356,60 +361,59 @@ export class RecordLog<T extends object> {
     return !isEnd;
   }
 
-  #take(line: unknown, where: Omit<RecordPlace, 'id' | 'at'>): void {
+  #indexLine(line: unknown, where: Omit<RecordPlace, 'id' | 'at'>): void {
     const removed = isRecord(line) && Object.keys(line).length === 1 ? line['removed'] : undefined;
     const record = typeof removed === 'string' ? undefined : this.#options.parse(line);
     if (typeof removed !== 'string' && record === undefined) return;
     const id = record === undefined ? String(removed) : this.#options.id(record);
     const place = this.#index.find(id);
-    if (place !== undefined) this.#known.delete(id); // whoever got it may have changed it since
-    const stored = this.#stored(place);
+    if (place !== undefined) this.#recentlyRead.delete(id); // a caller that got this object may have changed it
+    const stored = this.#recordAt(place);
     const before = place && { place, lists: stored === undefined ? new Set(['']) : this.#listsOf(stored) };
     if (record !== undefined) {
       this.#index.put({ ...where, id, at: this.#at(record) }, this.#listsOf(record), before);
     } else if (before !== undefined) {
       this.#index.remove(before);
-      if (stored !== undefined) blank(this.#portions[before.place.portion]!.path, before.place);
+      if (stored !== undefined) blankLine(this.#portions[before.place.portion]!.path, before.place);
     }
   }
 
-  #stored(place: FoundPlace | undefined): T | undefined {
-    return place && this.#read([place])[0];
+  #recordAt(place: IndexedPlace | undefined): T | undefined {
+    return place && this.#recordsAt([place])[0];
   }
 
-  /** The records at these places. Somebody may have put other files there meanwhile, which are then read in. */
-  #read(places: readonly FoundPlace[]): T[] {
+  /** The records at these places. When the files were replaced meanwhile, they are indexed anew. */
+  #recordsAt(places: readonly IndexedPlace[]): T[] {
     using files = new OpenFiles();
     let isSound = true;
     const records = places.flatMap((place) => {
       const { id, portion, start, length } = place;
-      const known = this.#known.get(id);
-      if (known?.portion === portion && known.start === start) return [known.record];
+      const recent = this.#recentlyRead.get(id);
+      if (recent?.portion === portion && recent.start === start) return [recent.record];
       const line = jsonValue(files.text(this.#portions[portion]?.path, start, length));
       const record = line === undefined ? undefined : this.#options.parse(line);
       isSound &&= line !== undefined && (record === undefined || this.#options.id(record) === id);
       if (record === undefined || this.#options.id(record) !== id) return [];
-      this.#know(id, { portion, start, record });
+      this.#keepRecentlyRead(id, { portion, start, record });
       return [record];
     });
-    if (!isSound) this.#readAnew('a line is not where it was');
+    if (!isSound) this.#reindex('a line is not where it was');
     return records;
   }
 
-  /** What is looked at again and again need not be read each time. */
-  #know(id: string, known: { portion: number; start: number; record: T }): void {
-    this.#known.delete(id);
-    this.#known.set(id, known);
-    if (this.#known.size > KNOWN) this.#known.delete(this.#known.keys().next().value!);
+  #keepRecentlyRead(id: string, known: { portion: number; start: number; record: T }): void {
+    this.#recentlyRead.delete(id);
+    this.#recentlyRead.set(id, known);
+    if (this.#recentlyRead.size > MOST_RECENTLY_READ) this.#recentlyRead.delete(this.#recentlyRead.keys().next().value!);
   }
 
-  #readAnew(reason: unknown): void {
-    if (this.#isReadAnew) return;
-    this.#isReadAnew = true;
-    void this.#reads
-      .run(() => this.#forgetIndex(reason))
-      .then(() => this.#readIn())
-      .finally(() => (this.#isReadAnew = false));
+  #reindex(reason: unknown): void {
+    if (this.#isReindexing) return;
+    this.#isReindexing = true;
+    void this.#indexingQueue
+      .run(() => this.#clearIndex(reason))
+      .then(() => this.#indexNewLines())
+      .finally(() => (this.#isReindexing = false));
   }
 
   #tellProgress(): void {

@@ -6,7 +6,7 @@ import { jsonValue } from '@corvask/base/json-value.ts';
 import type { RecordPlace } from './record-index.ts';
 
 export interface Portion {
-  /** Empty for one that may not be read, which counts as taken away until the next start. */
+  /** Empty for an unreadable file, which counts as missing until the next start. */
   readonly path: string;
   /** How much of it the index has. */
   indexed: number;
@@ -23,7 +23,7 @@ export const portionsOf = (path: string): string[] =>
 export const portionPath = (path: string, number: number): string =>
   number === 0 ? path : path.replace(/\.jsonl$/, `.${number + 1}.jsonl`);
 
-/** At least one. One portion that somebody took away counts as empty; a number further off is a copy's, such as "runs.20261225.jsonl". */
+/** At least one. A single missing portion counts as empty; a number further off is a copy's, such as "runs.20261225.jsonl". */
 export function portionCount(path: string): number {
   const [begin, end] = [`${basename(path, '.jsonl')}.`, '.jsonl'];
   const numbers = readdirSync(dirname(path)).map((name) =>
@@ -35,7 +35,7 @@ export function portionCount(path: string): number {
 }
 
 /** Whether a file was exchanged or cut since it was read. */
-export function isAnother(portion: Portion): boolean {
+export function isReplaced(portion: Portion): boolean {
   const { path, indexed, inode } = portion;
   const { ino, size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
   portion.inode = ino;
@@ -52,7 +52,7 @@ export class OpenFiles implements Disposable {
   /** Empty when the file has no such bytes. */
   text(path: string | undefined, start: number, length: number): string {
     if (path === undefined) return '';
-    if (!this.#files.has(path)) this.#files.set(path, opened(path));
+    if (!this.#files.has(path)) this.#files.set(path, openIfAllowed(path));
     const file = this.#files.get(path);
     const bytes = Buffer.allocUnsafe(length);
     return file !== undefined && readSync(file, bytes, 0, length, start) === length ? bytes.toString() : '';
@@ -77,7 +77,7 @@ export function isUsable(path: string, flags: number): boolean {
 
 export const bytesOf = (path: string): number => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
 
-function opened(path: string, flags = 'r'): number | undefined {
+function openIfAllowed(path: string, flags = 'r'): number | undefined {
   try {
     return openSync(path, flags);
   } catch (error) {
@@ -86,16 +86,16 @@ function opened(path: string, flags = 'r'): number | undefined {
   }
 }
 
-/** Whole lines from a place on, and whether the file ends there. What a crash has cut short is left for the next write to end. */
+/** Whole lines from `from` on, and whether the file ends there. A last line that a crash cut short is left out: the next write ends it. */
 export function pieceOf(path: string, from: number): { bytes: Buffer; isEnd: boolean } {
-  const file = opened(path);
+  const file = openIfAllowed(path);
   if (file === undefined) return { bytes: Buffer.alloc(0), isEnd: true };
   try {
-    const left = fstatSync(file).size - from;
+    const remainingBytes = fstatSync(file).size - from;
     for (let size = PIECE_BYTES; ; size *= 2) {
-      const buffer = Buffer.allocUnsafe(Math.max(0, Math.min(size, left)));
+      const buffer = Buffer.allocUnsafe(Math.max(0, Math.min(size, remainingBytes)));
       const bytes = buffer.subarray(0, readSync(file, buffer, 0, buffer.length, from));
-      const isEnd = size >= left;
+      const isEnd = size >= remainingBytes;
       const lineEnd = bytes.lastIndexOf(0x0a) + 1;
       if (isEnd && jsonValue(bytes.toString('utf8', lineEnd)) !== undefined) return { bytes, isEnd };
       if (isEnd || lineEnd > 0) return { bytes: bytes.subarray(0, lineEnd), isEnd };
@@ -105,9 +105,9 @@ export function pieceOf(path: string, from: number): { bytes: Buffer; isEnd: boo
   }
 }
 
-/** Takes the text of a line away and leaves all others where they are. */
-export function blank(path: string, { start, length }: RecordPlace): void {
-  const file = opened(path, 'r+');
+/** Overwrites a line with blanks, so that all other lines keep their places. */
+export function blankLine(path: string, { start, length }: RecordPlace): void {
+  const file = openIfAllowed(path, 'r+');
   if (file === undefined) return;
   writeSync(file, Buffer.alloc(length, ' '), 0, length, start);
   closeSync(file);

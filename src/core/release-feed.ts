@@ -46,7 +46,7 @@ export function createReleaseFeed({
 }: { request?: typeof fetch; clock?: Pick<Clock, 'elapsed'> } = {}) {
   const answers = new Map<FeedChannel, { began: number; answer: FeedAnswer }>();
 
-  const ask = async (channel: FeedChannel): Promise<FeedAnswer> => {
+  const fetchManifest = async (channel: FeedChannel): Promise<FeedAnswer> => {
     try {
       const response = await request(endpoints[channel], { headers: { Accept: 'application/json' }, signal: AbortSignal.timeout(10_000) });
       if (!response.ok) throw new Error(`Brivora ${channel} manifest ${response.status} ${response.statusText}`);
@@ -62,7 +62,7 @@ export function createReleaseFeed({
       const began = clock.elapsed();
       const last = answers.get(channel);
       if (!force && last !== undefined && began - last.began < (last.answer.result ? successLasts : errorLasts)) return last.answer;
-      const answer = await ask(channel);
+      const answer = await fetchManifest(channel);
       answers.set(channel, { began, answer });
       return answer;
     },

@@ -6,7 +6,7 @@ import * as z from 'zod';
 /** The machine's own time zone, whichever that is at the time. */
 export const LOCAL_SCHEDULE_TIMEZONE = 'local';
 
-/** Found valid before: asking the platform takes as long as reading the schedule's whole file. */
+/** Zones that were found valid before: asking the platform takes as long as reading the schedule's whole file. */
 const validZones = new Set([LOCAL_SCHEDULE_TIMEZONE]);
 
 /** Whether a schedule may name this time zone: "local", or one that the platform knows. */
@@ -23,7 +23,7 @@ export function isValidScheduleTimezone(zone: string): boolean {
 
 /**
  * An owner who travels takes his schedules along, but Node keeps the time zone of its start until it is told that one has changed.
- * Takes 40 microseconds. Whoever named a zone for this process meant that one.
+ * Takes 40 microseconds. A zone that the environment names for this process stays.
  */
 export function followLocalTimezone(): void {
   localZone = undefined;
@@ -32,7 +32,7 @@ export function followLocalTimezone(): void {
   delete process.env['TZ'];
 }
 
-/** As the platform has told it for that variable: asking takes longer than finding the next run. */
+/** The platform's answer for that value of TZ: asking takes longer than finding the next run. */
 let localZone: { variable: string | undefined; name: string } | undefined;
 
 /** The time zone to reckon in; "UTC" when the machine reports none that the platform knows. */
@@ -80,19 +80,19 @@ export function computeNextRun(when: IssueWhen, base: number): number | null {
   return at !== null && at > base ? at : null;
 }
 
-const MOST_KNOWN = 10_000;
+const MOST_NEXT_RUNS = 10_000;
 /** By expression and time zone, the run last found: it is the next one for every moment since the one that it was sought from. */
-const known = new Map<string, { from: number; next: number }>();
+const nextRuns = new Map<string, { from: number; next: number }>();
 
 export function nextCronFire(expression: string, base: number, timezone?: string): number | null {
   if (timezone !== undefined && !isValidScheduleTimezone(timezone)) return null;
   const zone = resolveScheduleTimezone(timezone);
   const key = `${zone} ${expression}`;
-  const before = known.get(key);
+  const before = nextRuns.get(key);
   if (before !== undefined && before.from <= base && base < before.next) return before.next;
   const next = findCronFire(expression, base, zone);
-  if (next !== null) known.set(key, { from: base, next });
-  if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!);
+  if (next !== null) nextRuns.set(key, { from: base, next });
+  if (nextRuns.size > MOST_NEXT_RUNS) nextRuns.delete(nextRuns.keys().next().value!);
   return next;
 }
 
@@ -116,19 +116,19 @@ const instant = /^(\d{4})-(\d\d)-(\d\d)(?:[T ](\d\d):(\d\d)(?::(\d\d)(?:\.(\d+))
 
 /** `Date.parse` would find a date in nearly any text: "tomorrow 9" is one in 2001, and 30 February one in March. */
 function parseInstant(value: string): number | null {
-  const found = instant.exec(value.trim());
-  if (found === null) return null;
-  const number = (group: number) => Number(found[group] ?? 0);
+  const parts = instant.exec(value.trim());
+  if (parts === null) return null;
+  const number = (group: number) => Number(parts[group] ?? 0);
   const [year, month, day, hour, minute, second] = [1, 2, 3, 4, 5, 6].map(number) as [number, number, number, number, number, number];
-  const fraction = Math.trunc(Number(`0.${found[7] ?? 0}`) * 1000);
+  const fraction = Math.trunc(Number(`0.${parts[7] ?? 0}`) * 1000);
   const utc = new Date(Date.UTC(year, month - 1, day, hour, minute, second, fraction));
   const inCalendar = utc.getUTCFullYear() === year && utc.getUTCMonth() === month - 1 && utc.getUTCDate() === day;
   if (!inCalendar || hour > 23 || minute > 59 || second > 59 || number(10) > 23 || number(11) > 59) return null;
-  if (found[8] === undefined && found[9] === undefined) {
+  if (parts[8] === undefined && parts[9] === undefined) {
     return new Date(year, month - 1, day, hour, minute, second, fraction).getTime();
   }
   const offset = (number(10) * 60 + number(11)) * 60_000;
-  return utc.getTime() - (found[9] === '-' ? -offset : offset);
+  return utc.getTime() - (parts[9] === '-' ? -offset : offset);
 }
 
 /** What is known of the runs of one schedule, in epoch milliseconds. */

@@ -1,4 +1,4 @@
-// Files that are sealed whole. Nobody but their owner can tell what an unreadable one is worth to him, so it stays as it is.
+// Files that are sealed whole. An unreadable one may still matter to its owner, so it stays as it is.
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';

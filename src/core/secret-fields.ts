@@ -21,7 +21,7 @@ export function mapSecrets(record: Record<string, unknown>, change: (text: strin
   return Object.fromEntries(copy);
 }
 
-/** What answers carry in place of a stored key: the owner can tell keys apart, and nobody can use them. */
+/** What answers carry in place of a stored key: the owner can tell keys apart by their last letters, but they can't be used. */
 export const maskSecret = (text: string): string => `****${text.length > 4 ? text.slice(-4) : ''}`;
 
 export const isMasked = (value: unknown): value is string => typeof value === 'string' && value.startsWith('****');
@@ -37,10 +37,10 @@ export function unmaskSecrets(edited: unknown, stored: unknown, path: readonly s
   const allSecret = keyRings.has(path.at(-1) ?? '');
   const isMoved = isRecord(stored) && addressNames.some((name) => !isDeepStrictEqual(edited[name], stored[name]));
   const copy = Object.entries(edited).map(([name, value]) => {
-    const kept = isRecord(stored) && Object.hasOwn(stored, name) ? stored[name] : undefined;
+    const storedValue = isRecord(stored) && Object.hasOwn(stored, name) ? stored[name] : undefined;
     const at = [...path, name];
-    if (!isMasked(value) || !(allSecret || secretName.test(name))) return [name, unmaskSecrets(value, kept, at)];
-    if (typeof kept === 'string' && maskSecret(kept) === value && !isMoved) return [name, kept];
+    if (!isMasked(value) || !(allSecret || secretName.test(name))) return [name, unmaskSecrets(value, storedValue, at)];
+    if (typeof storedValue === 'string' && maskSecret(storedValue) === value && !isMoved) return [name, storedValue];
     throw new ZodRealError([{ code: 'custom', path: at, input: value, message: 'No stored key has this place. Enter the key again' }]);
   });
   return Object.fromEntries(copy);

@@ -8,16 +8,16 @@ import { sectionFiles, sectionSchemas, type ConfigSections, type SectionName } f
 import { readStored, withoutLog } from './owner-notices.ts';
 import { openFields, sealFields } from './sealed-fields.ts';
 
-/** Compiling a schema first pays for what is read often; these are read at every start. */
-const asItIs = { jitless: true };
+/** Compiling a schema pays only when it is used often. These are used about once a start. */
+const withoutCompiling = { jitless: true };
 
 /** An address may hold a key as well, such as that of a feed that is paid for. */
-const ownOnly: WriteOptions = { mode: 0o600 };
+const ownerOnly: WriteOptions = { mode: 0o600 };
 
 /** The sections whose files may hold keys. */
 export const secretSections: ReadonlySet<SectionName> = new Set(['crypto', 'securities', 'marketData', 'aiProvider']);
 /** The desktop shell keeps its own port pins in the file of the ports section. */
-const shellPins = ['mcp', 'uta', 'connector'];
+const shellPortNames = ['mcp', 'uta', 'connector'];
 
 const sectionPath = (name: SectionName, home: string): string => resolve(home, 'data/config', sectionFiles[name]);
 
@@ -40,8 +40,8 @@ export async function readSectionOrSetAside<N extends SectionName>(name: N, home
 
 /** Stores the defaults of a section that has no file; whatever has the name by then stays. Gives what the file holds. */
 export async function seedSection<N extends SectionName>(name: N, home: string, chosen: object = {}): Promise<ConfigSections[N]> {
-  const section = sectionSchemas[name].parse(chosen, asItIs) as ConfigSections[N];
-  const seeded = await writeFileAtomic(sectionPath(name, home), jsonText(section), { ...ownOnly, onlyIfFree: true });
+  const section = sectionSchemas[name].parse(chosen, withoutCompiling) as ConfigSections[N];
+  const seeded = await writeFileAtomic(sectionPath(name, home), jsonText(section), { ...ownerOnly, onlyIfFree: true });
   return seeded
     ? section
     : readSection(name, home)
@@ -50,7 +50,7 @@ export async function seedSection<N extends SectionName>(name: N, home: string, 
 }
 
 export const defaultSection = <N extends SectionName>(name: N): ConfigSections[N] =>
-  sectionSchemas[name].parse({}, asItIs) as ConfigSections[N];
+  sectionSchemas[name].parse({}, withoutCompiling) as ConfigSections[N];
 
 /** For readers that must always get an answer: a file that cannot be read or does not fit gives the defaults. */
 export const readSectionOrDefaults = <N extends SectionName>(name: N, home: string): Promise<ConfigSections[N]> =>
@@ -108,14 +108,14 @@ export function replaceSection<N extends SectionName>(
 
 async function parseContent<N extends SectionName>(name: N, content: unknown, home: string): Promise<ConfigSections[N]> {
   const opened = secretSections.has(name) ? await openFields(content, home) : content;
-  const parsed = sectionSchemas[name].safeParse(opened ?? {}, asItIs);
+  const parsed = sectionSchemas[name].safeParse(opened ?? {}, withoutCompiling);
   if (!parsed.success) throw new InvalidFileError(sectionPath(name, home), parsed.error);
   return parsed.data as ConfigSections[N];
 }
 
 async function writeContent<N extends SectionName>(name: N, value: ConfigSections[N], stored: unknown, home: string): Promise<void> {
-  const pins = name === 'ports' && isRecord(stored) ? Object.entries(stored).filter(([member]) => shellPins.includes(member)) : [];
+  const pins = name === 'ports' && isRecord(stored) ? Object.entries(stored).filter(([member]) => shellPortNames.includes(member)) : [];
   const content = { ...value, ...Object.fromEntries(pins) };
   const sealed = secretSections.has(name) ? await sealFields(content, stored, home) : content;
-  await writeFileAtomic(sectionPath(name, home), jsonText(sealed), ownOnly);
+  await writeFileAtomic(sectionPath(name, home), jsonText(sealed), ownerOnly);
 }

@@ -9,9 +9,9 @@ import { StopList } from './stop-list.ts';
 
 export interface ServerProcessOptions {
   env: NodeJS.ProcessEnv;
-  /** Whoever supervises the process kills it five seconds after asking it to stop. */
+  /** The supervisor kills the process five seconds after asking it to stop. */
   stopBudgetMs: number;
-  /** Told why the process ends, when somebody or something asks it to. */
+  /** Called with the reason when the process is asked to end, by a signal or because its supervisor is gone. */
   onStop?: (reason: string) => void;
 }
 
@@ -19,7 +19,7 @@ const guardianCheckMs = 2000;
 
 /**
  * The life of a server process: `start` brings it up, and a signal takes it down in order at any moment, also half-way
- * through the start. So does the end of the process that supervises it, which nobody else would notice. Settles once the
+ * through the start. So does the end of the process that supervises it, for which no signal comes. Settles once the
  * process is up; a failed start takes down what was up already.
  */
 export async function runServerProcess<T>(
@@ -31,17 +31,17 @@ export async function runServerProcess<T>(
   const stops = new StopList();
   const { guardianPid: pid, guardianStartedAt: startedAt } = lockOptionsFromEnv(env);
   const starting = Promise.resolve().then(() => {
-    if (pid !== undefined) assertStillThere(rootsFromEnv(env).home);
+    if (pid !== undefined) assertHomeExists(rootsFromEnv(env).home);
     return start(stops);
   });
   const stop = async (reason: string) => {
-    if (stops.requested) return; // asked again: the order holds up to the end
+    if (stops.requested) return; // a second signal changes nothing: the stop goes on in its order
     onStop?.(reason);
     await stops.stop(starting, stopBudgetMs);
     process.exit(0);
   };
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void stop(signal));
-  // Whoever holds the other end of the message channel is the only one who reaches this process.
+  // Only the parent process, at the other end of the message channel, can reach this one.
   if (process.connected) process.once('disconnect', () => void stop('the supervisor is gone'));
   if (pid !== undefined) {
     // Elsewhere the start time takes a process of its own to find out.
@@ -60,8 +60,8 @@ export async function runServerProcess<T>(
   }
 }
 
-/** The supervisor has its lock in the home. One that was moved since then must not be made anew, empty, where it was. */
-function assertStillThere(home: string): void {
+/** The supervisor has its lock in the home. When the home was moved since then, the start must not create an empty one in its place. */
+function assertHomeExists(home: string): void {
   if (!existsSync(join(home, 'state'))) throw new Error(`${home} is gone: it was moved, or its drive was disconnected`);
 }
 
@@ -76,7 +76,7 @@ function keepLinesWhole(): void {
   }
 }
 
-/** The port that a variable names. One that is no port ends the start: whoever set it looks for the process there. */
+/** The port that a variable names. One that is no port ends the start: the caller that set it would look for the process there. */
 export function portFromEnv(env: NodeJS.ProcessEnv, name: string, missing: number): number {
   const port = Number(env[name] || missing);
   if (!Number.isInteger(port) || port < 1 || port > 65_535) throw new Error(`${name} is no port number: ${env[name]}`);

@@ -6,7 +6,7 @@ export class StopRequestedError extends Error {
 }
 
 /**
- * What runs in a process and how to stop it, the last started first. Whoever starts something adds its stop at once: a stop
+ * What runs in a process and how to stop it, the last started first. The code that starts something adds its stop at once: a stop
  * can be asked for at any moment of the start, which then ends with the next thing added.
  */
 export class StopList {

@@ -4,12 +4,12 @@ export interface TextSearch {
   /** Whether it may begin and end at each line, as if the lines were texts of their own. */
   byLine?: boolean;
   texts: readonly string[];
-  /** After so many texts with a match it stops. */
+  /** The search stops after so many texts with a match. */
   limit: number;
 }
 
 export interface TextMatch {
-  /** Which of the texts. */
+  /** The index of the text in `texts`. */
   place: number;
   start: number;
   end: number;
@@ -18,11 +18,11 @@ export interface TextMatch {
 /** The first match in each of the texts. Throws a `SyntaxError` for what is no pattern. */
 export function findMatches({ pattern, byLine = false, texts, limit }: TextSearch): TextMatch[] {
   const expression = new RegExp(pattern, byLine ? 'im' : 'i');
-  const found: TextMatch[] = [];
+  const matches: TextMatch[] = [];
   for (const [place, text] of texts.entries()) {
-    if (found.length >= limit) break;
+    if (matches.length >= limit) break;
     const match = expression.exec(text);
-    if (match !== null) found.push({ place, start: match.index, end: match.index + match[0].length });
+    if (match !== null) matches.push({ place, start: match.index, end: match.index + match[0].length });
   }
-  return found;
+  return matches;
 }

@@ -13,7 +13,7 @@ test.for(['nvidia', '^.*earnings.*$', String.raw`\w+ earnings`])(
   },
 );
 
-test.for(['(a+)+$', '(?:(?:x*){5000}){5000}'])('"%s" is refused, and holds up nobody', async (pattern) => {
+test.for(['(a+)+$', '(?:(?:x*){5000}){5000}'])('"%s" is refused, and does not block the process', async (pattern) => {
   let longest = 0;
   let beat = performance.now();
   const timer = setInterval(() => {

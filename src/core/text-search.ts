@@ -1,9 +1,9 @@
-// Searches by patterns that somebody else wrote. Some take longer than the process lives, on a few letters.
+// Searches by patterns that agents and pages send. Some of them would take years on a few letters.
 import { turn } from '@corvask/base/turns.ts';
 import { foreignWork, TooCostlyError } from './foreign-work.ts';
 import { findMatches, type TextMatch, type TextSearch } from './text-matches.ts';
 
-/** What is searched or handed over at a time. */
+/** So many characters are searched, or sent to a thread, at a time. */
 const PORTION_CHARS = 1 << 18;
 const LIMIT_MS = 3000;
 /** A few words, or a choice of them, cost hardly more than reading the text. */
@@ -11,16 +11,16 @@ const plain = /^[\p{L}\p{N} _,;:'"&%@/|-]{0,40}$/u;
 
 /** The first match in each text, up to `limit` of them. Throws a `SyntaxError` for what is no pattern, and a `TooCostlyError`. */
 export async function searchTexts({ texts, limit, ...how }: TextSearch, limitMs = LIMIT_MS): Promise<TextMatch[]> {
-  const found: TextMatch[] = [];
+  const allMatches: TextMatch[] = [];
   const deadline = performance.now() + limitMs;
-  for (let begin = 0, end = 0; begin < texts.length && found.length < limit; begin = end) {
+  for (let begin = 0, end = 0; begin < texts.length && allMatches.length < limit; begin = end) {
     for (let chars = 0; end < texts.length && chars < PORTION_CHARS; end += 1) chars += texts[end]?.length ?? 0;
-    const portion = { ...how, texts: texts.slice(begin, end), limit: limit - found.length };
+    const portion = { ...how, texts: texts.slice(begin, end), limit: limit - allMatches.length };
     await turn();
     const matches = plain.test(how.pattern) ? findMatches(portion) : await searchElsewhere(portion, deadline - performance.now());
-    for (const match of matches) found.push({ place: match.place + begin, start: match.start, end: match.end });
+    for (const match of matches) allMatches.push({ place: match.place + begin, start: match.start, end: match.end });
   }
-  return found;
+  return allMatches;
 }
 
 async function searchElsewhere(search: TextSearch, limitMs: number): Promise<TextMatch[]> {

@@ -69,7 +69,7 @@ export async function openToolCallLog({
         try {
           listener(record);
         } catch {
-          // What a listener does with a record is no concern of the others, nor of the one who called.
+          // A listener that fails must not keep the others, or the tool's caller, from going on.
         }
       }
     },

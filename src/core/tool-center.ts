@@ -4,12 +4,12 @@ import type { InboxAuthor } from './inbox-store.ts';
 export interface ToolCallOptions {
   toolCallId: string;
   messages: readonly unknown[];
-  /** Aborts when the caller has gone, so that nobody waits for it any longer. */
+  /** Aborts when the caller has gone and no longer waits for the answer. */
   signal?: AbortSignal | undefined;
   /** The agent that calls, as others are told of it. The owner's own calls have none. */
   by?: string | undefined;
   /** The caller has long lists cut, and tells how long they were: a tool need not do it. */
-  isCut?: boolean | undefined;
+  cutsLongLists?: boolean | undefined;
   /** Signs what a call leaves in the Inbox. */
   author?: InboxAuthor | undefined;
 }

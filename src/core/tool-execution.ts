@@ -24,7 +24,11 @@ export const wrapToolExecute =
     isCut = false,
   ): Promise<WrappedToolResult> => {
     try {
-      return { content: toMcpContent(await tool.execute(args, { toolCallId: randomUUID(), messages: [], signal, by, author, isCut })) };
+      return {
+        content: toMcpContent(
+          await tool.execute(args, { toolCallId: randomUUID(), messages: [], signal, by, author, cutsLongLists: isCut }),
+        ),
+      };
     } catch (error) {
       return { content: [text(`Error: ${errorMessage(error)}`)], isError: true };
     }

@@ -70,14 +70,14 @@ export function normalizeUiLayout(value: unknown): UiLayout {
   const { groups: givenGroups, hidden } = isRecord(value) ? value : {};
   const groups: UiLayoutGroup[] = [];
   const placed = new Set<ActivityPageId>();
-  for (const given of listOf(givenGroups)) {
-    if (!isRecord(given) || typeof given['id'] !== 'string') continue;
-    const { id } = given;
+  for (const groupInput of listOf(givenGroups)) {
+    if (!isRecord(groupInput) || typeof groupInput['id'] !== 'string') continue;
+    const { id } = groupInput;
     const builtin = isBuiltinGroupId(id);
-    const label = typeof given['label'] === 'string' ? given['label'].trim() : '';
+    const label = typeof groupInput['label'] === 'string' ? groupInput['label'].trim() : '';
     const named = label !== '' && label.length <= MAX_CUSTOM_GROUP_LABEL;
     if (!(builtin || (CUSTOM_GROUP_ID_RE.test(id) && named)) || groups.some((group) => group.id === id)) continue;
-    const items = listOf(given['items'])
+    const items = listOf(groupInput['items'])
       .filter(isPageId)
       .filter((page) => !placed.has(page) && placed.add(page));
     groups.push(builtin ? { id, items } : { id, label, items });

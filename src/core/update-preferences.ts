@@ -2,15 +2,19 @@ import { resolve } from 'node:path';
 import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
 
-const on = z.boolean().default(true);
-const updatePreferencesSchema = z.object({ autoCheckApp: on, autoUpdateVerdane: on, autoUpdateAutoPrediction: on });
+const onByDefault = z.boolean().default(true);
+const updatePreferencesSchema = z.object({
+  autoCheckApp: onByDefault,
+  autoUpdateVerdane: onByDefault,
+  autoUpdateAutoPrediction: onByDefault,
+});
 export type UpdatePreferences = z.infer<typeof updatePreferencesSchema>;
 
 export const DEFAULT_UPDATE_PREFERENCES: Readonly<UpdatePreferences> = updatePreferencesSchema.parse({});
 
 export const updatePreferencesPath = (home: string): string => resolve(home, 'data/update-preferences.json');
 
-/** Throws for a file that cannot be used, so that nothing updates itself against the owner's will. */
+/** Throws for an unusable file: the defaults would update things that the owner may have switched off. */
 export const readUpdatePreferences = (file: string): Promise<UpdatePreferences> =>
   readJson(file, updatePreferencesSchema, { ...DEFAULT_UPDATE_PREFERENCES });
 

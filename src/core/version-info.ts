@@ -50,13 +50,13 @@ export function resolveUpdateContext(env: Env, readTextFile: ReadTextFile, curre
   const installed = path === undefined ? undefined : readInstalledChannel(path, readTextFile);
   const channel = installed ?? (path === undefined ? releaseChannelForVersion(currentVersion) : 'custom');
   const error = path !== undefined && installed === undefined ? 'Installed Brivora update metadata is invalid' : null;
-  const whoever = (): UpdateAuthority => {
+  const authorityOfProfile = (): UpdateAuthority => {
     if (profile === DESKTOP_PACKAGED_PROFILE) return 'desktop';
     if (profile === 'docker') return 'service';
     if (path === undefined) return 'source';
     return channel === 'pinned' || channel === 'custom' ? 'none' : 'cli';
   };
-  return { channel, authority: whoever(), error };
+  return { channel, authority: authorityOfProfile(), error };
 }
 
 const processFeed = createReleaseFeed();
@@ -71,7 +71,7 @@ export interface VersionInfoOptions {
   feed?: ReleaseFeed;
 }
 
-/** Never fails: what is wrong stands in `error`. Only who has to ask the release feed must wait for the answer. */
+/** Never fails: what is wrong stands in `error`. Only an answer that needs the release feed takes time. */
 export function getVersionInfo({
   currentOnly = false,
   force = false,

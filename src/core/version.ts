@@ -6,8 +6,8 @@ const packageSchema = z.object({ version: z.string() });
 let current: string | undefined;
 
 /**
- * The version of the running release; "0.0.0" when no package file tells it. It finds its place by itself, unlike everything
- * else here: everybody asks, and the answer never changes.
+ * The version of the running release; "0.0.0" when no package file tells it. Unlike everything
+ * else here it finds its file by itself: many parts ask for it, and the answer never changes.
  */
 export function getCurrentVersion(): string {
   current ??= readVersion([process.env['BRIVORA_APP_HOME'] || undefined, process.cwd(), resolve(import.meta.dirname, '../..')]) ?? '0.0.0';

@@ -78,13 +78,13 @@ export async function openWebChannels(home: string) {
 
     /** Keeps the transcript: a later channel of the same name goes on with it. */
     async remove(id: string): Promise<boolean> {
-      let found = false;
+      let isListed = false;
       await change((channels) => {
-        found = channels.some((channel) => channel.id === id);
-        return found ? channels.filter((channel) => channel.id !== id) : undefined;
+        isListed = channels.some((channel) => channel.id === id);
+        return isListed ? channels.filter((channel) => channel.id !== id) : undefined;
       });
-      if (found) transcripts.delete(id);
-      return found;
+      if (isListed) transcripts.delete(id);
+      return isListed;
     },
   };
 }
@@ -104,10 +104,10 @@ const filled = ({ label, systemPrompt, profile, disabledTools }: ChannelFields) 
 });
 
 function makeUniqueId(label: string, stored: WebSubchannel[]): string {
-  const taken = new Set(['default', ...stored.map(({ id }) => id)]);
+  const usedIds = new Set(['default', ...stored.map(({ id }) => id)]);
   const slug = slugify(label);
   let id = slug;
-  for (let number = 2; taken.has(id); number += 1) id = `${slug}-${number}`;
+  for (let number = 2; usedIds.has(id); number += 1) id = `${slug}-${number}`;
   return id;
 }
 

@@ -1,4 +1,4 @@
-// The bash that the owner has pinned for workspaces on Windows. Launches learn of it through the environment alone.
+// The bash that the owner has pinned for workspaces on Windows. Launches get it through the environment alone.
 import { existsSync } from 'node:fs';
 import { resolve, win32 } from 'node:path';
 import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';

@@ -30,7 +30,7 @@ export interface StoredDirectories {
   departedDir?: string | undefined;
 }
 
-/** What lies in this home is meant, and not what the stored paths lead to: they may still belong to the one it was copied from. */
+/** The directories in this home, whatever the stored paths say: in a copied home those still lead to the original. */
 export function directoriesHere(launcherRoot: string, id: string, stored: StoredDirectories): StoredDirectories {
   const roots = [workspacesRoot(launcherRoot), departedRoot(launcherRoot)] as const;
   if (roots.every((root) => existingDirectory(root, id) === undefined)) return stored;

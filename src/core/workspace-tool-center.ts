@@ -50,8 +50,8 @@ export interface WorkspaceToolContext {
 
   conversation: Pick<WorkspaceConversationControl, 'ask' | 'read' | 'wait'>;
   /**
-   * To be called before the caller waits for a Session, or for the Session of a turn. Each gives the way to say that it no longer
-   * does, and throws where neither would ever go on.
+   * To be called before the caller waits for a Session, or for the Session of a turn. Each gives the way to end the wait, and throws
+   * when two Sessions would wait for each other.
    */
   beginWait: {
     forSession(resumeId: string): () => void;
@@ -64,7 +64,7 @@ export interface WorkspaceToolContext {
     detail(workspaceId: string, issueId: string): Promise<IssueDetail | undefined>;
     /** By id or title, in any letter case. */
     resolveByName(name: string): Promise<IssueNameMatch[]>;
-    /** The runs of Issues that came to no good end since then, the newest first, each with a later one that did. */
+    /** The failed runs of Issues since then, the newest first, each with the later run that succeeded, if there was one. */
     failedRuns(since: number): { run: HeadlessTaskRecord; madeGoodBy?: string | undefined }[];
   };
   issueTracker: Pick<IssueChangeTracker, 'change'>;

@@ -51,21 +51,21 @@ export async function runMigrations({
   let isNew = false;
   for (const migration of registry) {
     if (applied.has(migration.id)) continue;
-    let kept: string | undefined;
+    let snapshotPath: string | undefined;
     try {
-      kept = isNew ? undefined : await snapshot(`pre-${migration.id}`);
-      isNew = kept === undefined;
+      snapshotPath = isNew ? undefined : await snapshot(`pre-${migration.id}`);
+      isNew = snapshotPath === undefined;
       await apply(migration, ctx);
       meta.appVersion = getCurrentVersion();
       meta.appliedMigrations.push({ id: migration.id, appliedAt: new Date().toISOString(), appVersion: meta.appVersion });
       await ctx.writeJson('_meta.json', meta);
     } catch (error) {
       console.error(
-        `[migration] FAILED ${migration.id} — data may be in partial state. Snapshot: ${kept ?? '<none>'}. Error: ${errorMessage(error)}`,
+        `[migration] FAILED ${migration.id} — data may be in partial state. Snapshot: ${snapshotPath ?? '<none>'}. Error: ${errorMessage(error)}`,
       );
       throw error;
     }
-    if (kept !== undefined) console.log(`[migration] applied ${migration.id} (snapshot: ${kept})`);
+    if (snapshotPath !== undefined) console.log(`[migration] applied ${migration.id} (snapshot: ${snapshotPath})`);
   }
 }
 

@@ -11,7 +11,7 @@ import { backupDirectory } from './backup-directory.ts';
 /**
  * Copies the configuration directory to a directory of its own under data/_backup; gives the path of the copy, or
  * undefined when there is nothing to copy. Keys that an older release left in the clear are sealed in the copy, and logins stay
- * out of it: those of an older release would still let in whoever reads them.
+ * out of it: in those of an older release, anyone who reads the copy would find valid logins.
  */
 export async function snapshotConfig(home: string, label: string): Promise<string | undefined> {
   const source = resolve(home, 'data/config');

@@ -2,8 +2,8 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { directoriesHere, isDirectory, type StoredDirectories } from '../core/workspace-places.ts';
 
 /**
- * The directories of all workspaces that are not purged, in the order of the catalogue; none when it has no known form. What is
- * not there is left out, or a migration would make it anew for nobody.
+ * The directories of all workspaces that are not purged, in the order of the catalogue; none when it has no known form. A
+ * missing directory is left out, or a migration would create an empty one.
  */
 export function workspaceDirectories(launcherRoot: string, catalogue: unknown): Partial<StoredDirectories>[] {
   if (!isRecord(catalogue) || catalogue['version'] !== 1 || !Array.isArray(catalogue['workspaces'])) return [];

@@ -249,7 +249,7 @@ const commandOf = new Map(
 );
 const toolName = new RegExp(`\\b(?:${[...commandOf.keys()].join('|')})\\b`, 'g');
 
-/** The tools speak of each other by name. Whoever works with commands reads these. */
+/** Tools' texts name other tools. Here those names become commands, for agents that work with commands. */
 export const inCommands = (text: string): string => text.replace(toolName, (name) => commandOf.get(name) ?? name);
 
 const workspaceTools = toolNamesOf(CLI_EXPORTS.workspace);

@@ -1,4 +1,4 @@
-// Tells whoever looks at a data home where its running runtime serves the agents' tools.
+// A file in the data home that tells other programs where the running runtime serves the agents' tools.
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { resolve } from 'node:path';

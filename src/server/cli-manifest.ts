@@ -9,13 +9,13 @@ export interface CliManifest {
   groupDescriptions: Record<string, string>;
   /** The commands by group and verb. */
   groups: Record<string, Record<string, { tool: string; description: string; schema: Record<string, unknown> }>>;
-  /** Tools that are there, but that no command leads to. */
+  /** Tools without a command. */
   unmapped: string[];
-  /** For whoever runs a command. */
+  /** Shown to the agent that runs a command. */
   warnings?: string[];
 }
 
-const shownTool = onceForSchema((tool) => ({
+const toolEntry = onceForSchema((tool) => ({
   description: inCommands(tool.description ?? ''),
   schema: JSON.parse(inCommands(JSON.stringify(toolInputSchema(tool)))) as Record<string, unknown>,
 }));
@@ -27,15 +27,15 @@ export function cliManifest(
   findTool: (name: string) => Tool | undefined,
   allows: (group: string) => boolean = () => true,
 ): CliManifest {
-  const shown: CliManifest['groups'] = {};
+  const allowedGroups: CliManifest['groups'] = {};
   for (const [group, { commands }] of Object.entries(groups)) {
     if (!allows(group)) continue;
     const verbs = Object.entries(commands).flatMap(([verb, name]) => {
       const tool = findTool(name);
-      return tool === undefined ? [] : [[verb, { tool: name, ...shownTool(tool) }] as const];
+      return tool === undefined ? [] : [[verb, { tool: name, ...toolEntry(tool) }] as const];
     });
-    if (verbs.length > 0) shown[group] = Object.fromEntries(verbs);
+    if (verbs.length > 0) allowedGroups[group] = Object.fromEntries(verbs);
   }
   const groupDescriptions = Object.fromEntries(Object.entries(groups).map(([group, { description: text }]) => [group, text]));
-  return { export: key, description, groupDescriptions, groups: shown, unmapped: [] };
+  return { export: key, description, groupDescriptions, groups: allowedGroups, unmapped: [] };
 }

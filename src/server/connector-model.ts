@@ -110,8 +110,8 @@ export function createConnectorModel({ home, service }: ConnectorModelOptions) {
     if (!request.resumeId || !request.revision || request.selection === undefined) throw new Error('Reopen /model before saving.');
     if (saving.has(resumeId)) throw new Error('A settings update is already in progress. Try again.');
     saving.add(resumeId);
-    // Held by whoever runs the Session. A run that is going keeps its settings; nothing new starts while they change.
-    const claimed = service.claimResume(resumeId);
+    // False when a run has the Session: that run keeps its settings. Otherwise no run can start while they change.
+    const isClaimed = service.claimResume(resumeId);
     try {
       assertNoSurface(workspace.id, resumeId);
       const runtime = await createSessionRuntimeBinding({
@@ -130,14 +130,14 @@ export function createConnectorModel({ home, service }: ConnectorModelOptions) {
         throw new Error('Session or configuration changed. Reopen /model.');
       }
       assertNoSurface(workspace.id, resumeId);
-      if (claimed) await service.replaceSessionRuntime(workspace, adapter, resumeId, runtime);
+      if (isClaimed) await service.replaceSessionRuntime(workspace, adapter, resumeId, runtime);
       else if (adapter.adoptSession === undefined) {
         await service.resumeRegistry.replaceRuntimeBinding({ wsId: workspace.id, resumeId, agent: adapter.id }, runtime.binding);
       } else throw new Error('The Session is at work. Try again once it has answered.'); // its conversation has to move along
       const saved = { ...selection, model: runtime.binding.model ?? null, effort: runtime.binding.reasoningEffort ?? null };
       return { ...panelOf(saved), revision: revisionOf(service.resumeRegistry.get(resumeId)?.runtimeBinding), saved: true };
     } finally {
-      if (claimed) service.releaseResume(resumeId);
+      if (isClaimed) service.releaseResume(resumeId);
       saving.delete(resumeId);
     }
   };

@@ -1,6 +1,6 @@
 // The agents' tools for programs that speak the Model Context Protocol. Nothing is kept between their requests.
 import { Hono, type Context } from 'hono';
-import { tellOfWork } from '../core/at-work.ts';
+import { describeWork } from '../core/at-work.ts';
 import type { Tool, ToolCenter } from '../core/tool-center.ts';
 import { toolInputSchema, wrapToolExecute } from '../core/tool-execution.ts';
 import { checkArguments } from './tool-call.ts';
@@ -11,7 +11,7 @@ export interface McpOptions {
   workspaceTools: WorkspaceTools | undefined;
 }
 
-/** Loads what it takes, which few owners need. */
+/** Loads the protocol's package only here, since few owners need it. */
 export async function createMcpRoutes({ toolCenter, workspaceTools }: McpOptions): Promise<Hono> {
   const { createMcpHandler, ProtocolError, ProtocolErrorCode, Server } = await import('@modelcontextprotocol/server');
 
@@ -26,7 +26,7 @@ export async function createMcpRoutes({ toolCenter, workspaceTools }: McpOptions
         })),
       }));
       server.setRequestHandler('tools/call', async ({ params }, { mcpReq: { signal } }) => {
-        tellOfWork(params.name);
+        describeWork(params.name);
         const tool = tools.get(params.name);
         if (tool === undefined) throw new ProtocolError(ProtocolErrorCode.InvalidParams, `Unknown tool: ${params.name}`);
         const checked = checkArguments(tool, params.arguments ?? {});

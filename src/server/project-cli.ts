@@ -1,11 +1,11 @@
-// The commands that need no workspace, for whoever works with a home from outside of its workspaces.
+// The commands that need no workspace, for programs that work with a home from outside of its workspaces.
 import { otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 import { Hono } from 'hono';
 import { HttpError } from '../core/http-error.ts';
 import type { ToolCenter } from '../core/tool-center.ts';
 import { getExport, isWorkspaceTool } from './cli-commands.ts';
 import { cliManifest } from './cli-manifest.ts';
-import { readToolCall, runToolCall, toldOf } from './tool-call.ts';
+import { readToolCall, runToolCall, answerOf } from './tool-call.ts';
 
 export function createProjectCliRoutes({ toolCenter, project }: { toolCenter: ToolCenter; project: string }): Hono {
   const manifestOf = (key: string) => {
@@ -28,6 +28,6 @@ export function createProjectCliRoutes({ toolCenter, project }: { toolCenter: To
       if (tool === undefined) {
         throw new HttpError(404, 'Command unavailable at Project scope; Workspace commands require Workspace context');
       }
-      return c.json(toldOf(call, await runToolCall(c, tool, call.args, 'somebody outside of the workspaces')));
+      return c.json(answerOf(call, await runToolCall(c, tool, call.args, 'somebody outside of the workspaces')));
     });
 }

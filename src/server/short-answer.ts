@@ -1,23 +1,23 @@
-// What the agents' commands print: an agent reads all that it is given, and pays for it.
+// Shortens what the agents' commands print: an agent reads all of it, and the owner pays for it.
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { McpContentBlock } from '../core/tool-execution.ts';
 
 const MOST_CHARACTERS = 8000;
-/** More than any answer is made of. */
+/** More rows and texts than any answer has. */
 const MOST_PARTS = 12;
-/** Whoever gives one of these has said how much he wants. */
-const bounds = ['limit', 'count', 'bars', 'start', 'start_date'];
+/** Arguments that say how much the caller wants: with one of these the answer isn't shortened. */
+const boundingArguments = ['limit', 'count', 'bars', 'start', 'start_date'];
 
 export interface ShortAnswer {
   content: McpContentBlock[];
-  /** For the agent, beside the answer. */
+  /** Tell the agent what was left out. */
   warnings?: string[];
 }
 
 /** Leaves rows out of the lists of a long answer, and the ends of its long texts, unless the caller has said how much he wants. */
 export function shortAnswer(args: unknown, content: McpContentBlock[]): ShortAnswer {
   const [block] = content;
-  const isBounded = isRecord(args) && bounds.some((name) => args[name] !== undefined);
+  const isBounded = isRecord(args) && boundingArguments.some((name) => args[name] !== undefined);
   if (block?.type !== 'text' || block.text.length <= MOST_CHARACTERS || isBounded || !/^[[{]/.test(block.text)) return { content };
 
   const answer: unknown = JSON.parse(block.text);
@@ -54,7 +54,7 @@ function shortened(answer: unknown, mostRows: number): { text: string; cuts: Map
     }
     if (!isRecord(value)) return value;
     const entries = Object.entries(value);
-    // What is kept by name, such as orders by contract, is a list as well.
+    // A record with names as keys, such as orders by contract, is shortened like a list.
     const most = entries.every(([, inner]) => typeof inner === 'object') ? Math.max(mostRows, MOST_PARTS) : Infinity;
     if (entries.length > most) cuts.set(name, `the first ${most} of ${entries.length}`);
     return Object.fromEntries(entries.slice(0, most).map(([key, inner]) => [key, cut(inner, key)]));

@@ -1,7 +1,7 @@
 // A call of one tool over HTTP, as the command lines make it.
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { Context } from 'hono';
-import { tellOfWork } from '../core/at-work.ts';
+import { describeWork } from '../core/at-work.ts';
 import { excessOfArguments } from '../core/door.ts';
 import { HttpError, readJson } from '../core/http-error.ts';
 import type { InboxAuthor } from '../core/inbox-store.ts';
@@ -14,7 +14,7 @@ export interface ToolCall {
   /** Empty when the request names none. */
   name: string;
   args: unknown;
-  /** Whoever wants it all gets it, however long it is. */
+  /** The caller wants the whole answer, however long it is. */
   all: boolean;
 }
 
@@ -25,11 +25,11 @@ export async function readToolCall(c: Context): Promise<ToolCall> {
   });
   const { tool, args, all } = isRecord(body) ? body : {};
   const name = typeof tool === 'string' ? tool : '';
-  tellOfWork(name);
+  describeWork(name);
   return { name, args: args ?? {}, all: all === true };
 }
 
-/** What a tool may be given, or what is wrong with it: a line for each argument that does not fit. */
+/** The checked arguments of a tool, or what is wrong with them: a line for each argument that does not fit. */
 export function checkArguments(tool: Tool, args: unknown): { data: Record<string, unknown> } | { problems: string } {
   const excess = excessOfArguments(args);
   if (excess !== undefined) return { problems: `(root): ${excess}` };
@@ -38,7 +38,7 @@ export function checkArguments(tool: Tool, args: unknown): { data: Record<string
   return { problems: error.issues.map(({ path, message }) => `${path.join('.') || '(root)'}: ${message}`).join('\n') };
 }
 
-/** What the tool gives. Arguments that do not fit, and a failure of the tool, are thrown as what the caller is answered. */
+/** The tool's result. Invalid arguments and a failure of the tool are thrown as the error that answers the caller. */
 export async function runToolCall(c: Context, tool: Tool, args: unknown, by: string, author?: InboxAuthor): Promise<McpContentBlock[]> {
   const checked = checkArguments(tool, args);
   if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
@@ -48,11 +48,11 @@ export async function runToolCall(c: Context, tool: Tool, args: unknown, by: str
   return content;
 }
 
-/** What the caller gets of it. */
-export function toldOf({ args, all }: ToolCall, content: McpContentBlock[]): ShortAnswer {
-  // A tool may also answer what is wrong. What stands beside it is data.
-  const told = content.map((block) =>
+/** The tool's answer as the caller gets it: with commands in place of tools' names, and shortened unless `all`. */
+export function answerOf({ args, all }: ToolCall, content: McpContentBlock[]): ShortAnswer {
+  // The tool's own error text names tools as well. The rest of the answer is data and stays as it is.
+  const answer = content.map((block) =>
     block.type === 'text' ? { ...block, text: block.text.replace(/^\{"error":"(?:[^"\\]|\\.)*"/, inCommands) } : block,
   );
-  return all ? { content: told } : shortAnswer(args, told);
+  return all ? { content: answer } : shortAnswer(args, answer);
 }

@@ -11,7 +11,7 @@ import { createProjectCliRoutes } from './project-cli.ts';
 import { createWorkspaceCli, type WorkspaceCliOptions } from './workspace-cli.ts';
 
 export interface ToolGatewayOptions extends WorkspaceCliOptions {
-  /** The home whose system this is. */
+  /** The id of this system's home. */
   project: string;
   toolCenter: ToolCenter;
   /** What the connector service asks for. */

@@ -1,4 +1,4 @@
-// Remembers which Session has decided on a trade: whoever asks about a commit of a ledger later finds its author.
+// Records which Session has decided on a trade, so that the author of a ledger's commit can be looked up later.
 import * as z from 'zod';
 import type { SessionOrigin } from '../core/provenance.ts';
 import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
@@ -11,7 +11,7 @@ const committedOrder = z
   .object({ source: text, committed: z.object({ hash: text }) })
   .transform(({ source, committed: { hash } }) => ({ source, hash }));
 
-/** What the tools that commit answer then. */
+/** The answers of the tools that commit. */
 const answers = new Map<string, z.ZodType<z.infer<typeof commit>>>([
   ['tradingCommit', commit],
   ...['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder'].map((tool) => [tool, committedOrder] as const),

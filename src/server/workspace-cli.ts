@@ -9,7 +9,7 @@ import { isCliGroupEnabled, readNerithHarnessConfig, type NerithHarnessConfig } 
 import { sessionSignature } from '../workspaces/issues/issue-assignee.ts';
 import { CLI_EXPORTS, getExport, isWorkspaceTool, policyCommands, toolNamesOf, type CliExport } from './cli-commands.ts';
 import { cliManifest, type CliManifest } from './cli-manifest.ts';
-import { readToolCall, runToolCall, toldOf } from './tool-call.ts';
+import { readToolCall, runToolCall, answerOf } from './tool-call.ts';
 import { recordTradeDecisions } from './trade-provenance.ts';
 import type { WorkspaceTools } from './workspace-tools.ts';
 
@@ -22,8 +22,8 @@ export interface WorkspaceCliOptions {
 
 const commandTools = new Set(Object.values(CLI_EXPORTS).flatMap((cliExport) => [...toolNamesOf(cliExport)]));
 
-/** What a workspace's policy leaves of a program's groups. */
-const allowedBy =
+/** Whether a workspace's policy allows a group of a program's commands. */
+const groupFilter =
   (policy: NerithHarnessConfig, { binary }: CliExport) =>
   (group: string): boolean =>
     isCliGroupEnabled(policy, binary === CLI_EXPORTS.workspace.binary ? CLI_EXPORTS.data.binary : binary, group);
@@ -43,7 +43,7 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
     return { workspaceTools, workspace, cliExport };
   }
 
-  const finder = (own: ReadonlyMap<string, Tool>) => (name: string) => (isWorkspaceTool(name) ? own.get(name) : toolCenter.get(name));
+  const toolFinder = (own: ReadonlyMap<string, Tool>) => (name: string) => (isWorkspaceTool(name) ? own.get(name) : toolCenter.get(name));
 
   async function manifest(workspaceId: string, key: string): Promise<CliManifest> {
     const { workspaceTools: tools, workspace, cliExport } = resolve(workspaceId, key);
@@ -53,7 +53,7 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
     const unmapped = [...(kinds.has(false) ? toolCenter.list() : []), ...(kinds.has(true) ? own.keys() : [])].filter(
       (name) => !commandTools.has(name),
     );
-    return { ...cliManifest(key, cliExport, finder(own), allowedBy(policy, cliExport)), unmapped };
+    return { ...cliManifest(key, cliExport, toolFinder(own), groupFilter(policy, cliExport)), unmapped };
   }
 
   return {
@@ -75,12 +75,12 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
         const { name, args } = call;
         const groups = Object.entries(cliExport.groups).filter(([, { commands }]) => Object.values(commands).includes(name));
         if (groups.length === 0) throw new HttpError(404, `Unknown CLI command tool: ${name || '(none)'}`);
-        const allowed = allowedBy(await readPolicy(workspace.dir), cliExport);
+        const allowed = groupFilter(await readPolicy(workspace.dir), cliExport);
         if (!groups.some(([group]) => allowed(group))) {
           throw new HttpError(403, `CLI command disabled by Workspace configuration: ${name}`);
         }
         const caller = tools.originOf(c, workspace.id);
-        const tool = finder(tools.build(workspace, caller))(name);
+        const tool = toolFinder(tools.build(workspace, caller))(name);
         if (tool === undefined) throw new HttpError(404, `Tool not available: ${name}`);
         const origin = sessionOriginFromInboxOrigin(workspace.id, caller);
         const by = `${origin ? sessionSignature(origin.resumeId) : 'somebody'} in ${workspace.id}`;
@@ -90,7 +90,7 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
             log.warn('trade_decision_provenance.append_failed', { err }),
           );
         }
-        return c.json(toldOf(call, content));
+        return c.json(answerOf(call, content));
       }),
   };
 }

@@ -14,7 +14,7 @@ import type { SessionDirectory } from '../workspaces/sessions/session-directory.
 import type { ResumeIdentityRecord } from '../workspaces/sessions/resume-registry.ts';
 import { originOfInboxEntry, type CallerRecords } from '../workspaces/tool-caller.ts';
 
-/** What the agents' tools reach of the workspace service. */
+/** The parts of the workspace service that the agents' tools use. */
 export interface ToolWorkspaceService extends CallerRecords {
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list'>;
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
@@ -49,7 +49,7 @@ export interface ToolContextInputs extends Pick<WorkspaceToolContext, 'log' | 'i
   origin?: InboxOrigin | undefined;
 }
 
-/** The one way in which tools of a workspace get what they work with, whoever serves them. */
+/** What the tools of a workspace work with, the same for commands and for MCP. */
 export function workspaceToolContext({ service, workspace, origin, ...shared }: ToolContextInputs): WorkspaceToolContext {
   const { registry, headlessTasks, resumeRegistry, provenanceStore, templateUpgrades, nerithHarnessUpgrades } = service;
   return {

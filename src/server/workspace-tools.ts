@@ -9,7 +9,7 @@ import { workspaceToolContext, type ToolContextInputs } from './workspace-tool-c
 
 interface WorkspaceToolsOptions extends Omit<ToolContextInputs, 'workspace' | 'origin' | 'notesOn'> {
   center: Pick<WorkspaceToolCenter, 'build'>;
-  proofs: Pick<CallerProofs, 'holds'>;
+  proofs: Pick<CallerProofs, 'verifies'>;
 }
 
 export type WorkspaceTools = ReturnType<typeof createWorkspaceTools>;

@@ -1,4 +1,4 @@
-// The sibling services that the runtime can do without: how one of them is, and waiting for it to come up.
+// Checks the health of the services that the runtime can do without, and waits for them to start.
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';

@@ -29,7 +29,7 @@ export function resolveTradingModePolicy(
 
 /**
  * The policy in force at each call: a mode written to the live configuration applies at once, unless the environment fixes
- * it. Where nobody chose a mode, the first account starts trading without a restart of the runtime.
+ * it. Where the owner chose no mode, the first account starts trading without a restart of the runtime.
  */
 export function followTradingMode(initial: TradingModePolicy, config: TradingConfig) {
   let start = initial;

@@ -19,9 +19,9 @@ const healthSchema = z.object({
 export type UTAHealth = z.infer<typeof healthSchema>;
 
 export interface UTARestartResult {
-  /** The supervisor was asked. */
+  /** The request to restart has reached the supervisor. */
   triggered: boolean;
-  /** A new process answered in time. */
+  /** A new process has answered in time. */
   ready: boolean;
   oldStartedAt?: string;
   newStartedAt?: string;

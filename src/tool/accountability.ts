@@ -1,4 +1,4 @@
-// Who an agent is to others, and who stands behind what it finds.
+// How an agent signs its work and names its Session, and how it looks up the authors of reports, Issues and files.
 import * as z from 'zod';
 import { artifactRefSchema, provenanceActions, type ArtifactRef } from '../core/provenance.ts';
 import { sessionSignature } from '../workspaces/issues/issue-assignee.ts';

@@ -1,4 +1,4 @@
-// How agents ask whoever answers for a report or an Issue, without knowing who that is.
+// How agents ask the Session that answers for a report or an Issue, without knowing which one that is.
 import * as z from 'zod';
 import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
 import type { ConversationTarget } from '../workspaces/conversation.ts';

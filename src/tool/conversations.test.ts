@@ -24,7 +24,7 @@ test('an agent hands out work, collects the results and looks closer where one f
   expect(agents.requests[0]).toMatchObject({
     prompt: 'Look.',
     timeoutMs: 1000,
-    gone: expect.any(AbortSignal),
+    callerGone: expect.any(AbortSignal),
     selection: { model: 'big', reasoningEffort: 'high' },
     conversation: { source: { kind: 'session', resumeId: 'resume-ada', workspaceId: 'desk' } },
   });
@@ -83,8 +83,8 @@ test('an agent waits for a reply that it needs, as long as it wants to', async (
   expect(await waiting).toMatchObject({ ok: true, status: 'done', assistantText: 'Because.', awaited: true });
   expect(await waiting).not.toHaveProperty('next');
 
-  agents.agents.admit = async ({ gone }) => {
-    if (gone !== undefined) await once(gone, 'abort'); // as for a Session that its owner keeps open
+  agents.agents.admit = async ({ callerGone }) => {
+    if (callerGone !== undefined) await once(callerGone, 'abort'); // as for a Session that its owner keeps open
     throw new TakeoverError('takeover_withdrawn');
   };
   expect(await ask({ timeoutMs: 200 })).toEqual({ ok: false, error: 'the Session was in use for all of 200 ms, so nothing was asked' });

@@ -13,14 +13,14 @@ import type { SessionRuntimeSelection } from '../workspaces/launch/session-runti
 import { callingSession } from './tool-origin.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
-/** The longest timer there is, with some room for whoever waits for it. */
+/** The longest timer there is, less some time for the caller's own, which has to end later. */
 const MAX_TIMEOUT_MS = 2 ** 31 - 1 - 5000;
 const MAX_PROMPT_CHARS = 16_000;
 
 const text = z.string().min(1).max(MAX_NAMED);
 const timeoutMs = z.int().positive().max(MAX_TIMEOUT_MS).optional();
 
-/** What every tool takes that asks an agent. */
+/** The arguments of every tool that asks an agent. */
 export const askFields = {
   prompt: z
     .string()
@@ -137,7 +137,7 @@ function targetOf(
   return target;
 }
 
-/** Asks whoever produced an Inbox entry. */
+/** Asks the Session that wrote an Inbox entry. */
 export async function askAboutInboxEntry(
   id: string,
   args: AskArguments,
@@ -177,9 +177,9 @@ export async function askAgent(
   const waitFor = (resumeId: string) => {
     if (isAwaited) waits.defer(beginWait.forSession(resumeId));
   };
-  // Until its Session is free, which its owner may decide on days later, nothing has been asked.
-  const usedUp = isAwaited && limit !== undefined ? AbortSignal.timeout(limit) : undefined;
-  const gone = AbortSignal.any([signal, usedUp].filter((each) => each !== undefined));
+  // The question is only sent once the Session is free. Its owner may keep it in use for days, so the wait for it ends with the limit.
+  const timeLimit = isAwaited && limit !== undefined ? AbortSignal.timeout(limit) : undefined;
+  const callerGone = AbortSignal.any([signal, timeLimit].filter((each) => each !== undefined));
   const question = conversation.ask({
     prompt,
     target,
@@ -190,23 +190,23 @@ export async function askAgent(
     reconstruct,
     source: callingSession(context) ?? { kind: 'workspace', workspaceId },
     beforeAsking: waitFor,
-    gone,
+    callerGone: callerGone,
   });
-  const asked = await question.catch((error: unknown) => {
-    if (!usedUp?.aborted || errorCode(error) !== 'takeover_withdrawn') throw error;
+  const dispatch = await question.catch((error: unknown) => {
+    if (!timeLimit?.aborted || errorCode(error) !== 'takeover_withdrawn') throw error;
     throw new ToolRefusal(`the Session was in use for all of ${limit} ms, so nothing was asked`, { ...about });
   });
-  if (asked.status === 'unavailable') {
-    const { mode, reason } = asked.resolution;
+  if (dispatch.status === 'unavailable') {
+    const { mode, reason } = dispatch.resolution;
     const desks = target.kind === 'workspace' && { desks: (await context.workspaceInventory()).map(({ id, tag }) => ({ id, tag })) };
-    throw new ToolRefusal(`nobody can answer: ${reason}`, { ...about, status: asked.status, resolution: { mode, reason }, ...desks });
+    throw new ToolRefusal(`nobody can answer: ${reason}`, { ...about, status: dispatch.status, resolution: { mode, reason }, ...desks });
   }
-  const { mode } = asked.resolution;
-  const resolution = asked.resolution.mode === 'exact' ? { mode } : { mode, reason: asked.resolution.reason };
-  const started = { ...about, ...asked, status: 'running', resolution };
+  const { mode } = dispatch.resolution;
+  const resolution = dispatch.resolution.mode === 'exact' ? { mode } : { mode, reason: dispatch.resolution.reason };
+  const started = { ...about, ...dispatch, status: 'running', resolution };
   if (!isAwaited) return started;
-  const { taskId } = asked;
-  waitFor(asked.resumeId);
+  const { taskId } = dispatch;
+  waitFor(dispatch.resumeId);
   const turn = await conversation.wait(taskId, { timeoutMs: limit, signal });
   if (turn === null) throw new ToolRefusal(`conversation task disappeared while awaiting: ${taskId}`, { ...about, taskId });
   return { ...started, ...awaitedTurn(turn, 'await') };

@@ -12,7 +12,8 @@ const symbol = z.string().describe('Ticker symbol, e.g. "AAPL", "MSFT"');
 const period = z.enum(['annual', 'quarter']).optional();
 
 /** The inputs that were given; an empty text counts as none. */
-const given = (input: Query): Row => Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined && value !== ''));
+const presentInputs = (input: Query): Row =>
+  Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined && value !== ''));
 
 const taiwanese = /\d{3,6}[a-z]?\.two?$/i;
 
@@ -29,8 +30,8 @@ async function firstRow(ask: (provider: string) => Promise<Row[]>, providers: re
   return [null, errors];
 }
 
-/** The first of the two knows more, but wants a key. */
-const eitherOf = (ask: (provider: string) => Promise<Row[]>): Promise<Row[]> => ask('fmp').catch(() => ask('yfinance'));
+/** The first provider has more data, but needs a key. */
+const fmpElseYfinance = (ask: (provider: string) => Promise<Row[]>): Promise<Row[]> => ask('fmp').catch(() => ask('yfinance'));
 
 const statements = { income: 'getIncomeStatement', balance: 'getBalanceSheet', cash: 'getCashFlow' } as const;
 const lists = {
@@ -73,7 +74,7 @@ export const createEquityTools = (equity: EquityClient) => ({
       limit: wholeNumber.optional().describe('Number of periods to return (default: 5)'),
     },
     { symbol: 'AAPL', type: 'income', period: 'annual', limit: 5 },
-    ({ type, ...input }) => equity[statements[type]]({ ...given(input), provider: 'yfinance' }),
+    ({ type, ...input }) => equity[statements[type]]({ ...presentInputs(input), provider: 'yfinance' }),
   ),
 
   equityGetRatios: researchTool(
@@ -89,7 +90,7 @@ export const createEquityTools = (equity: EquityClient) => ({
       ttm: z.enum(['include', 'exclude', 'only']).optional().describe('The TTM snapshot beside the history (default: include)'),
     },
     { symbol: 'AAPL', period: 'annual', limit: 5 },
-    (input) => eitherOf((provider) => equity.getFinancialRatios({ ttm: 'include', ...given(input), provider })),
+    (input) => fmpElseYfinance((provider) => equity.getFinancialRatios({ ttm: 'include', ...presentInputs(input), provider })),
   ),
 
   equityGetEarningsCalendar: researchTool(
@@ -100,14 +101,14 @@ export const createEquityTools = (equity: EquityClient) => ({
       end_date: z.string().optional().describe('End date in YYYY-MM-DD format'),
     },
     { symbol: 'AAPL' },
-    (input) => equity.getCalendarEarnings({ ...given(input), provider: 'fmp' }),
+    (input) => equity.getCalendarEarnings({ ...presentInputs(input), provider: 'fmp' }),
   ),
 
   equityGetInsiderTrading: researchTool(
     `Get the recent buys and sells of a company's executives, directors and major holders.\n\n${findFirst}`,
     { symbol, limit: wholeNumber.optional().describe('Number of transactions to return (default: 20)') },
     { symbol: 'AAPL', limit: 20 },
-    (input) => eitherOf((provider) => equity.getInsiderTrading({ ...given(input), provider })),
+    (input) => fmpElseYfinance((provider) => equity.getInsiderTrading({ ...presentInputs(input), provider })),
   ),
 
   equityGetShortInterest: researchTool(

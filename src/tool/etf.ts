@@ -8,7 +8,7 @@ const symbol = z.string().describe('ETF ticker, e.g. "XLK", "SMH"');
 
 export function createEtfTools(etf: MarketDataClient<'etf'>) {
   /** The provider with the fuller answer needs a key; the other one has fewer positions. */
-  const either = (method: 'getHoldings' | 'getSectors') => (input: { symbol: string }) =>
+  const fmpElseYfinance = (method: 'getHoldings' | 'getSectors') => (input: { symbol: string }) =>
     etf[method]({ symbol: input.symbol, provider: 'fmp' }).catch(() => etf[method]({ symbol: input.symbol, provider: 'yfinance' }));
 
   return {
@@ -33,14 +33,14 @@ export function createEtfTools(etf: MarketDataClient<'etf'>) {
       `Get the positions of an ETF and their weights. Use it to catch a concentration in single names.\n\n${findFirst}`,
       { symbol },
       { symbol: 'XLK' },
-      either('getHoldings'),
+      fmpElseYfinance('getHoldings'),
     ),
 
     etfGetSectors: researchTool(
       `Get an ETF's exposure by GICS sector.\n\n${findFirst}`,
       { symbol },
       { symbol: 'XLK' },
-      either('getSectors'),
+      fmpElseYfinance('getSectors'),
     ),
   };
 }

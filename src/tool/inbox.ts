@@ -34,7 +34,7 @@ export const inboxPushFactory = workspaceTool({
     }
     const fileRevisions = await revisionsOf(files, context.resolveWorkspace(workspaceId)?.dir);
     const entry = await inboxStore.append({ workspaceId, workspaceLabel, body, fileRevisions, ...(origin && { origin }) });
-    // The report is out: an agent that was told otherwise would send it again.
+    // The report is stored already: an agent that got an error would send it again.
     await recordSent(entry, context).catch((err: unknown) => log.warn('inbox.provenance_failed', { inboxEntryId: entry.id, err }));
     const missing = files.filter(({ path }) => fileRevisions[path] === undefined).map(({ path }) => path);
     return { entryId: entry.id, ts: entry.ts, ...(missing.length > 0 && { missing, hint: MISSING_HINT }) };
@@ -53,7 +53,7 @@ async function revisionsOf(files: readonly { path: string }[], workspace: string
 }
 
 async function revisionOf(path: string): Promise<string | undefined> {
-  // A pipe that has taken the file's place would else wait for its writer.
+  // If a pipe has replaced the file, opening it would otherwise wait for a writer.
   await using file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   if (!(await file.stat()).isFile()) return undefined;
   const hash = createHash('sha256');

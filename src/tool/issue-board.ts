@@ -22,7 +22,7 @@ const MAX_FAILED = 20;
 const text = z.string().min(1);
 const modes = z.enum(['summary', 'detailed']);
 
-/** What is under way comes first. */
+/** Issues in progress come first. */
 const statusOrder: readonly IssueStatus[] = ['in_progress', 'todo', 'backlog', 'done', 'canceled'];
 const focusPriorities: readonly IssuePriority[] = ['urgent', 'high', 'medium'];
 const { compare } = new Intl.Collator('en');
@@ -116,16 +116,16 @@ export const issueShowFactory = workspaceTool({
     if (found.length > 1) return { ambiguous: found };
     const detail = found[0] && (await context.board.detail(found[0].wsId, found[0].id));
     if (detail === undefined) return ownIssue(id, context);
-    return { mode, ...(dated(mode === 'detailed' ? detail : summaryOfIssue(detail)) as object) };
+    return { mode, ...(withLocalTimes(mode === 'detailed' ? detail : summaryOfIssue(detail)) as object) };
   },
 });
 
-/** Models misread epoch milliseconds, which the stores keep. */
-function dated(value: unknown, key = ''): unknown {
+/** A copy with local times in place of epoch milliseconds, which models misread. */
+function withLocalTimes(value: unknown, key = ''): unknown {
   if (typeof value === 'number') return /^(at|ts)$|At(Ms)?$/.test(key) ? localTime(value) : value;
-  if (Array.isArray(value)) return value.map((item) => dated(item));
+  if (Array.isArray(value)) return value.map((item) => withLocalTimes(item));
   if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([name, item]) => [name.replace(/AtMs$/, 'At'), dated(item, name)]));
+  return Object.fromEntries(Object.entries(value).map(([name, item]) => [name.replace(/AtMs$/, 'At'), withLocalTimes(item, name)]));
 }
 
 const summaryOfIssue = ({ issue, runs, inboxReports, provenance }: IssueDetail) => ({
@@ -140,7 +140,7 @@ const summaryOfIssue = ({ issue, runs, inboxReports, provenance }: IssueDetail) 
   hint: 'Use --mode detailed only when you need every execution prompt and full report metadata.',
 });
 
-/** What the board does not show may still be a file that its workspace is just writing, or has to repair. */
+/** Reads an Issue of this workspace that the board doesn't list. Its file may be unfinished or damaged, and the error says how. */
 async function ownIssue(id: string, { workspaceId, resolveWorkspace }: WorkspaceToolContext): Promise<object> {
   const workspace = resolveWorkspace(workspaceId);
   if (workspace === undefined) throw new ToolRefusal(`cannot locate this workspace (${workspaceId})`);

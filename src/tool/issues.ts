@@ -13,7 +13,7 @@ import {
   sessionSignature,
   UNASSIGNED_ASSIGNEE,
 } from '../workspaces/issues/issue-assignee.ts';
-import { shownSettings } from '../workspaces/issues/issue-board.ts';
+import { issueSettings } from '../workspaces/issues/issue-board.ts';
 import { createIssue, updateIssueFields } from '../workspaces/issues/issue-changes.ts';
 import type { IssueRecord } from '../workspaces/issues/issue-document.ts';
 import { ISSUE_PRIORITIES, ISSUE_STATUSES, ISSUE_TIMEOUTS } from '../workspaces/issues/issue-frontmatter.ts';
@@ -23,7 +23,7 @@ import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 const text = z.string().min(1);
 const isMe = (value: string): boolean => value.trim().toLowerCase() === '@me';
 
-/** Values that are no longer written pass here: the tool says what to write in their place. */
+/** Also accepts deprecated values, so that the refusal can name their replacements. */
 const assignee = text.refine(
   (value) =>
     isMe(value) ||
@@ -34,7 +34,7 @@ const assignee = text.refine(
 
 /** An Issue as these tools give it back. */
 const rowOf = (issue: IssueRecord) => ({
-  ...shownSettings(issue),
+  ...issueSettings(issue),
   ...(issue.commentPrompt && { commentPrompt: issue.commentPrompt }),
   scheduled: issue.when !== undefined,
 });
@@ -160,7 +160,7 @@ export const issueCommentFactory = workspaceTool({
 const OWN_SCHEDULE_HINT =
   'This work belongs to your own conversation, and waits for as long as the owner has that open. To give it one of its own: nerith issue update --id ID --assignee @new-then-resume';
 
-/** Whoever names a time that was longer ago has mistaken the day or the year. */
+/** A time that passed longer ago than this is a mistake in the day or the year. */
 const LATE_MS = 3_600_000;
 
 const scheduleForms = {
@@ -211,7 +211,7 @@ export const issueCreateFactory = workspaceTool({
     const { when } = input;
     const now = Date.now();
     const due = when && computeNextRun(when, fireBase(when, {}, now, 0));
-    // Nobody would notice that the work is never done.
+    // Otherwise the work would never be done, without a word.
     if (when && due === null) throw new ToolRefusal(`this schedule never comes due: ${JSON.stringify(when)}; ${scheduleForms[when.kind]}`);
     if (when?.kind === 'at' && due && due < now - LATE_MS) throw new ToolRefusal(`${when.at} has passed: it is ${localTime(now)}`);
     const owner = input.assignee === undefined ? defaultAssignee(when !== undefined, context) : resolveAssignee(input.assignee, context);

@@ -1,7 +1,7 @@
 import type { Tool } from '../core/tool-center.ts';
 
-/** What answers nothing without a key of the owner's, and who wants it. */
-const wanted: Readonly<Record<string, readonly [provider: string, what: string][]>> = {
+/** By tool, the providers whose data needs a key of the owner's, and which part of the answer that is. */
+const keyedAnswers: Readonly<Record<string, readonly [provider: string, what: string][]>> = {
   marketGetBoard: [
     ['fmp', 'The calendar board'],
     ['federal_reserve', 'The macro board, and the balance sheet on the fed board,'],
@@ -17,10 +17,10 @@ const wanted: Readonly<Record<string, readonly [provider: string, what: string][
 
 type ToolGroups = Record<string, Record<string, Tool>>;
 
-/** The tools, where those that can't answer yet say what the owner has to do. */
+/** The same tools. The descriptions of those that lack a key say what the owner has to do. */
 export function tellMissingKeys(groups: ToolGroups, missingKey: (provider: string) => string | undefined): ToolGroups {
-  const told = (name: string, tool: Tool): Tool => {
-    const notes = (wanted[name] ?? []).flatMap(([provider, what]) => {
+  const withMissingKeys = (name: string, tool: Tool): Tool => {
+    const notes = (keyedAnswers[name] ?? []).flatMap(([provider, what]) => {
       const missing = missingKey(provider);
       return missing === undefined ? [] : [`${what} has no data yet: ${missing}.`];
     });
@@ -29,7 +29,7 @@ export function tellMissingKeys(groups: ToolGroups, missingKey: (provider: strin
   return Object.fromEntries(
     Object.entries(groups).map(([group, tools]) => [
       group,
-      Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, told(name, tool)])),
+      Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, withMissingKeys(name, tool)])),
     ]),
   );
 }

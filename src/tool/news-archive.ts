@@ -30,7 +30,7 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
         .map(({ id, time, title, content, metadata }) => {
           return { id, time, title, contentLength: content.length, metadata: preview(metadata) };
         });
-      return foundOrUnknown(results, provider);
+      return withFeedWarning(results, provider);
     },
   ),
 
@@ -46,11 +46,11 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
     { pattern: 'interest rate', lookback: '2d' },
     async ({ pattern, contextChars, limit = SEARCH_DEFAULT_LIMIT, ...window }) => {
       const items = await recent(provider, window, now);
-      const found = await withSnippets(items, { pattern, limit, context: contextChars });
-      const results = found.map(([{ id, time, title, content, metadata }, matchedText]) => {
+      const matches = await withSnippets(items, { pattern, limit, context: contextChars });
+      const results = matches.map(([{ id, time, title, content, metadata }, matchedText]) => {
         return { id, time, title, matchedText, contentLength: content.length, metadata: preview(metadata) };
       });
-      return foundOrUnknown(results, provider);
+      return withFeedWarning(results, provider);
     },
   ),
 
@@ -75,21 +75,21 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
         to === undefined ? new Date(now()) : parseInstant(/^\s*\d{4}-\d{2}-\d{2}\s*$/.test(to) ? `${to.trim()}T23:59:59.999Z` : to);
       if (startTime === undefined || endTime === undefined) return { error: 'from/to must be YYYY-MM-DD or ISO dates.' };
       const items = (await provider.getNewsV2({ startTime, endTime })).filter((item) => matchesMetadataFilter(item, filter));
-      const found = pattern
+      const matches = pattern
         ? await withSnippets(items, { pattern, limit: Infinity, context: contextChars })
         : items.map((item) => [item, ''] as const);
-      const results = found.slice(0, limit).map(([{ id, time, title, metadata }, matchedText]) => {
+      const results = matches.slice(0, limit).map(([{ id, time, title, metadata }, matchedText]) => {
         return { id, time, title, ...(matchedText !== '' && { matchedText }), metadata: preview(metadata) };
       });
-      const omitted = found.length - results.length;
+      const omitted = matches.length - results.length;
       const note = `${omitted} more match(es) in this window are not shown (oldest-first; showing the earliest ${results.length}). Narrow the pattern/window, or raise limit.`;
       return {
         from: startTime,
         to: endTime,
-        total: found.length,
+        total: matches.length,
         shown: results.length,
         ...(omitted > 0 && { omitted, note }),
-        ...warningOf(provider),
+        ...feedWarning(provider),
         results,
       };
     },
@@ -104,14 +104,14 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
 });
 
 /** Finding nothing says little while feeds don't answer. */
-function warningOf({ silentFeeds }: NewsProvider) {
+function feedWarning({ failedFeeds }: NewsProvider) {
   return (
-    silentFeeds.length > 0 && { warning: `These feeds could not be read lately, so what they wrote is unknown: ${silentFeeds.join(', ')}.` }
+    failedFeeds.length > 0 && { warning: `These feeds could not be read lately, so what they wrote is unknown: ${failedFeeds.join(', ')}.` }
   );
 }
 
-const foundOrUnknown = (results: object[], provider: NewsProvider): object =>
-  results.length === 0 && provider.silentFeeds.length > 0 ? { results, ...warningOf(provider) } : results;
+const withFeedWarning = (results: object[], provider: NewsProvider): object =>
+  results.length === 0 && provider.failedFeeds.length > 0 ? { results, ...feedWarning(provider) } : results;
 
 type Window = { lookback?: string | undefined; metadataFilter?: Record<string, string> | undefined };
 

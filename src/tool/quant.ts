@@ -3,7 +3,7 @@ import { tool } from '../core/tool-center.ts';
 import { runScript } from '../domain/analysis/quant/run-script.ts';
 import type { BarMeta, BarService } from '../domain/market-data/bars/bar.ts';
 
-/** What an agent knows of the quant language it has from here. */
+/** The description of the quant language for agents: they know nothing else of it. */
 const language = `Run a technical-analysis script over K-lines from explicit sources (barId-keyed). Get barIds from searchBars first (or from searchContracts for broker-only sources).
 
 A script is one or more \`name = bars(...)\` bindings and a final result expression:
@@ -45,8 +45,8 @@ lastBarMayGrow in dataRange means that the time of the newest bar isn't over: it
 
 With dates=true the answer also has the dates of the bars. A single interval keeps the compact dates[barId] and dataRange[barId] keys; one barId fetched at several intervals uses "barId@interval" keys in both maps ("...@1h", "...@4h"), and each dataRange entry carries its interval.`;
 
-/** What a figure needs beside it: where it is from, and how old. */
-const told = [
+/** The fields of a source that agents see beside a figure: where it is from, and how old. */
+const shownMeta = [
   'sourceId',
   'interval',
   'bars',
@@ -60,7 +60,7 @@ const told = [
 ] as const satisfies (keyof BarMeta)[];
 
 const rangeOf = (meta: BarMeta) => ({
-  ...Object.fromEntries(told.map((name) => [name, meta[name]])),
+  ...Object.fromEntries(shownMeta.map((name) => [name, meta[name]])),
   ...(meta.quality.excludedRows > 0 && { quality: meta.quality }),
   ...(meta.truncatedRows > 0 && { truncatedRows: meta.truncatedRows }),
 });

@@ -11,11 +11,11 @@ export async function tradeReport(account: UTAAccountSDK, hash: string, orders: 
     commit = await account.show(hash);
     if (commit === undefined || commit.results.every(({ status }) => status === 'rejected')) return undefined;
   } catch {
-    // The service has gone meanwhile, and the orders may have been sent.
+    // The connection to the trading service was lost, so the orders may have been sent.
   }
   const outcome = commit?.results.map((result) => outcomeWords(result)).join('; ') ?? 'Nobody knows yet what became of it';
   const reason = commit && `\n\nThe agent’s reason: ${quoted(commit.message)}`;
   const about = [inOneLine(account.label), account.simulated && 'paper money', outcome].filter(Boolean).join(' · ');
   const text = `Sent without asking you: ${orders.map(inOneLine).join('; ')}\n\n${about}.${reason ?? ''}`;
-  return text.replace(/[*[\]`<>]/g, ' '); // neither an agent's words nor a broker's are Markdown
+  return text.replace(/[*[\]`<>]/g, ' '); // texts of agents and brokers must not act as Markdown
 }

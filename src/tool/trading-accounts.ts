@@ -52,7 +52,7 @@ export async function settlePerAccount<T>(accounts: readonly UTAAccountSDK[], re
   return { ok, failed, connecting };
 }
 
-/** For an answer that lacks what these accounts would have said. */
+/** Names the accounts that are missing in an answer. */
 export const missingAccounts = ({ failed, connecting }: { failed: FailureMarker[]; connecting: FailureMarker[] }) => ({
   ...(failed.length > 0 && { degraded: failed }),
   ...(connecting.length > 0 && { connecting }),
@@ -66,8 +66,8 @@ export async function noAccountsError(manager: UTAManagerSDK, source: string | u
   return { error: `Unknown source "${source}". Available accounts: ${accounts.map(({ id }) => id).join(', ')}.` };
 }
 
-/** What was found for a source. An account that does not exist has no empty answer, but an error that names those that do. */
-export async function named(manager: UTAManagerSDK, source: string | undefined, found: Promise<UTAAccountSDK[]>) {
+/** The accounts for a source. Throws when the source names none, with the accounts that exist. */
+export async function requireAccounts(manager: UTAManagerSDK, source: string | undefined, found: Promise<UTAAccountSDK[]>) {
   const accounts = await found;
   if (source && accounts.length === 0) throw new Error((await noAccountsError(manager, source)).error);
   return accounts;

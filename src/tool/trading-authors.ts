@@ -11,7 +11,7 @@ export const hasStaged = ({ staged, stagedBy, pendingHash, pendingBy }: Status, 
 export const authorName = (author: string | null | undefined, by: string | undefined): string =>
   author === by ? 'you' : (author ?? 'the owner');
 
-/** So that nobody places an order again whose draft is out of the way only until the waiting commit is decided. */
+/** Tells an agent which of its drafts are only set aside until the waiting commit is decided, so that it doesn't place them again. */
 export function keptDrafts({ asideBy = [] }: Status, by: string | undefined): string | undefined {
   const count = asideBy.filter((author) => (author ?? undefined) === by).length;
   if (count === 0) return undefined;
@@ -20,16 +20,16 @@ export function keptDrafts({ asideBy = [] }: Status, by: string | undefined): st
     : `Your ${count} drafts are kept and come back after that decision. Do not place them again.`;
 }
 
-/** For a caller who has nothing to commit or to take back: what there is of others. */
-export function whatOthersHave(status: Status, by: string | undefined): { others?: string } {
-  if (status.pendingHash !== null) return { others: whatWaits(status, by) };
+/** For a caller who has nothing to commit or to take back: the drafts or the commit of other agents. */
+export function othersWork(status: Status, by: string | undefined): { others?: string } {
+  if (status.pendingHash !== null) return { others: pendingNotice(status, by) };
   if (status.staged.length === 0) return {};
   const authors = status.stagedBy?.map((author) => authorName(author, by)).join(', ');
   return { others: `Drafts by ${authors} stay as they are: only who has staged them can commit or drop them.` };
 }
 
-/** What keeps the account from taking more, and who can do something about it. */
-export function whatWaits(status: Status, by: string | undefined): string {
+/** Says which commit blocks the account, and who can decide on it. */
+export function pendingNotice(status: Status, by: string | undefined): string {
   const { pendingMessage, pendingBy, pendingSince } = status;
   const whose = `A commit is awaiting approval: ${JSON.stringify(pendingMessage)}, by ${authorName(pendingBy, by)}, ${pendingSince}.`;
   const isOwn = by === undefined || pendingBy === by;

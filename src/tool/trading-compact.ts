@@ -9,16 +9,16 @@ const UNSET_DOUBLE_STR = '1.7976931348623157e+308';
 const UNSET_DECIMAL_RE = /^1\.?70141183460469/;
 
 /** The text of a value that was set, and undefined for any other. */
-function val(value: unknown): string | undefined {
+function textOfSet(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined;
   const text = Decimal.isDecimal(value) ? value.toFixed() : `${value as string | number | boolean}`;
-  // An amount is a text, and somebody may mean just this many.
+  // UNSET_INTEGER only counts as a number: as a text it is an amount that can really be meant.
   return text === '' || text === UNSET_DOUBLE_STR || value === UNSET_INTEGER || UNSET_DECIMAL_RE.test(text) ? undefined : text;
 }
 
 /** What is no number stays as it is. */
 function rounded(value: unknown, places: number): string | undefined {
-  const text = val(value);
+  const text = textOfSet(value);
   if (text === undefined) return undefined;
   try {
     return parsePlainDecimal(text).toDecimalPlaces(places, Decimal.ROUND_HALF_UP).toFixed();
@@ -32,15 +32,15 @@ export const price = (value: unknown): string | undefined => rounded(value, 8);
 type Fields = Record<string, unknown>;
 
 /** A view of a record. Fields that come out undefined are not there in JSON; anything but a record gives an empty one. */
-const view =
+const recordView =
   <T extends object>(read: (fields: Fields) => T) =>
   (value: unknown): Partial<T> =>
     isRecord(value) ? read(value) : {};
 
 /** The views of a list's items; of anything but a list there are none. */
-const each = <T>(value: unknown, item: (value: unknown) => T): T[] => (Array.isArray(value) ? value.map((one) => item(one)) : []);
+const listView = <T>(value: unknown, item: (value: unknown) => T): T[] => (Array.isArray(value) ? value.map((one) => item(one)) : []);
 
-const unless = (text: string | undefined, usual: string): string | undefined => (text === usual ? undefined : text);
+const unlessUsual = (text: string | undefined, usual: string): string | undefined => (text === usual ? undefined : text);
 const rights = new Map<unknown, string>([
   ['C', 'C'],
   ['CALL', 'C'],
@@ -48,43 +48,43 @@ const rights = new Map<unknown, string>([
   ['PUT', 'P'],
 ]);
 
-export const compactContract = view((contract) => ({
-  nerithId: val(contract['nerithId']),
-  symbol: val(contract['symbol']),
-  localSymbol: val(contract['localSymbol']),
-  secType: val(contract['secType']),
-  currency: val(contract['currency']),
-  exchange: val(contract['exchange']),
-  description: val(contract['description']),
-  expiry: val(contract['lastTradeDateOrContractMonth']),
-  strike: unless(val(contract['strike']), '0'),
+export const compactContract = recordView((contract) => ({
+  nerithId: textOfSet(contract['nerithId']),
+  symbol: textOfSet(contract['symbol']),
+  localSymbol: textOfSet(contract['localSymbol']),
+  secType: textOfSet(contract['secType']),
+  currency: textOfSet(contract['currency']),
+  exchange: textOfSet(contract['exchange']),
+  description: textOfSet(contract['description']),
+  expiry: textOfSet(contract['lastTradeDateOrContractMonth']),
+  strike: unlessUsual(textOfSet(contract['strike']), '0'),
   right: rights.get(contract['right']),
-  multiplier: unless(val(contract['multiplier']), '1'),
+  multiplier: unlessUsual(textOfSet(contract['multiplier']), '1'),
 }));
 
 /** Of an order, or of the changes to one. */
-export const compactOrderFields = view((order) => ({
-  action: val(order['action']),
-  orderType: val(order['orderType']),
-  totalQuantity: val(order['totalQuantity']),
-  cashQty: val(order['cashQty']),
-  lmtPrice: val(order['lmtPrice']),
-  auxPrice: val(order['auxPrice']),
-  trailStopPrice: val(order['trailStopPrice']),
-  trailingPercent: val(order['trailingPercent']),
-  tif: val(order['tif']),
-  goodTillDate: val(order['goodTillDate']),
+export const compactOrderFields = recordView((order) => ({
+  action: textOfSet(order['action']),
+  orderType: textOfSet(order['orderType']),
+  totalQuantity: textOfSet(order['totalQuantity']),
+  cashQty: textOfSet(order['cashQty']),
+  lmtPrice: textOfSet(order['lmtPrice']),
+  auxPrice: textOfSet(order['auxPrice']),
+  trailStopPrice: textOfSet(order['trailStopPrice']),
+  trailingPercent: textOfSet(order['trailingPercent']),
+  tif: textOfSet(order['tif']),
+  goodTillDate: textOfSet(order['goodTillDate']),
   outsideRth: order['outsideRth'] === true || undefined,
-  filledQuantity: val(order['filledQuantity']),
+  filledQuantity: textOfSet(order['filledQuantity']),
 }));
 
-export const compactOperation = view(({ action, contract, order, tpsl, quantity, orderId, changes }): Fields => {
+export const compactOperation = recordView(({ action, contract, order, tpsl, quantity, orderId, changes }): Fields => {
   switch (action) {
     case 'placeOrder':
     case 'observeExternalOrder':
       return { action, contract: compactContract(contract), order: compactOrderFields(order), tpsl };
     case 'closePosition':
-      return { action, contract: compactContract(contract), quantity: val(quantity) };
+      return { action, contract: compactContract(contract), quantity: textOfSet(quantity) };
     case 'modifyOrder':
       return { action, orderId, changes: compactOrderFields(changes) };
     case 'cancelOrder':
@@ -94,33 +94,33 @@ export const compactOperation = view(({ action, contract, order, tpsl, quantity,
   }
 });
 
-const compactLeg = view(({ orderId, kind }) => ({ orderId, kind }));
+const compactLeg = recordView(({ orderId, kind }) => ({ orderId, kind }));
 
 /** What became of one operation. */
-const compactResult = view(({ action, success, status, orderId, filledQty, filledPrice, error, legs, orderState }) => {
+const compactResult = recordView(({ action, success, status, orderId, filledQty, filledPrice, error, legs, orderState }) => {
   const { rejectReason, warningText }: Fields = isRecord(orderState) ? orderState : {};
   return {
     action,
     success,
     status,
-    orderId: val(orderId),
-    filledQty: val(filledQty),
+    orderId: textOfSet(orderId),
+    filledQty: textOfSet(filledQty),
     filledPrice: price(filledPrice),
-    error: val(error),
-    legs: Array.isArray(legs) && legs.length > 0 ? each(legs, compactLeg) : undefined,
-    rejectReason: val(rejectReason),
-    warning: val(warningText),
+    error: textOfSet(error),
+    legs: Array.isArray(legs) && legs.length > 0 ? listView(legs, compactLeg) : undefined,
+    rejectReason: textOfSet(rejectReason),
+    warning: textOfSet(warningText),
   };
 });
 
-export const compactStatus = view(({ staged, pendingMessage, pendingHash, head, commitCount }) => ({
-  staged: each(staged, compactOperation),
+export const compactStatus = recordView(({ staged, pendingMessage, pendingHash, head, commitCount }) => ({
+  staged: listView(staged, compactOperation),
   awaitingApproval: pendingMessage ? { message: pendingMessage, hash: pendingHash ?? null } : null,
   head: head ?? null,
   commitCount,
 }));
 
-export const compactStageResult = view(({ staged, index, operation }) => ({ staged, index, operation: compactOperation(operation) }));
+export const compactStageResult = recordView(({ staged, index, operation }) => ({ staged, index, operation: compactOperation(operation) }));
 
 /** What a commit leads to. */
 export const awaitingApproval = ({ hash, message, operationCount }: CommitPrepareResult) => ({
@@ -128,15 +128,15 @@ export const awaitingApproval = ({ hash, message, operationCount }: CommitPrepar
   nextStep: 'Awaiting user approval — they approve in the Web UI (push executes there).',
 });
 
-export const compactPushResult = view(({ hash, message, operationCount, submitted, rejected }) => ({
+export const compactPushResult = recordView(({ hash, message, operationCount, submitted, rejected }) => ({
   hash,
   message,
   operationCount,
-  submitted: each(submitted, compactResult),
-  rejected: each(rejected, compactResult),
+  submitted: listView(submitted, compactResult),
+  rejected: listView(rejected, compactResult),
 }));
 
-export const compactCommit = view(({ hash, parentHash, message, timestamp, operations, results, stateAfter }) => {
+export const compactCommit = recordView(({ hash, parentHash, message, timestamp, operations, results, stateAfter }) => {
   const state: Fields = isRecord(stateAfter) ? stateAfter : {};
   const { positions, pendingOrders } = state;
   return {
@@ -144,8 +144,8 @@ export const compactCommit = view(({ hash, parentHash, message, timestamp, opera
     parentHash,
     message,
     timestamp,
-    operations: each(operations, compactOperation),
-    results: each(results, compactResult),
+    operations: listView(operations, compactOperation),
+    results: listView(results, compactResult),
     stateAfter: {
       netLiquidation: money(state['netLiquidation']),
       totalCashValue: money(state['totalCashValue']),
@@ -157,17 +157,17 @@ export const compactCommit = view(({ hash, parentHash, message, timestamp, opera
   };
 });
 
-export const compactContractDetails = view((details): Fields =>
+export const compactContractDetails = recordView((details): Fields =>
   Object.fromEntries(
     Object.entries(details).flatMap(([name, value]) => {
       if (name === 'contract') return [[name, compactContract(value)]];
-      const text = typeof value === 'object' ? undefined : val(value);
+      const text = typeof value === 'object' ? undefined : textOfSet(value);
       return text === undefined || text === '0' || text === 'false' ? [] : [[name, value]];
     }),
   ),
 );
 
-export const compactAccountInfo = view((account) => ({
+export const compactAccountInfo = recordView((account) => ({
   baseCurrency: account['baseCurrency'],
   netLiquidation: money(account['netLiquidation']),
   totalCashValue: money(account['totalCashValue']),

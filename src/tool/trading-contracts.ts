@@ -27,7 +27,7 @@ const invalidContractId = (nerithId: string) => ({
 
 export function createContractTools(manager: UTAManagerSDK) {
   /** Asks one account and puts its id first; whatever fails on the way is the answer. */
-  const ask = async (source: string, read: (account: UTAAccountSDK) => Promise<object>): Promise<object> => {
+  const readAccount = async (source: string, read: (account: UTAAccountSDK) => Promise<object>): Promise<object> => {
     try {
       const account = await manager.resolveOne(source);
       return { source: account.id, ...(await read(account)) };
@@ -38,10 +38,10 @@ export function createContractTools(manager: UTAManagerSDK) {
   const research = async (nerithId: string, read: (account: UTAAccountSDK) => Promise<unknown>): Promise<object> => {
     const parsed = parseNerithId(nerithId);
     if (!parsed) return { error: 'Invalid nerithId. Use contract search first.' };
-    return ask(parsed.utaId, async (account) => (await read(account)) as object);
+    return readAccount(parsed.utaId, async (account) => (await read(account)) as object);
   };
 
-  /** The accounts that take part in searches; all of them when nobody can tell. */
+  /** The accounts that take part in searches; all of them when the trading service doesn't answer. */
   const filterVendorSearchTargets = async (accounts: UTAAccountSDK[]): Promise<UTAAccountSDK[]> => {
     const summaries = await manager.listUTAs().catch(() => []);
     const left = new Set(summaries.filter(({ asVendor }) => !asVendor).map(({ id }) => id));
@@ -150,7 +150,7 @@ export function createContractTools(manager: UTAManagerSDK) {
       execute: async ({ nerithId, source }) => {
         const parsed = parseNerithId(nerithId);
         if (!parsed) return invalidContractId(nerithId);
-        return ask(source || parsed.utaId, async (account) => {
+        return readAccount(source || parsed.utaId, async (account) => {
           const quote = await account.getQuote({ nerithId });
           return { ...quote, contract: compactContract(quote.contract) };
         });
@@ -190,7 +190,7 @@ export function createContractTools(manager: UTAManagerSDK) {
       execute: async ({ nerithId, ...filters }) => {
         const parsed = parseNerithId(nerithId);
         if (!parsed) return invalidContractId(nerithId);
-        return ask(parsed.utaId, async (account) => {
+        return readAccount(parsed.utaId, async (account) => {
           const expansion = await account.expandContract(nerithId, filters as ExpandFilters);
           const { hint } = expansion;
           if (expansion.kind === 'contracts') {

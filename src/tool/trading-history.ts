@@ -1,9 +1,9 @@
-// What was decided and what became of it, as the accounts' ledgers tell.
+// The decisions on trades and their results, from the accounts' ledgers.
 import * as z from 'zod';
 import { tool, type Tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
-import { handleBrokerError, named, noAccountsError, optionalSource } from './trading-accounts.ts';
+import { handleBrokerError, requireAccounts, noAccountsError, optionalSource } from './trading-accounts.ts';
 import { compactCommit } from './trading-compact.ts';
 
 export function createHistoryTools(manager: UTAManagerSDK) {
@@ -42,10 +42,10 @@ export function createHistoryTools(manager: UTAManagerSDK) {
           symbol: z.string().optional().describe('Filter commits by symbol'),
         })
         .meta({ examples: [{ source: 'alpaca-paper', limit: 10 }] }),
-      execute: async ({ source, limit, symbol }, { isCut }) => {
+      execute: async ({ source, limit, symbol }, { cutsLongLists: isCut }) => {
         const most = limit ?? (isCut ? 10_000 : undefined);
         const entries = [];
-        for (const account of await named(manager, source, manager.resolve(source))) {
+        for (const account of await requireAccounts(manager, source, manager.resolve(source))) {
           const log = await account.log({ ...(most && { limit: most }), ...(symbol && { symbol }) });
           entries.push(...log.map((entry) => ({ source: account.id, ...entry })));
         }

@@ -6,15 +6,23 @@ import { Decimal } from 'decimal.js';
 import * as z from 'zod';
 import { tool } from '../core/tool-center.ts';
 import type { FxRateRow, UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
-import { missingAccounts, named, noAccountsError, oneOrAll, optionalSource, retryAdvice, settlePerAccount } from './trading-accounts.ts';
+import {
+  missingAccounts,
+  requireAccounts,
+  noAccountsError,
+  oneOrAll,
+  optionalSource,
+  retryAdvice,
+  settlePerAccount,
+} from './trading-accounts.ts';
 import { compactAccountInfo, compactOrderFields, money, price } from './trading-compact.ts';
 
 const zero = new Decimal(0);
 const subAccount = (scope: string) =>
   z.string().optional().describe(`For multi-wallet venues (e.g. Binance: "spot" / "derivatives"), scope to one wallet. ${scope}`);
 
-/** How answers over several accounts tell of those that are missing. */
-const degradedAdvice = (rows: string): string =>
+/** Tells agents how answers over several accounts name the ones that are missing. */
+const missingAccountsAdvice = (rows: string): string =>
   `An object with a \`degraded\` array means that reading some accounts failed and \`${rows}\` come only from the healthy ones: ALWAYS tell the user which sources are degraded (transient=false is a permanent failure to fix, not to retry). A \`connecting\` array is separate: those accounts are still connecting, so their ${rows} are pending, not missing — mention them as "connecting" and query again shortly.`;
 
 function amountOf(text: string): Decimal {
@@ -30,10 +38,10 @@ const percentOf = (part: Decimal | undefined, whole: Decimal | undefined): strin
 
 /** Makes amounts in several currencies comparable. Nothing for one that has no rate; a single currency needs none. */
 function comparableAmounts(rates: readonly FxRateRow[], currencies: readonly string[]) {
-  const known = new Map([['USD', 1], ...rates.flatMap(({ currency, rate, isUnknown }) => (isUnknown ? [] : [[currency, rate] as const]))]);
+  const rateOf = new Map([['USD', 1], ...rates.flatMap(({ currency, rate, isUnknown }) => (isUnknown ? [] : [[currency, rate] as const]))]);
   const isOne = new Set(currencies).size === 1;
   return (amount: string, currency: string): Decimal | undefined => {
-    const rate = isOne ? 1 : known.get(currency);
+    const rate = isOne ? 1 : rateOf.get(currency);
     return rate === undefined ? undefined : amountOf(amount).times(rate);
   };
 }
@@ -115,7 +123,7 @@ export function createHoldingTools(manager: UTAManagerSDK) {
       description: [
         'Query current portfolio holdings. IMPORTANT: If result is an empty array [], you have no holdings.',
         retryAdvice,
-        degradedAdvice('positions'),
+        missingAccountsAdvice('positions'),
       ].join('\n'),
       inputSchema: z
         .object({
@@ -128,8 +136,8 @@ export function createHoldingTools(manager: UTAManagerSDK) {
         const accounts = await manager.resolve(source, { tradingOnly: true });
         if (accounts.length === 0) return { positions: [], ...(await noAccountsError(manager, source)) };
         const rates = await manager.getFxRates().catch(() => []);
-        const wanted = symbol === 'all' ? undefined : symbol?.toUpperCase();
-        let held = 0;
+        const wantedSymbol = symbol === 'all' ? undefined : symbol?.toUpperCase();
+        let positionCount = 0;
         const settled = await settlePerAccount(accounts, async (account) => {
           const positions = await account.getPositions(subAccountId);
           const { netLiquidation, baseCurrency } = await account.getAccount(subAccountId);
@@ -137,9 +145,9 @@ export function createHoldingTools(manager: UTAManagerSDK) {
           const equity = comparable(netLiquidation, baseCurrency);
           const valued = positions.map((position) => ({ position, value: comparable(position.marketValue, position.currency) }));
           const total = valued.reduce<Decimal | undefined>((sum, { value }) => value && sum?.plus(value), zero);
-          held += positions.length;
+          positionCount += positions.length;
           return valued
-            .filter(({ position }) => !wanted || position.contract.symbol?.toUpperCase() === wanted)
+            .filter(({ position }) => !wantedSymbol || position.contract.symbol?.toUpperCase() === wantedSymbol)
             .map(({ position, value }) =>
               positionRow(account.id, position, { equity: percentOf(value, equity), portfolio: percentOf(value, total) }),
             );
@@ -149,8 +157,9 @@ export function createHoldingTools(manager: UTAManagerSDK) {
           .filter((rate) => rate.source === 'default' || rate.source === 'fallback')
           .map((rate) => `${rate.currency} rate using ${rate.source} table`);
         const problems = { ...(fxWarnings.length > 0 && { fxWarnings: [...new Set(fxWarnings)] }), ...missingAccounts(settled) };
-        const message = held === 0 ? 'No open positions.' : `None of ${wanted}; other positions: ${held}.`;
-        if (Object.keys(problems).length > 0) return { positions, ...(positions.length === 0 && held > 0 && { message }), ...problems };
+        const message = positionCount === 0 ? 'No open positions.' : `None of ${wantedSymbol}; other positions: ${positionCount}.`;
+        if (Object.keys(problems).length > 0)
+          return { positions, ...(positions.length === 0 && positionCount > 0 && { message }), ...problems };
         return positions.length > 0 ? positions : { positions, message };
       },
     }),
@@ -160,7 +169,7 @@ export function createHoldingTools(manager: UTAManagerSDK) {
         'Query orders by ID. If no orderIds provided, queries all pending (submitted) orders.',
         'Use groupBy: "contract" to group orders by contract/nerithId (useful with many positions + TPSL).',
         retryAdvice,
-        degradedAdvice('orders'),
+        missingAccountsAdvice('orders'),
       ].join('\n'),
       inputSchema: z
         .object({
@@ -170,11 +179,11 @@ export function createHoldingTools(manager: UTAManagerSDK) {
         })
         .meta({ examples: [{ source: 'alpaca-paper' }] }),
       execute: async ({ source, orderIds = [], groupBy }) => {
-        const accounts = await named(manager, source, manager.resolve(source, { tradingOnly: true }));
+        const accounts = await requireAccounts(manager, source, manager.resolve(source, { tradingOnly: true }));
         if (accounts.length === 0) return [];
         const settled = await settlePerAccount(accounts, async (account) => {
           const orders = await account.getOrders(orderIds);
-          // Orders that the broker does not know are left out, so a place in the list only means something when none is.
+          // Orders that the broker does not know are left out. Only when none is missing does the order of the list match the ids.
           const requested = orders.length === orderIds.length ? orderIds : [];
           return orders.map((order, index) => summarizeOrder(account.id, order, requested[index]));
         });

@@ -12,7 +12,7 @@ import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { mayHaveArrived } from '../services/uta-client/lost-answer.ts';
 import { readWithWarnings } from '../services/uta-client/worded-operations.ts';
 import { contractIdDesc, optionalSource, requiredSource } from './trading-accounts.ts';
-import { whatWaits } from './trading-authors.ts';
+import { pendingNotice } from './trading-authors.ts';
 import { awaitingApproval, compactStageResult } from './trading-compact.ts';
 
 /** Texts, because a small quantity of a coin does not survive as a number. An empty one counts as absent. */
@@ -60,7 +60,7 @@ async function stageAndMaybeCommit(
 ) {
   if (message && !message.trim()) throw new Error('commitMessage is blank. Nothing was staged.');
   const before = await account.status();
-  if (before.pendingHash !== null) throw new Error(whatWaits(before, by));
+  if (before.pendingHash !== null) throw new Error(pendingNotice(before, by));
   const result = await stage().catch((cause: unknown) => {
     if (cause instanceof UTAHttpError || !mayHaveArrived(cause)) throw cause;
     throw new Error(`${errorMessage(cause)} — it may be staged all the same: look at tradingStatus before you place it again`, { cause });

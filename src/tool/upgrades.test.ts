@@ -4,11 +4,11 @@ import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
 import { policyCommands } from '../server/cli-commands.ts';
 import { createHarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts';
 import { createTemplateUpgrades } from '../workspaces/upgrades/template-upgrades.ts';
-import { madeWorkspace, text } from '../workspaces/upgrades/upgrade-fixture.ts';
+import { openUpgradeWorkspace, text } from '../workspaces/upgrades/upgrade-fixture.ts';
 import { nerithHarnessUpgradeFactory, workspaceTemplateUpgradeFactory } from './upgrades.ts';
 
 async function openUpgrades() {
-  const its = await madeWorkspace();
+  const its = await openUpgradeWorkspace();
   const managers = {
     templateUpgrades: createTemplateUpgrades(its.options),
     nerithHarnessUpgrades: createHarnessUpgrades({ ...its.options, commands: policyCommands }),

@@ -116,15 +116,15 @@ function statusOf({ template, blocked, fromVersion, toVersion, summary: { ready,
 const RESOLVE =
   'Run with --mode detailed to compare Base, Workspace and incoming content. Edit conflicting files to retain user intent and adopt current CLI instructions, then re-run the preview. Use --keep-workspace <path> for your resolved file or --use-template <path> to replace it; add --apply to finish.';
 
-/** A plan as agents are shown it. */
+/** The form in which agents see a plan. */
 function previewOf(plan: TemplateUpgradePlan, { id, mode }: UpgradeInput, projection?: SkillProjectionRequest) {
   const { workspaceId, template, fromVersion, toVersion, source, summary, blockers, activity, files } = plan;
   const status = statusOf(plan);
   const group = template === HARNESS_NAME ? 'harness' : 'template';
   const command = [`nerith ${group} upgrade`, ...(id ? [`--id ${workspaceId}`] : []), '--apply'];
   if (projection) command.push(`--skill ${projection.skill} --action ${projection.action}`);
-  const shown = (wanted: TemplateUpgradeFile['status']) =>
-    files.filter((file) => file.status === wanted).map((file) => (mode === 'detailed' ? file : briefly(file)));
+  const filesWithStatus = (wanted: TemplateUpgradeFile['status']) =>
+    files.filter((file) => file.status === wanted).map((file) => (mode === 'detailed' ? file : fileSummary(file)));
   return {
     status,
     workspaceId,
@@ -135,14 +135,14 @@ function previewOf(plan: TemplateUpgradePlan, { id, mode }: UpgradeInput, projec
     summary,
     blockers,
     activity: { busy: activity.busy, activeSessions: activity.sessions.length, headlessRuns: activity.headless.length },
-    changes: shown('ready'),
-    preserved: shown('preserved'),
-    conflicts: shown('conflict'),
+    changes: filesWithStatus('ready'),
+    preserved: filesWithStatus('preserved'),
+    conflicts: filesWithStatus('conflict'),
     nextCommand: status === 'ready' ? command.join(' ') : status === 'needs_resolution' ? RESOLVE : null,
   };
 }
 
-const briefly = ({ path, status, operation, canUseTemplate, note }: TemplateUpgradeFile) => ({
+const fileSummary = ({ path, status, operation, canUseTemplate, note }: TemplateUpgradeFile) => ({
   path,
   status,
   operation,

@@ -20,7 +20,7 @@ interface WorkspaceToolDefinition<Shape extends z.ZodRawShape> {
   execute: (args: z.output<z.ZodObject<Shape>>, context: WorkspaceToolContext, options: ToolCallOptions) => Promise<object> | object;
 }
 
-/** A tool of workspaces. It gives `{ok: true, ...result}`; whatever it throws is its answer as well, and no failure of the call. */
+/** A tool of workspaces. It gives `{ok: true, ...result}`; an error becomes an answer as well, and the call itself succeeds. */
 export const workspaceTool = <Shape extends z.ZodRawShape>(definition: WorkspaceToolDefinition<Shape>): WorkspaceToolFactory => {
   const { name, description, inputSchema, execute } = definition;
   return {

@@ -1,4 +1,4 @@
-import type { Asked, Caller } from '@corvask/base/caller.ts';
+import type { RequestSource, Caller } from '@corvask/base/caller.ts';
 import { PAGE_HEADER } from '@corvask/base/page-header.ts';
 import type { Context, MiddlewareHandler } from 'hono';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
@@ -7,28 +7,28 @@ import type { WebSettings } from './web-settings.ts';
 
 /** Who asks the web API. */
 export interface WebPeer {
-  incoming: Asked;
+  incoming: RequestSource;
   caller: Caller;
 }
 export const peerOf = (c: Context): WebPeer => c.env as WebPeer;
 
-/** What everybody may ask for. */
+/** Paths that need no login. */
 const publicPaths: ReadonlySet<string> = new Set(['/api/auth/login', '/api/auth/logout', '/api/auth/status', '/api/version']);
 const publicPrefixes = ['/login', '/favicon', '/assets/', '/mcp'];
 
 const isPublic = (method: string, path: string) =>
   publicPaths.has(path) || publicPrefixes.some((prefix) => path.startsWith(prefix)) || (method === 'GET' && !path.startsWith('/api/'));
 
-/** What pages show by its address alone, as pictures and links do: it comes without headers of theirs. */
+/** Files that pages show by their address alone, as pictures and links do: such requests carry no headers of the page's. */
 const isShownFile = (method: string, path: string) => method === 'GET' && /^\/api\/workspaces\/[^/]+\/content$/.test(path);
 
-/** Lets the owner pass, everybody else only with a login session, and no foreign page with either. */
+/** Lets in the owner's own machine, other callers only with a login session, and pages of foreign sites never. */
 export function createAuthMiddleware({ settings, sessions }: { settings: WebSettings; sessions: LoginSessions }): MiddlewareHandler {
   return async (c, next) => {
     const { caller } = peerOf(c);
     // The path as the router matches it: in the address as sent, "/%61pi/" would hide an API path.
     const { method, path } = c.req;
-    // A link elsewhere may lead to a page or a file, and set nothing else off.
+    // A link on a foreign site may open a page or a file, but must not start anything.
     const isLinked = c.req.header('origin') === undefined && /^(cross|same)-site$/.test(c.req.header('sec-fetch-site') ?? '');
     if (path.startsWith('/api/') && (caller === 'foreign page' || (isLinked && !isShownFile(method, path)))) {
       return c.json({ error: 'Forbidden: origin not allowed', code: 'CSRF_ORIGIN' }, 403);

@@ -7,7 +7,7 @@ import { html } from 'hono/html';
 export function interfaceFiles(bundle: string, apiPaths: readonly string[]): Hono {
   const app = new Hono().use(async (c, next) => {
     await next();
-    // In a frame of another site the owner's clicks would serve that site.
+    // Another site must not show the interface in a frame, where it could lead the owner's clicks.
     c.header('content-security-policy', "frame-ancestors 'self'");
     // The page names the files of one version, which the next one replaces. Their names change with what is in them.
     const isPage = c.res.headers.get('content-type')?.startsWith('text/html') ?? false;
@@ -21,7 +21,7 @@ export function interfaceFiles(bundle: string, apiPaths: readonly string[]): Hon
     .get('*', (c) => c.json({ error: 'There is nothing here: the browser interface is not installed.' }, 404));
 }
 
-/** Stands in while there is no interface. */
+/** Served in place of the interface when it was not built. */
 const runtimePage = (apiPaths: readonly string[]) =>
   html`<!doctype html>
     <html lang="en">

@@ -41,7 +41,7 @@ export type PtyIpcMessage = { connectionId: string } & (
   | { type: 'brivora:pty:server-close'; code: number; reason: string }
 );
 
-/** Sends a message. `done` learns whether it left; without it a message to a shell that is gone is dropped. */
+/** Sends a message. `done` is called afterwards, with the error if it failed. To a shell that is gone, messages are dropped. */
 export function postToParent(
   channel: ParentChannel,
   message: WebIpcResponse | PtyIpcMessage,

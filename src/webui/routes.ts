@@ -44,7 +44,7 @@ import { createUpdateRoutes } from './routes/updates.ts';
 import { versionRoutes } from './routes/version.ts';
 import { createWorkspaceRoutes } from './routes/workspace-routes.ts';
 
-/** What routers may be given. */
+/** The parts of the system that routers use. */
 export interface RouteInputs {
   context: PluginContext;
   roots: Roots;

@@ -1,10 +1,10 @@
-// What visitors get while the runtime still opens its records: what it is doing, and how far it is.
+// The page that is served while the runtime still opens its records: it shows the step and its progress.
 import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 import { Hono } from 'hono';
 import type { WebApp } from './web-app.ts';
 
 export interface StartingAnswer {
-  /** Empty when it does nothing worth telling. */
+  /** Empty when the step needs no mention. */
   starting: string;
   /** The share that is done, where it is known. */
   done?: number;
@@ -26,7 +26,7 @@ export function createStarting(project: string) {
     .all('*', (c) => c.html(page(), 503, { 'cache-control': 'no-store' }));
   return {
     app,
-    /** For work that may take long the first time: gives what is to be told on the way. */
+    /** Begins a step that may take long, and gives the function to call with its progress. */
     step: (doing: string) => (done: number) => {
       now = { starting: doing, done };
     },

@@ -7,15 +7,15 @@ import { isMasked, maskSecret } from '../core/secret-fields.ts';
  * The key to send to the endpoints in `wires`. A masked one stands for a stored key only where its credential has these
  * very endpoints, so that no stored key reaches another address; otherwise there is none.
  */
-export async function storedKeyFor(given: string, wires: WireMap, home: string): Promise<string | undefined> {
-  if (!isMasked(given)) return given;
+export async function storedKeyFor(masked: string, wires: WireMap, home: string): Promise<string | undefined> {
+  if (!isMasked(masked)) return masked;
   return Object.values(await readCredentials(home)).find(
-    (credential) => hasEndpoints(credential, wires) && credential.apiKey !== undefined && maskSecret(credential.apiKey) === given,
+    (credential) => hasEndpoints(credential, wires) && credential.apiKey !== undefined && maskSecret(credential.apiKey) === masked,
   )?.apiKey;
 }
 
 /** Whether a credential's key would go to another address than before. */
-export const movesKey = (stored: Credential, edited: Credential): boolean =>
+export const sendsKeyElsewhere = (stored: Credential, edited: Credential): boolean =>
   !hasEndpoints(stored, credentialWires(edited)) || (edited.baseUrl !== undefined && edited.baseUrl !== stored.baseUrl);
 
 /** Whether a credential's key goes to all of these already. */

@@ -6,7 +6,7 @@ import { gzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
 import { listen } from '../core/listen.ts';
-import { surfacesBefore } from './surface-proxy.ts';
+import { withSurfaces } from './surface-proxy.ts';
 import { attachHarnessSurfaceWS } from './surface-upgrades.ts';
 import { answerUpgrades } from './upgrades.ts';
 
@@ -19,7 +19,7 @@ async function openSurface(upstream: Server) {
   const { port } = upstream.address() as AddressInfo;
   const harnessSurfaces = { resolveHost: (name?: string) => (name?.startsWith(host) ? { host: '127.0.0.1', port } : null) };
   const workspaces = { harnessSurfaces };
-  const fetch = surfacesBefore(() => new Response('runtime'), workspaces);
+  const fetch = withSurfaces(() => new Response('runtime'), workspaces);
   const server = await listen({ fetch }, { host: '127.0.0.1', port: 0 });
   answerUpgrades(server, { surfaces: [attachHarnessSurfaceWS(workspaces)], runtime: [] });
   const own = (server.address() as AddressInfo).port;
@@ -110,7 +110,7 @@ test.for<[what: string, answer: (socket: Socket) => unknown]>([
   expect(await textOf(await surface.ask('/', { headers: { host: 'bv-surface-0.localhost' } }))).toBe('Harness surface not found');
 });
 
-test('whoever leaves in the middle is missed on the other side', async () => {
+test('a connection that breaks on one side is closed on the other', async () => {
   const left = Promise.withResolvers<void>();
   await using surface = await httpSurface((asked, answer) => {
     answer.write('half');

@@ -11,10 +11,10 @@ import { isSurfaceHost } from './surface-host.ts';
 type Fetch = Hono['fetch'];
 
 /**
- * Answers every request to the host of a surface, and leaves the others to `others`. The name, which nobody can guess, is what
+ * Answers every request to the host of a surface, and leaves the others to `others`. The host's name, which can't be guessed, is what
  * lets the caller in. It stands before any router, since a router makes answers of its own to some methods.
  */
-export const surfacesBefore =
+export const withSurfaces =
   (others: Fetch, workspaces: SurfaceLookup): Fetch =>
   (asked, peer) => {
     const host = asked.headers.get('host') ?? undefined;
@@ -28,7 +28,7 @@ export const surfacesBefore =
 
 export const surfaceNotFound = (): Response => new Response('Harness surface not found', { status: 404 });
 
-/** What logs a page in to the runtime is nothing for a surface. */
+/** Headers that log a page in to the runtime, and must not reach a surface. */
 const privateHeaders = ['authorization', 'cookie', 'host', 'x-csrf-token', 'x-brivora-token'];
 
 export function proxyHarnessSurface(incoming: IncomingMessage, outgoing: ServerResponse, target: SurfaceTarget): Promise<void> {
@@ -44,19 +44,19 @@ export function proxyHarnessSurface(incoming: IncomingMessage, outgoing: ServerR
 function requestHeaders(incoming: IncomingMessage, origin: string): OutgoingHttpHeaders {
   const headers = headersWithout(incoming, [...connectionHeaders, ...privateHeaders]);
   headers['host'] = URL.parse(origin)?.host;
-  if (headers['origin'] !== undefined) headers['origin'] = originThere(incoming, origin);
+  if (headers['origin'] !== undefined) headers['origin'] = originForSurface(incoming, origin);
   if (URL.parse(incoming.headers.referer ?? '')?.host === incoming.headers.host) headers['referer'] = `${origin}/`;
   if (incoming.headers['transfer-encoding'] !== undefined) headers['transfer-encoding'] = 'chunked';
   return headers;
 }
 
-/** A surface knows its own pages by its own address. Others stay what they are, so that it can refuse them. */
-export const originThere = ({ headers: { origin, host } }: IncomingMessage, own: string): string | undefined =>
+/** A surface's own pages get the origin that it expects. Foreign origins stay as they are, so that it can refuse them. */
+export const originForSurface = ({ headers: { origin, host } }: IncomingMessage, own: string): string | undefined =>
   origin === `http://${host}` ? own : origin;
 
 function answerHeaders(answer: IncomingMessage, { headers: { host }, url }: IncomingMessage, origin: string): OutgoingHttpHeaders {
   const headers = headersWithout(answer, connectionHeaders);
-  headers['referrer-policy'] = 'same-origin'; // the host's name is what lets callers in
+  headers['referrer-policy'] = 'same-origin'; // other sites must not learn the host's name, which is the only key to it
   const location = URL.parse(answer.headers.location ?? '', origin + url);
   if (answer.headers.location !== undefined && location?.origin === origin) {
     headers['location'] = `http://${host}${location.pathname}${location.search}${location.hash}`;

@@ -1,18 +1,18 @@
 import type { IncomingMessage } from 'node:http';
 import { WebSocket, WebSocketServer, type RawData } from 'ws';
 import type { SurfaceLookup, SurfaceTarget } from '../workspaces/harness/harness-surfaces.ts';
-import { originThere } from './surface-proxy.ts';
-import type { UpgradeTaker } from './upgrades.ts';
+import { originForSurface } from './surface-proxy.ts';
+import type { UpgradeHandler } from './upgrades.ts';
 
 const unavailable = [1011, 'Studio WebSocket unavailable'] as const;
-const OPENS_WITHIN_MS = 10_000;
-/** Of one message, which is held whole. */
+const OPEN_TIMEOUT_MS = 10_000;
+/** The longest message: each one is held in memory whole. */
 const MAX_MESSAGE_BYTES = 16 << 20;
 /** Unsent bytes at which the other side has to wait. */
 const highWatermark = 1 << 20;
 
 /** Joins the WebSockets of surface pages to their surfaces. A page is answered once its surface has answered, so nothing of it has to wait here. */
-export function attachHarnessSurfaceWS(workspaces: SurfaceLookup): UpgradeTaker {
+export function attachHarnessSurfaceWS(workspaces: SurfaceLookup): UpgradeHandler {
   const sockets = new WebSocketServer({
     noServer: true,
     clientTracking: false,
@@ -30,12 +30,12 @@ export function attachHarnessSurfaceWS(workspaces: SurfaceLookup): UpgradeTaker 
     const refuse = () => answer((client) => client.close(...unavailable));
     try {
       const upstream = connect(request, target);
-      const leave = () => upstream.terminate();
-      socket.once('close', leave);
+      const stopConnecting = () => upstream.terminate();
+      socket.once('close', stopConnecting);
       upstream.once('error', refuse).once('open', () => {
-        socket.off('close', leave);
+        socket.off('close', stopConnecting);
         upstream.off('error', refuse);
-        answer((client) => join(client, upstream));
+        answer((client) => relay(client, upstream));
       });
     } catch {
       refuse(); // an address that no WebSocket can have
@@ -44,7 +44,7 @@ export function attachHarnessSurfaceWS(workspaces: SurfaceLookup): UpgradeTaker 
   };
 }
 
-function join(client: WebSocket, upstream: WebSocket): void {
+function relay(client: WebSocket, upstream: WebSocket): void {
   client.on('message', (data, isBinary) => forward(client, upstream, data, isBinary));
   upstream.on('message', (data, isBinary) => forward(upstream, client, data, isBinary));
   upstream.on('error', () => client.close(...unavailable));
@@ -54,7 +54,7 @@ function join(client: WebSocket, upstream: WebSocket): void {
 
 function connect(request: IncomingMessage, { host, port }: SurfaceTarget): WebSocket {
   const { headers, url = '' } = request;
-  const origin = originThere(request, `http://${host}:${port}`);
+  const origin = originForSurface(request, `http://${host}:${port}`);
   const protocols = (headers['sec-websocket-protocol'] ?? '')
     .split(',')
     .map((name) => name.trim())
@@ -64,7 +64,7 @@ function connect(request: IncomingMessage, { host, port }: SurfaceTarget): WebSo
     ...(origin !== undefined && { origin }),
     perMessageDeflate: false,
     allowSynchronousEvents: false,
-    handshakeTimeout: OPENS_WITHIN_MS,
+    handshakeTimeout: OPEN_TIMEOUT_MS,
     maxPayload: MAX_MESSAGE_BYTES,
   });
 }

@@ -13,8 +13,8 @@ export interface LiveConfig {
   env: NodeJS.ProcessEnv;
 }
 
-/** Stores a section of the settings as the request brings it, and puts it into force. Gives it with its keys in the clear. */
-export async function takeSection<N extends SectionName>(
+/** Stores a section of the settings from a request, and applies it at once. Gives it with its keys in the clear. */
+export async function storeSection<N extends SectionName>(
   c: Context,
   name: N,
   { config, roots, env }: LiveConfig,

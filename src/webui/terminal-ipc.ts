@@ -24,8 +24,8 @@ export function attachWorkspacesIpc({ workspaces, channel, log }: TerminalBridge
   const sockets = new Map<string, IpcPtySocket>();
 
   const connect = (connectionId: string, message: Record<string, unknown>) => {
-    const wanted = attachRequest(message);
-    const { sessionId, cols, rows } = wanted;
+    const request = attachRequest(message);
+    const { sessionId, cols, rows } = request;
     const pool = workspaces.pool;
     if (pool?.get(sessionId) === undefined) {
       const [code, reason] = sessionId === '' ? closeReasons.sessionRequired : closeReasons.sessionNotFound;
@@ -37,7 +37,7 @@ export function attachWorkspacesIpc({ workspaces, channel, log }: TerminalBridge
     const socket = new IpcPtySocket(connectionId, channel);
     sockets.set(connectionId, socket);
     socket.once('close', () => sockets.delete(connectionId));
-    attachTerminal(pool, socket, wanted, log);
+    attachTerminal(pool, socket, request, log);
     log.event('ipc_pty.attached', { connectionId, sessionId, cols, rows });
     console.log(`ipc pty attached: session=${sessionId} connection=${connectionId} size=${cols}x${rows}`);
   };
@@ -50,7 +50,7 @@ export function attachWorkspacesIpc({ workspaces, channel, log }: TerminalBridge
     else if (type === 'brivora:pty:client-message') sockets.get(connectionId)?.receive(data, binary === true);
     else if (type === 'brivora:pty:client-close') sockets.get(connectionId)?.clientClosed();
   };
-  // Nobody watches any more, which the terminals have to know.
+  // The desktop window is gone, so the terminals have no watcher left.
   const onDisconnect = () => {
     for (const socket of sockets.values()) socket.clientClosed();
   };
@@ -68,7 +68,7 @@ export function attachWorkspacesIpc({ workspaces, channel, log }: TerminalBridge
 /** A terminal connection over the desktop channel, as terminals know it from a WebSocket. */
 export class IpcPtySocket extends EventEmitter implements TerminalClientSocket {
   readonly OPEN = 1;
-  /** The channel takes whatever it is given. */
+  /** Always 0, since the channel has no limit. */
   readonly bufferedAmount = 0;
   readonly tellsDrawn = true;
   readonly connectionId: string;
@@ -107,7 +107,7 @@ export class IpcPtySocket extends EventEmitter implements TerminalClientSocket {
     if (this.#open) this.emit('message', bytesOf(data), isBinary);
   }
 
-  /** The client has let go. */
+  /** The window has closed the connection. */
   clientClosed(): void {
     if (this.#open) this.#end(1000, 'client closed');
   }

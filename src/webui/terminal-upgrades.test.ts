@@ -60,7 +60,7 @@ const screen = [80, 24, null, null];
 
 test.for<[what: string, headers: Record<string, string>, got: unknown, options?: object]>([
   ['a program', {}, screen],
-  ['whoever means another home', { 'x-brivora-project': 'other' }, 409],
+  ['a request for another home', { 'x-brivora-project': 'other' }, 409],
   ['a listed page', { origin: 'http://localhost:5173' }, screen],
   ['another page of this machine', { origin: 'http://localhost:9999' }, 403],
   ['a surface', { origin: 'http://bv-surface-0.localhost' }, 403],

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { whoIs } from '@corvask/base/caller.ts';
+import { identifyCaller } from '@corvask/base/caller.ts';
 import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 import { WebSocketServer, type WebSocket } from 'ws';
 import type { WorkspaceServiceConfig } from '../workspaces/config.ts';
@@ -15,16 +15,16 @@ import {
   type AttachableTerminals,
   type AttachRequest,
 } from './terminal-attach.ts';
-import { refuseUpgrade, type UpgradeTaker } from './upgrades.ts';
+import { refuseUpgrade, type UpgradeHandler } from './upgrades.ts';
 import type { WebSettings } from './web-settings.ts';
 
-/** What is pasted comes in one message, which is held whole. */
+/** A pasted text comes in one message, which is held in memory whole. */
 const MAX_MESSAGE_BYTES = 16 << 20;
 
 type Caller = Record<'origin' | 'host' | 'remoteAddress', string | null>;
 
 interface TerminalEndpoint {
-  /** The home whose system this is. */
+  /** The id of this system's home. */
   project: string;
   settings: WebSettings;
   sessions: Pick<LoginSessions, 'validateAndTouch'>;
@@ -37,7 +37,7 @@ interface TerminalEndpoint {
 }
 
 /** Takes the WebSockets with which browsers watch and drive terminals. */
-export function attachWorkspacesWS({ project, settings, sessions, workspaces, log }: TerminalEndpoint): UpgradeTaker {
+export function attachWorkspacesWS({ project, settings, sessions, workspaces, log }: TerminalEndpoint): UpgradeHandler {
   const sockets = new WebSocketServer({
     noServer: true,
     clientTracking: false,
@@ -52,7 +52,7 @@ export function attachWorkspacesWS({ project, settings, sessions, workspaces, lo
     if (isForOtherProject(wanted, project)) return '409 Conflict';
     const { allowAnyOrigin, allowedOrigins } = workspaces.config;
     const listed = allowAnyOrigin && origin !== undefined ? [origin] : [...settings.trustedOrigins, ...allowedOrigins];
-    const who = await whoIs(request, { ...settings, trustedOrigins: listed });
+    const who = await identifyCaller(request, { ...settings, trustedOrigins: listed });
     if (who === 'foreign page') {
       log.warn('upgrade.origin_rejected', caller);
       return '403 Forbidden';
@@ -64,8 +64,8 @@ export function attachWorkspacesWS({ project, settings, sessions, workspaces, lo
     return '401 Unauthorized';
   };
 
-  const attach = (client: WebSocket, wanted: AttachRequest, caller: Caller) => {
-    const { sessionId, cols, rows, since = null, claim } = wanted;
+  const attach = (client: WebSocket, attachment: AttachRequest, caller: Caller) => {
+    const { sessionId, cols, rows, since = null, claim } = attachment;
     const pool = workspaces.pool;
     const terminal = pool?.get(sessionId);
     if (sessionId === '') {
@@ -78,7 +78,7 @@ export function attachWorkspacesWS({ project, settings, sessions, workspaces, lo
       const { controllerId = null, controllerKind = null, takeover = null } = claim ?? {};
       const controller = { controllerId, controllerKind, takeover };
       log.event('upgrade.accepted', { sessionId, wsId: terminal.wsId, cols, rows, since, ...controller, ...caller });
-      attachTerminal(pool, client, wanted, log);
+      attachTerminal(pool, client, attachment, log);
     }
   };
 

@@ -2,22 +2,22 @@ import type { IncomingMessage, Server } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { isSurfaceHost } from './surface-host.ts';
 
-/** Takes an upgrade request, and from then on its socket, or gives false to leave it to the next one. */
-export type UpgradeTaker = (request: IncomingMessage, socket: Duplex, head: Buffer) => boolean;
+/** Handles an upgrade request and its socket from then on, or returns false to leave it to the next handler. */
+export type UpgradeHandler = (request: IncomingMessage, socket: Duplex, head: Buffer) => boolean;
 
-export interface UpgradeTakers {
-  /** Asked about requests to the hosts of workspace surfaces, and nobody else is. */
-  surfaces: readonly UpgradeTaker[];
-  /** Asked in order about all others. */
-  runtime: readonly UpgradeTaker[];
+export interface UpgradeHandlers {
+  /** Handlers of the requests to the hosts of workspace surfaces; no other handler gets these. */
+  surfaces: readonly UpgradeHandler[];
+  /** Handlers of all other requests, asked in this order. */
+  runtime: readonly UpgradeHandler[];
 }
 
-/** Gives every upgrade request of a listener to whom it belongs. One that nobody takes is refused: its socket would stay open for ever. */
-export function answerUpgrades(server: Server, takers: UpgradeTakers): void {
+/** Passes every upgrade request to its handler. One without a handler is refused: its socket would stay open for ever. */
+export function answerUpgrades(server: Server, handlers: UpgradeHandlers): void {
   server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
     socket.on('error', () => socket.destroy());
-    const asked = isSurfaceHost(request.headers.host) ? takers.surfaces : takers.runtime;
-    if (asked.some((take) => take(request, socket, head))) return;
+    const candidates = isSurfaceHost(request.headers.host) ? handlers.surfaces : handlers.runtime;
+    if (candidates.some((handle) => handle(request, socket, head))) return;
     refuseUpgrade(socket, '404 Not Found');
   });
 }

@@ -181,7 +181,7 @@ async function statusOf(options: object) {
   return answer.statusCode;
 }
 
-test('an upgrade that nobody takes is refused, and callers of the tool socket or through a silent proxy log in', async () => {
+test('an upgrade without a handler is refused, and callers of the tool socket or through a silent proxy log in', async () => {
   await using web = await openApp();
   const offered: string[] = [];
   const server = await listen(web.app, { host: '127.0.0.1', port: 0 });

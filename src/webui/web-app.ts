@@ -1,4 +1,4 @@
-import { isAtName, whoIs, type Asked, type Caller } from '@corvask/base/caller.ts';
+import { isBrowserAtLocalhost, identifyCaller, type RequestSource, type Caller } from '@corvask/base/caller.ts';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { normalizeIp } from '@corvask/base/ip-address.ts';
 import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
@@ -13,11 +13,11 @@ import { interfaceFiles } from './interface-files.ts';
 import type { RouteRow } from './routes.ts';
 import { createAuthRoutes } from './routes/auth.ts';
 import { isSurfaceHost } from './surface-host.ts';
-import { surfacesBefore } from './surface-proxy.ts';
+import { withSurfaces } from './surface-proxy.ts';
 import type { WebSettings } from './web-settings.ts';
 
 export interface WebAppOptions {
-  /** The home whose system this is. */
+  /** The id of this system's home. */
   project: string;
   settings: WebSettings;
   sessions: LoginSessions;
@@ -29,14 +29,14 @@ export interface WebAppOptions {
   cli?: Hono | undefined;
 }
 
-/** What listeners serve. */
+/** The application that listeners serve. */
 export type WebApp = Pick<Hono, 'fetch'>;
 
 /**
  * The interface has no service worker. One that asks for its next version was left by a program that had this port before, and would
  * answer in place of the interface for ever. This version takes it away and loads the pages anew.
  */
-const lastWorker = `
+const removingServiceWorker = `
   addEventListener('install', () => skipWaiting());
   addEventListener('activate', (event) => event.waitUntil(leave()));
   async function leave() {
@@ -61,32 +61,36 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
     for (const [path, router] of rows) app.route(path, router);
     app.notFound((c) => pages.fetch(c.req.raw, c.env));
   }
-  const others = surfacesBefore(guarded.fetch, workspaces);
-  /** Where the owner is known, since no name can lead there from elsewhere. Others log in where they are. */
-  const toAddress: WebApp['fetch'] = async (request, peer) => {
-    const { headers, httpVersion, socket } = (peer as WebPeer).incoming as Required<Asked>;
+  const withoutLogin = withSurfaces(guarded.fetch, workspaces);
+  /**
+   * Redirects the owner's browser from "localhost" to the listener's IP address, where it is recognized as his: no foreign host name
+   * can lead there. Other callers log in at the address that they have.
+   */
+  const redirectToAddress: WebApp['fetch'] = async (request, peer) => {
+    const { headers, httpVersion, socket } = (peer as WebPeer).incoming as Required<RequestSource>;
     const { port, pathname, search } = new URL(request.url);
     const origin = httpOrigin(normalizeIp(socket.localAddress ?? ''), Number(port || 80));
-    const isOwner = (await whoIs({ headers: { ...headers, host: URL.parse(origin)?.host }, httpVersion, socket }, settings)) === 'owner';
-    return isOwner ? Response.redirect(origin + pathname + search) : others(request, { ...(peer as object), caller: 'stranger' });
+    const isOwner =
+      (await identifyCaller({ headers: { ...headers, host: URL.parse(origin)?.host }, httpVersion, socket }, settings)) === 'owner';
+    return isOwner ? Response.redirect(origin + pathname + search) : withoutLogin(request, { ...(peer as object), caller: 'stranger' });
   };
-  // No guard stops or changes what the owner's programs and pages ask, and just passing them takes longer than many an answer.
+  // Requests of the owner's programs and pages skip the guards: they would pass them all, which takes longer than many an answer.
   return {
     fetch(request, peer) {
       const { incoming } = peer as Pick<WebPeer, 'incoming'>;
-      const { [PROJECT_HEADER]: wanted, 'sec-fetch-mode': mode, origin = '', host } = incoming.headers;
+      const { [PROJECT_HEADER]: requestedProject, 'sec-fetch-mode': mode, origin = '', host } = incoming.headers;
       if (incoming.headers['service-worker'] === 'script' && !isSurfaceHost(host)) {
         const headers = { 'content-type': 'text/javascript', 'cache-control': 'no-store', 'service-worker-allowed': '/' };
-        return new Response(lastWorker, { headers });
+        return new Response(removingServiceWorker, { headers });
       }
-      if (isForOtherProject(wanted, project)) return Response.json({ error: otherProjectMessage }, { status: 409 });
+      if (isForOtherProject(requestedProject, project)) return Response.json({ error: otherProjectMessage }, { status: 409 });
       const answer = (caller: Caller) => {
-        if (mode === 'navigate' && caller === 'stranger' && isAtName(incoming.headers)) return toAddress(request, peer);
+        if (mode === 'navigate' && caller === 'stranger' && isBrowserAtLocalhost(incoming.headers)) return redirectToAddress(request, peer);
         // The browser of a listed page asks for more headers, and whatever is opened may have been linked from elsewhere.
         const isGuarded = mode === 'navigate' || trustedOrigins.includes(origin);
-        return (caller === 'owner' && !isGuarded ? open.fetch : others)(request, { ...(peer as object), caller });
+        return (caller === 'owner' && !isGuarded ? open.fetch : withoutLogin)(request, { ...(peer as object), caller });
       };
-      const caller = whoIs(incoming, settings);
+      const caller = identifyCaller(incoming, settings);
       return typeof caller === 'string' ? answer(caller) : caller.then(answer);
     },
   };

@@ -20,7 +20,7 @@ import { loginSessionsPath, openLoginSessions } from '../services/auth/login-ses
 import { firstTokenNotice } from './first-token.ts';
 import { parentChannel } from './parent-channel.ts';
 import { webRoutes, type RouteInputs } from './routes.ts';
-import { surfaceNotFound, surfacesBefore } from './surface-proxy.ts';
+import { surfaceNotFound, withSurfaces } from './surface-proxy.ts';
 import { attachHarnessSurfaceWS } from './surface-upgrades.ts';
 import { attachWorkspacesIpc } from './terminal-ipc.ts';
 import { attachWorkspacesWS } from './terminal-upgrades.ts';
@@ -52,7 +52,7 @@ interface Served {
 }
 
 /**
- * Opens what the web API keeps, and refuses a public address that has no login yet. Until `serve`, whoever comes is told what the
+ * Opens what the web API keeps, and refuses a public address that has no login yet. Until `serve`, every request is answered with what the
  * runtime is doing.
  */
 export async function openWeb({ roots, project, env, stops, log, port, starting }: WebOptions) {
@@ -67,7 +67,7 @@ export async function openWeb({ roots, project, env, stops, log, port, starting 
   const channels = await openWebChannels(home);
   await initializeWindowsWorkspaceShellPreference(home, env);
   const sessions = await openLoginSessions(loginSessionsPath(env, home));
-  // The owner takes a new token when somebody else may know the old one, or has logged in with it.
+  // The owner makes a new token when the old one may be known to others, so logins made with it end.
   await sessions.revokeSessionsBefore(token.exists ? (token.lastRotatedAt ?? '') : new Date().toISOString());
   const channel = parentChannel();
   let current = starting.app;
@@ -110,7 +110,7 @@ export async function openWeb({ roots, project, env, stops, log, port, starting 
         routes,
         cli: localCliOnWeb ? tools.cli : undefined,
       });
-      // A first token takes a while to hash, and nobody can log in before the owner has read it.
+      // Hashing a first token takes a while. The start need not wait for it: no login can come before the owner has read the token.
       const hasToken = bootstrapToken({ onFirstGeneration: (text) => void process.stdout.write(firstTokenNotice(text, home)) }, home);
 
       if (env['BRIVORA_LAUNCHER'] === DESKTOP_LAUNCHER && channel !== undefined) {
@@ -118,14 +118,14 @@ export async function openWeb({ roots, project, env, stops, log, port, starting 
         stops.add('desktop terminals', () => terminals.dispose());
       }
       if (!isHttp) {
-        surfaceGateway = await listen({ fetch: surfacesBefore(surfaceNotFound, workspaces) }, { host: '127.0.0.1', port: 0 });
+        surfaceGateway = await listen({ fetch: withSurfaces(surfaceNotFound, workspaces) }, { host: '127.0.0.1', port: 0 });
         stops.add('surface gateway', () => void surfaceGateway?.close());
         answerUpgrades(surfaceGateway, { surfaces, runtime: [] });
         console.log(`Harness Surface Gateway listening on 127.0.0.1:${surfaceGatewayPort()}`);
       }
       const socketPath = env['BRIVORA_TOOL_SOCKET'];
       if (socketPath) {
-        // Nobody has an address here, so the web API asks for a login.
+        // Callers at a socket have no IP address that could prove them local, so the web API asks them for a login.
         const toolsFirst = new Hono().route('/cli', tools.cli).all('*', (c) => app.fetch(c.req.raw, c.env));
         const toolSocket = await listen(toolsFirst, { path: socketPath });
         stops.add('tool socket', () => void toolSocket.close());

@@ -1,7 +1,7 @@
 /** How the web API may be reached, fixed when the runtime starts. */
 export interface WebSettings {
   bindHost: string;
-  /** Whether others than this machine reach the listener. */
+  /** Whether other machines can reach the listener. */
   publicBind: boolean;
   /** The owner has switched the login off. */
   authDisabled: boolean;

@@ -35,7 +35,7 @@ export interface RecordOptions {
 }
 
 export interface ActivityRecorder {
-  /** Never fails; gives null when nothing was recorded. */
+  /** Never throws; gives null when nothing was recorded. */
   record(type: string, payload: ActivityPayload, options?: RecordOptions): Promise<ActivityEvent | null>;
 }
 
@@ -47,7 +47,7 @@ export interface ActivityQuery extends PageRequest {
 
 export const isAgentRuntimeEventType = (type: string): type is (typeof AGENT_RUNTIME_EVENT_TYPES)[number] => knownTypes.has(type);
 
-/** Why a run started: somebody asked for it in a conversation. */
+/** The cause of a run that a question in a conversation has started. */
 export const conversationCause = <S, R>({ source, resolution }: { source?: S; resolution?: R }) => ({
   kind: 'conversation' as const,
   ...(source !== undefined && { from: source }),
@@ -135,7 +135,7 @@ export class ProductActivityJournal {
     return mergedPage(pages, request);
   }
 
-  /** What a Session did last, up to an event if need be, with the surface that was last known. */
+  /** The latest event of a Session up to `until`, with a few before it when it names no surface. */
   latestOf({ workspaceId, resumeId, until }: { workspaceId: string; resumeId: string; until?: number | undefined }): ActivityEvent[] {
     const list = ofSession(workspaceId, resumeId);
     const [latest] = this.#events.newest({ list, until, limit: 1 });
@@ -183,6 +183,6 @@ function listsOf({ type, payload: { workspaceId, resumeId } }: ActivityEvent): s
 function mergedPage(pages: readonly Page<ActivityEvent>[], { page = 1, pageSize = 100 }: PageRequest): Page<ActivityEvent> {
   const entries = pages.flatMap((one) => one.entries).toSorted((a, b) => b.seq - a.seq);
   const total = pages.reduce((sum, one) => sum + one.total, 0);
-  const shown = entries.slice((page - 1) * pageSize, page * pageSize);
-  return { entries: shown, total, page, pageSize, totalPages: Math.max(1, Math.ceil(total / pageSize)) };
+  const entriesOfPage = entries.slice((page - 1) * pageSize, page * pageSize);
+  return { entries: entriesOfPage, total, page, pageSize, totalPages: Math.max(1, Math.ceil(total / pageSize)) };
 }

@@ -2,32 +2,32 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { foreignWork } from '#src/core/foreign-work.ts';
 import type { WorkspaceRegistry } from './lifecycle/workspace-registry.ts';
-import { linkKey, type Backlink, type FoundLinks } from './link-scan.ts';
+import { linkKey, type Backlink, type LinkIndex } from './link-scan.ts';
 
 const FRESH_MS = 30_000;
-/** A look through very many files keeps for longer. */
+/** Scans take at most this part of the time: the result of a slow one is used for longer. */
 const MOST_OF_TIME = 0.05;
 const LIMIT_MS = 60_000;
 
 export class Backlinks {
-  readonly #found: FoundLinks;
+  readonly #links: LinkIndex;
 
-  constructor(found: FoundLinks) {
-    this.#found = found;
+  constructor(links: LinkIndex) {
+    this.#links = links;
   }
 
   count(name: string): number {
-    return this.#found.places.get(linkKey(name))?.length ?? 0;
+    return this.#links.places.get(linkKey(name))?.length ?? 0;
   }
 
   /** The notes that mention a name, at most so many of them. */
   of(name: string, most = Infinity): Backlink[] {
-    const { notes, places } = this.#found;
+    const { notes, places } = this.#links;
     return Array.from(places.get(linkKey(name))?.subarray(0, Math.min(most, notes.length)) ?? []).flatMap((place) => notes[place] ?? []);
   }
 }
 
-interface Look {
+interface LinkLookup {
   names: ReadonlySet<string>;
   links: Backlinks;
   tookMs: number;
@@ -36,16 +36,16 @@ interface Look {
 
 interface BacklinkOptions {
   clock?: Pick<Clock, 'elapsed'>;
-  /** Who has just written a note wants to find it: a look that takes no longer than this is made for each call. */
+  /** Scans that take less than this are made for each call, so that a new note appears at once. */
   patienceMs?: number;
 }
 
-/** Gives what the last look for these names has found, and looks again in the background when that is a while ago. */
+/** Gives the result of the latest scan for these names, and scans again in the background once it is out of date. */
 export function createBacklinks(registry: Pick<WorkspaceRegistry, 'list'>, { clock = systemClock, patienceMs = 0 }: BacklinkOptions = {}) {
-  let latest: Look = { names: new Set(), links: new Backlinks({ notes: [], places: new Map() }), tookMs: 0, freshUntil: Infinity };
-  let looking: { names: ReadonlySet<string>; links: Promise<Backlinks> } | undefined;
+  let latest: LinkLookup = { names: new Set(), links: new Backlinks({ notes: [], places: new Map() }), tookMs: 0, freshUntil: Infinity };
+  let runningScan: { names: ReadonlySet<string>; links: Promise<Backlinks> } | undefined;
 
-  async function look(names: ReadonlySet<string>): Promise<Backlinks> {
+  async function scanNotes(names: ReadonlySet<string>): Promise<Backlinks> {
     const began = clock.elapsed();
     const workspaces = registry.list().map(({ id, tag, dir }) => ({ id, tag, dir }));
     const links = new Backlinks(await foreignWork('scanLinks', { workspaces, names }, { limitMs: LIMIT_MS }));
@@ -55,17 +55,17 @@ export function createBacklinks(registry: Pick<WorkspaceRegistry, 'list'>, { clo
     return links;
   }
 
-  function lookOnce(names: ReadonlySet<string>): Promise<Backlinks> {
-    if (looking !== undefined && names.isSubsetOf(looking.names)) return looking.links;
-    const mine = { names, links: look(names).finally(() => (looking = looking === mine ? undefined : looking)) };
-    looking = mine;
-    return mine.links;
+  function scanNotesOnce(names: ReadonlySet<string>): Promise<Backlinks> {
+    if (runningScan !== undefined && names.isSubsetOf(runningScan.names)) return runningScan.links;
+    const scan = { names, links: scanNotes(names).finally(() => (runningScan = runningScan === scan ? undefined : runningScan)) };
+    runningScan = scan;
+    return scan.links;
   }
 
-  return async (wanted: readonly string[]): Promise<Backlinks> => {
-    const names = new Set(wanted.map(linkKey));
-    if (!names.isSubsetOf(latest.names) || latest.tookMs < patienceMs) return lookOnce(names);
-    if (clock.elapsed() >= latest.freshUntil) lookOnce(names).catch(() => undefined);
+  return async (titles: readonly string[]): Promise<Backlinks> => {
+    const names = new Set(titles.map(linkKey));
+    if (!names.isSubsetOf(latest.names) || latest.tookMs < patienceMs) return scanNotesOnce(names);
+    if (clock.elapsed() >= latest.freshUntil) scanNotesOnce(names).catch(() => undefined);
     return latest.links;
   };
 }

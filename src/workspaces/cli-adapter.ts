@@ -1,5 +1,5 @@
 // All that differs between the programs that run in a workspace lies behind this contract. An adapter is one constant
-// object and keeps nothing of a launch. An absent member means that the program has no such thing: callers test for it.
+// object and keeps nothing of a launch. A member is absent where the program lacks the feature: callers test for it.
 import type { CredentialVendor, CredentialWireShape } from '#src/core/credential.ts';
 import type { WorkspaceAiCred } from './launch/credential-projection.ts';
 import type { AgentModels } from './launch/native-models.ts';
@@ -51,8 +51,8 @@ export interface AdapterCapabilities {
   aiProvider?: AgentAiProvider;
 }
 
-/** What a launch takes up again: the last native session of the directory or the one with this id. */
-export type ResumeIntent = 'last' | { sessionId: string };
+/** The conversation that a launch resumes: the last one of the directory, or the one with this id. */
+export type ResumeIntent = 'last' | { agentSessionId: string };
 
 /** A Session's AI choice in the words of one program. */
 export interface SessionRuntimeProjection {
@@ -94,9 +94,9 @@ export type HeadlessOutputEvent =
   | { type: 'error'; message: string };
 
 export interface NativeSessionFile {
-  sessionId: string;
+  agentSessionId: string;
   file: string;
-  /** When it began, where the program tells that, else its last change. ISO-8601, so that the order of the texts is the order in time. */
+  /** When the conversation began, if the program tells that, else its last change. ISO-8601, so that it sorts as text. */
   mtime: string;
   sizeBytes: number;
 }
@@ -146,16 +146,16 @@ export interface CliAdapter {
   transcriptFileRe?: RegExp;
   extractSessionId?(fileName: string): string | undefined;
   listOnDisk?(cwd: string): Promise<NativeSessionFile[]>;
-  /** How a conversation begins, in JSON. It tells whose it is where several began at once. */
+  /** The beginning of a conversation, in JSON. It shows which Session it belongs to when several began at once. */
   readBeginning?(cwd: string, session: NativeSessionFile): Promise<string>;
   /** The conversation that the program with this process id, started then, is in now. It may change while the program runs. */
   readLiveSession?(pid: number, startedAt: number): Promise<string | undefined>;
   /**
-   * Where a conversation is bound to its AI access: makes it one of the access that the context brings. Gives the id that it goes
-   * by from then on.
+   * For programs that bind a conversation to its AI access: binds it to the access of this context. Gives the conversation's new
+   * id.
    */
-  adoptSession?(context: AdapterLaunchContext, sessionId: string): Promise<string>;
-  readSessionTitle?(cwd: string, sessionId: string): Promise<string | undefined>;
-  /** Only of programs that begin anew, without a word, where a conversation is gone. */
-  hasConversation?(cwd: string, sessionId: string): boolean;
+  adoptSession?(context: AdapterLaunchContext, agentSessionId: string): Promise<string>;
+  readSessionTitle?(cwd: string, agentSessionId: string): Promise<string | undefined>;
+  /** For programs that silently begin a new conversation when the stored one is missing. */
+  hasConversation?(cwd: string, agentSessionId: string): boolean;
 }

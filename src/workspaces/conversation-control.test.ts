@@ -1,14 +1,14 @@
 import { writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
-import { askedAgents } from '#test/asked-agents.ts';
+import { conversationFixture } from '#test/conversation-fixture.ts';
 import type { ProvenanceAction, ProvenanceOrigin } from '../core/provenance.ts';
 import type { ConversationTarget } from './conversation.ts';
 
 const issue = { kind: 'issue', workspaceId: 'desk', issueId: 'gold' } as const;
 
-/** Sessions in every state, and what was made by whom. */
+/** Sessions in every state, and the authors of artifacts. */
 async function conversations() {
-  const at = await askedAgents();
+  const at = await conversationFixture();
   const { resumeRegistry, provenanceStore } = at;
   const ada = await at.session('resume-ada');
   for (const id of ['gone', 'old', 'put-out']) await at.session(`resume-${id}`, id === 'gone' ? 'sold' : 'desk');
@@ -19,9 +19,9 @@ async function conversations() {
   await at.session('resume-moved', 'left');
   await resumeRegistry.retireWorkspace('left', { reason: 'sold' });
   at.lifecycles.set('sold', 'departed').set('burnt', 'purged');
-  const made = (artifact: object, action: ProvenanceAction, origin: ProvenanceOrigin) =>
+  const recordOrigin = (artifact: object, action: ProvenanceAction, origin: ProvenanceOrigin) =>
     provenanceStore.append({ artifact: artifact as typeof issue, action, origin, at: at.clock.now() });
-  return { ...at, ada, made, [Symbol.asyncDispose]: () => at[Symbol.asyncDispose]() };
+  return { ...at, ada, made: recordOrigin, [Symbol.asyncDispose]: () => at[Symbol.asyncDispose]() };
 }
 
 const session = (resumeId: string) => ({ kind: 'session', workspaceId: 'desk', resumeId, agent: 'claude' }) as const;

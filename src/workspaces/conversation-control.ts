@@ -21,7 +21,7 @@ import type { HeadlessDispatch } from './service/dispatch.ts';
 import type { ExecutionOrigin } from './sessions/execution.ts';
 import type { SessionCreatedBy } from './sessions/session-birth.ts';
 
-/** What it uses of the workspace service. */
+/** The part of the workspace service that conversations use. */
 export interface ConversationService extends ConversationRecords {
   provenanceStore: Pick<ArtifactProvenanceStore, 'latest' | 'append'>;
   adapters: Pick<AdapterRegistry, 'get'>;
@@ -37,18 +37,18 @@ export interface ConversationService extends ConversationRecords {
 export interface ConversationAskInput {
   prompt: string;
   target: ConversationTarget;
-  /** Who asks; a person unless told otherwise. */
+  /** The asking party; the owner by default. */
   source?: ConversationSource | undefined;
-  /** Tells a worker who is new to the matter that he is to find out what its author knew. */
+  /** Has a new Session find out first what the author of the artifact knew. */
   reconstruct?: boolean | undefined;
   subject?: InquirySubject | undefined;
   timeoutMs?: number | undefined;
   /** For a new Session only. */
   agent?: string | undefined;
   selection?: SessionRuntimeSelection | undefined;
-  /** Fires when whoever asks is gone. A question that has not reached its Session by then is dropped: he would ask it again. */
-  gone?: AbortSignal | undefined;
-  /** Told of a Session that is there already, before it is asked: it may take days until it is free. A failure calls the question off. */
+  /** Fires when the caller has disconnected. A question that has not reached its Session by then is dropped: the caller will repeat it. */
+  callerGone?: AbortSignal | undefined;
+  /** Called before an existing Session is asked, which may take days to become free. An error calls the question off. */
   beforeAsking?: ((resumeId: string) => Promise<void> | void) | undefined;
 }
 
@@ -63,7 +63,7 @@ export type ConversationAskResult =
     })
   | { status: 'unavailable'; resolution: Extract<ConversationResolution, { mode: 'unavailable' }> };
 
-/** One turn as it stands. */
+/** One turn in its present state. */
 export interface ConversationReadResult
   extends
     Pick<HeadlessTaskRecord, 'taskId' | 'resumeId' | 'agent' | 'status' | 'startedAt' | 'parentTaskId'>,
@@ -97,7 +97,7 @@ export function createWorkspaceConversationControl({
     const preferencesFile = preferencesPath(home);
     const preferences = await readPreferences(preferencesFile);
     if (harness === 'chat') {
-      const chat = await service.resolveOrCreateChatWorkspace(defaultWorkspaces.chat.remembered(preferences));
+      const chat = await service.resolveOrCreateChatWorkspace(defaultWorkspaces.chat.rememberedId(preferences));
       if (!chat.ok) {
         log.warn('conversation.harness_chat_workspace_unavailable', { code: chat.code, message: chat.message });
         return { mode: 'unavailable', reason: 'chat-workspace-unavailable' };
@@ -109,7 +109,7 @@ export function createWorkspaceConversationControl({
       return { mode: 'reconstructed', workspaceId, reason: 'harness-default' };
     }
     const kind = defaultWorkspaces[harness === 'verdane' ? 'verdane' : 'auto-prediction'];
-    const workspace = registry.get(kind.remembered(preferences) ?? '');
+    const workspace = registry.get(kind.rememberedId(preferences) ?? '');
     if (workspace?.template !== kind.template) return { mode: 'unavailable', reason: `${harness}-not-initialized` };
     return { mode: 'reconstructed', workspaceId: workspace.id, reason: 'harness-default' };
   }
@@ -129,18 +129,18 @@ export function createWorkspaceConversationControl({
     resolution: Extract<ConversationResolution, { mode: 'unavailable' }>,
     source: ConversationSource,
   ): Promise<ConversationAskResult> {
-    const { reason, attributedOrigin: missed } = resolution;
+    const { reason, attributedOrigin: missingSession } = resolution;
     await service.activityJournal.record('runtime.rejected', {
-      workspaceId: missed?.workspaceId ?? ('workspaceId' in source ? source.workspaceId : ''),
-      resumeId: missed?.resumeId ?? '',
-      agent: missed?.agent ?? '',
+      workspaceId: missingSession?.workspaceId ?? ('workspaceId' in source ? source.workspaceId : ''),
+      resumeId: missingSession?.resumeId ?? '',
+      agent: missingSession?.agent ?? '',
       reason,
-      cause: conversationCause({ source: askedBy(source) }),
+      cause: conversationCause({ source: journalSource(source) }),
     });
     return { status: 'unavailable', resolution };
   }
 
-  /** Throws when the question cannot be put to whom it is for. */
+  /** Throws when the target has no agent that can answer. */
   async function ask(input: ConversationAskInput): Promise<ConversationAskResult> {
     const { prompt, target, subject, source = { kind: 'human' } } = input;
     const resolution = target.kind === 'harness' ? await resolveHarness(target.harness) : resolveConversationTarget(service, target);
@@ -171,15 +171,15 @@ export function createWorkspaceConversationControl({
       prompt: deliveredPrompt,
       origin: executionOrigin(source),
       timeoutMs: input.timeoutMs,
-      gone: input.gone,
+      callerGone: input.callerGone,
       resumeId: session?.resumeId,
-      ...(subject && { inquiry: { subject, question: prompt, resolution: toldResolution(resolution) } }),
+      ...(subject && { inquiry: { subject, question: prompt, resolution: inquiryResolution(resolution) } }),
       selection: input.selection,
       conversation,
-      ...(session === undefined && { createdBy: birthOf(conversation) }),
+      ...(session === undefined && { createdBy: createdByOf(conversation) }),
     });
-    const asked = { status: 'dispatched', ...run, workspaceId, workspace: workspace.tag, agent: adapter.id } as const;
-    if (resolution.mode === 'exact' || artifact === undefined || session !== undefined) return { ...asked, resolution };
+    const started = { status: 'dispatched', ...run, workspaceId, workspace: workspace.tag, agent: adapter.id } as const;
+    if (resolution.mode === 'exact' || artifact === undefined || session !== undefined) return { ...started, resolution };
 
     // From now on, the new Session stands in for the author.
     const execution = { kind: 'headless', taskId: run.taskId } as const;
@@ -188,10 +188,10 @@ export function createWorkspaceConversationControl({
     await service.provenanceStore
       .append({ artifact, action: 'reconstructed', origin, at: clock.now(), fingerprint })
       .catch((err: unknown) => log.warn('conversation_reconstruction_provenance.append_failed', { taskId: run.taskId, err }));
-    return { ...asked, resolution: { ...resolution, origin } };
+    return { ...started, resolution: { ...resolution, origin } };
   }
 
-  /** Null for a turn that there never was. */
+  /** Null for an unknown turn. */
   async function read(taskId: string): Promise<ConversationReadResult | null> {
     const task = headlessTasks.get(taskId);
     if (task === null) return null;
@@ -226,7 +226,7 @@ export function createWorkspaceConversationControl({
     ask,
     read,
 
-    /** Has a comment answered by whoever does its Issue. */
+    /** Has the agent of an Issue answer a comment. */
     replyToIssue: (comment: Parameters<ConversationService['replyToIssue']>[0]) => service.replyToIssue(comment),
 
     /** Reads a turn once it is over, or when the time is up or the signal fires; the turn itself goes on then. */
@@ -249,7 +249,7 @@ export function createWorkspaceConversationControl({
   };
 }
 
-const askedBy = (source: ConversationSource) => {
+const journalSource = (source: ConversationSource) => {
   if (source.kind !== 'session') return source;
   const { kind, resumeId, workspaceId, agent } = source;
   return { kind, resumeId, workspaceId, agent };
@@ -261,18 +261,18 @@ function executionOrigin(source: ConversationSource): ExecutionOrigin {
   return { kind: source.kind === 'human' ? 'user' : 'system', entry };
 }
 
-const toldResolution = (resolution: ConversationDispatch['resolution']) =>
+const inquiryResolution = (resolution: ConversationDispatch['resolution']) =>
   resolution.mode === 'exact' ? { mode: resolution.mode } : { mode: resolution.mode, reason: resolution.reason };
 
-function birthOf({ source, requestedTarget, resolution, subject }: ConversationDispatch): SessionCreatedBy {
+function createdByOf({ source, requestedTarget, resolution, subject }: ConversationDispatch): SessionCreatedBy {
   const caller =
     source.kind === 'session'
       ? ({ kind: 'agent', resumeId: source.resumeId, workspaceId: source.workspaceId } as const)
       : ({ kind: 'human' } as const);
-  return { kind: 'conversation', caller, reason: birthReason(requestedTarget, resolution, subject), ...(subject && { subject }) };
+  return { kind: 'conversation', caller, reason: createdByReason(requestedTarget, resolution, subject), ...(subject && { subject }) };
 }
 
-function birthReason(target: ConversationTarget, resolution: ConversationDispatch['resolution'], subject: InquirySubject | undefined) {
+function createdByReason(target: ConversationTarget, resolution: ConversationDispatch['resolution'], subject: InquirySubject | undefined) {
   if (subject?.kind === 'issue' && subject.commentId) return 'issue-comment';
   if (target.kind === 'harness') return `harness-${target.harness}` as const;
   if (resolution.mode === 'exact') return 'explicit-workspace';

@@ -1,4 +1,4 @@
-// Who answers a question that is put to a Session, to a workspace or to the author of something.
+// Finds the Session or workspace that answers a question to a Session, to a workspace or to the author of an artifact.
 import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
 import type { ArtifactRef, ProvenanceAction, SessionOrigin } from '../core/provenance.ts';
 import type { ConversationResolution, ConversationTarget, unavailableReasons } from './conversation.ts';
@@ -13,10 +13,10 @@ export interface ConversationRecords {
   provenanceStore: Pick<ArtifactProvenanceStore, 'latest'>;
 }
 
-/** The default workspaces are found elsewhere. */
-type KnownTarget = Exclude<ConversationTarget, { kind: 'harness' }>;
+/** Every target but the default workspaces, which the conversation control looks up. */
+type DirectTarget = Exclude<ConversationTarget, { kind: 'harness' }>;
 
-export function resolveConversationTarget(records: ConversationRecords, target: KnownTarget): ConversationResolution {
+export function resolveConversationTarget(records: ConversationRecords, target: DirectTarget): ConversationResolution {
   if (target.kind === 'resume') {
     const identity = records.resumeRegistry.get(target.resumeId);
     return identity ? exactResolution(records, originOf(identity)) : { mode: 'unavailable', reason: 'missing-session' };
@@ -37,8 +37,8 @@ export function resolveConversationTarget(records: ConversationRecords, target: 
   return freshWorker(records, workspaceId, { reason: author ? 'non-session-origin' : 'missing-origin', artifact });
 }
 
-/** What to look up, and where a fresh worker would look for what the author knew. */
-function authorship(target: Exclude<KnownTarget, { kind: 'resume' | 'workspace' }>): {
+/** The provenance record that names the author, and the workspace in which a new Session would answer in its place. */
+function authorship(target: Exclude<DirectTarget, { kind: 'resume' | 'workspace' }>): {
   artifact: ArtifactRef;
   action: ProvenanceAction;
   workspaceId: string | undefined;
@@ -79,14 +79,14 @@ const originOf = ({ wsId: workspaceId, resumeId, agent }: ResumeIdentityRecord):
 });
 
 /** Exactly that Session, or why it cannot go on. */
-function exactResolution(records: ConversationRecords, found: SessionOrigin, artifact?: ArtifactRef): ConversationResolution {
+function exactResolution(records: ConversationRecords, session: SessionOrigin, artifact?: ArtifactRef): ConversationResolution {
   const about = artifact && { artifact };
-  const identity = records.resumeRegistry.get(found.resumeId);
+  const identity = records.resumeRegistry.get(session.resumeId);
   const reason = whySessionIsGone(records, identity);
   if (identity === undefined || reason !== undefined) {
-    return { mode: 'unavailable', reason: reason ?? 'missing-session', attributedOrigin: found, ...about };
+    return { mode: 'unavailable', reason: reason ?? 'missing-session', attributedOrigin: session, ...about };
   }
-  const { execution } = found;
+  const { execution } = session;
   return { mode: 'exact', origin: { ...originOf(identity), ...(execution && { execution }) }, ...about };
 }
 

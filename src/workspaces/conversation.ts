@@ -1,4 +1,4 @@
-// What passes when somebody puts a question to an agent: whom is asked, who answers and why, and the record of the turn.
+// A question to an agent: its target, the Session that answers and why that one, and the record of the turn.
 import * as z from 'zod';
 import { provenanceActions, type ArtifactRef, type SessionOrigin } from '../core/provenance.ts';
 import type { ConversationSource, InquirySubject } from './dispatch-communication.ts';
@@ -7,13 +7,13 @@ const text = z.string().min(1);
 const action = z.enum(provenanceActions).optional();
 
 export const conversationTargetSchema = z.discriminatedUnion('kind', [
-  /** Exactly that Session. */
+  /** This Session and no other. */
   z.object({ kind: z.literal('resume'), resumeId: text }),
   /** A fresh worker in that workspace. */
   z.object({ kind: z.literal('workspace'), workspaceId: text }),
   /** A fresh worker in one of the default workspaces. */
   z.object({ kind: z.literal('harness'), harness: z.enum(['chat', 'verdane', 'prediction']) }),
-  /** The others mean the author of an artifact. */
+  /** The author of an artifact, as are the targets below. */
   z.object({ kind: z.literal('inbox'), inboxEntryId: text, workspaceId: text.optional() }),
   z.object({ kind: z.literal('issue'), workspaceId: text, issueId: text, action }),
   z.object({ kind: z.literal('report'), workspaceId: text, path: text, revision: text.optional(), action }),
@@ -21,7 +21,7 @@ export const conversationTargetSchema = z.discriminatedUnion('kind', [
 ]);
 export type ConversationTarget = z.infer<typeof conversationTargetSchema>;
 
-/** Why a fresh worker answers in place of the one asked for. */
+/** Why a new Session answers in place of the one asked for. */
 export const reconstructedReasons = [
   'explicit-workspace',
   'prior-reconstruction',
@@ -31,7 +31,7 @@ export const reconstructedReasons = [
   'harness-default',
 ] as const;
 
-/** Why nobody can answer. */
+/** Why a question can't be answered. */
 export const unavailableReasons = [
   'missing-session',
   'retired-session',
@@ -69,7 +69,7 @@ interface UnavailableResolution {
   artifact?: ArtifactRef | undefined;
 }
 
-/** Who answers. */
+/** The Session or workspace that answers, or why there is none. */
 export type ConversationResolution = ExactResolution | ReconstructedResolution | UnavailableResolution;
 
 /** One turn of a conversation, as it is handed to the run that answers it. */

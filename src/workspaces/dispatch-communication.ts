@@ -20,7 +20,7 @@ export type InquirySubject = z.infer<typeof inquirySubjectSchema>;
 const issueRun = z.object({ kind: z.literal('issue-run'), workspaceId: text, issueId: text });
 
 const replySchema = z.discriminatedUnion('kind', [
-  /** The one who asked reads it. */
+  /** The caller reads the answer itself. */
   z.object({ kind: z.literal('caller') }),
   z.object({ kind: z.literal('none') }),
   /** A comment that answers that comment. */
@@ -29,7 +29,7 @@ const replySchema = z.discriminatedUnion('kind', [
 ]);
 export type DispatchReply = z.infer<typeof replySchema>;
 
-/** Who asked for a headless run, as whom it runs, who gets the answer and whether a chat carries it. Fixed when the run is created. */
+/** The source of a headless run, its Session, where its answer goes and which chat shows it. Fixed when the run is created. */
 export const dispatchCommunicationSchema = z
   .object({
     version: z.literal(1),
@@ -74,7 +74,7 @@ export interface IssueRunTrigger {
   metadata?: { kind: 'connector-cron-issue'; connectorId: string } | undefined;
 }
 
-/** Who asks in a conversation. */
+/** The asking party of a conversation. */
 export type ConversationSource = Extract<DispatchCommunication['origin'], { kind: 'session' | 'human' | 'workspace' }>;
 
 export interface DispatchRequest {
@@ -94,7 +94,7 @@ export function dispatchReply({ inquiry, trigger, conversation }: DispatchReques
   return { kind: conversation === undefined && inquiry === undefined ? 'none' : 'caller' };
 }
 
-/** Throws the validation error when what it is given does not make a valid block. */
+/** Throws a `ZodError` when the request makes no valid record. */
 export function buildDispatchCommunication({
   target,
   desk,

@@ -9,7 +9,7 @@ type Limits = Pick<GitOptions, 'timeoutMs'>;
 
 interface Commit extends Limits {
   message: string;
-  /** Who commits; the system by default. */
+  /** The author; the system by default. */
   name?: string;
 }
 
@@ -20,7 +20,7 @@ export async function commitAll(git: Git, workspace: string, commit: Commit): Pr
 }
 
 /**
- * Commits these files as they are on the disk now, gone ones as removed, and nothing else: what somebody has staged stays
+ * Commits these files as they are on the disk now, gone ones as removed, and nothing else: what the owner or an agent has staged stays
  * staged, and ignore files don't matter. The commit is made even when nothing has changed, and refused during a merge.
  * Gives its full hash.
  */
@@ -29,8 +29,8 @@ export async function commitPaths(git: Git, workspace: string, paths: readonly s
   const limits = timeoutMs === undefined ? {} : { timeoutMs };
   await stagePaths(git, workspace, paths, limits);
   // `commit` refuses a path that neither the index nor the last commit has.
-  const known = new Set((await git.run(['ls-files', '--with-tree=HEAD', '-z'], workspace, limits)).split('\0'));
-  const committed = paths.filter((path) => known.has(path));
+  const knownPaths = new Set((await git.run(['ls-files', '--with-tree=HEAD', '-z'], workspace, limits)).split('\0'));
+  const committed = paths.filter((path) => knownPaths.has(path));
   if (committed.length === 0) return record(git, workspace, ['--only', '--allow-empty'], commit);
   const from = ['--only', '--allow-empty', '--pathspec-from-file=-', '--pathspec-file-nul'];
   return record(git, workspace, from, commit, committed.join('\0'));
@@ -94,10 +94,10 @@ async function record(
   return hash;
 }
 
-/** How long any git command of ours lives at most; a lock that is older belongs to nobody. */
+/** How long any git command of ours lives at most; the owner of an older lock has been killed. */
 const LOCK_MS = 15_000;
 
-/** Another git holds the workspace, perhaps for as long as somebody writes the message of a commit. */
+/** Another git has locked the workspace, perhaps until the owner has written the message of a commit. */
 export class GitAtWorkError extends CodedError<'busy'> {
   override name = 'GitAtWorkError';
   constructor(lock: string) {
@@ -110,8 +110,8 @@ export class GitAtWorkError extends CodedError<'busy'> {
  * a git at work must stay, or its commit takes back what it was to record.
  */
 export function createJournaledChanges(git: Git) {
-  /** Where this process has begun a change, and no git of ours was killed in it: a lock there is somebody else's. */
-  const whole = new Set<string>();
+  /** Workspaces in which none of our own gits was killed since the last change began: a lock there belongs to another program. */
+  const unlocked = new Set<string>();
   return {
     /** To be asked before the journal is written. */
     refuseWhileGitWorks(workspace: string): void {
@@ -121,18 +121,18 @@ export function createJournaledChanges(git: Git) {
 
     /** Does what the journal describes. */
     async run<T>(workspace: string, change: () => Promise<T>): Promise<T> {
-      whole.add(workspace);
+      unlocked.add(workspace);
       try {
         return await change();
       } catch (error) {
-        if (error instanceof GitError && error.exitCode === undefined) whole.delete(workspace);
+        if (error instanceof GitError && error.exitCode === undefined) unlocked.delete(workspace);
         throw error;
       }
     },
 
     /** To be called before a change is finished or undone whose journal is still there. */
     async clearStaleLocks(workspace: string): Promise<void> {
-      if (!whole.has(workspace)) await clearLocks(git, workspace);
+      if (!unlocked.has(workspace)) await clearLocks(git, workspace);
     },
   };
 }
@@ -142,9 +142,9 @@ async function clearLocks(git: Git, workspace: string): Promise<void> {
   const head = (await git.exec(['symbolic-ref', '-q', 'HEAD'], workspace, { timeoutMs: LOCK_MS })).stdout.trim();
   for (const name of ['index', 'HEAD', ...(head === '' ? [] : [head])]) {
     const lock = join(workspace, '.git', `${name}.lock`);
-    const patience = performance.now() + LOCK_MS; // its time may lie in the future
-    for (let found = await lstatOrNone(lock); found !== undefined; found = await lstatOrNone(lock)) {
-      if (Date.now() - found.mtimeMs >= LOCK_MS || performance.now() >= patience) await rm(lock, { force: true });
+    const patience = performance.now() + LOCK_MS; // the time of the lock may lie in the future
+    for (let lockFile = await lstatOrNone(lock); lockFile !== undefined; lockFile = await lstatOrNone(lock)) {
+      if (Date.now() - lockFile.mtimeMs >= LOCK_MS || performance.now() >= patience) await rm(lock, { force: true });
       else await delay(100);
     }
   }

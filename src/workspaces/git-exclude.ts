@@ -5,7 +5,7 @@ import { readWorkspaceFile, writeWorkspaceFile } from './workspace-files.ts';
 
 const excludePath = '.git/info/exclude';
 
-/** What a killed writer leaves beside a file, with all that the file was to hold. */
+/** The temporary files of killed writers, which may have the whole content of a file. */
 export const UNFINISHED_FILES = '.*.*-*.tmp';
 
 /**

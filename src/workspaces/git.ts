@@ -1,5 +1,5 @@
-// The one way to run git. What the owner's settings, an agent or the surrounding process say must neither lead it into another
-// repository nor make it run, ask for or refuse something.
+// The one way to run git. Settings of the owner, an agent or the surrounding process must neither lead it into another repository nor
+// make it run a program, ask a question or refuse a command.
 import { existsSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
@@ -72,7 +72,7 @@ export function gitEnvironment(env: NodeJS.ProcessEnv, directory: string): NodeJ
   };
 }
 
-/** Who commits, for the length of one command; many owners have told git no name, and merges too ask for one. */
+/** The committer for one command. Merges need one as well, and many owners have no name in their git settings. */
 export const committer = (name: string) => ({
   GIT_AUTHOR_NAME: name,
   GIT_AUTHOR_EMAIL: 'workspaces@brivora.local',
@@ -87,12 +87,12 @@ export function createGit({ env }: { env: NodeJS.ProcessEnv }) {
 
   /** Gives what git answered, whatever its exit code. `directory` is the top of a repository or outside of any. */
   async function exec(args: readonly string[], directory: string, options: GitOptions = {}): Promise<GitResult> {
-    if (!mayNamePrograms(directory)) return execAsItIs(args, directory, options);
-    const { stdout } = await execAsItIs(listSettings, directory, { timeoutMs: listLimitMs, maxOutputBytes: mostListed });
-    return execAsItIs(args, directory, { ...options, env: { ...withoutPrograms(stdout), ...options.env } });
+    if (!mayNamePrograms(directory)) return spawnGit(args, directory, options);
+    const { stdout } = await spawnGit(listSettings, directory, { timeoutMs: listLimitMs, maxOutputBytes: mostListed });
+    return spawnGit(args, directory, { ...options, env: { ...withoutPrograms(stdout), ...options.env } });
   }
 
-  async function execAsItIs(args: readonly string[], directory: string, options: GitOptions): Promise<GitResult> {
+  async function spawnGit(args: readonly string[], directory: string, options: GitOptions): Promise<GitResult> {
     const child = spawnChild(program, [...SETTINGS, ...args], {
       cwd: directory,
       env: {
@@ -107,13 +107,13 @@ export function createGit({ env }: { env: NodeJS.ProcessEnv }) {
       detached: process.platform !== 'win32',
     });
     const output: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] };
-    const told = () => {
+    const outputSoFar = () => {
       const bytes = Buffer.concat(output.stdout);
       return { stdout: bytes.toString(), bytes, stderr: Buffer.concat(output.stderr).toString() };
     };
     const command = commandOf(args);
     const stopped = Promise.withResolvers<never>();
-    const stop = (reason: string) => stopped.reject(new GitError(`git ${command} ${reason}`, told()));
+    const stop = (reason: string) => stopped.reject(new GitError(`git ${command} ${reason}`, outputSoFar()));
 
     let received = 0;
     for (const name of ['stdout', 'stderr'] as const) {
@@ -131,10 +131,10 @@ export function createGit({ env }: { env: NodeJS.ProcessEnv }) {
       child.once('error', (error) => {
         const isGone = errorCode(error) === 'ENOENT' && !existsSync(directory);
         const reason = isGone ? `The directory is not there: ${directory}` : `git could not be started: ${errorMessage(error)}`;
-        fail(new GitError(reason, told(), error));
+        fail(new GitError(reason, outputSoFar(), error));
       });
       child.once('close', (code, signal) =>
-        code === null ? fail(new GitError(`git ${command} was ended by ${signal}`, told())) : done(code),
+        code === null ? fail(new GitError(`git ${command} was ended by ${signal}`, outputSoFar())) : done(code),
       );
     });
     const timer =
@@ -144,7 +144,7 @@ export function createGit({ env }: { env: NodeJS.ProcessEnv }) {
     if (options.signal?.aborted) abort();
     try {
       const exitCode = await Promise.race([ended, stopped.promise]);
-      return { ...told(), exitCode };
+      return { ...outputSoFar(), exitCode };
     } catch (error) {
       // Asked first: a git that is killed leaves its lock files, and later commits fail.
       if (child.pid !== undefined && child.exitCode === null && child.signalCode === null) await terminateProcessTree(child.pid);

@@ -3,7 +3,7 @@ import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { followInside } from '@corvask/base/inside-directory.ts';
 
-/** Where the file lies that an Inbox entry of the workspace refers to; undefined when it is none that can be read, or leads out of there. */
+/** The path of a file that an Inbox entry refers to; undefined when it isn't readable or leads out of the workspace. */
 export async function resolveInboxFile(workspace: string | undefined, reference: string): Promise<string | undefined> {
   if (workspace === undefined || !isFileReference(reference)) return undefined;
   try {

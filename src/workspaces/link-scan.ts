@@ -7,7 +7,7 @@ const LINK = /\[\[([^[\]\n]+)\]\]/g;
 /** Written for agents by the system. */
 const SKIPPED_FILES = new Set(['CLAUDE.md', 'AGENTS.md', 'README.md']);
 const ISSUES = '.nerith/issues';
-/** What is larger was not written to be read. */
+/** Larger files are data, not notes. */
 const MAX_NOTE_BYTES = 1 << 20;
 
 /** A file that mentions a name. */
@@ -18,15 +18,15 @@ export interface Backlink {
   path: string;
 }
 
-/** Millions, if every note mentions every name: so each name has the places of its notes in one list of them. */
-export interface FoundLinks {
+/** Each name has the indexes of its notes: there are millions of mentions where every note mentions every name. */
+export interface LinkIndex {
   notes: readonly Backlink[];
   places: ReadonlyMap<string, Uint32Array>;
 }
 
 export interface LinkScan {
   workspaces: readonly { id: string; tag: string; dir: string }[];
-  /** As `linkKey` gives them. */
+  /** In the form of `linkKey`. */
   names: ReadonlySet<string>;
 }
 
@@ -35,20 +35,20 @@ export const linkKey = (name: string): string => name.trim().toLowerCase();
 
 async function markdownIn(root: string, directory = ''): Promise<string[]> {
   const entries = await readdir(join(root, directory), { withFileTypes: true }).catch(() => []);
-  const found: string[] = [];
+  const files: string[] = [];
   for (const entry of entries) {
     const path = directory === '' ? entry.name : `${directory}/${entry.name}`;
-    if (entry.isFile() && entry.name.endsWith('.md') && !SKIPPED_FILES.has(entry.name)) found.push(path);
+    if (entry.isFile() && entry.name.endsWith('.md') && !SKIPPED_FILES.has(entry.name)) files.push(path);
     if (!entry.isDirectory() || directory === ISSUES) continue;
     const inner = path === '.nerith' ? ISSUES : entry.name.startsWith('.') || entry.name === 'node_modules' ? undefined : path;
     // One by one: there may be more than a call takes arguments.
-    if (inner !== undefined) for (const deeper of await markdownIn(root, inner)) found.push(deeper);
+    if (inner !== undefined) for (const deeper of await markdownIn(root, inner)) files.push(deeper);
   }
-  return found;
+  return files;
 }
 
 /** The files that mention each of the names. */
-export async function scanLinks({ workspaces, names }: LinkScan): Promise<FoundLinks> {
+export async function scanLinks({ workspaces, names }: LinkScan): Promise<LinkIndex> {
   const notes: Backlink[] = [];
   const places = new Map(Array.from(names, (name): [string, number[]] => [name, []]));
   for (const { id: workspaceId, tag: workspaceTag, dir } of workspaces) {
@@ -56,12 +56,12 @@ export async function scanLinks({ workspaces, names }: LinkScan): Promise<FoundL
       const text = (await readWorkspaceFile(dir, path, { maxBytes: MAX_NOTE_BYTES }).catch(() => undefined)) ?? '';
       const mentioned = new Set<number[]>();
       for (const [, name = ''] of text.matchAll(LINK)) {
-        const found = places.get(linkKey(name));
-        if (found !== undefined) mentioned.add(found);
+        const noteIndexes = places.get(linkKey(name));
+        if (noteIndexes !== undefined) mentioned.add(noteIndexes);
       }
-      for (const found of mentioned) found.push(notes.length);
+      for (const noteIndexes of mentioned) noteIndexes.push(notes.length);
       if (mentioned.size > 0) notes.push({ workspaceId, workspaceTag, path });
     }
   }
-  return { notes, places: new Map(Array.from(places, ([name, found]) => [name, Uint32Array.from(found)])) };
+  return { notes, places: new Map(Array.from(places, ([name, noteIndexes]) => [name, Uint32Array.from(noteIndexes)])) };
 }

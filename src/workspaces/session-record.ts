@@ -25,7 +25,7 @@ export const sessionRecordSchema = z.object({
   title: optionalText,
   /** Shown while there is no `title`; as a rule the first prompt. */
   fallbackTitle: optionalText,
-  /** What its owner began it with in a terminal, until its agent is known to have it. */
+  /** The first prompt of a terminal Session, until the agent's conversation is known to have it. */
   firstPrompt: optionalText,
   /** The headless run that was the first execution. */
   sourceRunId: optionalText,

@@ -61,7 +61,7 @@ export class SessionRegistry {
   }
 
   get isWhole(): boolean {
-    return this.#records.isWhole;
+    return this.#records.hasAllRecords;
   }
 
   /** The last active first; with `before` those that come after that one. */
@@ -73,7 +73,7 @@ export class SessionRegistry {
     return this.#records.newest({ limit });
   }
 
-  /** All of them, for work that has to see each; none may change meanwhile. */
+  /** Every record, one by one; none may change meanwhile. */
   each(): Iterable<SessionRecord> {
     return this.#records.each();
   }
@@ -105,7 +105,7 @@ export class SessionRegistry {
     return this.#only(ofIdentity(wsId, resumeId));
   }
 
-  /** The record is there before the call returns: nobody else can take its id or name meanwhile. */
+  /** The record is there before the call returns, so that no other Session can get its id or name meanwhile. */
   async create(record: SessionRecord): Promise<void> {
     if (this.findById(record.id) !== undefined) throw new Error(`session record already exists: ${record.id}`);
     if (this.findByResumeId(record.wsId, record.resumeId) !== undefined) {
@@ -134,7 +134,7 @@ export class SessionRegistry {
   nextName(wsId: string, agent: string, prefix: string): string {
     const latest = Number(this.#only(ofAgent(wsId, agent))?.name.slice(prefix.length)) || 0;
     let number = Math.max(latest, this.#records.count(ofAgent(wsId, agent))) + 1;
-    while (this.#records.count(named(wsId, `${prefix}${number}`)) > 0) number += 1;
+    while (this.#records.count(withName(wsId, `${prefix}${number}`)) > 0) number += 1;
     return `${prefix}${number}`;
   }
 
@@ -164,14 +164,14 @@ export class SessionRegistry {
 const RUNNING = 'running';
 const inWorkspace = (wsId: string): string => `in ${wsId}`;
 const ofAgent = (wsId: string, agent: string): string => `agent ${wsId} ${agent}`;
-const named = (wsId: string, name: string): string => `name ${wsId} ${name}`;
+const withName = (wsId: string, name: string): string => `name ${wsId} ${name}`;
 const ofIdentity = (wsId: string, resumeId: string): string => `identity ${wsId} ${resumeId}`;
 const ofRun = (wsId: string, runId: string): string => `run ${wsId} ${runId}`;
 
 const listsOf = ({ wsId, resumeId, agent, name, state, sourceRunId }: SessionRecord): string[] => [
   inWorkspace(wsId),
   ofAgent(wsId, agent),
-  named(wsId, name),
+  withName(wsId, name),
   ofIdentity(wsId, resumeId),
   ...(sourceRunId === undefined ? [] : [ofRun(wsId, sourceRunId)]),
   ...(state === 'running' ? [RUNNING] : []),
@@ -197,7 +197,7 @@ export const sessionPreferredTitle = ({ title, fallbackTitle }: Titled): string 
 
 export const sessionDisplayTitle = (record: Titled & Pick<SessionRecord, 'name'>): string => sessionPreferredTitle(record) ?? record.name;
 
-/** How others call the agent behind a Session: by the name it was given, else by what it works on. */
+/** The name of a Session for other agents: its own name, or else its work. */
 export const sessionCoworkerLabel = (
   record: (Titled & Pick<SessionRecord, 'name'>) | undefined,
   displayName: string | undefined,

@@ -1,4 +1,4 @@
-// Who stands behind a call of a tool, and behind the Inbox entry that it left.
+// Finds the Session that has called a tool or has written an Inbox entry.
 import type { CallerProofs } from '../core/caller-proof.ts';
 import { toSafeInboxOrigin, type InboxOrigin } from '../core/inbox-origin.ts';
 import type { InboxEntry } from '../core/inbox-store.ts';
@@ -10,7 +10,7 @@ export interface CallerRecords {
   sessionRegistry: Pick<SessionRegistry, 'get'>;
 }
 
-/** What a caller says of itself. */
+/** The identity that a caller claims. */
 export interface CallerClaim {
   run: string | undefined;
   /** The id of a Session record. */
@@ -18,14 +18,14 @@ export interface CallerClaim {
   proof: string | undefined;
 }
 
-/** Undefined for a caller that cannot be told: its call runs all the same, but unsigned. A run counts before a Session. */
+/** Undefined for an unknown caller: its call runs all the same, but unsigned. A run counts before a Session. */
 export function originOfCall(
   { run = '', session = '', proof = '' }: CallerClaim,
   workspaceId: string,
   { headlessTasks, sessionRegistry }: CallerRecords,
-  proofs: Pick<CallerProofs, 'holds'>,
+  proofs: Pick<CallerProofs, 'verifies'>,
 ): InboxOrigin | undefined {
-  const task = proofs.holds('run', run, proof) ? headlessTasks.get(run) : null;
+  const task = proofs.verifies('run', run, proof) ? headlessTasks.get(run) : null;
   if (task !== null) {
     const { taskId: runId, resumeId, agent, trigger } = task;
     return {
@@ -36,7 +36,7 @@ export function originOfCall(
       ...(trigger && { issueId: trigger.issueId, issueWorkspaceId: trigger.workspaceId }),
     };
   }
-  const record = proofs.holds('session', session, proof) ? sessionRegistry.get(workspaceId, session) : undefined;
+  const record = proofs.verifies('session', session, proof) ? sessionRegistry.get(workspaceId, session) : undefined;
   return record && { kind: 'interactive', sessionId: record.id, resumeId: record.resumeId, agent: record.agent };
 }
 
@@ -47,9 +47,9 @@ export function originOfInboxEntry(
 ): InboxOrigin | undefined {
   const origin = toSafeInboxOrigin(stored);
   if (origin === undefined || origin.resumeId) return origin;
-  const { kind, runId, sessionId } = origin;
-  const known =
+  const { kind, runId, sessionId: recordId } = origin;
+  const session =
     (kind === 'headless' && runId && headlessTasks.get(runId)) ||
-    (kind === 'interactive' && sessionId && sessionRegistry.get(workspaceId, sessionId));
-  return known ? { ...origin, resumeId: known.resumeId } : origin;
+    (kind === 'interactive' && recordId && sessionRegistry.get(workspaceId, recordId));
+  return session ? { ...origin, resumeId: session.resumeId } : origin;
 }

@@ -16,7 +16,7 @@ const ifMissing =
 /** The largest file that a workspace shows or hands over. */
 export const MAX_WORKSPACE_FILE_BYTES = 16 * 1024 * 1024;
 
-/** Texts are mostly settings. Reading the meaning of larger ones would hold up everybody else. */
+/** Texts are mostly settings. Parsing larger ones would hold up the whole process. */
 const MAX_TEXT_BYTES = 1 << 20;
 
 /** The text of a file, undefined when there is none. Throws for pipes and the like, and for what is larger than `maxBytes`. */
@@ -61,8 +61,8 @@ export async function writeWorkspaceFile(
   content: Parameters<typeof writeFileAtomic>[1],
   { directoryMode, throughLink, ...options }: WorkspaceWriteOptions = {},
 ): Promise<boolean> {
-  const named = resolveInside(workspace, path);
-  const target = throughLink ? await followInside(workspace, path).catch(ifMissing(named)) : named;
+  const namedPath = resolveInside(workspace, path);
+  const target = throughLink ? await followInside(workspace, path).catch(ifMissing(namedPath)) : namedPath;
   const root = await realpath(workspace);
   if (target === resolve(workspace) || !isInside(await nearestExisting(dirname(target)), root)) throw new PathTraversal(path);
   await mkdir(dirname(target), { recursive: true, mode: directoryMode });
@@ -77,7 +77,7 @@ export async function removeWorkspaceFile(workspace: string, path: string): Prom
   const directory = await followInside(workspace, dirname(path)).catch(ifMissing(undefined));
   if (directory === undefined) return;
   await rm(join(directory, basename(target)), { force: true });
-  await removeLeftovers(directory); // may hold what the file held
+  await removeLeftovers(directory); // they may have the file's content
 }
 
 /** Removes what a killed process had not finished writing beside a file. */

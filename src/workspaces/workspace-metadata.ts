@@ -5,7 +5,7 @@ import { readWorkspaceRecord, type UnreadRecord } from './workspace-record.ts';
 
 const WORKSPACE_METADATA_PATH = '.nerith/workspace.json';
 
-/** How the owner calls a workspace. */
+/** The owner's name for a workspace. */
 export const workspaceMetadataSchema = z.strictObject({
   displayName: z.string().trim().min(1).max(120).optional(),
   description: z.string().trim().min(1).max(1000).optional(),

@@ -6,7 +6,7 @@ export type UnreadRecord = { ok: false; reason: 'absent' } | { ok: false; reason
 
 const invalid = (error: string) => ({ ok: false, reason: 'invalid', error }) as const;
 
-/** What a small JSON file of a workspace holds. Never throws: a broken file must not hide its workspace. */
+/** Reads a small JSON file of a workspace. Never throws: a broken file must not hide its workspace. */
 export async function readWorkspaceRecord<S extends z.ZodType>(
   workspace: string,
   path: string,

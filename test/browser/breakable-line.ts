@@ -33,7 +33,7 @@ export async function breakableLine(system: string) {
     url: `http://127.0.0.1:${(line.address() as AddressInfo).port}`,
     /** Ends every connection. New ones are possible at once. */
     drop,
-    /** Carries nothing any more over the connections that are open, and tells nobody. */
+    /** Carries nothing any more over the open connections, without closing them. */
     hush() {
       for (const end of ends) end.unpipe().pause();
     },

@@ -38,7 +38,7 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await page.unroute('**/wallet/status');
   await page.getByRole('heading', { name: 'Buy 900 AAPL at 95.00 USD or less' }).waitFor();
 
-  // A click that reaches nobody is not made up for once the network is back.
+  // A click whose request does not arrive is not repeated once the network is back.
   await page.context().setOffline(true);
   await send.click();
   await page.getByText('No answer came').waitFor();

@@ -57,7 +57,7 @@ export async function openBrowser(baseURL: string) {
   };
 }
 
-/** What keeps somebody from using the page as it is now, and what of it is too wide for a phone. */
+/** What keeps a user from working with the page as it is now, and what of it is too wide for a phone. */
 export async function faultsOf(page: Page): Promise<string[]> {
   if (!(await page.evaluate(() => 'axe' in globalThis))) {
     // As the browser's own script: the page allows no others.

@@ -26,7 +26,7 @@ describe.skipIf(!hasSshServer)('one page for all systems of the owner', () => {
     await using far = await network.open('far', `${bin}:/usr/bin:/bin`);
     const homes = { local: home.path('.brivora'), far: join(far.home, '.brivora') };
     const tokens = { local: await generateToken(homes.local), far: await generateToken(homes.far) };
-    // With a proxy declared, nobody passes without a login.
+    // With a proxy declared, every visitor has to log in.
     const env = { PATH: network.path, HOME: home.root, BRIVORA_TRUSTED_PROXIES: '10.0.0.1' };
     const brivora = (...args: string[]) => promisify(execFile)(join(bin, 'brivora'), args, { env });
     await using stops = new AsyncDisposableStack();
@@ -73,7 +73,7 @@ describe.skipIf(!hasSshServer)('one page for all systems of the owner', () => {
     await pictured(page, 'computers');
     expect(await faultsOf(page)).toEqual([]);
     await goTo(page, 'Far');
-    await page.getByRole('button', { name: 'Go to This computer' }).waitFor(); // also for somebody without the token
+    await page.getByRole('button', { name: 'Go to This computer' }).waitFor(); // also without the token
     await pictured(page, 'computers-login');
     await logIn(page, tokens.far);
     await page.goto('/portfolio');

@@ -6,7 +6,7 @@ import { openInboxStore } from '#src/core/inbox-store.ts';
 import { recordedLogger } from '../recorded-logger.ts';
 import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
 
-/** Every way to run something in the reader's page, or to tell somebody else that it is read. */
+/** Every way to run something in the reader's page, or to tell another server that it is read. */
 const hostile = `# What I found
 
 | Share | Change |

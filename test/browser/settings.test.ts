@@ -49,7 +49,7 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   await page.getByLabel('Model', { exact: true }).fill('some-model');
   await page.getByLabel('Name').fill('Mine');
   await test.click();
-  await page.getByRole('button', { name: 'Save it all the same' }).click(); // nobody answers there
+  await page.getByRole('button', { name: 'Save it all the same' }).click(); // no server answers there
   await page.getByText('custom · some-model · ****-key').waitFor();
 
   // The stored key goes nowhere but to its own address.

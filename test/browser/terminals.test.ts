@@ -45,7 +45,7 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     await type(page, 'echo $$ > process');
     await written('process').toMatch(/^\d+\n$/);
     const shell = await readFile(path('process'), 'utf8');
-    await type(page, String.raw`printf 'a\e[2000000000b'`); // whoever does as he is told does nothing else for hours
+    await type(page, String.raw`printf 'a\e[2000000000b'`); // a terminal that obeys repeats it for hours
     await page.reload();
     await type(page, 'echo $$ > reloaded');
     await written('reloaded').toBe(shell);

@@ -7,16 +7,16 @@ const bytesToText = (bytes: Uint8Array) => Buffer.from(bytes.buffer, bytes.byteO
 const textToBytes = (text: string) => new Uint8Array(Buffer.from(text, 'base64'));
 export const codec = { bytesToText, textToBytes, ...valueCodec(bytesToText, textToBytes) };
 
-const made = new Map<string, string>();
+const scripts = new Map<string, string>();
 /** The script as it runs in a page: as it was made, or else of its source. */
 function scriptOf(path: string): string {
   const source = readFileSync(path, 'utf8');
   if (path.endsWith('.cjs')) return source;
-  const known = made.get(source);
+  const known = scripts.get(source);
   if (known !== undefined) return known;
   const { transformSync } = createRequire(import.meta.url)('esbuild') as typeof import('esbuild'); // takes a while, and most have no need of it
   const { code } = transformSync(source, { loader: 'ts', format: 'cjs' });
-  made.set(source, code);
+  scripts.set(source, code);
   return code;
 }
 

@@ -18,7 +18,7 @@ const switches = [
   '--remote-debugging-pipe',
   '--autoplay-policy=no-user-gesture-required',
   '--allow-file-access-from-files', // the toolkit's pages of files may read one another
-  // Windows that nobody sees run on as those of an owner who looks at them.
+  // Hidden windows run at full speed, like those that the owner looks at.
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
   '--disable-background-timer-throttling',

@@ -58,7 +58,7 @@ export const app = emitting({
       if (!last.defaultPrevented) app.exit(0);
     });
   },
-  /** Ends at once, without asking anybody. */
+  /** Ends at once, without the events that could prevent it. */
   exit(code = 0) {
     isQuitting = true;
     for (const window of BrowserWindow.getAllWindows()) window.destroy();
@@ -75,18 +75,18 @@ BrowserWindow.allClosed = () => {
 };
 export const forgetPaths = () => paths.clear();
 
-const shown = <Options extends object>(given: [Options] | [unknown, Options]) => (given.length === 1 ? given[0] : given[1]);
+const dialogOptions = <Options extends object>(given: [Options] | [unknown, Options]) => (given.length === 1 ? given[0] : given[1]);
 export const dialog = {
   showErrorBox: (title: string, message: string) => void system.boxes.push({ kind: 'error', title, message }),
   async showMessageBox(...given: [Real.MessageBoxOptions] | [unknown, Real.MessageBoxOptions]) {
-    const options = shown(given);
+    const options = dialogOptions(given);
     const chosen = await showBox({ kind: 'message', ...options });
     const response = chosen === null ? (options.cancelId ?? 0) : (options.buttons ?? ['OK']).indexOf(chosen);
     if (response === -1) throw new Error(`The box "${options.title}" has no button "${chosen}"`);
     return { response, checkboxChecked: false };
   },
   async showOpenDialog(...given: [Real.OpenDialogOptions] | [unknown, Real.OpenDialogOptions]) {
-    const chosen = await showBox({ kind: 'open', ...shown(given) });
+    const chosen = await showBox({ kind: 'open', ...dialogOptions(given) });
     return { canceled: chosen === null, filePaths: chosen === null ? [] : [chosen] };
   },
 };

@@ -5,7 +5,7 @@ import { expect } from 'vitest';
 import { browserTest } from '../browser/owner-browser.ts';
 import { buyAapl, setPrice } from '../browser/paper-order.ts';
 import { startDesktop } from './start-desktop.ts';
-import { ask, leftOf, loaded } from './window-api.ts';
+import { requestFromPage, leftoversOf, pageLoaded } from './window-api.ts';
 
 browserTest('a first start leads to a filled order, and the next one finds all of it', async () => {
   await using machine = await tempHome();
@@ -34,14 +34,14 @@ browserTest('a first start leads to a filled order, and the next one finds all o
   await buyAapl(page, '5', 'Paper');
   await page.getByRole('row', { name: /Bought AAPL.* 5 100/ }).waitFor();
   expect(await first.quit()).toEqual({ code: 0, signal: null });
-  expect(await leftOf(home)).toEqual([]);
+  expect(await leftoversOf(home)).toEqual([]);
 
   await using next = await startDesktop({ root: machine.root, hasBrowser: false });
-  await loaded(next);
-  const [account] = (await ask(next, 'GET', '/trading/config')).utas;
-  const trades = () => ask(next, 'GET', `/trading/uta/${account.id}/trade-history`);
+  await pageLoaded(next);
+  const [account] = (await requestFromPage(next, 'GET', '/trading/config')).utas;
+  const trades = () => requestFromPage(next, 'GET', `/trading/uta/${account.id}/trade-history`);
   await eventually(async () => expect(await trades()).toMatchObject({ trades: [{ quantity: '5', price: '100' }] }));
   expect(await next.run(({ system }) => system.boxes)).toEqual([]);
   expect(await next.quit()).toEqual({ code: 0, signal: null });
-  expect(await leftOf(home)).toEqual([]);
+  expect(await leftoversOf(home)).toEqual([]);
 });

@@ -8,11 +8,13 @@ import { expect, test } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
 import { installFileVenue } from '../file-venue/file-venue.ts';
 import { startDesktop, type Desktop } from './start-desktop.ts';
-import { ask, leftOf, loaded, processesOf } from './window-api.ts';
+import { requestFromPage, leftoversOf, pageLoaded, processesOf } from './window-api.ts';
 
 const tells = (desktop: Desktop, text: string) => eventually(() => expect(desktop.output()).toContain(text));
 const trading = (desktop: Desktop) =>
-  eventually(async () => expect(await ask(desktop, 'GET', '/trading/uta')).toMatchObject({ utas: [{ health: { status: 'healthy' } }] }));
+  eventually(async () =>
+    expect(await requestFromPage(desktop, 'GET', '/trading/uta')).toMatchObject({ utas: [{ health: { status: 'healthy' } }] }),
+  );
 
 test.skipIf(process.platform !== 'linux')('after any kill the next start works, and knows of every order', async () => {
   await using machine = await tempHome();
@@ -31,25 +33,25 @@ test.skipIf(process.platform !== 'linux')('after any kill the next start works, 
 
   await using ordering = await start();
   await tells(ordering, `the last run on ${home} was cut off: desktop-dev, process ${starting.pid}`);
-  await loaded(ordering);
+  await pageLoaded(ordering);
   await trading(ordering);
   const order = { nerithId: 'a|BTC', action: 'BUY', orderType: 'MKT', totalQuantity: '1' };
-  await ask(ordering, 'POST', '/trading/uta/a/wallet/stage-place-order', order);
-  const { hash } = await ask(ordering, 'POST', '/trading/uta/a/wallet/commit', { message: 'Buy it' });
+  await requestFromPage(ordering, 'POST', '/trading/uta/a/wallet/stage-place-order', order);
+  const { hash } = await requestFromPage(ordering, 'POST', '/trading/uta/a/wallet/commit', { message: 'Buy it' });
   venue.fail({ method: 'placeOrder', when: 'after', act: 'hang' });
-  ask(ordering, 'POST', '/trading/uta/a/wallet/push', { expectedPendingHash: hash }).catch(() => undefined);
+  requestFromPage(ordering, 'POST', '/trading/uta/a/wallet/push', { expectedPendingHash: hash }).catch(() => undefined);
   await eventually(() => expect(venue.hasHung('placeOrder')).toBe(true));
   await endsAlone(ordering);
   venue.heal();
 
   await using traded = await start();
-  await loaded(traded);
+  await pageLoaded(traded);
   await trading(traded);
   await eventually(async () => {
-    const { commits } = (await ask(traded, 'GET', '/trading/uta/a/wallet/log')) as { commits: object[] };
+    const { commits } = (await requestFromPage(traded, 'GET', '/trading/uta/a/wallet/log')) as { commits: object[] };
     expect(commits.at(-1)).toMatchObject({ message: 'Buy it', operations: [{ status: 'filled' }] });
   });
-  expect(await ask(traded, 'GET', '/trading/uta/a/wallet/status')).toMatchObject({ pendingHash: null });
+  expect(await requestFromPage(traded, 'GET', '/trading/uta/a/wallet/status')).toMatchObject({ pendingHash: null });
   expect(venue.book().orders).toHaveLength(1);
   const [runtime] = (await processesOf(home)).filter((line) => line.includes('nerith.mjs'));
   process.kill(Number.parseInt(runtime ?? '', 10), 'SIGKILL');
@@ -57,7 +59,7 @@ test.skipIf(process.platform !== 'linux')('after any kill the next start works, 
   expect(await processesOf(home)).toEqual([]);
 
   await using last = await start();
-  await loaded(last);
+  await pageLoaded(last);
   const service = await eventually(async () => {
     const holder = await lockHolder(accountServiceLock(home));
     expect(holder).toBeDefined();
@@ -67,10 +69,10 @@ test.skipIf(process.platform !== 'linux')('after any kill the next start works, 
   await tells(last, 'trading offline, app stays up');
   const written = '[guardian] UTA exited unexpectedly code=null signal=SIGKILL';
   await eventually(async () => expect(await readFile(machine.path('logs/desktop.log'), 'utf8')).toContain(written));
-  await ask(last, 'PUT', '/config/trading', { mode: 'pro' });
+  await requestFromPage(last, 'PUT', '/config/trading', { mode: 'pro' });
   await tells(last, '[guardian] UTA online');
   // An impatient owner asks twice.
   for (const signal of ['SIGINT', 'SIGINT'] as const) process.kill(last.pid, signal);
   expect(await last.ended).toEqual({ code: 0, signal: null });
-  expect(await leftOf(home)).toEqual([]);
+  expect(await leftoversOf(home)).toEqual([]);
 });

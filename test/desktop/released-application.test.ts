@@ -12,7 +12,7 @@ import { packDesktop } from '../../scripts/pack-desktop.ts';
 import { installProgram, openCache } from '../../scripts/try-agents/programs.ts';
 import { browserTest } from '../browser/owner-browser.ts';
 import { startDesktop, type Desktop } from './start-desktop.ts';
-import { ask, loaded } from './window-api.ts';
+import { requestFromPage, pageLoaded } from './window-api.ts';
 import { installedApplication, updateFeed } from './update-feed.ts';
 
 // Packed once for all that is tried here.
@@ -56,30 +56,30 @@ test.skipIf(process.platform !== 'linux')(
       });
 
     await using desktop = await start();
-    await loaded(desktop);
-    const account = await ask(desktop, 'POST', '/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' });
+    await pageLoaded(desktop);
+    const account = await requestFromPage(desktop, 'POST', '/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' });
     const uta = `/trading/uta/${account.id}`;
     await eventually(async () =>
-      expect(await ask(desktop, 'GET', '/trading/uta')).toMatchObject({ utas: [{ health: { status: 'healthy' } }] }),
+      expect(await requestFromPage(desktop, 'GET', '/trading/uta')).toMatchObject({ utas: [{ health: { status: 'healthy' } }] }),
     );
 
     // An agent's terminal: its shell, its commands, and the way back to the system.
-    const { workspace } = await ask(desktop, 'POST', '/workspaces', { tag: 'released', template: 'chat' });
-    const { sessionId } = await ask(desktop, 'POST', `/workspaces/${workspace.id}/sessions/spawn`, { agent: 'shell' });
+    const { workspace } = await requestFromPage(desktop, 'POST', '/workspaces', { tag: 'released', template: 'chat' });
+    const { sessionId } = await requestFromPage(desktop, 'POST', `/workspaces/${workspace.id}/sessions/spawn`, { agent: 'shell' });
     const order = `--nerith-id '${account.id}|AAPL' --action BUY --order-type MKT --total-quantity 2 --commit-message 'Buy it'`;
     await desktop.evaluate(`{
     const terminal = brivora.pty.connect({ sessionId: '${sessionId}', cols: 80, rows: 24 });
     brivora.pty.send(terminal, ${JSON.stringify(`nerith-uta order place ${order}\n`)});
   }`);
     const pending = await eventually(async () => {
-      const status = await ask(desktop, 'GET', `${uta}/wallet/status`);
+      const status = await requestFromPage(desktop, 'GET', `${uta}/wallet/status`);
       expect(status).toMatchObject({ pendingMessage: 'Buy it' });
       return status;
     });
-    await ask(desktop, 'POST', `/simulator/uta/${account.id}/mark-price`, { nativeKey: 'AAPL', price: '95' });
-    await ask(desktop, 'POST', `${uta}/wallet/push`, { expectedPendingHash: pending.pendingHash });
+    await requestFromPage(desktop, 'POST', `/simulator/uta/${account.id}/mark-price`, { nativeKey: 'AAPL', price: '95' });
+    await requestFromPage(desktop, 'POST', `${uta}/wallet/push`, { expectedPendingHash: pending.pendingHash });
     const trades = { trades: [{ side: 'BUY', quantity: '2', price: '95' }] };
-    await eventually(async () => expect(await ask(desktop, 'GET', `${uta}/trade-history`)).toMatchObject(trades));
+    await eventually(async () => expect(await requestFromPage(desktop, 'GET', `${uta}/trade-history`)).toMatchObject(trades));
 
     // The installer can't take over: the application is still there, and starts anew as it is.
     feed.publish('0.2.0');
@@ -88,7 +88,7 @@ test.skipIf(process.platform !== 'linux')(
     install(desktop);
     await using again = await desktop.relaunched();
     expect(await desktop.ended).toEqual({ code: 1, signal: null });
-    await loaded(again);
+    await pageLoaded(again);
     const log = () => readFile(home.path('user/logs/desktop.log'), 'utf8');
     expect(await log()).toContain('[updater] installer handoff failed: Error: Command failed: mv');
     expect(await readFile(program, 'utf8')).toContain('0.1.0');
@@ -101,9 +101,9 @@ test.skipIf(process.platform !== 'linux')(
     expect(await pathsIn(resources)).toEqual(packed);
 
     await using next = await start('0.2.0');
-    await loaded(next);
+    await pageLoaded(next);
     expect(await log()).toContain('[updater] completed 0.1.0 -> 0.2.0');
-    expect(await ask(next, 'GET', `${uta}/trade-history`)).toMatchObject(trades);
+    expect(await requestFromPage(next, 'GET', `${uta}/trade-history`)).toMatchObject(trades);
     expect(await next.quit()).toEqual({ code: 0, signal: null });
   },
 );

@@ -20,7 +20,7 @@ resetSystem(start.system);
 
 life.end = (code) => {
   const { answers, relaunches } = system;
-  // The next one is started by whoever started this one, with the environment as it is left.
+  // The test that started this shell starts the next one, with the environment as it is left.
   if (relaunches > 0) writeFileSync(join(system.root, 'relaunch.json'), JSON.stringify({ env: process.env, answers }));
   process.exit(code);
 };
@@ -35,7 +35,7 @@ process.on('message', ({ id, script, given }: RemoteCall) => {
     (error: unknown) => process.send?.({ id, failure: error instanceof Error ? error.message : String(error) }),
   );
 });
-// Nobody is left to end it.
+// When the test has ended, this process would run on.
 process.on('disconnect', () => {
   app.quit();
   setTimeout(() => process.exit(1), 15_000).unref();

@@ -81,7 +81,7 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
   expect(await faultsOf(page)).toEqual([]);
   await expect.poll(runtimes).toEqual([]);
 
-  // Somebody else runs the window's home now. The page can go there, but the window can't have it, until that system breaks down.
+  // Another system runs the window's home now. The page can go there, but the window can't have it, until that system breaks down.
   const [port] = await freePorts(1);
   stops.defer(async () => {
     await brivora('server', 'stop');
@@ -105,7 +105,7 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
   await page.waitForURL(new URL('/settings', ownAddress).href);
   await button('Go to Far').click();
   await shows(join(far.home, '.brivora'));
-  // The line there is cut, and the page has nobody to ask.
+  // The line there is cut, and the page gets no answers.
   for (const connection of await network.connections()) kill(connection);
   await page.getByText('Brivora does not answer').waitFor();
   await pictured(page, 'cut');

@@ -6,10 +6,10 @@ import { expect } from 'vitest';
 import type { Desktop } from './start-desktop.ts';
 
 /** Comes back once the window's page is there. */
-export const loaded = (desktop: Desktop) => eventually(() => expect(desktop.output()).toContain('renderer bridge → ready'));
+export const pageLoaded = (desktop: Desktop) => eventually(() => expect(desktop.output()).toContain('renderer bridge → ready'));
 
 /** As the page asks for it. */
-export async function ask(desktop: Desktop, method: string, path: string, json?: unknown) {
+export async function requestFromPage(desktop: Desktop, method: string, path: string, json?: unknown) {
   const init = JSON.stringify({
     method,
     headers: { 'x-brivora-page': 'test', 'content-type': 'application/json' },
@@ -38,7 +38,7 @@ export async function processesOf(home: string): Promise<string[]> {
 }
 
 /** Processes, locks and sockets that a system has left behind. */
-export async function leftOf(home: string): Promise<string[]> {
+export async function leftoversOf(home: string): Promise<string[]> {
   const files = await readdir(home, { recursive: true });
   const isLeft = async (name: string) => name.endsWith('.lock') || (await lstat(join(home, name))).isSocket();
   const left = await Promise.all(files.map(async (name) => ((await isLeft(name)) ? name : '')));

@@ -64,7 +64,7 @@ const loadFailures: Record<string, number> = {
 };
 
 /** On a scaled screen a window takes whole pixels, and tells the whole length that holds them. */
-const told = (length: number) => Math.ceil(Math.ceil(length * system.scaleFactor) / system.scaleFactor);
+const roundedLength = (length: number) => Math.ceil(Math.ceil(length * system.scaleFactor) / system.scaleFactor);
 
 let windows = 0;
 export class WebContents extends EventEmitter {
@@ -219,7 +219,7 @@ export class BrowserWindow extends EventEmitter {
 
   getTitle = () => this.#title;
   setTitle = (title: string) => void (this.#title = title);
-  getBounds = () => ({ ...this.#bounds, width: told(this.#bounds.width), height: told(this.#bounds.height) });
+  getBounds = () => ({ ...this.#bounds, width: roundedLength(this.#bounds.width), height: roundedLength(this.#bounds.height) });
   setBounds(bounds: Partial<Rectangle>): void {
     if (this.isDestroyed()) throw new TypeError('Object has been destroyed');
     if (!Object.values(bounds).every(Number.isInteger)) throw new TypeError('Error processing argument at index 0, conversion failure');

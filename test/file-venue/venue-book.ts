@@ -37,7 +37,7 @@ export interface VenueFault {
   when?: 'before' | 'after';
   /**
    * hang: no answer until healed; timeout and drop: the call fails, and drop ends the connection too; die: kill -9; stray: the
-   * call goes well, but what it has started on the side fails, and nobody waits for it.
+   * call goes well, but what it has started in the background fails later.
    */
   act: 'hang' | 'timeout' | 'drop' | 'die' | 'stray';
   /** Stays until healed instead of striking once. */

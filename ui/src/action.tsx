@@ -4,15 +4,15 @@ import type { ComponentChildren, JSX } from 'preact';
 import { Problem } from './answer.tsx';
 
 /** Calls the server, and reads anew what the change concerns: queries whose keys begin with one of `refresh`. */
-export function useAction<Given = void, Answered = unknown>(
-  act: (given: Given) => Promise<Answered>,
+export function useAction<Input = void, Answer = unknown>(
+  run: (input: Input) => Promise<Answer>,
   refresh: readonly string[],
-  onSuccess?: (answered: Answered) => void,
-): UseMutationResult<Answered, Error, Given> {
+  onSuccess?: (answer: Answer) => void,
+): UseMutationResult<Answer, Error, Input> {
   const client = useQueryClient();
   return useMutation({
-    mutationFn: act,
-    onSuccess: (answered) => onSuccess?.(answered),
+    mutationFn: run,
+    onSuccess: (answer) => onSuccess?.(answer),
     onSettled: () => Promise.all(refresh.map((key) => client.invalidateQueries({ queryKey: [key] }))),
   });
 }
@@ -23,13 +23,13 @@ interface ActionProps {
   /** The one that the owner most likely wants; one a card or view. */
   main?: boolean;
   disabled?: boolean;
-  done?: () => void;
+  onDone?: () => void;
   children: ComponentChildren;
 }
 
 /** A button that is idle until the answer is there, with the refusal beside it. */
-export function Action({ run, refresh, main = false, disabled = false, done, children }: ActionProps): JSX.Element {
-  const action = useAction<void>(run, refresh, done);
+export function Action({ run, refresh, main = false, disabled = false, onDone, children }: ActionProps): JSX.Element {
+  const action = useAction<void>(run, refresh, onDone);
   return (
     <>
       <Problem error={action.error} />

@@ -2,7 +2,7 @@
 import { useQueryClient, type UseQueryResult } from '@tanstack/preact-query';
 import type { ComponentChildren, JSX } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
-import { ApiError, Starting } from './api.ts';
+import { ApiError, StartingError } from './api.ts';
 import { clock } from './format.ts';
 import { useLate } from './late.ts';
 import { Warning } from './warning.tsx';
@@ -11,7 +11,7 @@ import { Warning } from './warning.tsx';
 export function Answer<T>({ of, children }: { of: UseQueryResult<T>; children: (data: T) => ComponentChildren }): JSX.Element {
   if (of.data !== undefined) return <>{children(of.data)}</>;
   if (!of.error) return <Outline />;
-  if (of.error instanceof Starting) return <Problem error={of.error} />;
+  if (of.error instanceof StartingError) return <Problem error={of.error} />;
   return (
     <div class="failed">
       <Problem error={of.error} />
@@ -28,8 +28,8 @@ export const Outline = (): JSX.Element => <div class="outline" role="status" ari
 /** Stands beside what failed, with the server's own sentence. */
 export function Problem({ error }: { error: Error | null | undefined }): JSX.Element | null {
   if (!error) return null;
-  const told = <p role="alert">{error.message}</p>;
-  return error instanceof Starting ? <Patience title={error.title}>{told}</Patience> : told;
+  const message = <p role="alert">{error.message}</p>;
+  return error instanceof StartingError ? <Patience title={error.title}>{message}</Patience> : message;
 }
 
 /** On a busy computer. */
@@ -48,23 +48,25 @@ const Patience = ({ title, children }: { title: string; children: ComponentChild
 /** One line for the whole page, while any part of what it shows is no longer kept up to date. */
 export function Staleness(): JSX.Element | null {
   const cache = useQueryClient().getQueryCache();
-  const oldest = () => {
+  const findStalest = () => {
     const old = cache.findAll({ type: 'active' }).filter(({ state }) => state.status === 'error' && state.dataUpdatedAt > 0);
     return old.toSorted((a, b) => a.state.dataUpdatedAt - b.state.dataUpdatedAt)[0]?.state;
   };
-  const [found, setFound] = useState(oldest);
-  useEffect(() => cache.subscribe(() => setFound(oldest())), [cache]);
-  if (found === undefined) return null;
-  const { error, dataUpdatedAt } = found;
-  const told = (
+  const [stalest, setFound] = useState(findStalest);
+  useEffect(() => cache.subscribe(() => setFound(findStalest())), [cache]);
+  if (stalest === undefined) return null;
+  const { error, dataUpdatedAt } = stalest;
+  const warning = (
     <Warning>
       {error?.message.replace(/[^.!?]$/, '$&.')} What you see of it is from {clock(dataUpdatedAt)}
-      {error instanceof Starting || (error instanceof ApiError && error.status === 404) ? '.' : '; it goes on by itself as soon as it can.'}
+      {error instanceof StartingError || (error instanceof ApiError && error.status === 404)
+        ? '.'
+        : '; it goes on by itself as soon as it can.'}
     </Warning>
   );
   return (
     <div class="stale" role="status">
-      {error instanceof Starting ? <Patience title={error.title}>{told}</Patience> : told}
+      {error instanceof StartingError ? <Patience title={error.title}>{warning}</Patience> : warning}
     </div>
   );
 }

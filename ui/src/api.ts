@@ -6,11 +6,11 @@ import { pageKey } from './page-key.ts';
 
 const TRADING_AWAY = 'UTA unavailable';
 
-/** Some refusals are told by their code alone. */
-function inWords(told: string): string {
-  if (told === 'not_found') return 'It is no longer there.';
-  if (told === TRADING_AWAY) return 'Trading does not answer, and nothing was sent.';
-  return /^[a-z]+(_[a-z]+)+$/.test(told) ? `${told.charAt(0).toUpperCase()}${told.slice(1).replaceAll('_', ' ')}.` : told;
+/** Some refusals have only a code: makes a sentence of it. */
+function refusalInWords(message: string): string {
+  if (message === 'not_found') return 'It is no longer there.';
+  if (message === TRADING_AWAY) return 'Trading does not answer, and nothing was sent.';
+  return /^[a-z]+(_[a-z]+)+$/.test(message) ? `${message.charAt(0).toUpperCase()}${message.slice(1).replaceAll('_', ' ')}.` : message;
 }
 
 /** A refusal as the server told it. */
@@ -22,17 +22,17 @@ export class ApiError extends Error {
     const { message, error, details } = answer;
     const [issue] = Array.isArray(details) ? (details as { path?: unknown[]; message?: string }[]) : [];
     const field = issue?.path?.join(' ');
-    const told = [issue?.message && (field ? `${field}: ${issue.message}` : issue.message), message, error].find(
+    const refusal = [issue?.message && (field ? `${field}: ${issue.message}` : issue.message), message, error].find(
       (text) => typeof text === 'string' && text !== '',
     );
-    super(typeof told === 'string' ? inWords(told) : `The server answered ${status}`);
+    super(typeof refusal === 'string' ? refusalInWords(refusal) : `The server answered ${status}`);
     this.status = status;
     this.answer = answer;
   }
 }
 
-/** What does not answer yet, and how to help it when that stays so. */
-export class Starting extends Error {
+/** A service that does not answer yet. The message also says what to do if that lasts. */
+export class StartingError extends Error {
   readonly title: string;
   constructor(title: string, help: string) {
     super(`${title} ${help}`);
@@ -41,7 +41,7 @@ export class Starting extends Error {
 }
 
 export const tradingIsStarting = () =>
-  new Starting('Trading is starting.', 'If it stays so, save the trading settings: that starts it anew.');
+  new StartingError('Trading is starting.', 'If it stays so, save the trading settings: that starts it anew.');
 
 /** How far the server's clock is ahead of this device's. */
 let clockAhead = 0;
@@ -64,7 +64,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   clockAhead = (Date.parse(response.headers.get('date') ?? '') || Date.now()) - Date.now();
   if (response.status === 204) return undefined as T;
   if (!response.headers.get('content-type')?.includes('json')) {
-    // Whoever stands between the page and the system says so: the desktop window, or a proxy.
+    // The answer comes from the desktop window or a proxy, which could not reach the system.
     if (response.status >= 500) unanswered();
     // A path that the server does not know leads to a page.
     throw new ApiError(404, { error: 'This part of the system is not there.' });
@@ -85,14 +85,14 @@ export const put = <T>(path: string, body: unknown = {}): Promise<T> => request<
 export const patch = <T>(path: string, body: unknown = {}): Promise<T> => request<T>('PATCH', path, body);
 export const del = (path: string): Promise<void> => request('DELETE', path);
 
-/** Where something may wait for the owner, and everywhere else. */
+/** How often queries are repeated: SOON where something may wait for the owner, LATER elsewhere. */
 export const [SOON, LATER] = [3000, 10_000];
 
 /** For a query's `refetchInterval`: while the server does not answer, half as often, but twice a minute at least; what is about to be there, each second. */
 export const every =
   (ms: number) =>
   ({ state: { error, fetchFailureCount } }: { state: { error: Error | null; fetchFailureCount: number } }): number =>
-    error instanceof Starting ? 1000 : fetchFailureCount > 0 ? Math.min(30_000, ms * 2) : ms;
+    error instanceof StartingError ? 1000 : fetchFailureCount > 0 ? Math.min(30_000, ms * 2) : ms;
 
 export const queries = new QueryClient({
   defaultOptions: {

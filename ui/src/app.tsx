@@ -10,7 +10,7 @@ import { Computers } from './computers.tsx';
 import { Icon } from './icon.tsx';
 import { useLate } from './late.ts';
 import { Login } from './login.tsx';
-import { fitWindow, useLook } from './look.ts';
+import { fitWindow, useInterfacePreferences } from './look.ts';
 import { FileNotices, Notices } from './notices.tsx';
 import { fixedPages, groupNames, pages, type Page } from './pages.ts';
 import { useRelay } from './relay.ts';
@@ -24,7 +24,7 @@ export function App() {
     queryFn: () => get<{ authed: boolean }>('/auth/status'),
     refetchInterval: (query) => (query.state.data === undefined ? every(SOON)(query) : false),
   });
-  const look = useLook(login.data?.authed ?? false);
+  const look = useInterfacePreferences(login.data?.authed ?? false);
   const isLate = useLate();
   useEffect(fitWindow, []);
   if (!isPlaced) return null;
@@ -42,7 +42,7 @@ export function App() {
 }
 
 function Frame() {
-  // Workspaces are prepared and updated once somebody looks at them.
+  // The server prepares and updates workspaces only once a page is open, which this tells it.
   useWindowUpdates();
   useEffect(() => void post('/updates/activate').catch(() => undefined), []);
   return (
@@ -98,7 +98,7 @@ function Bar() {
   const arranged = groups.map(({ id, label = groupNames[id], items }) => ({
     id,
     label,
-    shown: items.filter((item) => !hidden.includes(item)).flatMap((item) => pages[item] ?? []),
+    visiblePages: items.filter((item) => !hidden.includes(item)).flatMap((item) => pages[item] ?? []),
   }));
   const link = ({ path, name, icon }: Page) => (
     <a key={path} href={path} aria-current={current === path || (path !== '/' && current.startsWith(`${path}/`)) ? 'page' : undefined}>
@@ -113,11 +113,11 @@ function Bar() {
         <p class="brand">Brivora</p>
         {fixedPages.map(link)}
         {arranged
-          .filter(({ shown }) => shown.length > 0)
-          .map(({ id, label, shown }) => (
+          .filter(({ visiblePages }) => visiblePages.length > 0)
+          .map(({ id, label, visiblePages }) => (
             <div key={id} role="group" aria-label={label}>
               <p>{label}</p>
-              {shown.map(link)}
+              {visiblePages.map(link)}
             </div>
           ))}
         <ApplicationMenu />

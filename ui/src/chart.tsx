@@ -2,25 +2,25 @@
 import { CandlestickSeries, createChart, HistogramSeries, TickMarkType, type CandlestickData, type UTCTimestamp } from 'lightweight-charts';
 import type { JSX } from 'preact';
 import { useEffect, useReducer, useRef } from 'preact/hooks';
-import { clock, shownLocale, when } from './format.ts';
-import { onLookChange } from './look.ts';
+import { clock, pageLocale, dateAndTime } from './format.ts';
+import { onColourChange } from './look.ts';
 
 export interface Candle extends CandlestickData<UTCTimestamp> {
   volume: number | null;
 }
 
 interface ChartProps {
-  /** For those who cannot see it. */
+  /** For screen readers. */
   label: string;
   candles: readonly Candle[];
-  /** Told which one is under the pointer. */
+  /** Called with the candle under the pointer. */
   onPoint: (candle: Candle | undefined) => void;
 }
 
 export function Chart({ label, candles, onPoint }: ChartProps): JSX.Element {
   const element = useRef<HTMLDivElement>(null);
   const [look, changeLook] = useReducer((round: number) => round + 1, 0);
-  useEffect(() => onLookChange(() => changeLook(undefined)), []);
+  useEffect(() => onColourChange(() => changeLook(undefined)), []);
   useEffect(() => {
     if (!element.current) return undefined;
     const styles = getComputedStyle(element.current);
@@ -47,8 +47,8 @@ export function Chart({ label, candles, onPoint }: ChartProps): JSX.Element {
         tickMarkFormatter: (time: UTCTimestamp, kind: TickMarkType) => (kind < TickMarkType.Time ? null : clock(time * 1000)),
       },
       localization: {
-        ...(hasTimes && { timeFormatter: (time: UTCTimestamp) => when(time * 1000) }),
-        locale: shownLocale(),
+        ...(hasTimes && { timeFormatter: (time: UTCTimestamp) => dateAndTime(time * 1000) }),
+        locale: pageLocale(),
       },
     });
     const prices = chart.addSeries(CandlestickSeries, {

@@ -10,7 +10,7 @@ import { computers, isOwnSystem, useRelayStatus } from './relay.ts';
 
 type Machine = DesktopFleet['machines'][number];
 
-/** Whose system the page shows, and the way to others. It stands also where that system lets nobody in, or does not answer. */
+/** Which computer's system the page shows, and the way to others. It works also when that system refuses the login or does not answer. */
 export function Computers() {
   const relay = useRelayStatus().data;
   const fleet = useQuery({
@@ -58,7 +58,7 @@ export function Computers() {
                         {runtime.class === 'running' ? 'It runs in a window of its own there.' : 'It does not run.'}
                       </span>
                     ) : (
-                      <Action run={() => goTo(machine.key, key)} refresh={['relay']} disabled={switching}>
+                      <Action run={() => connectTo(machine.key, key)} refresh={['relay']} disabled={switching}>
                         Go to {machine.projects.length > 1 ? project : machine.displayName}
                       </Action>
                     )}
@@ -88,13 +88,13 @@ export function Computers() {
   );
 }
 
-async function goTo(machine: string, project: string): Promise<void> {
+async function connectTo(machine: string, project: string): Promise<void> {
   if (!isOwnSystem() || (await mayEndLocalWork('Leave the system that runs here?', 'Leave it'))) {
     await computers().connect(machine, project);
   }
 }
 
-/** What runs there is to run the new release as well. */
+/** The project to restart with the new release: the one that runs there. */
 function projectToUpdate({ projects, defaultProject }: Machine): string | undefined {
   const running = projects.filter(({ runtime }) => runtime.class === 'running');
   return (running.find(({ key }) => key === defaultProject) ?? running[0])?.key;

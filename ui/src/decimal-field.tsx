@@ -32,7 +32,7 @@ export const DecimalField = ({ children, ...input }: DecimalInputProps & { child
   </label>
 );
 
-/** The decimal text of what stands in such a field; an empty one for none. */
+/** The decimal text of a `DecimalInput`, empty for an empty field. */
 export function enteredDecimal(form: HTMLFormElement, name: string): string {
   const field = form.elements.namedItem(name);
   return field instanceof HTMLInputElement ? (readDecimal(field.value) ?? '') : '';

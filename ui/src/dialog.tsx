@@ -43,15 +43,15 @@ interface Question {
 }
 
 /** Asks before something that cannot be taken back. */
-export const confirmed = (question: Question): Promise<boolean> => ask({ ...question, no: 'Cancel' });
+export const confirmed = (question: Question): Promise<boolean> => openDialog({ ...question, no: 'Cancel' });
 
 /** Says what the owner must not miss, and waits until he has read it. */
-export async function tell(title: string, text: ComponentChildren): Promise<void> {
-  await ask({ title, text, yes: 'OK' });
+export async function showMessage(title: string, text: ComponentChildren): Promise<void> {
+  await openDialog({ title, text, yes: 'OK' });
 }
 
 /** The second of two quick clicks, meant for what was there before, decides about nothing. */
-function Yes({ text, isDecision, onClick }: { text: string; isDecision: boolean; onClick: () => void }) {
+function ConfirmButton({ text, isDecision, onClick }: { text: string; isDecision: boolean; onClick: () => void }) {
   const isSettled = useSettled(text);
   return (
     <button type="button" class="main" disabled={isDecision && !isSettled} onClick={onClick}>
@@ -60,7 +60,7 @@ function Yes({ text, isDecision, onClick }: { text: string; isDecision: boolean;
   );
 }
 
-function ask({ title, text, yes, no }: Question & { no?: string }): Promise<boolean> {
+function openDialog({ title, text, yes, no }: Question & { no?: string }): Promise<boolean> {
   const place = document.createElement('div');
   document.body.append(place);
   return new Promise((resolve) => {
@@ -78,7 +78,7 @@ function ask({ title, text, yes, no }: Question & { no?: string }): Promise<bool
               {no}
             </button>
           )}
-          <Yes text={yes} isDecision={no !== undefined} onClick={() => answer(true)} />
+          <ConfirmButton text={yes} isDecision={no !== undefined} onClick={() => answer(true)} />
         </footer>
       </Dialog>,
       place,

@@ -19,7 +19,7 @@ export const FileItself = ({ path, href, children = path }: FileProps & { childr
 /** Shows a file beside what leads to it. Says whether there was room. */
 export const ShowBeside = createContext<(path: string) => boolean>(() => false);
 
-/** Leads to where somebody can read a file of a workspace. */
+/** Opens a file of a workspace beside the text, or on the page of the workspace's files. */
 export function FileLink({ workspace, path, href }: FileProps & { workspace: string }): JSX.Element {
   const showBeside = useContext(ShowBeside);
   if (!/\.md$/i.test(path)) return <FileItself path={path} href={href} />;

@@ -1,7 +1,7 @@
 import { formatsOf, inOneLine, quoted, type NumberFormats } from '@corvask/uta-protocol/order-words.ts';
 import { plainText } from './report-title.ts';
 
-/** Formats a decimal text exactly, and a time for a reader of today. */
+/** The formats of numbers and times in one language. Decimal texts are formatted exactly, without rounding through a number. */
 const allFormats = (locale?: string) => ({
   locale,
   words: formatsOf(locale),
@@ -18,11 +18,11 @@ const allFormats = (locale?: string) => ({
 let formats = allFormats();
 
 /** From now on all is written as in this language; without one, as the browser has it. */
-export function writeAsIn(locale?: string): void {
+export function setLocale(locale?: string): void {
   formats = allFormats(locale);
 }
 /** For texts that the server writes. */
-export const shownLocale = (): string => formats.amount.resolvedOptions().locale;
+export const pageLocale = (): string => formats.amount.resolvedOptions().locale;
 /** For words about orders. */
 export const wordFormats = (): NumberFormats => formats.words;
 
@@ -34,9 +34,9 @@ export const money = (decimal: string, currency = ''): string =>
 export const price = (decimal: string): string => minus(formats.words.price(decimal));
 export const number = (decimal: string): string => minus(formats.words.number(decimal));
 /** What an agent has written about an order. It may be as long as he likes; every field has it whole. */
-export const said = (text: string): string => quoted(plainText(inOneLine(text)));
-/** Of 1. */
-export const share = (part: number): string => formats.share.format(part);
+export const quotedText = (text: string): string => quoted(plainText(inOneLine(text)));
+/** `part` is a fraction: 0.25 is 25%. */
+export const percentage = (part: number): string => formats.share.format(part);
 /** For reading, not for money. */
 export const figure = (value: number): string => formats.figure.format(value);
 export const clock = (time: number): string => formats.clocks.format(time);
@@ -44,8 +44,8 @@ export const clock = (time: number): string => formats.clocks.format(time);
 export const calendarDay = (time: number): string => formats.calendar.format(time);
 /** Of this year. */
 export const day = (time: number): string => formats.days.format(time);
-/** What is no date, as in a file that an agent wrote, is shown as it is: formatting it would throw, and take the page along. */
-export const when = (time: number | string): string => {
+/** A text that is no date, as in a file written by an agent, is shown as it is: formatting it would throw and break the page. */
+export const dateAndTime = (time: number | string): string => {
   const date = new Date(time);
   return Number.isNaN(date.getTime()) ? String(time) : formats.times.format(date);
 };
@@ -55,46 +55,46 @@ const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 /** A time that is near: "today, 6:00 PM". */
 export function moment(time: number): string {
   const near = ['yesterday', 'today', 'tomorrow'][Math.round((midnight(time) - midnight(Date.now())) / 86_400_000) + 1];
-  return near === undefined ? when(time) : `${near}, ${clock(time)}`;
+  return near === undefined ? dateAndTime(time) : `${near}, ${clock(time)}`;
 }
 
 /** For a narrow column: the time of today, the day of this week, or the date. */
-export function stamp(time: number): string {
+export function shortTime(time: number): string {
   const days = Math.round((midnight(Date.now()) - midnight(time)) / 86_400_000);
   return days === 0 ? clock(time) : days > 0 && days < 7 ? formats.weekdays.format(time) : day(time);
 }
 
 /** A gain or loss, never told by colour alone. */
-export function change(decimal: string, currency = ''): { text: string; tone: 'gain' | 'loss' | '' } {
+export function gainOrLoss(decimal: string, currency = ''): { text: string; tone: 'gain' | 'loss' | '' } {
   const sign = Math.sign(Number(decimal));
   return { text: `${sign > 0 ? '+' : ''}${money(decimal, currency)}`, tone: sign > 0 ? 'gain' : sign < 0 ? 'loss' : '' };
 }
 
 /** Blanks and apostrophes between groups come in several kinds. */
-const alike = (text: string) => text.replaceAll(/\s/g, ' ').replaceAll(/[’']/g, "'");
+const withPlainSeparators = (text: string) => text.replaceAll(/\s/g, ' ').replaceAll(/[’']/g, "'");
 
 /**
- * The decimal text of what somebody typed in the format that the page shows: "1.500" is one thousand five hundred in German, and one
- * and a half in English. Nothing when it is no number there, or could be meant in another way.
+ * The decimal text of a number typed in the page's format: "1.500" is one thousand five hundred in German, and one
+ * and a half in English. Undefined when it is no number in that format, or is ambiguous.
  */
 export function readDecimal(typed: string, written = formats.amount): string | undefined {
   const signs = written.formatToParts(-1_234_567.5);
   const sign = (type: string) => signs.find((part) => part.type === type)?.value ?? '';
-  const [group, point] = [alike(sign('group')), sign('decimal')];
-  const text = alike(typed.trim());
+  const [group, point] = [withPlainSeparators(sign('group')), sign('decimal')];
+  const text = withPlainSeparators(typed.trim());
   const [whole = '', rest, ...more] = text.split(point);
   const digits = group === '' ? whole : whole.replaceAll(group, '');
   if (more.length > 0 || !/^\d*$/.test(digits) || !/^\d*$/.test(rest ?? '') || digits + (rest ?? '') === '') return undefined;
   // Groups stand where the page would put them, or nowhere.
   if (digits !== whole) {
     const grouped = new Intl.NumberFormat(written.resolvedOptions().locale, { useGrouping: true, maximumFractionDigits: 0 });
-    if (alike(grouped.format(digits as Decimal)) !== whole) return undefined;
+    if (withPlainSeparators(grouped.format(digits as Decimal)) !== whole) return undefined;
   }
   return `${digits || '0'}${rest ? `.${rest}` : ''}`;
 }
 
-/** As somebody would type it who has not read it anywhere. */
+/** For an input field: in the page's format, without groups. */
 export const typedDecimal = (decimal: string): string => formats.typed.format(decimal as Decimal);
 
-/** What a field expects, for somebody who has typed something else. */
+/** The hint beside a field whose text is no number. */
 export const decimalExample = (): string => `Write the number as ${number('1234.5')}`;

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'preact/hooks';
 
 const PATIENCE_MS = 1000;
 
-/** So that nothing moves while the parts of a page arrive, and a silent one holds up the others only for a moment. */
+/** True after `patience` ms. Pages wait that long for all their parts, so that nothing moves, and then show what they have. */
 export function useLate(patience = PATIENCE_MS): boolean {
   const [isLate, setLate] = useState(false);
   useEffect(() => {

@@ -4,7 +4,7 @@ import { useEffect, useState } from 'preact/hooks';
 import { Outline } from './answer.tsx';
 
 /** Shows what `load` gives once it is there. After an update of the system it may be gone: then the page has to be loaded anew. */
-export function later<P extends object>(load: () => Promise<ComponentType<P>>): ComponentType<P> {
+export function loadedWhenShown<P extends object>(load: () => Promise<ComponentType<P>>): ComponentType<P> {
   let Loaded: ComponentType<P> | undefined;
   return function Later(props: P): JSX.Element | null {
     const [state, setState] = useState<'waiting' | 'there' | 'gone'>(Loaded ? 'there' : 'waiting');

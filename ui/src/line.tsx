@@ -43,7 +43,7 @@ export const Line = ({ title, href, about, children, ...mark }: LineProps) => (
 );
 
 interface OpeningLineProps extends Omit<LineProps, 'href' | 'children'> {
-  /** Made only when somebody looks at it: it may be long. */
+  /** Rendered only once the line is open, since it may be long. */
   children: () => ComponentChildren;
 }
 

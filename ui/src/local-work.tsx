@@ -1,19 +1,19 @@
 import { queries } from './api.ts';
 import { confirmed } from './dialog.tsx';
-import { said } from './format.ts';
+import { quotedText } from './format.ts';
 import { readGroups, sessionTitle } from './sessions/session-queries.ts';
 import { readPending } from './trading-queries.ts';
 
 /**
- * To be asked before the system here ends, by the owner's click. Says whether to go on, and asks only when something would or may be lost.
+ * Call it before a click of the owner ends the system on this computer. Asks him when work would or may be lost, and resolves to whether to go on.
  */
 export async function mayEndLocalWork(title: string, yes: string): Promise<boolean> {
   let isKnown = true;
-  const unknown = () => {
+  const noteUnknown = () => {
     isKnown = false;
     return [];
   };
-  const [groups, commits] = await Promise.all([readGroups().catch(unknown), readPending().catch(unknown)]);
+  const [groups, commits] = await Promise.all([readGroups().catch(noteUnknown), readPending().catch(noteUnknown)]);
   const running = groups.flatMap(({ sessions }) => sessions).filter(({ state }) => state === 'running');
   const isSending = queries.isMutating() > 1; // beside the click itself
   if (running.length === 0 && commits.length === 0 && !isSending && isKnown) return true;
@@ -25,7 +25,7 @@ export async function mayEndLocalWork(title: string, yes: string): Promise<boole
         {!isKnown && <li>Not everything that runs or waits for your word could be looked up.</li>}
         {commits.map(({ account, wallet }) => (
           <li key={account.id}>
-            {said(wallet.pendingMessage ?? '')} for {account.label} waits for your word, and is dropped.
+            {quotedText(wallet.pendingMessage ?? '')} for {account.label} waits for your word, and is dropped.
           </li>
         ))}
         {running.map((session) => (

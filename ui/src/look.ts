@@ -3,23 +3,24 @@ import { useQuery } from '@tanstack/preact-query';
 import type { InterfacePreferences } from '../../src/core/interface-preferences.ts';
 import { get, patch } from './api.ts';
 import { desktop } from './desktop-bridge.ts';
-import { writeAsIn } from './format.ts';
+import { setLocale } from './format.ts';
 
-async function readLook(): Promise<InterfacePreferences> {
-  const look = await get<InterfacePreferences>('/preferences/interface');
-  document.documentElement.style.colorScheme = look.theme === 'system' ? '' : look.theme;
-  writeAsIn(look.locale ?? undefined);
-  return look;
+async function applyInterfacePreferences(): Promise<InterfacePreferences> {
+  const preferences = await get<InterfacePreferences>('/preferences/interface');
+  document.documentElement.style.colorScheme = preferences.theme === 'system' ? '' : preferences.theme;
+  setLocale(preferences.locale ?? undefined);
+  return preferences;
 }
 
-/** Reading it puts it into force. */
-export const useLook = (isWanted = true) => useQuery({ queryKey: ['look'], queryFn: readLook, refetchInterval: false, enabled: isWanted });
+/** The owner's choices for the interface. Each time they are read they are applied to the page. */
+export const useInterfacePreferences = (isWanted = true) =>
+  useQuery({ queryKey: ['look'], queryFn: applyInterfacePreferences, refetchInterval: false, enabled: isWanted });
 
 /** From then on the first page is the owner's, also without an account. */
 export const leaveGuide = (): Promise<unknown> => patch('/preferences/interface', { guideLeft: true });
 
 /** Calls back whenever the page has changed its look, whether by the system's setting or by the owner's choice. */
-export function onLookChange(callback: () => void): () => void {
+export function onColourChange(callback: () => void): () => void {
   const dark = matchMedia('(prefers-color-scheme: dark)');
   const choice = new MutationObserver(callback);
   choice.observe(document.documentElement, { attributes: true });
@@ -42,5 +43,5 @@ export function fitWindow(): (() => void) | undefined {
     void windowChrome.setTheme({ color: hex(backgroundColor), symbolColor: hex(color) }).catch(() => undefined);
   };
   colour();
-  return onLookChange(colour);
+  return onColourChange(colour);
 }

@@ -6,9 +6,9 @@ import { Submit, useAction } from './action.tsx';
 import { Outline, Problem } from './answer.tsx';
 import { every, SOON } from './api.ts';
 import { Dialog } from './dialog.tsx';
-import { when } from './format.ts';
+import { dateAndTime } from './format.ts';
 import { computers } from './relay.ts';
-import { entered } from './schema-fields.tsx';
+import { enteredText } from './schema-fields.tsx';
 
 export interface MachineToUpdate {
   key: string;
@@ -25,11 +25,11 @@ export function MachinePlan({ machine, onClose }: { machine: MachineToUpdate | u
     const { key: machineKey, project } = machine;
     plan.mutate({ mode: 'upgrade', machineKey, ...(project !== undefined && { projectKey: project }) });
   }, []);
-  const asked = plan.variables?.mode === 'add' ? plan.variables : undefined;
+  const lastInput = plan.variables?.mode === 'add' ? plan.variables : undefined;
   return (
     <Dialog title={machine ? `Update ${machine.displayName}` : 'Add a computer'} onClose={onClose}>
       {plan.data ? (
-        <Review plan={plan.data} onClose={onClose} again={() => plan.variables && plan.mutate(plan.variables)} />
+        <Review plan={plan.data} onClose={onClose} planAgain={() => plan.variables && plan.mutate(plan.variables)} />
       ) : machine ? (
         plan.error ? (
           <Problem error={plan.error} />
@@ -41,11 +41,11 @@ export function MachinePlan({ machine, onClose }: { machine: MachineToUpdate | u
           onSubmit={(event) => {
             event.preventDefault();
             const form = event.currentTarget;
-            const [sshPort, identityFile] = [entered(form, 'sshPort'), entered(form, 'identityFile')];
+            const [sshPort, identityFile] = [enteredText(form, 'sshPort'), enteredText(form, 'identityFile')];
             plan.mutate({
               mode: 'add',
-              label: entered(form, 'label'),
-              sshTarget: entered(form, 'sshTarget'),
+              label: enteredText(form, 'label'),
+              sshTarget: enteredText(form, 'sshTarget'),
               ...(sshPort && { sshPort: Number(sshPort) }),
               ...(identityFile && { identityFile }),
             });
@@ -53,20 +53,20 @@ export function MachinePlan({ machine, onClose }: { machine: MachineToUpdate | u
         >
           <label>
             Name
-            <input name="label" defaultValue={asked?.label} required maxLength={80} autocomplete="off" />
+            <input name="label" defaultValue={lastInput?.label} required maxLength={80} autocomplete="off" />
           </label>
           <label>
             Address for SSH, such as “me@office”
-            <input name="sshTarget" defaultValue={asked?.sshTarget} required autocomplete="off" />
+            <input name="sshTarget" defaultValue={lastInput?.sshTarget} required autocomplete="off" />
             <span class="quiet">This computer has to get in there with a key, without a password.</span>
           </label>
           <label>
             Port, if it is not the usual one
-            <input name="sshPort" defaultValue={asked?.sshPort} inputMode="numeric" pattern="[0-9]+" autocomplete="off" />
+            <input name="sshPort" defaultValue={lastInput?.sshPort} inputMode="numeric" pattern="[0-9]+" autocomplete="off" />
           </label>
           <label>
             File with the key, if it is not the usual one
-            <input name="identityFile" defaultValue={asked?.identityFile} autocomplete="off" />
+            <input name="identityFile" defaultValue={lastInput?.identityFile} autocomplete="off" />
           </label>
           <Submit of={plan} cancel={onClose}>
             Look what it needs
@@ -80,10 +80,10 @@ export function MachinePlan({ machine, onClose }: { machine: MachineToUpdate | u
 interface ReviewProps {
   plan: MachinePlanSummary;
   onClose: () => void;
-  again: () => void;
+  planAgain: () => void;
 }
 
-function Review({ plan, onClose, again }: ReviewProps) {
+function Review({ plan, onClose, planAgain }: ReviewProps) {
   const { id, mode, machine, project, platform, installedVersion, targetVersion, actions, blocker, deferredUpdate } = plan;
   const apply = useAction<void>(() => computers().apply(id), ['fleet', 'machine-operation'], onClose);
   const isDone = mode === 'upgrade' && actions.length === 0;
@@ -91,7 +91,7 @@ function Review({ plan, onClose, again }: ReviewProps) {
     <form
       onSubmit={(event) => {
         event.preventDefault();
-        if (apply.error) again();
+        if (apply.error) planAgain();
         else apply.mutate();
       }}
     >
@@ -148,7 +148,7 @@ export function MachineOperation({ planId }: { planId?: string }) {
   if (phase === 'running') return <p role="status">Another computer is being changed: {stages[stage]} …</p>;
   return phase === 'failed' ? (
     <p class="quiet">
-      The last change to another computer, {when(startedAt)}, failed: {error}
+      The last change to another computer, {dateAndTime(startedAt)}, failed: {error}
     </p>
   ) : null;
 }

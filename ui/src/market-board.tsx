@@ -3,9 +3,9 @@ import { useQuery } from '@tanstack/preact-query';
 import type { ComponentChildren } from 'preact';
 import type { ReferenceBoard } from '../../src/domain/market-data/reference/reference-board.ts';
 import { Answer, Problem } from './answer.tsx';
-import { calendarDay, change, figure, when } from './format.ts';
+import { calendarDay, gainOrLoss, figure, dateAndTime } from './format.ts';
 import { OutsideLink } from './outside-link.tsx';
-import { readable } from './schema-fields.tsx';
+import { readableName } from './schema-fields.tsx';
 import { getFromSource, namingSources, sourceName } from './source-names.ts';
 import { Curve } from './trading/curve.tsx';
 
@@ -20,39 +20,39 @@ interface Table {
 }
 
 /** A value as it comes, in its unit. */
-function shown(value: unknown, unit = ''): string {
+function cellText(value: unknown, unit = ''): string {
   if (typeof value !== 'number') return typeof value === 'string' ? value : '';
   return unit === '%' ? `${figure(Number(value.toFixed(2)))}%` : `${figure(value)} ${unit}`.trim();
 }
-const signed = (value: unknown, unit: string) => (typeof value === 'number' && value > 0 ? '+' : '') + shown(value, unit);
+const signedCell = (value: unknown, unit: string) => (typeof value === 'number' && value > 0 ? '+' : '') + cellText(value, unit);
 const day = (date: unknown): string => (typeof date === 'string' && date !== '' ? calendarDay(Date.parse(date)) : '');
 
 const units: Record<string, string> = { percent: '%', usd: 'USD' };
-/** They are counted in dollars. */
+/** Series counted in US dollars. */
 const sumsOfMoney = new Set(['WALCL', 'TREAST', 'WSHOMCB', 'PD_NET', 'PD_UST', 'M2SL']);
 const unitOf = ({ id, unit }: Row): string => (sumsOfMoney.has(String(id)) ? 'USD' : (units[String(unit)] ?? ''));
 
-const past = (points: unknown, field: string) => {
-  const known = rowsOf(points).flatMap(({ date, [field]: value }) =>
+const curveOf = (points: unknown, field: string) => {
+  const values = rowsOf(points).flatMap(({ date, [field]: value }) =>
     typeof value === 'number' ? [{ at: Date.parse(String(date)), value }] : [],
   );
-  return known.length > 1 && <Curve points={known} />;
+  return values.length > 1 && <Curve points={values} />;
 };
 
 const movers: Table['columns'] = {
   Name: ({ symbol, name }) => (
     <>
-      <b>{shown(symbol)}</b> <span class="quiet">{shown(name)}</span>
+      <b>{cellText(symbol)}</b> <span class="quiet">{cellText(name)}</span>
     </>
   ),
-  Price: ({ price, currency }) => shown(price, shown(currency)),
+  Price: ({ price, currency }) => cellText(price, cellText(currency)),
   Today: ({ percent_change: percent }) => {
-    const moved = typeof percent === 'number' && change(String(percent));
+    const moved = typeof percent === 'number' && gainOrLoss(String(percent));
     return moved && <span class={moved.tone}>{moved.text}%</span>;
   },
-  Traded: ({ volume }) => shown(volume),
-  'Of its usual volume': ({ relative_volume: part }) => (typeof part === 'number' ? shown(part * 100, '%') : ''),
-  'Market value': ({ market_cap: value, currency }) => shown(value, shown(currency)),
+  Traded: ({ volume }) => cellText(volume),
+  'Of its usual volume': ({ relative_volume: part }) => (typeof part === 'number' ? cellText(part * 100, '%') : ''),
+  'Market value': ({ market_cap: value, currency }) => cellText(value, cellText(currency)),
 };
 
 /** The measures of countries, with their units. */
@@ -69,18 +69,18 @@ const views: Record<string, (rows: Row[]) => Table[]> = {
   ...Object.fromEntries(
     ['gainers', 'losers', 'active', 'undervaluedGrowth', 'growthTech', 'smallCaps', 'undervaluedLarge'].map((name) => [
       name,
-      (rows: Row[]) => [{ title: readable(name), rows, columns: movers }],
+      (rows: Row[]) => [{ title: readableName(name), rows, columns: movers }],
     ]),
   ),
   cards: (rows) => [
     {
       rows,
       columns: {
-        Name: ({ label }) => shown(label),
-        Latest: (row) => shown(row['latest'], unitOf(row)),
-        'Since the one before': (row) => signed(row['change'], unitOf(row)),
+        Name: ({ label }) => cellText(label),
+        Latest: (row) => cellText(row['latest'], unitOf(row)),
+        'Since the one before': (row) => signedCell(row['change'], unitOf(row)),
         Date: ({ latestDate }) => day(latestDate),
-        Past: ({ points }) => past(points, 'value'),
+        Past: ({ points }) => curveOf(points, 'value'),
       },
     },
   ],
@@ -88,14 +88,14 @@ const views: Record<string, (rows: Row[]) => Table[]> = {
     {
       rows,
       columns: {
-        Country: ({ label }) => shown(label),
+        Country: ({ label }) => cellText(label),
         ...Object.fromEntries(
           Object.entries(measures).map(([field, [title, unit]]) => [
             title,
             ({ [field]: cell }: Row) =>
               isRecord(cell) && (
                 <>
-                  {shown(cell['value'], unit)}
+                  {cellText(cell['value'], unit)}
                   <div class="small quiet">{day(cell['date'])}</div>
                 </>
               ),
@@ -109,12 +109,12 @@ const views: Record<string, (rows: Row[]) => Table[]> = {
     const ships = curves.filter((curve) => 'latest' in curve);
     return [
       ...futures.map(({ symbol, spot, points }) => ({
-        title: [shown(symbol), shown(spot, 'USD')].filter(Boolean).join(', now '),
+        title: [cellText(symbol), cellText(spot, 'USD')].filter(Boolean).join(', now '),
         rows: rowsOf(points),
         columns: {
           'Future until': ({ expiration }: Row) => day(expiration),
-          Price: ({ price }: Row) => shown(price, 'USD'),
-          'Premium a year': ({ annualizedBasis }: Row) => shown(annualizedBasis, '%'),
+          Price: ({ price }: Row) => cellText(price, 'USD'),
+          'Premium a year': ({ annualizedBasis }: Row) => cellText(annualizedBasis, '%'),
         },
       })),
       ...(ships.length === 0
@@ -123,11 +123,11 @@ const views: Record<string, (rows: Row[]) => Table[]> = {
             {
               rows: ships,
               columns: {
-                Strait: ({ name }: Row) => shown(name),
-                'Ships a day': ({ latest }: Row) => isRecord(latest) && shown(latest['vessels']),
-                'Tons a day': ({ latest }: Row) => isRecord(latest) && shown(latest['tons']),
+                Strait: ({ name }: Row) => cellText(name),
+                'Ships a day': ({ latest }: Row) => isRecord(latest) && cellText(latest['vessels']),
+                'Tons a day': ({ latest }: Row) => isRecord(latest) && cellText(latest['tons']),
                 Date: ({ latest }: Row) => isRecord(latest) && day(latest['date']),
-                Past: ({ points }: Row) => past(points, 'tons'),
+                Past: ({ points }: Row) => curveOf(points, 'tons'),
               },
             },
           ]),
@@ -136,27 +136,33 @@ const views: Record<string, (rows: Row[]) => Table[]> = {
   documents: (rows) => [
     {
       rows,
-      columns: { Document: ({ title, url }) => <OutsideLink href={shown(url)}>{shown(title)}</OutsideLink>, Date: ({ date }) => day(date) },
+      columns: {
+        Document: ({ title, url }) => <OutsideLink href={cellText(url)}>{cellText(title)}</OutsideLink>,
+        Date: ({ date }) => day(date),
+      },
     },
   ],
 };
 
-const asItComes = (name: string, rows: Row[]): Table => ({
-  title: readable(name),
+const plainTable = (name: string, rows: Row[]): Table => ({
+  title: readableName(name),
   rows,
   columns: Object.fromEntries(
-    [...new Set(rows.flatMap((row) => Object.keys(row)))].map((field) => [readable(field), ({ [field]: value }: Row) => shown(value)]),
+    [...new Set(rows.flatMap((row) => Object.keys(row)))].map((field) => [
+      readableName(field),
+      ({ [field]: value }: Row) => cellText(value),
+    ]),
   ),
 });
 
-/** What could not be had, by the reason. */
+/** The parts of a board that failed, grouped by the reason. */
 function failuresOf({ errors, rows }: Row): [reason: string, parts: string[]][] {
   const cells = rowsOf(rows).flatMap((row) => Object.entries(row));
   const failed = cells.flatMap(([name, cell]) => (isRecord(cell) && cell['error'] !== undefined ? [[name, cell['error']] as const] : []));
   const byReason = Map.groupBy([...Object.entries(isRecord(errors) ? errors : {}), ...failed], ([, reason]) => String(reason));
   return [...byReason].map(([reason, parts]) => [
     reason,
-    [...new Set(parts.map(([name]) => measures[name]?.[0] ?? (name.includes(' ') ? name : readable(name))))],
+    [...new Set(parts.map(([name]) => measures[name]?.[0] ?? (name.includes(' ') ? name : readableName(name))))],
   ]);
 }
 
@@ -172,7 +178,7 @@ export function Board({ name }: { name: string }) {
       {({ meta, ...members }) => {
         const tables = Object.entries(members).flatMap(([list, value]) => {
           const rows = rowsOf(value);
-          return rows.length === 0 ? [] : (views[list]?.(rows) ?? [asItComes(list, rows)]);
+          return rows.length === 0 ? [] : (views[list]?.(rows) ?? [plainTable(list, rows)]);
         });
         const failures = failuresOf(members);
         return (
@@ -185,7 +191,7 @@ export function Board({ name }: { name: string }) {
               <Rows key={index} {...table} />
             ))}
             <p class="small quiet">
-              From {sourceName(meta.provider)}, {when(meta.asOf)}
+              From {sourceName(meta.provider)}, {dateAndTime(meta.asOf)}
               {meta.stale && '. Nothing newer could be had.'}
             </p>
           </>

@@ -7,7 +7,7 @@ import type { BarSeries } from '../../src/domain/market-data/bars/bar.ts';
 import { Answer } from './answer.tsx';
 import { get } from './api.ts';
 import { Chart, type Candle } from './chart.tsx';
-import { calendarDay, change, figure, share, when } from './format.ts';
+import { calendarDay, gainOrLoss, figure, percentage, dateAndTime } from './format.ts';
 import { namingSources } from './source-names.ts';
 
 interface MarketChartProps {
@@ -53,7 +53,7 @@ export function MarketChart({ barId, interval, children }: MarketChartProps): JS
   );
 }
 
-/** Some exchanges quote in them, and their names differ from those of the whole ones by a letter's size. */
+/** Currencies of pence and cents, in which some exchanges quote. Only upper and lower case tells GBp from GBP. */
 const smallUnits: Record<string, string> = { GBp: 'pence', USX: 'US cents', ZAc: 'South African cents', ILA: 'agorot' };
 
 interface LastProps {
@@ -63,13 +63,13 @@ interface LastProps {
 }
 
 function Last({ candle: { close }, before, currency }: LastProps) {
-  const changed = before && change(String(close - before.close));
+  const changed = before && gainOrLoss(String(close - before.close));
   return (
     <span class="right">
       <b>{figure(close)}</b> {smallUnits[currency ?? ''] ?? currency}{' '}
       {before && changed && (
         <span class={changed.tone}>
-          {changed.text} ({share(close / before.close - 1).replace('-', '−')})
+          {changed.text} ({percentage(close / before.close - 1).replace('-', '−')})
         </span>
       )}
     </span>
@@ -80,7 +80,7 @@ const DAY_S = 86_400;
 
 const Values = ({ candle: { time, open, high, low, close } }: { candle: Candle }) => (
   <span class="small quiet right">
-    {time % DAY_S === 0 ? calendarDay(time * 1000) : when(time * 1000)} · open <b>{figure(open)}</b> · high <b>{figure(high)}</b> · low{' '}
-    <b>{figure(low)}</b> · close <b>{figure(close)}</b>
+    {time % DAY_S === 0 ? calendarDay(time * 1000) : dateAndTime(time * 1000)} · open <b>{figure(open)}</b> · high <b>{figure(high)}</b> ·
+    low <b>{figure(low)}</b> · close <b>{figure(close)}</b>
   </span>
 );

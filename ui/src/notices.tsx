@@ -33,7 +33,7 @@ export function Notices() {
   useEffect(() => {
     if (data === undefined || data.length === 0) return;
     setNotices((shown) => [...shown, ...data].slice(-MOST));
-    // Whatever the next look at the server brings.
+    // Not cleared with the effect: each notice goes after its time, also when newer ones have come.
     setTimeout(() => setNotices((shown) => shown.filter((notice) => !data.includes(notice))), SHOWN_MS);
   }, [data]);
   const close = (notice: Notice) => setNotices((shown) => shown.filter((other) => other !== notice));
@@ -53,7 +53,7 @@ export function Notices() {
   );
 }
 
-/** What he has to know of his files, until he has read it. */
+/** The system's notices about the owner's files, until he confirms that he has read them. */
 export function FileNotices() {
   const { data } = useQuery({
     queryKey: ['notices'],

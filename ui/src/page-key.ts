@@ -1,4 +1,4 @@
-/** Known to all pages of this address, and to no others. */
+/** Shared by all pages of this address, and unknown to other sites. */
 export const pageKey: string = storedKey();
 
 function storedKey(): string {
@@ -9,7 +9,7 @@ function storedKey(): string {
   }
 }
 
-/** Something that nobody can guess. */
+/** A random key that other pages and users can't guess. */
 export function newKey(): string {
   return Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
 }

@@ -2,7 +2,7 @@
 import type { ComponentType } from 'preact';
 import type { ActivityPageId } from '../../src/core/ui-layout.ts';
 import type { IconName } from './icon.tsx';
-import { later } from './later.tsx';
+import { loadedWhenShown } from './later.tsx';
 import { Orders } from './pages/orders.tsx';
 import { Start } from './pages/start.tsx';
 
@@ -29,66 +29,81 @@ export const pages: Partial<Record<ActivityPageId, Page>> = {
     name: 'Chat',
     icon: 'chat',
     isMain: true,
-    Content: later(async () => (await import('./pages/sessions.tsx')).Chat),
+    Content: loadedWhenShown(async () => (await import('./pages/sessions.tsx')).Chat),
   },
   verdane: {
     path: '/verdane',
     name: 'Verdane',
     icon: 'research',
-    Content: later(async () => (await import('./pages/research.tsx')).Verdane),
+    Content: loadedWhenShown(async () => (await import('./pages/research.tsx')).Verdane),
   },
   prediction: {
     path: '/prediction',
     name: 'Prediction',
     icon: 'prediction',
-    Content: later(async () => (await import('./pages/research.tsx')).Prediction),
+    Content: loadedWhenShown(async () => (await import('./pages/research.tsx')).Prediction),
   },
-  inbox: { path: '/inbox', name: 'Inbox', icon: 'inbox', Content: later(async () => (await import('./pages/inbox.tsx')).Inbox) },
-  issue: { path: '/issue', name: 'Issues', icon: 'issues', Content: later(async () => (await import('./pages/issues.tsx')).Issues) },
+  inbox: { path: '/inbox', name: 'Inbox', icon: 'inbox', Content: loadedWhenShown(async () => (await import('./pages/inbox.tsx')).Inbox) },
+  issue: {
+    path: '/issue',
+    name: 'Issues',
+    icon: 'issues',
+    Content: loadedWhenShown(async () => (await import('./pages/issues.tsx')).Issues),
+  },
   tracked: {
     path: '/tracked',
     name: 'Tracked',
     icon: 'tracked',
-    Content: later(async () => (await import('./pages/tracked.tsx')).Tracked),
+    Content: loadedWhenShown(async () => (await import('./pages/tracked.tsx')).Tracked),
   },
-  market: { path: '/market', name: 'Market', icon: 'market', Content: later(async () => (await import('./pages/market.tsx')).Market) },
+  market: {
+    path: '/market',
+    name: 'Market',
+    icon: 'market',
+    Content: loadedWhenShown(async () => (await import('./pages/market.tsx')).Market),
+  },
   connectors: {
     path: '/connectors',
     name: 'Connectors',
     icon: 'connectors',
-    Content: later(async () => (await import('./pages/connectors.tsx')).Connectors),
+    Content: loadedWhenShown(async () => (await import('./pages/connectors.tsx')).Connectors),
   },
   dev: {
     path: '/dev',
     name: 'Developer',
     icon: 'developer',
-    Content: later(async () => (await import('./pages/developer.tsx')).Developer),
+    Content: loadedWhenShown(async () => (await import('./pages/developer.tsx')).Developer),
   },
-  office: { path: '/office', name: 'Office', icon: 'office', Content: later(async () => (await import('./pages/office.tsx')).Office) },
+  office: {
+    path: '/office',
+    name: 'Office',
+    icon: 'office',
+    Content: loadedWhenShown(async () => (await import('./pages/office.tsx')).Office),
+  },
   workspaces: {
     path: '/workspaces',
     name: 'Workspaces',
     icon: 'workspaces',
-    Content: later(async () => (await import('./pages/workspaces.tsx')).Workspaces),
+    Content: loadedWhenShown(async () => (await import('./pages/workspaces.tsx')).Workspaces),
   },
   settings: {
     path: '/settings',
     name: 'Settings',
     icon: 'settings',
-    Content: later(async () => (await import('./pages/settings.tsx')).Settings),
+    Content: loadedWhenShown(async () => (await import('./pages/settings.tsx')).Settings),
   },
   automation: {
     path: '/automation',
     name: 'Automation',
     icon: 'waits',
-    Content: later(async () => (await import('./pages/automation.tsx')).Automation),
+    Content: loadedWhenShown(async () => (await import('./pages/automation.tsx')).Automation),
   },
   portfolio: {
     path: '/portfolio',
     name: 'Trading',
     icon: 'trading',
     isMain: true,
-    Content: later(async () => (await import('./pages/trading.tsx')).Trading),
+    Content: loadedWhenShown(async () => (await import('./pages/trading.tsx')).Trading),
   },
 };
 

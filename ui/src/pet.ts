@@ -5,23 +5,23 @@ import type { CompanionSound, RendererBridge } from '../../apps/desktop/src/rend
 
 type Companion = RendererBridge['companion'];
 
-/** Asks once, and then hears of every change, whoever made it. */
-function useHeard<T>(name: string, ask: () => Promise<T>, listen: (listener: (value: T) => void) => () => void): UseQueryResult<T> {
+/** Reads the value once and then follows its changes, also those made in the companion's own menu. */
+function usePetState<T>(name: string, read: () => Promise<T>, listen: (listener: (value: T) => void) => () => void): UseQueryResult<T> {
   const client = useQueryClient();
   const queryKey = ['pet', name];
   useEffect(() => listen((value) => client.setQueryData(queryKey, value)), []);
-  return useQuery({ queryKey, queryFn: ask, refetchInterval: false });
+  return useQuery({ queryKey, queryFn: read, refetchInterval: false });
 }
 
 export const usePetVisible = (companion: Companion): UseQueryResult<boolean> =>
-  useHeard(
+  usePetState(
     'visible',
     () => companion.getVisible(),
     (listener) => companion.onVisibility(listener),
   );
 
 export const usePetSound = (companion: Companion): UseQueryResult<CompanionSound> =>
-  useHeard(
+  usePetState(
     'sound',
     () => companion.getSound(),
     (listener) => companion.onSound(listener),

@@ -14,12 +14,12 @@ type Inquiry = Pick<HeadlessTaskRecord, 'taskId' | 'wsId' | 'status' | 'error' |
 };
 
 interface QuestionsProps {
-  /** Where they are asked and listed. */
+  /** The route that takes new questions and lists the earlier ones. */
   path: string;
   hint: string;
-  /** What else the server has to know to find the one who is asked. */
+  /** Further fields of the request, by which the server finds the agent. */
   extra?: object;
-  /** Keeps the text as a remark, which nobody has to answer. */
+  /** Stores the text as a comment, which no agent is asked to answer. */
   comment?: (text: string) => Promise<unknown>;
 }
 
@@ -27,21 +27,21 @@ interface QuestionsProps {
 export function Questions({ path, hint, extra = {}, comment }: QuestionsProps) {
   const [text, setText] = useState('');
   const { data } = useQuery({ queryKey: ['inquiries', path], queryFn: () => get<{ inquiries: Inquiry[] }>(path) });
-  // What an Issue's comments are answered with stands among them.
+  // Answers to an Issue's comments are left out: they stand among the comments.
   const questions = data?.inquiries.filter(({ inquiry }) => inquiry?.subject.kind !== 'issue' || !inquiry.subject.commentId) ?? [];
-  // The one who is asked may be at work in a terminal, and then the question waits for the owner's word.
+  // While the agent's Session is open in a terminal, a question waits until the owner allows the takeover.
   const { data: takeovers } = useTakeovers();
-  const ask = useAction(
+  const askAgent = useAction(
     () => post(path, { ...extra, prompt: text }),
     ['inquiries'],
     () => setText(''),
   );
-  const say = useAction(
+  const addComment = useAction(
     async () => comment?.(text),
     ['issues'],
     () => setText(''),
   );
-  const isIdle = text.trim() === '' || ask.isPending || say.isPending;
+  const isIdle = text.trim() === '' || askAgent.isPending || addComment.isPending;
   return (
     <section>
       {questions.length > 0 && (
@@ -63,18 +63,18 @@ export function Questions({ path, hint, extra = {}, comment }: QuestionsProps) {
         class="wide saying"
         onSubmit={(event) => {
           event.preventDefault();
-          (comment ? say : ask).mutate();
+          (comment ? addComment : askAgent).mutate();
         }}
       >
         <label>
           {comment ? 'Say something about it' : 'Ask about it'}
           <textarea rows={2} required value={text} onInput={(event) => setText(event.currentTarget.value)} />
         </label>
-        <Problem error={ask.error ?? say.error} />
-        {ask.isPending && takeovers?.map((request) => <TakeoverCard key={request.id} request={request} />)}
+        <Problem error={askAgent.error ?? addComment.error} />
+        {askAgent.isPending && takeovers?.map((request) => <TakeoverCard key={request.id} request={request} />)}
         <footer>
           <span class="small quiet">{hint}</span>
-          <button type={comment ? 'button' : 'submit'} disabled={isIdle} onClick={comment && (() => ask.mutate())}>
+          <button type={comment ? 'button' : 'submit'} disabled={isIdle} onClick={comment && (() => askAgent.mutate())}>
             Ask
           </button>
           {comment && <button disabled={isIdle}>Comment</button>}

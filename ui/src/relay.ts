@@ -13,32 +13,32 @@ type Computers = Pick<RendererBridge['desktopConnection'], 'fleet' | 'connect'> 
     status(): Promise<RelayStatus | null>;
   };
 
-async function ask<T>(path: string, body?: unknown): Promise<T> {
+async function requestRelay<T>(path: string, body?: unknown): Promise<T> {
   const response = await fetch(`/relay/v1/${path}`, body === undefined ? {} : { method: 'POST', body: JSON.stringify(body) });
   const answer = (await response.json()) as T;
   if (!response.ok) throw new ApiError(response.status, answer as Record<string, unknown>);
   return answer;
 }
 
-const relayed: Computers = {
+const relayedComputers: Computers = {
   async status() {
     const response = await fetch('/relay/v1/status');
     if (!response.headers.get('content-type')?.includes('json')) return null;
     return response.ok ? ((await response.json()) as RelayStatus) : null;
   },
-  fleet: () => ask('fleet'),
-  connect: (machine, project) => ask('connect', { machine, project }),
-  plan: (input) => ask('machines/plan', input),
-  apply: (id) => ask('machines/apply', { id }),
-  operation: () => ask('machines/operation'),
+  fleet: () => requestRelay('fleet'),
+  connect: (machine, project) => requestRelay('connect', { machine, project }),
+  plan: (input) => requestRelay('machines/plan', input),
+  apply: (id) => requestRelay('machines/apply', { id }),
+  operation: () => requestRelay('machines/operation'),
 };
 
-/** Whether the page shows the system that the desktop window runs itself. To leave it is to end it. */
+/** Whether the page shows the system that the desktop window itself runs. That system ends when the window changes to another one. */
 export const isOwnSystem = (): boolean => desktop().runtime !== undefined;
 
 export function computers(): Computers {
   const { desktopConnection: connection, desktopMachine: machines } = desktop();
-  if (!isOwnSystem() || connection === undefined || machines === undefined) return relayed;
+  if (!isOwnSystem() || connection === undefined || machines === undefined) return relayedComputers;
   return { ...connection, ...machines };
 }
 
@@ -50,7 +50,7 @@ export const useRelayStatus = () =>
     refetchOnWindowFocus: ({ state }) => state.data !== null,
   });
 
-/** Nothing that the page shows is true of another system: it begins anew there. Says whether it is known where the page is. */
+/** Reloads the page when the relay has changed to another system. True once it is known which system the page shows. */
 export function useRelay(): boolean {
   const first = useRef<number | null>(null);
   const { data, isPending, error } = useRelayStatus();

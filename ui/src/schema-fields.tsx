@@ -20,7 +20,7 @@ const isNumber = (type: string | undefined) => type === 'number' || type === 'in
 const isSecret = (name: string) => /key|secret|password|token/i.test(name);
 
 /** "apiKey" or "api_key" as a reader would write it. */
-export const readable = (name: string): string => {
+export const readableName = (name: string): string => {
   const words = name
     .replace(/([a-z])([A-Z])/g, '$1 $2')
     .replaceAll('_', ' ')
@@ -31,8 +31,8 @@ export const readable = (name: string): string => {
 export function SchemaFields({ schema, values = {} }: { schema: FormSchema; values?: Record<string, unknown> }): JSX.Element {
   return (
     <>
-      {shownFields(schema).map(([name, field]) => {
-        const { type, title = readable(name), description, default: preset } = field;
+      {editableFields(schema).map(([name, field]) => {
+        const { type, title = readableName(name), description, default: preset } = field;
         const value = values[name] ?? preset;
         const required = schema.required?.includes(name) ?? false;
         if (type === 'boolean') {
@@ -76,22 +76,22 @@ function Entry({ name, type, value, required }: { name: string; type?: string | 
   return <input {...common} />;
 }
 
-const shownFields = ({ properties = {} }: FormSchema) => Object.entries(properties).filter(([, { readOnly }]) => !readOnly);
+const editableFields = ({ properties = {} }: FormSchema) => Object.entries(properties).filter(([, { readOnly }]) => !readOnly);
 
 /** An empty field counts as left out. */
 export function enteredValues(schema: FormSchema, form: HTMLFormElement): Record<string, unknown> {
   const data = new FormData(form);
   return Object.fromEntries(
-    shownFields(schema).flatMap(([name, { type }]): [string, unknown][] => {
+    editableFields(schema).flatMap(([name, { type }]): [string, unknown][] => {
       if (type === 'boolean') return [[name, data.has(name)]];
-      const text = isNumber(type) ? enteredDecimal(form, name) : entered(data, name);
+      const text = isNumber(type) ? enteredDecimal(form, name) : enteredText(data, name);
       return text === '' ? [] : [[name, text]];
     }),
   );
 }
 
 /** What stands in one field. */
-export function entered(form: HTMLFormElement | FormData, name: string): string {
+export function enteredText(form: HTMLFormElement | FormData, name: string): string {
   const value = (form instanceof FormData ? form : new FormData(form)).get(name);
   return typeof value === 'string' ? value.trim() : '';
 }

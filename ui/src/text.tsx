@@ -5,14 +5,14 @@ import { Lexer, type MarkedToken, type Token, type Tokens } from 'marked';
 import { Fragment, type ComponentChildren, type JSX } from 'preact';
 import { useMemo } from 'preact/hooks';
 import { FileLink } from './file-link.tsx';
-import { later } from './later.tsx';
+import { loadedWhenShown } from './later.tsx';
 import { OutsideLink } from './outside-link.tsx';
 
-const MarketChart = later(async () => (await import('./market-chart.tsx')).MarketChart);
+const MarketChart = loadedWhenShown(async () => (await import('./market-chart.tsx')).MarketChart);
 
 interface TextProps {
   body: string;
-  /** Where its references lead. */
+  /** The workspace whose files its references name. */
   workspace?: string | undefined;
   /** The level of the heading that it stands under. */
   under?: number;
@@ -43,17 +43,17 @@ function draw(body: string, workspace: string | undefined, level: number): Compo
   try {
     return blocks(tokensOf(marked), { paths, workspace, level, top: level });
   } catch {
-    return plain; // nested deeper than anybody means
+    return plain; // nested too deeply for the parser
   }
 }
 
-/** Longer ones are no paragraphs. The time for one grows faster than its length, as it does for the whole text. */
+/** Longer paragraphs are shown as plain text: the time to parse one grows faster than its length. */
 const LONGEST_PARAGRAPH = 5000;
 const MOST_MS = 200;
 const MOST_LINES = 2000;
 const NESTED = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])(?=[ \t]))){50}/;
 
-/** Whether the blocks alone would take seconds: what nobody means has lines in lists in lists, or thousands without a blank one. */
+/** Whether splitting the text into blocks would take seconds: with dozens of nested lists, or thousands of lines without a blank one. */
 function isEndless(text: string): boolean {
   let run = 0;
   return text.split('\n').some((line) => {
@@ -62,7 +62,7 @@ function isEndless(text: string): boolean {
   });
 }
 
-/** What takes too long to read stands there as it was written: an agent could stop the page with one report. */
+/** A part that takes too long to parse is shown as it was written. Otherwise one report of an agent could freeze the page. */
 function tokensOf(text: string): Token[] {
   const lexer = new Lexer({ gfm: true, breaks: true });
   lexer.blockTokens(text.replace(/\r\n|\r/g, '\n'), lexer.tokens);
@@ -83,9 +83,9 @@ interface Context {
 }
 
 const blocks = (tokens: readonly Token[], context: Context): ComponentChildren =>
-  tokens.map((token, index) => <Fragment key={index}>{drawn(token as MarkedToken, context)}</Fragment>);
+  tokens.map((token, index) => <Fragment key={index}>{drawToken(token as MarkedToken, context)}</Fragment>);
 
-function drawn(token: MarkedToken, context: Context): ComponentChildren {
+function drawToken(token: MarkedToken, context: Context): ComponentChildren {
   const inner = () => ('tokens' in token && token.tokens ? blocks(token.tokens, context) : null);
   switch (token.type) {
     case 'space':
@@ -109,9 +109,9 @@ function drawn(token: MarkedToken, context: Context): ComponentChildren {
     case 'table':
       return <Table token={token} context={context} />;
     case 'code':
-      return <pre>{restored(token.text, context)}</pre>;
+      return <pre>{withReferencesBack(token.text, context)}</pre>;
     case 'codespan':
-      return <code>{restored(token.text, context)}</code>;
+      return <code>{withReferencesBack(token.text, context)}</code>;
     case 'hr':
       return <hr />;
     case 'br':
@@ -123,15 +123,15 @@ function drawn(token: MarkedToken, context: Context): ComponentChildren {
     case 'del':
       return <del>{inner()}</del>;
     case 'link':
-      return <Link href={restored(token.href, context)}>{inner()}</Link>;
+      return <Link href={withReferencesBack(token.href, context)}>{inner()}</Link>;
     case 'image': {
-      const name = restored(token.text || token.href, context);
-      return <Link href={restored(token.href, context)}>{name}</Link>; // a remote picture would tell others what is read here
+      const name = withReferencesBack(token.text || token.href, context);
+      return <Link href={withReferencesBack(token.href, context)}>{name}</Link>; // loading a remote picture would tell its server that the report is being read
     }
     case 'text':
-      return inner() ?? pieces(token.text, context);
+      return inner() ?? drawText(token.text, context);
     default:
-      return restored(token.raw, context);
+      return withReferencesBack(token.raw, context);
   }
 }
 
@@ -169,19 +169,19 @@ function Link({ href, children }: { href: string; children: ComponentChildren })
   return <OutsideLink href={href}>{children}</OutsideLink>;
 }
 
-/** Puts references back where they are no references: in code and addresses. */
-const restored = (text: string, { paths }: Context): string =>
+/** Turns the markers of references back into their text, for code and addresses, where they aren't links. */
+const withReferencesBack = (text: string, { paths }: Context): string =>
   text.replace(/\uE000(\d+)\uE001/g, (_, index: string) => `[[${paths[Number(index)]}]]`);
 
-const pieces = (text: string, context: Context): ComponentChildren =>
+const drawText = (text: string, context: Context): ComponentChildren =>
   text.split(/(\uE000\d+\uE001|\[\[[^\][\r\n]+\]\])/).map((piece, index) => {
     if (piece.startsWith(OPEN)) return <Reference key={index} path={context.paths[Number(piece.slice(1, -1))] ?? ''} context={context} />;
     if (piece.startsWith('[[')) return <Name key={index} name={piece.slice(2, -2).trim()} />;
-    return readable(piece);
+    return withoutEntities(piece);
   });
 
 /** The lexer leaves `&amp;` and the like as they were written. */
-const readable = (text: string): string =>
+const withoutEntities = (text: string): string =>
   text.replace(
     /&(?:#\d+|#x[\da-f]+|[a-z]\w*);/gi,
     (entity) => new DOMParser().parseFromString(entity, 'text/html').body.textContent ?? entity,

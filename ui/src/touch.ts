@@ -1,2 +1,2 @@
 /** On a phone or tablet, whose keyboard covers half of the page. */
-export const isTouched = (): boolean => matchMedia('(pointer: coarse)').matches;
+export const hasTouchScreen = (): boolean => matchMedia('(pointer: coarse)').matches;

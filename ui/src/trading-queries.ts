@@ -11,7 +11,7 @@ import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
 import { every, get, queries, SOON, tradingIsStarting } from './api.ts';
 import { confirmed } from './dialog.tsx';
-import { said } from './format.ts';
+import { quotedText } from './format.ts';
 import type { FormSchema } from './schema-fields.tsx';
 
 export type Summary = JsonForm<UTASummary>;
@@ -38,7 +38,7 @@ const storedQuery = {
 };
 /** The accounts as the owner entered them, keys masked. */
 export const useStoredAccounts = () => useQuery({ ...storedQuery, select: ({ utas }) => utas });
-/** Files with accounts that only a lost key opens. */
+/** Account files that were set aside because their key is lost. */
 export const useClosedAccounts = () => useQuery({ ...storedQuery, select: ({ setAside }) => setAside });
 
 /** How much of trading is switched on, and whether the environment fixes it. */
@@ -48,13 +48,13 @@ export const useTradingMode = () =>
     queryFn: () => get<Pick<TradingModePolicy, 'mode' | 'envLocked'>>('/trading/status'),
   });
 
-/** As the owner entered it, or as his broker has it otherwise. */
+/** A setting of an account as the owner entered it, or the default of its broker's preset. */
 function settingOf(name: string, stored: UTAConfig | undefined, presets: Preset[]): unknown {
   const preset = presets.find(({ id }) => id === stored?.presetId);
   return stored?.presetConfig[name] ?? preset?.schema.properties?.[name]?.default;
 }
 
-/** Only a mode that is plainly another one makes money unreal. */
+/** Money counts as real unless the account is simulated or its settings clearly name a test mode. */
 function isRealMoney({ simulated }: Summary, stored: UTAConfig | undefined, presets: Preset[]): boolean {
   const { sandbox, demoTrading } = stored?.presetConfig ?? {};
   const mode = settingOf('mode', stored, presets);
@@ -88,16 +88,16 @@ const accountsQuery = { queryKey: ['trading', 'accounts'], queryFn: readAccounts
 
 export const useAccounts = () => useQuery({ ...accountsQuery, refetchInterval: every(SOON) });
 
-export interface Pending {
+export interface WaitingWallet {
   account: Account;
   wallet: JsonForm<WalletStatus>;
 }
 
-const isPending = ({ wallet }: Pending) => wallet.pendingHash !== null;
+const isPending = ({ wallet }: WaitingWallet) => wallet.pendingHash !== null;
 
-/** Of the accounts that have something to decide, or to tell of what was never decided. */
-const readWallets = async (): Promise<Pending[]> => {
-  const accounts = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON }); // what the page has just asked for
+/** The wallets of all accounts that answer, with their pending and dropped commits. */
+const readWallets = async (): Promise<WaitingWallet[]> => {
+  const accounts = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON }); // mostly from the cache
   const wallets = await Promise.allSettled(
     accounts.map(async (account) => ({
       account,
@@ -106,15 +106,15 @@ const readWallets = async (): Promise<Pending[]> => {
   );
   const answered = wallets.flatMap((found) => (found.status === 'fulfilled' ? [found.value] : []));
   const silent = wallets.find((found) => found.status === 'rejected');
-  // An account that does not answer hides no commit of the others. Without any, its silence is told: one may wait there.
+  // Commits of the other accounts are shown although one account doesn't answer. Without any, its error is thrown: a commit may wait there.
   if (silent !== undefined && !answered.some(isPending)) throw silent.reason;
-  // Their cards come at once, so that nothing moves.
+  // Loads the dropped commits as well, so that their cards appear together with the others.
   const dropped = answered.flatMap(({ account, wallet }) => (wallet.dropped ? [commitQuery(account.id, wallet.dropped.hash)] : []));
   await Promise.all(dropped.map((query) => queries.prefetchQuery(query)));
   return answered;
 };
 
-export const readPending = async (): Promise<Pending[]> => (await readWallets()).filter(isPending);
+export const readPending = async (): Promise<WaitingWallet[]> => (await readWallets()).filter(isPending);
 
 /** A commit as the ledger has it. */
 export const commitQuery = (accountId: string, hash: string) => ({
@@ -128,7 +128,7 @@ const walletsQuery = { queryKey: ['trading', 'wallets'], refetchInterval: every(
 export const usePendingCommits = () => useQuery({ ...walletsQuery, select: (wallets) => wallets.filter(isPending) });
 
 /** Commits that still waited when the service ended, as long as nothing was decided there since. */
-export function useDropped(): { accountId: string; hash: string }[] {
+export function useDroppedCommits(): { accountId: string; hash: string }[] {
   const { data = [] } = useQuery(walletsQuery);
   return data.flatMap(({ account, wallet }) => (wallet.dropped ? [{ accountId: account.id, hash: wallet.dropped.hash }] : []));
 }
@@ -159,7 +159,7 @@ export async function mayStartAnew(accountId?: string): Promise<boolean> {
   const [pending, paper] = await Promise.all([readPending().catch(() => []), readUsedPaper(accountId).catch(() => [])]);
   const waiting = pending.filter(({ account }) => accountId === undefined || account.id === accountId);
   if (waiting.length === 0 && paper.length === 0) return true;
-  const names = waiting.map(({ account, wallet }) => `${said(wallet.pendingMessage ?? '')} for ${account.label}`).join(', ');
+  const names = waiting.map(({ account, wallet }) => `${quotedText(wallet.pendingMessage ?? '')} for ${account.label}`).join(', ');
   const text = [
     names && `Nothing was sent yet of what waits for your word: ${names}. Decide on it first, or go on without it.`,
     paper.length > 0 &&

@@ -1,4 +1,4 @@
-// How lists name what waits for the owner, wherever they stand.
+// The lines for what waits for the owner, the same on all pages.
 import type { InboxEntry } from '../../src/core/inbox-store.ts';
 import { moment } from './format.ts';
 import type { IconName } from './icon.tsx';

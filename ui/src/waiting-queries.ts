@@ -41,10 +41,10 @@ export function useWaiting() {
     offline,
     assigned,
     failed,
-    /** Why nobody knows what waits in the accounts. */
+    /** Why the commits that wait in the accounts can't be read. */
     error: commits.data === undefined ? commits.error : null,
     total: all.reduce((sum, list) => sum + (list?.length ?? 0), 0),
-    /** Also while a part that is switched off does not answer. */
+    /** At least one of the lists has been read. */
     isKnown: all.some((list) => list !== undefined),
     isComplete: all.every((list) => list !== undefined),
   };

@@ -10,11 +10,11 @@ interface AcceptanceRun {
   name: string;
   /** Holds "1" when the run is wanted. */
   variable: string;
-  /** Gives what the line of its success tells. */
+  /** Resolves to the text for the line that reports its success. */
   run: (window: PageWindow, env: NodeJS.ProcessEnv) => Promise<string>;
-  /** Others run once in a process. */
+  /** Runs at every load of the page; other runs start once in a process. */
   atEachLoad?: true;
-  /** Others need the bridge from the start. */
+  /** Starts also while the bridge is missing, and waits for it itself. Other runs start only once it is there. */
   waitsForBridge?: true;
 }
 

@@ -13,7 +13,7 @@ export function endWithApplication({ hasStopped, shutdown }: { hasStopped: () =>
   });
 }
 
-/** Ends the shell. The toolkit's own way out can leave the process running after its last window; then it is ended all the same. */
+/** Ends the process. The toolkit's own exit can leave it running after the last window is closed, so it is ended by force after a while. */
 export function exitDesktopProcess(
   exitCode: number,
   {

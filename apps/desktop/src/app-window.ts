@@ -38,7 +38,7 @@ export function setApplicationMenu(): void {
   Menu.setApplicationMenu(roles.length === 0 ? null : Menu.buildFromTemplate(roles.map((role) => ({ role }))));
 }
 
-/** Nobody clicks faster; a page can ask for thousands at once. */
+/** A script in a page could open thousands of links at once; a person doesn't click faster than this. */
 const BETWEEN_PAGES_MS = 300;
 
 /** The window shows only pages that `isOwnPage` admits. Others open in the owner's browser. */
@@ -69,7 +69,7 @@ export function keepToOwnPages({ webContents }: BrowserWindow, isOwnPage: (addre
 /** A page that breaks down again so soon would do so for ever. */
 const BETWEEN_CRASHES_MS = 30_000;
 
-/** What goes wrong in the page is told where the shell tells its own. A page that broke down is loaded anew: nothing else could bring it back. */
+/** Logs the page's errors beside the shell's own. A page that has crashed is loaded again, since the owner has no way to do so. */
 export function reportPageTrouble({ webContents }: BrowserWindow): void {
   let brokeDownAt = Number.NEGATIVE_INFINITY;
   webContents.on('render-process-gone', (_event, { reason }) => {
@@ -79,7 +79,7 @@ export function reportPageTrouble({ webContents }: BrowserWindow): void {
     if (!isFirst || reason === 'clean-exit') return;
     // The toolkit is still busy with the end of the old one.
     setImmediate(() => {
-      if (!webContents.isDestroyed()) webContents.loadURL(webContents.getURL()).catch(() => undefined); // told below
+      if (!webContents.isDestroyed()) webContents.loadURL(webContents.getURL()).catch(() => undefined); // reported by the listeners below
     });
   });
   webContents.on('preload-error', (_event, path, { message }) =>

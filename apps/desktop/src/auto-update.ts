@@ -12,15 +12,15 @@ import type { UpdateCheckResult, UpdaterStatus } from './renderer-bridge.ts';
 type Installing = Extract<UpdaterStatus, { phase: 'installing' }>;
 
 export interface AutoUpdateHooks {
-  /** Records the attempt, stops the services and gives the home free; tells each stage as it begins. */
+  /** Records the attempt, stops the services and releases the home. Calls `report` as each stage begins. */
   beforeInstall: (version: string, report: (stage: 'stopping-services' | 'releasing-runtime') => void) => Promise<void>;
   onInstallHandoff?: (version: string) => void;
   onInstallFailure?: (error: unknown) => void | Promise<void>;
 }
 
-/** So that the page shows what happens before the services behind it end. */
+/** Time for the page to show the stage before the services behind it end. */
 const PAINT_MS = 150;
-/** How long the feed may say nothing while it is asked or loads a release. The toolkit's requests wait for ever. */
+/** How long the release server may send nothing during a check or a download. The toolkit's requests have no time limit. */
 const SILENCE_MS = 60_000;
 /** The window toolkit's words for the bar on the application's icon. */
 const NO_PROGRESS = -1;
@@ -29,7 +29,7 @@ const UNKNOWN_PROGRESS = 2;
 const semanticVersion = /^\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?(?:\+[0-9A-Za-z.-]+)?$/;
 const releaseUrlOf = (version: string): string => `${RELEASES_PAGE}/tag/v${version}`;
 
-/** Nothing is looked for by itself: when to check is the page's business. */
+/** It never checks for releases by itself: the page decides when. */
 export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHooks, clock = systemClock): void {
   const version = app.getVersion();
   const capability = resolveAutoUpdateCapability(app.isPackaged, process.resourcesPath);
@@ -50,12 +50,12 @@ export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHook
 
   let isSilent = false;
   let stopWaiting: (() => void) | undefined;
-  const heard = (): void => {
+  const restartSilenceTimer = (): void => {
     stopWaiting?.();
     stopWaiting = clock.after(SILENCE_MS, () => {
       isSilent = true;
       void updater?.netSession.closeAllConnections();
-      heard(); // the updater may try another way
+      restartSilenceTimer(); // the updater may try another way
     });
   };
   /** For the page. Below its first line the updater tells of headers, code and whole answers; the log has all of it. */
@@ -63,19 +63,19 @@ export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHook
     isSilent ? 'The server of the releases stopped answering.' : truncate(errorMessage(error).split('\n', 1).join(), 300);
 
   const check = async (): Promise<UpdateCheckResult> => {
-    await loading; // what is found meanwhile would not be loaded
+    await loading; // a release found during a download would not be loaded
     isSilent = false;
-    heard();
+    restartSilenceTimer();
     try {
       const found = await updater?.checkForUpdates();
-      // A failure is told by an event too.
+      // A failed download is reported by the `error` event.
       loading = found?.downloadPromise?.catch(() => undefined).finally(() => stopWaiting?.());
       if (loading === undefined) stopWaiting?.();
     } catch (error) {
       stopWaiting?.();
       const message = problemOf(error);
-      const isTold = status?.phase === 'error' && status.message === message;
-      if (install === undefined && !isTold) send({ phase: 'error', message });
+      const isSameError = status?.phase === 'error' && status.message === message;
+      if (install === undefined && !isSameError) send({ phase: 'error', message });
     } finally {
       checking = undefined;
     }
@@ -96,17 +96,17 @@ export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHook
   const installAndRestart = async (): Promise<{ ok: true }> => {
     if (install !== undefined) return { ok: true };
     if (updater === undefined || downloaded === undefined) throw new Error('No downloaded update is ready to install.');
-    const chosen = downloaded;
+    const installVersion = downloaded;
     install = { handedOff: false, failed: false };
     // A check that is still under way must not load a newer release in the place of this one.
     updater.autoDownload = false;
     try {
-      const report = (stage: Installing['stage']) => send({ phase: 'installing', version: chosen, stage });
+      const report = (stage: Installing['stage']) => send({ phase: 'installing', version: installVersion, stage });
       report('preparing');
       await delay(PAINT_MS);
-      await hooks.beforeInstall(chosen, report);
+      await hooks.beforeInstall(installVersion, report);
       report('handing-off');
-      hooks.onInstallHandoff?.(chosen);
+      hooks.onInstallHandoff?.(installVersion);
       install.handedOff = true;
       // Silent, since the installer of Windows would else wait for its own window; and started again afterwards.
       updater.quitAndInstall(true, true);
@@ -127,8 +127,8 @@ export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHook
     return checking;
   });
   answer('install-and-restart', installAndRestart);
-  answer('open-release', async (asked) => {
-    const target = typeof asked === 'string' && asked !== '' ? asked : downloaded;
+  answer('open-release', async (requestedVersion) => {
+    const target = typeof requestedVersion === 'string' && requestedVersion !== '' ? requestedVersion : downloaded;
     if (target !== undefined && !semanticVersion.test(target)) throw new Error('invalid release version');
     await shell.openExternal(target === undefined ? RELEASES_PAGE : releaseUrlOf(target));
     return { ok: true };
@@ -145,7 +145,7 @@ export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHook
   updater.channel = channelForVersion(version, process.platform, process.arch);
   updater.allowDowngrade = false; // choosing a channel allows it
 
-  updater.removeAllListeners(); // those of an earlier window; and what the updater itself tells of errors is told below
+  updater.removeAllListeners(); // those of an earlier window, and the updater's own logging of errors, which the listener below replaces
   updater.on('update-available', ({ version: found }) => {
     console.log(`[updater] update available: ${found}`);
     if (install !== undefined) return;
@@ -156,7 +156,7 @@ export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHook
   });
   updater.on('update-not-available', ({ version: latest }) => console.log(`[updater] no update available (latest=${latest})`));
   updater.on('download-progress', ({ percent }) => {
-    heard();
+    restartSilenceTimer();
     console.log(`[updater] downloading ${percent.toFixed(1)}%`);
     send({ phase: 'downloading', ...(available !== undefined && { version: available }), percent });
   });
@@ -172,7 +172,7 @@ export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHook
   });
 }
 
-/** The page may be told anew whom to ask: a second window replaces the first. */
+/** Replaces the handler of an earlier window, if there was one. */
 function answer(name: string, handler: (argument: unknown) => unknown): void {
   const channel = `brivora:updater:${name}`;
   ipcMain.removeHandler(channel);

@@ -2,7 +2,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { proxyEnvFromRules } from '@corvask/guardian-runtime/proxy-env.ts';
 import { session } from 'electron';
 
-/** The servers do not look at the system's proxy settings, so they are told. */
+/** The servers don't read the system's proxy settings, so they get them as variables. */
 export async function resolveChildProxyEnv(env: NodeJS.ProcessEnv): Promise<Record<string, string>> {
   try {
     const named = proxyEnvFromRules('', env);

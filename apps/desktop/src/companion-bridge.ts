@@ -24,23 +24,23 @@ export interface CompanionBridge {
   onFlip(listener: (flipped: boolean) => void): void;
 }
 
-const ask = (name: string, ...input: unknown[]) => ipcRenderer.invoke(`brivora:companion:${name}`, ...input);
-const tell = (name: string, ...input: unknown[]) => ipcRenderer.send(`brivora:companion:${name}`, ...input);
+const invoke = (name: string, ...input: unknown[]) => ipcRenderer.invoke(`brivora:companion:${name}`, ...input);
+const send = (name: string, ...input: unknown[]) => ipcRenderer.send(`brivora:companion:${name}`, ...input);
 const listen = (name: string, listener: (value: never) => void) => {
   ipcRenderer.on(`brivora:companion:${name}`, (_event, value) => listener(value as never));
 };
 
 const bridge: CompanionBridge = {
-  getSound: () => ask('sound:get'),
+  getSound: () => invoke('sound:get'),
   onSound: (listener) => listen('sound:changed', listener),
-  interactive: (interactive) => tell('interactive', interactive),
-  beginDrag: () => tell('begin-drag'),
-  moveDrag: () => tell('move-drag'),
-  endDrag: (cancelled = false) => ask('end-drag', cancelled),
-  menu: () => tell('menu'),
-  open: () => tell('open'),
-  ready: () => tell('ready'),
-  reducedMotion: (reduced) => tell('reduced-motion', reduced),
+  interactive: (interactive) => send('interactive', interactive),
+  beginDrag: () => send('begin-drag'),
+  moveDrag: () => send('move-drag'),
+  endDrag: (cancelled = false) => invoke('end-drag', cancelled),
+  menu: () => send('menu'),
+  open: () => send('open'),
+  ready: () => send('ready'),
+  reducedMotion: (reduced) => send('reduced-motion', reduced),
   onCursor: (listener) => listen('cursor', listener),
   onFlip: (listener) => listen('flip', listener),
 };

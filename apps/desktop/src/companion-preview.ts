@@ -1,5 +1,5 @@
 // Opens the companion by itself, to look at it: without a system, a home or anything of its owner's. With --smoke it is checked by
-// real presses, and leaves pictures for somebody to look at.
+// real presses, and leaves pictures to be looked at.
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { mkdtempSync } from 'node:fs';

@@ -23,7 +23,7 @@ export interface ConnectionSwitchingOptions {
   /** The window's own system. Suspended, it has no process and no hold on its home, and its end is no fault. */
   local: {
     suspend: () => Promise<void>;
-    /** Fails when somebody else has taken the home, or when the system does not come up. */
+    /** Fails when another process owns the home by now, or when the system does not start. */
     resume: () => Promise<void>;
     isRunning: () => boolean;
   };
@@ -58,7 +58,7 @@ function isServedPath(path: string): boolean {
 /** Answers what the page asks about its connection and about other machines. */
 export function installConnectionSwitching(options: ConnectionSwitchingOptions) {
   const { window, project, local, env, uiRoot } = options;
-  const { openRelay = (given) => new WebRelay(given) } = options;
+  const { openRelay = (relayOptions) => new WebRelay(relayOptions) } = options;
   let isSeparated = false;
   let isSwitching = false;
   let isClosed = false;
@@ -67,7 +67,7 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
   let relay: WebRelay | undefined;
   let opening: Promise<WebRelay> | undefined;
 
-  const note = (text: string) => options.diagnostics.write('guardian', text);
+  const log = (text: string) => options.diagnostics.write('guardian', text);
 
   function ensureRelay(): Promise<WebRelay> {
     opening ??= (async () => {
@@ -109,15 +109,15 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
     });
   }
 
-  async function oneAtATime<T>(change: () => Promise<T>): Promise<T> {
+  async function runSwitch<T>(change: () => Promise<T>): Promise<T> {
     isSwitching = true;
     hasLeftPage = false;
     try {
       return await change();
     } catch (error) {
       const message = errorMessage(error);
-      note(`connection switch failed: ${message}`);
-      // The page that would say so is gone.
+      log(`connection switch failed: ${message}`);
+      // The page that asked for the switch is gone and can't show the error.
       if (hasLeftPage && !isClosed && !window.isDestroyed()) {
         const box = { type: 'error', title: 'Brivora', message: 'The window could not change over.', detail: message } as const;
         dialog.showMessageBox(window, box).catch(() => undefined); // it may be closed meanwhile
@@ -135,15 +135,15 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
     );
   }
 
-  async function leave(machine: string, key: string): Promise<RelayStatus> {
+  async function switchToRelay(machine: string, key: string): Promise<RelayStatus> {
     const target = await ensureRelay();
     try {
       await target.connect(machine, key);
       assertFiles();
-      note('remote target verified; loading relay window');
+      log('remote target verified; loading relay window');
       await show(`${target.originUrl()}/settings`);
       if (target.status().target === null) throw new Error('The other system was lost while the window went over to it.');
-      note('relay window loaded; retiring local runtime');
+      log('relay window loaded; retiring local runtime');
       isSeparated = true;
       await local.suspend();
     } catch (error) {
@@ -155,13 +155,13 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
     return target.status();
   }
 
-  async function comeBack(): Promise<void> {
+  async function returnToOwnSystem(): Promise<void> {
     try {
       await local.resume();
       await show(`${INTEGRATED}/settings`);
       if (!local.isRunning()) throw new Error('Brivora ended here while the window came back to it.');
     } catch (error) {
-      await local.suspend().catch((cause: unknown) => note(`local services were not stopped: ${errorMessage(cause)}`));
+      await local.suspend().catch((cause: unknown) => log(`local services were not stopped: ${errorMessage(cause)}`));
       await restorePage();
       throw error;
     }
@@ -184,19 +184,19 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
     switching: isSwitching,
   });
 
-  const answers: Record<string, (...given: unknown[]) => unknown> = {
+  const handlers: Record<string, (...given: unknown[]) => unknown> = {
     'desktop-connection:status': async () => (isSeparated ? (await ensureRelay()).status() : integratedStatus()),
     'desktop-connection:fleet': readFleet,
     'desktop-connection:connect'(machine, key) {
       if (isSeparated) throw new Error('Use the relay connection chooser while in separated mode.');
       if (isSwitching) throw new Error('A connection switch is already in progress.');
       if (typeof machine !== 'string' || typeof key !== 'string') throw new Error('Choose a running NerithProject.');
-      return oneAtATime(() => leave(machine, key));
+      return runSwitch(() => switchToRelay(machine, key));
     },
     'desktop-connection:return-integrated'() {
       if (!isSeparated) return undefined;
       if (isSwitching) throw new Error('A connection switch is already in progress.');
-      return oneAtATime(comeBack);
+      return runSwitch(returnToOwnSystem);
     },
     async 'desktop-machine:plan'(input) {
       if (!isRecord(input)) throw new Error('Machine plan input is required.');
@@ -208,7 +208,7 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
     },
     'desktop-machine:operation': async () => (await ensureRelay()).machineOperation(),
   };
-  for (const [name, answer] of Object.entries(answers)) {
+  for (const [name, answer] of Object.entries(handlers)) {
     ipcMain.handle(`brivora:${name}`, ({ sender }, ...given: unknown[]) => {
       if (window.isDestroyed() || window.webContents.isDestroyed() || sender !== window.webContents) {
         throw new Error('Connection controls are only available in the main window.');
@@ -218,13 +218,13 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
   }
 
   return {
-    /** While it is, the end of the window's own system is no fault. */
+    /** Whether the window shows another system. The end of its own system is then no error. */
     isSeparated: () => isSeparated,
-    /** Where a page of the window may lead it. Only the system in use is behind one of the two origins. */
+    /** Whether the window may open an address: a page of the system that it shows, or during a switch of either system. */
     mayShow: (address: string) =>
       ((!isSeparated || isSwitching) && isWindowPage(address, INTEGRATED)) ||
       ((isSeparated || isSwitching) && relay !== undefined && isWindowPage(address, relay.originUrl())),
-    /** Ends the ways to other machines. No other is opened from then on. */
+    /** Closes the connections to other machines. No new one is opened after that. */
     async close(): Promise<void> {
       isClosed = true;
       await opening?.catch(() => undefined);

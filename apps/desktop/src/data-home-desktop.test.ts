@@ -9,7 +9,7 @@ import type { DataHomeSelectionLock } from './data-home.ts';
 const preferenceFile = 'profile/brivora-data-home.json';
 
 interface Start {
-  /** In the preference file; {} when nobody has chosen yet. */
+  /** In the preference file; {} before the first choice. */
   stored?: unknown;
   env?: Record<string, string>;
   legacyDataPresent?: boolean;

@@ -36,9 +36,9 @@ interface Question<Button extends string> {
 }
 
 /** Waits for one of the buttons. */
-export async function askOwner<Button extends string>({ buttons, preferred, cancel, ...said }: Question<Button>): Promise<Button> {
+export async function askOwner<Button extends string>({ buttons, preferred, cancel, ...box }: Question<Button>): Promise<Button> {
   const { response } = await dialog.showMessageBox({
-    ...said,
+    ...box,
     buttons: [...buttons],
     defaultId: preferred === undefined ? 0 : buttons.indexOf(preferred),
     cancelId: buttons.indexOf(cancel),
@@ -47,7 +47,7 @@ export async function askOwner<Button extends string>({ buttons, preferred, canc
   return buttons[response] ?? buttons[0];
 }
 
-/** Null when the owner picks none, or one that will not do; he has then been told why. */
+/** Null when the owner cancels, or picks a folder that can't be used, which a message has then explained. */
 export async function chooseDataHomeDirectory(currentHome?: string): Promise<PreparedDataHome | null> {
   const { canceled, filePaths } = await dialog.showOpenDialog({
     title: 'Choose an Brivora data location',
@@ -86,8 +86,8 @@ interface Selection {
 }
 
 async function chooseHome(currentHome?: string): Promise<Selection | null> {
-  const chosen = await chooseDataHomeDirectory(currentHome);
-  return chosen && { home: chosen.path, source: 'desktop-preference', selectedDefault: false };
+  const newHome = await chooseDataHomeDirectory(currentHome);
+  return newHome && { home: newHome.path, source: 'desktop-preference', selectedDefault: false };
 }
 
 export interface ResolvedDataHome extends Selection {
@@ -97,7 +97,7 @@ export interface ResolvedDataHome extends Selection {
 
 export interface DataHomeOptions {
   defaultHome: string;
-  /** What the environment names. The owner's choice is then neither read nor changed. */
+  /** The home that the environment names. The owner's stored choice is then neither read nor changed. */
   explicitHome?: string | undefined;
   legacyDataPresent: boolean;
   preferencePath: string;
@@ -127,7 +127,7 @@ export async function resolveDesktopDataHome(options: DataHomeOptions): Promise<
       // An unmounted drive leaves an empty folder, and a system that was just ending some of its last files.
       if (contents !== 'brivora-home')
         throw new Error('Nothing of Brivora lies there any more: it was moved, or its drive is not connected.');
-      // After a relocation that failed it is remembered, and the data still waits.
+      // The default home may be the stored choice although the older data could not be moved there yet.
       selection = { home, source: 'desktop-preference', selectedDefault: home === (await physicalPath(defaultHome)) };
     } catch (error) {
       const promise = 'Brivora will not create an empty replacement at a missing saved path.';
@@ -211,7 +211,7 @@ export function scheduleDataHomeRelaunch({
   };
 }
 
-/** What the settings page asks for. Whatever fails has changed nothing. */
+/** What the settings page can do with data locations. A call that fails has changed nothing. */
 export function createDesktopDataHomeController(options: DataHomeControllerOptions): DesktopDataHomeController {
   const { currentHome, defaultHome, source, selectionLock, preferencePath, requestRelaunch } = options;
   let preferences = options.initialPreferences;
@@ -228,7 +228,7 @@ export function createDesktopDataHomeController(options: DataHomeControllerOptio
     return { currentHome, defaultHome, source, recentHomes, askOnStartup, selectionLocked: selectionLock !== null, selectionLock };
   };
   const result = (outcome: DataHomeChangeResult['outcome']): DataHomeChangeResult => ({ outcome, status: status() });
-  const goOver = async ({ path }: PreparedDataHome): Promise<DataHomeChangeResult> => {
+  const relaunchWith = async ({ path }: PreparedDataHome): Promise<DataHomeChangeResult> => {
     await assertSeparateDataHomes(currentHome, path);
     if (path === currentHome) return result('unchanged');
     await change((now) => rememberDataHome(now, path, { startupPromptCompleted: true }));
@@ -240,13 +240,13 @@ export function createDesktopDataHomeController(options: DataHomeControllerOptio
     getStatus: async () => status(),
     async chooseAndRestart() {
       if (selectionLock !== null) return result('locked');
-      const chosen = await chooseDataHomeDirectory(currentHome);
-      return chosen === null ? result('cancelled') : goOver(chosen);
+      const newHome = await chooseDataHomeDirectory(currentHome);
+      return newHome === null ? result('cancelled') : relaunchWith(newHome);
     },
     async useRecentAndRestart(path) {
       if (selectionLock !== null) return result('locked');
       if (!preferences.recentHomes.includes(path)) throw new Error('That data location is not in the recent list.');
-      return goOver(await prepareDataHome(path));
+      return relaunchWith(await prepareDataHome(path));
     },
     async setAskOnStartup(askOnStartup) {
       if (selectionLock === null) await change((now) => ({ ...now, askOnStartup }));

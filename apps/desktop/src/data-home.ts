@@ -67,7 +67,7 @@ export class OverlappingDataHomesError extends Error {
   }
 }
 
-/** Takes what can be used of whatever was stored. */
+/** Reads the valid parts of stored preferences; the rest gets its defaults. */
 export function parseDataHomePreferences(raw: unknown): DataHomePreferences {
   const { selectedHome, recentHomes, askOnStartup, startupPromptCompleted } = isRecord(raw) ? raw : {};
   const selected = typeof selectedHome === 'string' && isAbsolute(selectedHome) ? resolve(selectedHome) : null;
@@ -96,7 +96,7 @@ export function dedupeRecentDataHomes(candidates: readonly unknown[], platform: 
 
 export interface StoredDataHomeChoice {
   preferences: DataHomePreferences;
-  /** Why nobody knows any more which home was chosen. */
+  /** Why the stored choice can't be read. Which home it named is then unknown. */
   damage?: string | undefined;
 }
 
@@ -128,7 +128,7 @@ export function rememberDataHome(
   return parseDataHomePreferences({ ...preferences, selectedHome: resolve(home), startupPromptCompleted });
 }
 
-/** Where the environment fixes the home, nobody is asked for one. */
+/** The variable that fixes the home, if any. The owner is then not asked for one. */
 export function resolveDataHomeSelectionLock(env: NodeJS.ProcessEnv): DataHomeSelectionLock {
   if (env['BRIVORA_HOME']?.trim()) return 'brivora-home-env';
   return env['VD_LAUNCHER_ROOT']?.trim() ? 'workspace-root-env' : null;
@@ -169,7 +169,7 @@ export async function prepareDataHome(path: string, { create = false } = {}): Pr
     const canonical = await realpath(home);
     const names = await readdir(canonical);
     await access(canonical, constants.R_OK | constants.W_OK);
-    // Modes tell only half: a disk may be mounted for reading, or full.
+    // File modes aren't enough to know: a disk may be mounted read-only, or full.
     const probe = join(canonical, `.brivora-write-probe-${process.pid}-${randomUUID()}`);
     await writeFile(probe, '', { flag: 'wx', mode: 0o600 });
     await rm(probe).catch(() => undefined);

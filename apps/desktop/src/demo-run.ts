@@ -131,9 +131,9 @@ async function importSound({ page, until, all }: PageTools, { wav }: { wav: stri
     10_000,
     () => 'Pet settings route missing',
   );
-  const given = new DataTransfer();
-  given.items.add(new File([Uint8Array.from(atob(wav), (byte) => byte.charCodeAt(0))], 'smoke-click.wav', { type: 'audio/wav' }));
-  Object.assign(input, { files: given.files }).dispatchEvent(new Event('change', { bubbles: true }));
+  const transfer = new DataTransfer();
+  transfer.items.add(new File([Uint8Array.from(atob(wav), (byte) => byte.charCodeAt(0))], 'smoke-click.wav', { type: 'audio/wav' }));
+  Object.assign(input, { files: transfer.files }).dispatchEvent(new Event('change', { bubbles: true }));
   const isImported = async () => (await page.brivora?.companion?.getSound())?.source?.name === 'smoke-click.wav';
   await until(isImported, end - Date.now(), () => `Pet audio import failed: ${document.body.innerText}`);
   const preview = all('button').find(({ textContent }) => textContent === 'Preview');

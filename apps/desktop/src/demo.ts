@@ -7,7 +7,7 @@ import { join, resolve } from 'node:path';
 import { DESKTOP_DEV_PROFILE } from '@corvask/base/launch-profile.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { makeInterface } from '@corvask/supervisor/made-interface.ts';
-import { madePrograms } from '@corvask/supervisor/made-programs.ts';
+import { buildPrograms } from '@corvask/supervisor/made-programs.ts';
 import { app, ipcMain, protocol } from 'electron';
 import { registerAppScheme } from './app-scheme.ts';
 import { createAppWindow, keepToOwnPages, setApplicationMenu } from './app-window.ts';
@@ -39,7 +39,7 @@ app.on('before-quit', () => void backend?.kill());
 
 async function startBackend(): Promise<ChildProcess> {
   const [programOf] = await Promise.all([
-    madePrograms(appHome, { 'demo-backend': 'apps/desktop/src/demo/backend.ts' }),
+    buildPrograms(appHome, { 'demo-backend': 'apps/desktop/src/demo/backend.ts' }),
     makeInterface(appHome),
   ]);
   const { TZ, SYSTEMROOT } = env;

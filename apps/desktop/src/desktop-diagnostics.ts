@@ -1,4 +1,4 @@
-// What the owner is asked for when the window did not come up: where there is no terminal, nothing else tells.
+// The log that shows why the window did not open. Without a terminal there is no other trace.
 import { appendFileSync, chmodSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { redact } from '@corvask/base/redact.ts';
@@ -24,7 +24,7 @@ export class DesktopDiagnostics {
     }
   }
 
-  /** Whole lines only: half a key does not look like one. */
+  /** Callers pass whole lines, since half a key would not be recognised and redacted. */
   write(source: string, text: string): void {
     const line = `[${new Date().toISOString()}] [${source}] ${redact(text)}`;
     try {

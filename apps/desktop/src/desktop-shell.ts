@@ -20,7 +20,7 @@ import { readKeyboardInputSourceId } from './keyboard-input-source.ts';
 import { scriptBeside } from './script-beside.ts';
 import { shellEnd, type Running } from './shell-end.ts';
 import { printBanner } from './start-banner.ts';
-import { dataHomeController, findStartupHome, takeHome } from './startup-home.ts';
+import { dataHomeController, findStartupHome, acquireStartupHome } from './startup-home.ts';
 import { homeOfOtherWindow } from './other-window.ts';
 import { reportPreviousUpdate, updateSteps } from './update-steps.ts';
 import { answerPage } from './web-channel.ts';
@@ -28,7 +28,7 @@ import { windowWay } from './window-way.ts';
 
 export interface DesktopOptions {
   env: NodeJS.ProcessEnv;
-  /** Whether this start was asked to stop whoever owns the home. */
+  /** Whether this start is to stop the process that owns the home. */
   takeover: boolean;
 }
 
@@ -47,20 +47,20 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
     await reportPreviousUpdate(diagnostics, appImage);
     assertTradingMode(env);
 
-    const found = await findStartupHome({ env, takeover, diagnostics });
-    if (found === null || end.hasBegun()) {
+    const startupHome = await findStartupHome({ env, takeover, diagnostics });
+    if (startupHome === null || end.hasBegun()) {
       await shutdown();
       return;
     }
-    const { home } = found.resolved;
-    const { launcherRoot } = found;
+    const { home } = startupHome.resolved;
+    const { launcherRoot } = startupHome;
     const project = resolveNerithProjectIdentity({ home, appRoot: appHome, env });
     const managedRuntime = resolveManagedRuntimeEnv({ appHome, launcherMode: mode, packaged: isPackaged });
     const system = localSystem({
       home,
       launcherRoot,
       appHome,
-      // Nobody may write into an installed application.
+      // The directory of an installed application is read-only.
       cache: isPackaged ? join(app.getPath('userData'), 'runtime-cache') : cacheDirectory(appHome),
       project,
       // The shell's executable runs a script instead of opening another window.
@@ -87,10 +87,10 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
           : ['Brivora could not start', 'The local Nerith service exited before the desktop window was ready.'];
         void end.fail(title, what, system.lastLines());
       },
-      onStopAsked: () => void shutdown(),
+      onStopRequest: () => void shutdown(),
     });
     running.system = system;
-    if (!(await takeHome(found, system))) {
+    if (!(await acquireStartupHome(startupHome, system))) {
       await shutdown();
       return;
     }
@@ -106,7 +106,7 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
       ports: system.ports,
       env,
       getNerithProcess: system.runtime,
-      dataHome: dataHomeController(found, scheduleDataHomeRelaunch({ isQuitting: end.hasBegun, shutdown, appImage })),
+      dataHome: dataHomeController(startupHome, scheduleDataHomeRelaunch({ isQuitting: end.hasBegun, shutdown, appImage })),
       keyboard: { getInputSourceId: () => readKeyboardInputSourceId() },
     });
 
@@ -128,7 +128,7 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
     keepToOwnPages(window, connections.mayShow);
     reportPageTrouble(window);
     startAcceptanceRuns({ window, env, shutdown });
-    window.loadURL('app://brivora/').catch(() => undefined); // told above
+    window.loadURL('app://brivora/').catch(() => undefined); // reported by the listeners above
     const { stopChildren: stop, releaseHome: release, hasBegun: isQuitting } = end;
     // An AppImage may be replaced while another window runs from it.
     const otherWindow = process.platform === 'linux' ? undefined : homeOfOtherWindow;
@@ -136,7 +136,7 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
   }
 
   return {
-    /** What goes wrong on the way ends the shell, and its owner reads why. */
+    /** An error during the start ends the shell with a message to the owner. */
     async start(): Promise<void> {
       try {
         await start();

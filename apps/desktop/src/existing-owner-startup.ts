@@ -43,15 +43,15 @@ export async function resolveExistingOwnerStartup(options: ExistingOwnerOptions)
   const web = discovered?.endpoints.web;
   const probeOk = web !== undefined && (await probeLoopbackAuthStatus(web, discovered?.project));
   const decision = decideExistingOwnerStartup({ home, lock, discovered, probeOk, canChooseAnother });
-  return existingOwnerSmokeMode(env) ? takeSmokeHandoff(decision, env) : presentExistingOwnerDialog(decision);
+  return existingOwnerSmokeMode(env) ? smokeHandoff(decision, env) : presentExistingOwnerDialog(decision);
 }
 
 export const existingOwnerSmokeMode = (env: NodeJS.ProcessEnv): 'open-browser' | undefined =>
   env['BRIVORA_DESKTOP_SMOKE_EXISTING_OWNER'] === 'open-browser' ? 'open-browser' : undefined;
 
-const open = 'Open in browser';
-const keep = 'Keep existing NerithProject';
-const another = 'Choose another data location';
+const openInBrowser = 'Open in browser';
+const keepRunning = 'Keep existing NerithProject';
+const chooseAnother = 'Choose another data location';
 const replaceOpen = 'Stop the other NerithProject and start this one';
 const replace = 'Stop it and start this NerithProject';
 
@@ -62,10 +62,10 @@ export async function presentExistingOwnerDialog(decision: ExistingOwnerDecision
   if (isHandoff) detail.push('Open the existing Runtime in your browser instead of replacing it.');
   if (heartbeatStale) detail.push('', 'The process is still present, but its health heartbeat is stale.');
   const takeover = isHandoff ? replaceOpen : replace;
-  const offered = [
-    ...(decision.allowOpenBrowser ? [open] : []),
-    keep,
-    ...(decision.allowChooseAnother ? [another] : []),
+  const buttons = [
+    ...(decision.allowOpenBrowser ? [openInBrowser] : []),
+    keepRunning,
+    ...(decision.allowChooseAnother ? [chooseAnother] : []),
     ...(decision.allowTakeover ? [takeover] : []),
   ];
   for (;;) {
@@ -76,16 +76,16 @@ export async function presentExistingOwnerDialog(decision: ExistingOwnerDecision
         ? `A ${ownerLabel(surface)} is already using this data location.`
         : `Another NerithProject (${surface}) is using this data.`,
       detail: detail.join('\n'),
-      buttons: offered as [string, ...string[]],
-      preferred: decision.defaultAction === 'open-browser' ? open : keep,
-      cancel: keep,
+      buttons: buttons as [string, ...string[]],
+      preferred: decision.defaultAction === 'open-browser' ? openInBrowser : keepRunning,
+      cancel: keepRunning,
     });
-    if (answer === another) return { action: 'choose-another' };
+    if (answer === chooseAnother) return { action: 'choose-another' };
     if (answer === takeover) return { action: 'continue', takeover: true };
-    if (answer !== open || url === undefined) return { action: 'quit' };
+    if (answer !== openInBrowser || url === undefined) return { action: 'quit' };
     try {
       await shell.openExternal(url);
-      tellHandoff(url, pid);
+      logHandoff(url, pid);
       return { action: 'quit' };
     } catch (error) {
       const text = `${errorMessage(error)}\n\nThe original NerithProject was left running.`;
@@ -94,32 +94,32 @@ export async function presentExistingOwnerDialog(decision: ExistingOwnerDecision
   }
 }
 
-const tellHandoff = (url: string, pid: number): void => console.log(`[guardian] existing-owner handoff → ${url} pid=${pid}`);
+const logHandoff = (url: string, pid: number): void => console.log(`[guardian] existing-owner handoff → ${url} pid=${pid}`);
 
 /** The same without a dialog and a browser, for acceptance runs. */
-async function takeSmokeHandoff({ kind, reason, url, pid }: ExistingOwnerDecision, env: NodeJS.ProcessEnv): Promise<ExistingOwnerAction> {
+async function smokeHandoff({ kind, reason, url, pid }: ExistingOwnerDecision, env: NodeJS.ProcessEnv): Promise<ExistingOwnerAction> {
   if (url === undefined) throw new Error(`existing-owner smoke expected browser handoff, got ${kind}: ${reason}`);
   const receipt = env['BRIVORA_DESKTOP_SMOKE_EXISTING_OWNER_RECEIPT']?.trim();
   if (receipt) await writeJson(receipt, { schemaVersion: 1, action: 'open-browser', url, pid });
-  tellHandoff(url, pid);
+  logHandoff(url, pid);
   return { action: 'quit' };
 }
 
 export interface HomeToOwn {
   resolved: ResolvedDataHome;
   launcherRoot: string;
-  /** Whoever has the home now is to be stopped. */
+  /** The process that owns the home now is stopped first. */
   takeover: boolean;
 }
 
-/** Goes on until a home may be started on. Null when this start is to end and leave everything as it is. */
+/** Asks the owner until a home is found that this start may use. Null when the start is to end without changing anything. */
 export async function settleExistingOwner(
-  wanted: HomeToOwn,
+  startupHome: HomeToOwn,
   options: { preferencePath: string; env: NodeJS.ProcessEnv; diagnostics: { write(source: string, text: string): void } },
 ): Promise<HomeToOwn | null> {
   const { preferencePath, env, diagnostics } = options;
   const log = (text: string) => diagnostics.write('existing-owner', text);
-  let { resolved, launcherRoot, takeover } = wanted;
+  let { resolved, launcherRoot, takeover } = startupHome;
   const canChooseAnother = resolved.selectionLock === null;
   while (!takeover) {
     const { home } = resolved;
@@ -139,18 +139,18 @@ export async function settleExistingOwner(
       ({ takeover } = settled);
       break;
     }
-    const chosen = await chooseDataHomeDirectory(home);
-    if (chosen === null) continue;
-    if (chosen.path === home) {
+    const newHome = await chooseDataHomeDirectory(home);
+    if (newHome === null) continue;
+    if (newHome.path === home) {
       const text = 'That folder is the complete home already owned by the running NerithProject.';
       dialog.showErrorBox('Brivora — choose another location', text);
       continue;
     }
     try {
-      const preferences = rememberDataHome(resolved.preferences, chosen.path, { startupPromptCompleted: true });
+      const preferences = rememberDataHome(resolved.preferences, newHome.path, { startupPromptCompleted: true });
       await writeDataHomePreferences(preferencePath, preferences);
-      resolved = { ...resolved, home: chosen.path, source: 'desktop-preference', selectedDefault: false, preferences };
-      launcherRoot = join(chosen.path, 'workspaces');
+      resolved = { ...resolved, home: newHome.path, source: 'desktop-preference', selectedDefault: false, preferences };
+      launcherRoot = join(newHome.path, 'workspaces');
     } catch (error) {
       dialog.showErrorBox('Brivora — could not remember data location', errorMessage(error));
     }

@@ -21,14 +21,14 @@ export interface BrivoraIpcOptions {
   keyboard: RendererBridge['keyboard'];
 }
 
-const answer = (channel: string, handler: (given: unknown) => unknown) =>
+const handle = (channel: string, handler: (input: unknown) => unknown) =>
   ipcMain.handle(`brivora:${channel}`, (_event, given: unknown) => handler(given));
 
 /** Answers what the page asks the window itself. To be called once. */
 export function registerBrivoraIpc(options: BrivoraIpcOptions): void {
   const { mode, userDataHome, appHome, launcherRoot, ports, env, getNerithProcess, dataHome, keyboard } = options;
 
-  answer('runtime:info', (): RuntimeInfo => {
+  handle('runtime:info', (): RuntimeInfo => {
     const { webPort: web = null, mcpPort: mcp = null, utaPort: uta = null } = ports();
     return {
       mode,
@@ -39,21 +39,21 @@ export function registerBrivoraIpc(options: BrivoraIpcOptions): void {
       nerithProject: resolveNerithProjectIdentity({ home: userDataHome, appRoot: appHome, env }),
     };
   });
-  answer('keyboard:get-input-source-id', () => keyboard.getInputSourceId());
+  handle('keyboard:get-input-source-id', () => keyboard.getInputSourceId());
 
-  answer('data-home:get-status', () => dataHome.getStatus());
-  answer('data-home:choose-and-restart', () => dataHome.chooseAndRestart());
-  answer('data-home:use-recent-and-restart', (path) => {
+  handle('data-home:get-status', () => dataHome.getStatus());
+  handle('data-home:choose-and-restart', () => dataHome.chooseAndRestart());
+  handle('data-home:use-recent-and-restart', (path) => {
     if (typeof path !== 'string' || path === '' || path.length > 4096) throw new Error('invalid data-home path');
     return dataHome.useRecentAndRestart(path);
   });
-  answer('data-home:set-ask-on-startup', (ask) => {
+  handle('data-home:set-ask-on-startup', (ask) => {
     if (typeof ask !== 'boolean') throw new Error('invalid ask-on-startup value');
     return dataHome.setAskOnStartup(ask);
   });
-  answer('data-home:open-current', () => dataHome.openCurrent());
+  handle('data-home:open-current', () => dataHome.openCurrent());
 
-  answer('workspace:list-files', (file) => listWorkspaceFiles(launcherRoot, file));
-  answer('workspace:read-file', (file) => readWorkspaceFile(launcherRoot, file));
+  handle('workspace:list-files', (file) => listWorkspaceFiles(launcherRoot, file));
+  handle('workspace:read-file', (file) => readWorkspaceFile(launcherRoot, file));
   registerTerminalChannel(getNerithProcess);
 }

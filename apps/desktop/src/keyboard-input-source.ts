@@ -1,4 +1,4 @@
-// Which keyboard the owner types on. Only macOS is asked; elsewhere nobody needs to know.
+// Which keyboard the owner types on. It is read on macOS alone; on other systems it is null.
 import { once } from 'node:events';
 import { text } from 'node:stream/consumers';
 import { systemClock } from '@corvask/base/clock.ts';

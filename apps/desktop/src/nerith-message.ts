@@ -1,8 +1,8 @@
 import type { ChildProcess, Serializable } from 'node:child_process';
 
 /**
- * Sends a message to a child. One that is gone, or goes at this moment, is told to `onError`, never thrown: an error that nobody
- * takes would end the shell.
+ * Sends a message to a child. If the child has ended, `onError` is called and nothing is thrown: an uncaught error
+ * would end the shell.
  */
 export function sendNerithMessage(child: ChildProcess, message: Serializable, onError: (error: Error) => void = () => undefined): void {
   try {

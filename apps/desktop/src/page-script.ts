@@ -6,14 +6,14 @@ import type { RendererBridge } from './renderer-bridge.ts';
 export type PageWindow = { webContents: Pick<BrowserWindow['webContents'], 'executeJavaScript'> };
 export type PageTools = ReturnType<typeof pageTools>;
 
-/** Gives what the script gives; fails as it does. The page takes it for something that its user did. */
-export function runInPage<Given, Result>(
+/** Resolves to the script's result, or rejects with its error. The page treats the call like a user's action. */
+export function runInPage<Input, Result>(
   { webContents }: PageWindow,
-  script: (tools: PageTools, given: Given) => Promise<Result>,
-  ...[given]: undefined extends Given ? [] : [given: Given]
+  script: (tools: PageTools, input: Input) => Promise<Result>,
+  ...[input]: undefined extends Input ? [] : [given: Input]
 ): Promise<Result> {
   return webContents.executeJavaScript(
-    `(${script.toString()})((${pageTools.toString()})(), ${JSON.stringify(given)})`,
+    `(${script.toString()})((${pageTools.toString()})(), ${JSON.stringify(input)})`,
     true,
   ) as Promise<Result>;
 }
@@ -66,7 +66,7 @@ function pageTools() {
     }
   }
 
-  /** Looks until there is something. A look that fails ends the wait. */
+  /** Calls `look` until it gives a value. An error in `look` ends the wait. */
   async function until<T>(look: () => T | Promise<T>, ms: number, problem: () => string): Promise<Found<T>> {
     for (const end = Date.now() + ms; ; await pause(100)) {
       const found = await look();
@@ -75,7 +75,7 @@ function pageTools() {
     }
   }
 
-  /** Looks until there is something. A look that fails only tells why, should the time pass. */
+  /** Calls `look` until it gives a value. Errors in `look` are only reported if the time runs out. */
   async function waitFor<T>(label: string, look: () => T | Promise<T>, ms: number): Promise<Found<T>> {
     let failure = '';
     const patient = async () => {
@@ -95,7 +95,7 @@ function pageTools() {
     send,
     read,
     parsed,
-    ask: async <T>(method: string, path: string, json?: unknown): Promise<T> => read<T>(await send(method, path, json)),
+    requestJson: async <T>(method: string, path: string, json?: unknown): Promise<T> => read<T>(await send(method, path, json)),
     until,
     waitFor,
     all: (selector: string) => [...page.document.querySelectorAll(selector)],

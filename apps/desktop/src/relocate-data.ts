@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { fileExists, syncTree } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 
-/** Whoever is cut off in the middle can begin again: the old store is whole until the new one is. */
+/** Can be interrupted and run again: the old store stays complete until the new one is. */
 export async function relocateLegacyData(legacyRoot: string, newRoot: string): Promise<'moved' | 'skipped'> {
   const legacy = join(legacyRoot, 'data');
   const target = join(newRoot, 'data');
@@ -12,7 +12,7 @@ export async function relocateLegacyData(legacyRoot: string, newRoot: string): P
   const copy = join(newRoot, '.data.relocating');
   await mkdir(newRoot, { recursive: true, mode: 0o700 });
   await rm(copy, { recursive: true, force: true });
-  // What is sealed in the data opens with the key that lay beside it.
+  // Sealed data needs the key file beside it, which moves as well.
   await copyFile(join(legacyRoot, 'sealing.key'), join(newRoot, 'sealing.key'), constants.COPYFILE_EXCL).catch((error: unknown) => {
     if (!['ENOENT', 'EEXIST'].includes(errorCode(error) ?? '')) throw error;
   });
@@ -27,6 +27,6 @@ export async function relocateLegacyData(legacyRoot: string, newRoot: string): P
     await rename(legacy, join(legacyRoot, 'data.relocated')).catch(() => undefined);
   }
   const notice = `Brivora user data moved to ${target} on ${new Date().toISOString()}\n`;
-  await writeFile(join(legacyRoot, 'DATA-MOVED.txt'), notice).catch(() => undefined); // the move stands without it
+  await writeFile(join(legacyRoot, 'DATA-MOVED.txt'), notice).catch(() => undefined); // the move is complete without this notice
   return 'moved';
 }

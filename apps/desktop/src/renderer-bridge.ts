@@ -5,17 +5,17 @@ import type { AppliedMachine, MachineOperation, MachinePlanInput, MachinePlanSum
 import type { RelayStatus } from '@corvask/cli/web-relay.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 
-/** Asks answer, or fail with the shell's message. Listeners give a function that removes them. */
+/** Calls resolve to the shell's answer or reject with its message. Adding a listener returns a function that removes it. */
 export interface RendererBridge {
   runtime: { info(): Promise<RuntimeInfo> };
-  /** Null where the system does not tell. */
+  /** Null where the system does not report it. */
   keyboard: { getInputSourceId(): Promise<string | null> };
   dataHome: {
     getStatus(): Promise<DataHomeStatus>;
     chooseAndRestart(): Promise<DataHomeChangeResult>;
     useRecentAndRestart(path: string): Promise<DataHomeChangeResult>;
     setAskOnStartup(ask: boolean): Promise<DataHomeStatus>;
-    /** Gives what went wrong, or an empty text. */
+    /** Resolves to the error's text, empty on success. */
     openCurrent(): Promise<string>;
   };
   workspace: {
@@ -23,7 +23,7 @@ export interface RendererBridge {
     readFile(file: WorkspacePath): Promise<WorkspaceRead>;
   };
   updater: {
-    /** The last one that was pushed. */
+    /** The status that was last sent to listeners. */
     getStatus(): Promise<UpdaterStatus | null>;
     checkForUpdates(): Promise<UpdateCheckResult>;
     onStatus(listener: (status: UpdaterStatus) => void): () => void;
@@ -58,13 +58,13 @@ export interface RendererBridge {
   pty: TerminalBridge;
 }
 
-/** A page of the relay shows another system: nothing that acts on this one's files and terminals. */
+/** The bridge for pages of the relay, which show another system. It has nothing that acts on this computer's files and terminals. */
 export type RelayedBridge = Pick<RendererBridge, 'desktopConnection' | 'desktopMachine' | 'windowChrome' | 'updater'>;
 
 export interface RuntimeInfo {
   mode: string;
   transport: string;
-  /** Null for what does not listen. */
+  /** Null for a server that does not listen on a port. */
   ports: { web: number | null; mcp: number | null; uta: number | null };
   userDataHome: string;
   appHome: string;
@@ -149,9 +149,9 @@ export interface TerminalBridge {
   resize(connectionId: string, cols: number, rows: number): void;
   /** Takes the JSON text of a control message. */
   control(connectionId: string, message: string): void;
-  /** Its listeners hear nothing any more. */
+  /** Its listeners are no longer called. */
   close(connectionId: string): void;
-  /** The program waits for what the listener gives, as it does for a slow line. */
+  /** The program's output is held back until the listener's promise resolves. */
   onMessage(connectionId: string, listener: (message: TerminalMessage) => Promise<void> | void): () => void;
   onClose(connectionId: string, listener: (closing: { code: number; reason: string }) => void): () => void;
 }

@@ -2,7 +2,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { handleTerminalMessage } from './terminal-channel.ts';
 import { handleWebAnswer } from './web-channel.ts';
 
-/** Takes what the runtime sends over its message channel. False for a message that is meant for somebody else. */
+/** Handles a message from the runtime. False when it belongs neither to the web channel nor to a terminal. */
 export function handleBrivoraIpcMessage(message: unknown): boolean {
   if (!isRecord(message)) return false;
   switch (message['type']) {

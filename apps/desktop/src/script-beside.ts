@@ -3,6 +3,6 @@ import { join } from 'node:path';
 
 /** What a page's window runs before the page's own scripts: as it was made beside this code, or else its source. */
 export function scriptBeside(name: 'bridge' | 'companion-bridge'): string {
-  const made = join(import.meta.dirname, `${name}.cjs`);
-  return existsSync(made) ? made : join(import.meta.dirname, `${name}.ts`);
+  const built = join(import.meta.dirname, `${name}.cjs`);
+  return existsSync(built) ? built : join(import.meta.dirname, `${name}.ts`);
 }

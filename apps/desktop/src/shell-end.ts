@@ -1,4 +1,4 @@
-// The end of the shell: once, in order, and with a word to its owner when it was not his wish.
+// Ends the shell: once, in order, and with a message to the owner when it ends because of an error.
 import type { LocalSystem } from '@corvask/supervisor/local-system.ts';
 import { app, dialog } from 'electron';
 import { exitDesktopProcess } from './app-exit.ts';
@@ -10,7 +10,7 @@ export interface Running {
   connections?: ConnectionSwitching;
 }
 
-/** `running` holds whatever the start has brought up so far. */
+/** `running` has the parts that the start has brought up so far. */
 export function shellEnd({ running, diagnostics }: { running: Running; diagnostics: Pick<DesktopDiagnostics, 'path'> }) {
   let hasBegun = false;
   let isComplete = false;
@@ -21,7 +21,7 @@ export function shellEnd({ running, diagnostics }: { running: Running; diagnosti
     try {
       await running.system?.stop();
     } finally {
-      // Its ways to other machines are processes of their own.
+      // Connections to other machines are processes of their own.
       await running.connections?.close().catch((error: unknown) => console.error('[guardian] relay close failed:', error));
     }
   }
@@ -31,7 +31,7 @@ export function shellEnd({ running, diagnostics }: { running: Running; diagnosti
     isComplete = true;
   }
 
-  /** `lastWord` comes when nothing of this shell is at work any more. */
+  /** `lastWord` is called after everything that the shell started has ended. */
   async function shutdown(exitCode?: number, lastWord?: () => void): Promise<void> {
     if (exitCode) process.exitCode = exitCode;
     if (hasBegun) return;
@@ -47,12 +47,12 @@ export function shellEnd({ running, diagnostics }: { running: Running; diagnosti
   }
 
   return {
-    /** From then on nothing is started any more. */
+    /** Whether the shutdown has begun. Nothing may be started after that. */
     hasBegun: () => hasBegun,
-    /** Nothing is left that the end of this process would cut off. */
+    /** Whether the processes have ended and the home is released, so that this process may end. */
     isComplete: () => isComplete,
     shutdown,
-    /** The two halves of it, for those who end the process themselves. Nobody else may own the home before its processes are gone. */
+    /** The two halves of `shutdown`, for an update, which ends the process itself. The home is released only after its processes have ended. */
     stopChildren,
     releaseHome,
     /** Ends a shell that cannot go on. Only the first reason is shown: the others follow from it. */

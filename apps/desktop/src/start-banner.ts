@@ -11,7 +11,7 @@ export interface StartFacts {
   ports: SelectedPorts;
 }
 
-/** Tells whoever looks at the terminal what starts, and where it is reached. */
+/** Prints to the terminal what starts, and at which addresses. */
 export function printBanner({ mode, home, appHome, managedRuntime, trading, ports }: StartFacts): void {
   const { BRIVORA_MANAGED_PI_PATH: pi, BRIVORA_MANAGED_PI_NODE_PATH: piHost } = managedRuntime;
   const lines = {

@@ -1,4 +1,4 @@
-// The first steps of a start: which home it is for, and whether it may have it.
+// The first steps of a start: choose the home and acquire it.
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -24,7 +24,7 @@ interface StartupOptions {
 export const dataHomePreferencePath = (): string => join(app.getPath('userData'), DATA_HOME_PREFERENCES_FILE);
 export const defaultDataHome = (): string => join(homedir(), '.brivora');
 
-/** Null when this start is to end: its owner has decided so, or has been told why. */
+/** Null when this start is to end, by the owner's choice or after an error that was shown to him. */
 export async function findStartupHome({ env, takeover, diagnostics }: StartupOptions): Promise<HomeToOwn | null> {
   const preferencePath = dataHomePreferencePath();
   let resolved: ResolvedDataHome | null;
@@ -46,10 +46,10 @@ export async function findStartupHome({ env, takeover, diagnostics }: StartupOpt
   return settleExistingOwner({ resolved, launcherRoot, takeover }, { preferencePath, env, diagnostics });
 }
 
-/** Makes the home this shell's, with all that belongs there. Gives false when it is not; its owner has been told why. */
-export async function takeHome({ resolved, takeover }: HomeToOwn, system: Pick<LocalSystem, 'own'>): Promise<boolean> {
+/** Acquires the home for this shell and moves older data there. False when that failed, which a message has explained. */
+export async function acquireStartupHome({ resolved, takeover }: HomeToOwn, system: Pick<LocalSystem, 'acquireHome'>): Promise<boolean> {
   try {
-    await system.own({ takeover });
+    await system.acquireHome({ takeover });
   } catch (error) {
     if (error instanceof SystemStoppedError) return false; // by its owner
     const effect = 'The previous writer was not confirmed stopped, so Brivora did not unlock the data directory.';
@@ -57,7 +57,7 @@ export async function takeHome({ resolved, takeover }: HomeToOwn, system: Pick<L
     return false;
   }
   if (takeover) console.log('[guardian] takeover → previous Brivora runtime stopped');
-  return bringOlderData(resolved);
+  return moveLegacyData(resolved);
 }
 
 /** What the settings page can do about the home of this start. */
@@ -72,8 +72,8 @@ export const dataHomeController = ({ resolved }: HomeToOwn, requestRelaunch: () 
     requestRelaunch,
   });
 
-/** Gives false when the data is still where it was. */
-async function bringOlderData({ home, selectedDefault }: ResolvedDataHome): Promise<boolean> {
+/** False when the data could not be moved. */
+async function moveLegacyData({ home, selectedDefault }: ResolvedDataHome): Promise<boolean> {
   if (!app.isPackaged || !selectedDefault) return true;
   const profile = app.getPath('userData');
   try {

@@ -7,7 +7,7 @@ import type { PtyIpcMessage } from '#src/webui/parent-channel.ts';
 import { sendNerithMessage } from './nerith-message.ts';
 import type { TerminalEvent } from './renderer-bridge.ts';
 
-/** The page of each connection. Nobody else can write to it or close it. */
+/** The page that opened each connection. Messages from other pages are ignored. */
 const pages = new Map<string, WebContents>();
 const watched = new WeakSet<WebContents>();
 
@@ -23,16 +23,16 @@ function closeFor(page: WebContents, connectionId: string, [code, reason]: reado
 }
 
 const on = (name: string, handle: (page: WebContents, connectionId: string, message: Record<string, unknown>) => void) =>
-  ipcMain.on(`brivora:pty:${name}`, ({ sender }: IpcMainEvent, given: unknown) => {
-    const message = isRecord(given) ? given : {};
+  ipcMain.on(`brivora:pty:${name}`, ({ sender }: IpcMainEvent, input: unknown) => {
+    const message = isRecord(input) ? input : {};
     handle(sender, textOf(message['connectionId']), message);
   });
 
 const noRuntime = [1011, 'Nerith IPC unavailable'] as const;
 
 export function registerTerminalChannel(getNerithProcess: () => ChildProcess | undefined): void {
-  /** Gives false when there is no runtime to take it. */
-  const tell = (message: PtyIpcMessage, onError?: (error: Error) => void): boolean => {
+  /** False when no runtime is connected. */
+  const sendToRuntime = (message: PtyIpcMessage, onError?: (error: Error) => void): boolean => {
     const child = getNerithProcess();
     if (child?.connected !== true) return false;
     sendNerithMessage(child, message, onError);
@@ -41,7 +41,7 @@ export function registerTerminalChannel(getNerithProcess: () => ChildProcess | u
 
   const end = (connectionId: string) => {
     pages.delete(connectionId);
-    tell({ type: 'brivora:pty:client-close', connectionId });
+    sendToRuntime({ type: 'brivora:pty:client-close', connectionId });
   };
 
   const endWith = (page: WebContents) => {
@@ -72,13 +72,13 @@ export function registerTerminalChannel(getNerithProcess: () => ChildProcess | u
       controllerKind: typeof controllerKind === 'string' ? controllerKind : DESKTOP_LAUNCHER,
       takeover: takeover === true,
     };
-    if (!tell(request, () => closeFor(page, connectionId, noRuntime))) closeFor(page, connectionId, noRuntime);
+    if (!sendToRuntime(request, () => closeFor(page, connectionId, noRuntime))) closeFor(page, connectionId, noRuntime);
   });
 
   on('client-message', (page, connectionId, message) => {
     if (pages.get(connectionId) !== page) return;
     const forwarded = forRuntime(connectionId, message);
-    if (forwarded !== undefined && !tell(forwarded)) pages.delete(connectionId);
+    if (forwarded !== undefined && !sendToRuntime(forwarded)) pages.delete(connectionId);
   });
 
   on('client-close', (page, connectionId) => {
@@ -94,7 +94,7 @@ function forRuntime(connectionId: string, { type, data, cols, rows }: Record<str
   return undefined;
 }
 
-/** Takes what the runtime says to a terminal's page. */
+/** Passes a message of the runtime on to the page of its terminal. */
 export function handleTerminalMessage({ type, connectionId, binary, data, code, reason }: Record<string, unknown>): void {
   const page = pages.get(textOf(connectionId));
   if (page === undefined || typeof connectionId !== 'string') return;

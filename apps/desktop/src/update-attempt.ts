@@ -1,4 +1,4 @@
-// The next start learns from this file whether the installer took over: once the shell has ended, nobody else could tell.
+// From this file the next start learns whether the installer took over. The shell has ended by then and can't report it.
 import { rename, rm } from 'node:fs/promises';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { InvalidFileError, readJson, writeJson } from '@corvask/base/json-file.ts';
@@ -40,7 +40,7 @@ export async function recordUpdateAttempt(
   return attempt;
 }
 
-/** Each outcome is told once, but for "pending": a start may come while the installer is still at work. */
+/** Each outcome is returned once, except "pending": a start may come while the installer is still at work. */
 export async function inspectPreviousUpdateAttempt(
   path: string,
   runningVersion: string,

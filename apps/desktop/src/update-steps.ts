@@ -40,7 +40,7 @@ export interface UpdateStepsOptions {
   diagnostics: Diagnostics;
   /** Ends every process that the shell has started. */
   stop: () => Promise<void>;
-  /** Gives the home free. */
+  /** Releases the home. */
   release: () => Promise<void>;
   /** Whether the shell has begun to stop: then it can only end, or start anew. */
   isQuitting: () => boolean;
@@ -53,9 +53,9 @@ export interface UpdateStepsOptions {
 export const updateSteps = ({ diagnostics, stop, release, isQuitting, appImage, otherWindow }: UpdateStepsOptions): AutoUpdateHooks => ({
   async beforeInstall(toVersion, report) {
     assertReplaceable(appImage);
-    const other = await otherWindow?.();
-    if (other !== undefined)
-      throw new Error(`Another window of Brivora is open, on ${other}. Close it first, since the installer would end it.`);
+    const otherHome = await otherWindow?.();
+    if (otherHome !== undefined)
+      throw new Error(`Another window of Brivora is open, on ${otherHome}. Close it first, since the installer would end it.`);
     const fromVersion = app.getVersion();
     await recordUpdateAttempt(attemptPath(), { fromVersion, toVersion });
     diagnostics.write('updater', `starting ${fromVersion} -> ${toVersion}`);

@@ -49,7 +49,7 @@ test.for([
 test('what only reads is given up in time; an order waits for its answer, and never counts as refused', async () => {
   const { child, asked } = silentRuntime();
   await expect(fetchNerithWebRequest(new Request(page), child, 10)).rejects.toThrow(`Nerith IPC request timed out: GET ${page}`);
-  answer(asked[0]?.id, { status: 200 }); // too late, for nobody
+  answer(asked[0]?.id, { status: 200 }); // too late: the request was given up
   const ordered = fetchNerithWebRequest(order(), child, 10);
   const failed = expect(ordered).rejects.toThrow('It is gone. Outcome unknown: check before you repeat it.');
   await delay(30);

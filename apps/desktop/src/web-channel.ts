@@ -36,7 +36,7 @@ export async function fetchNerithWebRequest(
     ...(!onlyReads && { body: new Uint8Array(await request.arrayBuffer()) }),
   };
   const { promise, resolve, reject } = Promise.withResolvers<Response>();
-  /** Whatever comes first decides. */
+  /** The first of answer, error and time limit decides. */
   const settle = (end: () => void) => {
     clearTimeout(timer);
     if (pending.delete(message.id)) end();
@@ -45,7 +45,7 @@ export async function fetchNerithWebRequest(
     settle(() => reject(new Error(onlyReads ? reason : `${reason} Outcome unknown: check before you repeat it.`)));
   const timer = onlyReads ? setTimeout(fail, timeoutMs, `Nerith IPC request timed out: ${method} ${request.url}`) : undefined;
   pending.set(message.id, { answer: (response) => settle(() => resolve(response)), fail });
-  // What could not be sent has not happened.
+  // A request that could not be sent has had no effect.
   sendNerithMessage(child, message, (error) => settle(() => reject(error)));
   return promise;
 }
@@ -58,7 +58,7 @@ function isOwnPage({ url, method, headers }: Request): boolean {
   return new URL(url).host === 'brivora' && (method === 'GET' || method === 'HEAD' || headers.has(PAGE_HEADER));
 }
 
-/** Whatever goes wrong is an answer too: a page that fails to load tells its owner nothing. */
+/** Errors become an answer with a text: a page that fails to load would show the owner nothing. */
 export async function answerPage(request: Request, child: ChildProcess | undefined, env: NodeJS.ProcessEnv): Promise<Response> {
   if (!isOwnPage(request)) return new Response('Only the window’s own page may do this', { status: 403 });
   const isTraced =
@@ -71,12 +71,12 @@ export async function answerPage(request: Request, child: ChildProcess | undefin
   return response;
 }
 
-/** Fails everything that still waits, when the runtime that would answer is gone. */
+/** Fails all open requests when the runtime that would answer them has ended. */
 export function cancelBrivoraWebRequests(reason = 'Nerith IPC connection closed'): void {
   for (const { fail } of pending.values()) fail(reason);
 }
 
-/** Takes an answer of the runtime. One that nobody waits for any more is dropped. */
+/** Handles an answer of the runtime. It is dropped when its request has been given up. */
 export function handleWebAnswer(message: Record<string, unknown>): void {
   const { id, status, statusText, headers, body } = message;
   const waiting = pending.get(typeof id === 'string' ? id : '');

@@ -18,9 +18,9 @@ export function windowChromeOptions(platform: NodeJS.Platform): BrowserWindowCon
 /** On Windows the system draws the window's buttons, in the colours of the page below them. */
 export function configureWindowChrome(window: BrowserWindow, platform: NodeJS.Platform): void {
   if (platform !== 'win32') return;
-  ipcMain.handle(THEME_CHANNEL, ({ sender, senderFrame }, wanted: unknown) => {
+  ipcMain.handle(THEME_CHANNEL, ({ sender, senderFrame }, input: unknown) => {
     const isOwnPage = sender === window.webContents && senderFrame === sender.mainFrame && senderFrame.url.startsWith('app://brivora/');
-    const colours = isOwnPage ? coloursOf(wanted) : undefined;
+    const colours = isOwnPage ? coloursOf(input) : undefined;
     if (colours !== undefined && !window.isDestroyed()) window.setTitleBarOverlay({ ...colours, height: TITLE_BAR_HEIGHT });
   });
   window.once('closed', () => ipcMain.removeHandler(THEME_CHANNEL));
@@ -28,8 +28,8 @@ export function configureWindowChrome(window: BrowserWindow, platform: NodeJS.Pl
 
 const isColour = (value: unknown): value is string => typeof value === 'string' && /^#[\da-f]{6}$/i.test(value);
 
-function coloursOf(wanted: unknown): Required<Pick<TitleBarOverlay, 'color' | 'symbolColor'>> | undefined {
-  if (!isRecord(wanted)) return undefined;
-  const { color, symbolColor } = wanted;
+function coloursOf(input: unknown): Required<Pick<TitleBarOverlay, 'color' | 'symbolColor'>> | undefined {
+  if (!isRecord(input)) return undefined;
+  const { color, symbolColor } = input;
   return isColour(color) && isColour(symbolColor) ? { color, symbolColor } : undefined;
 }

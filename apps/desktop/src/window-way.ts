@@ -1,14 +1,14 @@
 // How the window's pages reach the runtime: over its message channel, without a port.
 import type { ChildProcess } from 'node:child_process';
 import { setTimeout as delay } from 'node:timers/promises';
-import { READY_TIMEOUT_MS, type WebWay } from '@corvask/supervisor/local-system.ts';
-import { READINESS_PATH, whatItDoes } from '@corvask/supervisor/server-processes.ts';
+import { READY_TIMEOUT_MS, type WebConnection } from '@corvask/supervisor/local-system.ts';
+import { READINESS_PATH, startupStepOf } from '@corvask/supervisor/server-processes.ts';
 import { resolveChildProxyEnv } from './child-proxy.ts';
 import type { DesktopDiagnostics } from './desktop-diagnostics.ts';
 import { handleBrivoraIpcMessage } from './runtime-messages.ts';
 import { cancelBrivoraWebRequests, fetchNerithWebRequest } from './web-channel.ts';
 
-export const windowWay = (env: NodeJS.ProcessEnv, diagnostics: Pick<DesktopDiagnostics, 'write'>): WebWay => ({
+export const windowWay = (env: NodeJS.ProcessEnv, diagnostics: Pick<DesktopDiagnostics, 'write'>): WebConnection => ({
   transport: 'ipc',
   proxyEnv: () => resolveChildProxyEnv(env),
   onRuntimeError: (line) => diagnostics.write('nerith:stderr', line),
@@ -27,14 +27,14 @@ export const windowWay = (env: NodeJS.ProcessEnv, diagnostics: Pick<DesktopDiagn
 async function waitForNerithReady(runtime: () => ChildProcess | undefined): Promise<void> {
   let deadline = performance.now() + READY_TIMEOUT_MS;
   let isReady = false;
-  const ask = async (child: ChildProcess) => {
+  const requestPage = async (child: ChildProcess) => {
     const response = await fetchNerithWebRequest(new Request(`app://brivora${READINESS_PATH}`), child, 1000).catch(() => undefined);
     isReady ||= response !== undefined && response.status < 500;
     const body: unknown = response?.status === 503 ? await response.json().catch(() => undefined) : undefined;
-    if (whatItDoes({ body }) !== undefined) deadline = performance.now() + READY_TIMEOUT_MS; // however long it takes
+    if (startupStepOf({ body }) !== undefined) deadline = performance.now() + READY_TIMEOUT_MS; // however long it takes
   };
   for (let child = runtime(); child !== undefined && performance.now() < deadline; child = runtime()) {
-    await Promise.race([ask(child), delay(100)]);
+    await Promise.race([requestPage(child), delay(100)]);
     if (isReady) return;
     await delay(20); // an answer that came at once, and was none
   }

@@ -31,7 +31,7 @@ test('a page reads the files of registered workspaces, and learns why it does no
     ['gone', 'note', { kind: 'file_missing' }],
     ['none', 'note', { kind: 'workspace_missing' }],
     ['w', 'b', { kind: 'error' }],
-    ['w', 'pipe', { kind: 'error' }], // nobody will ever write to it
+    ['w', 'pipe', { kind: 'error' }], // without a writer: reading it would wait for ever
     ['w', 'no\0name', { kind: 'error' }],
     ...['', '../w-other/secret', 'b/../../w-other/secret', '/etc/passwd', 'out/secret', 'x'.repeat(4097), 5].map(
       (path): (typeof cases)[number] => ['w', path, { kind: 'invalid_path' }],

@@ -10,8 +10,8 @@ import type { WorkspacePath, WorkspaceRead } from './renderer-bridge.ts';
 const MAX_BYTES = 1_048_576;
 
 /** Undefined for what no page of ours asks. */
-function asked(given: unknown): WorkspacePath | undefined {
-  const { id, path } = isRecord(given) ? given : {};
+function readWorkspacePath(request: unknown): WorkspacePath | undefined {
+  const { id, path } = isRecord(request) ? request : {};
   const fits = typeof id === 'string' && id !== '' && id.length <= 128 && typeof path === 'string' && path.length <= 4096;
   return fits ? { id, path } : undefined;
 }
@@ -24,8 +24,8 @@ async function findWorkspace(launcherRoot: string, id: string): Promise<string |
   return (row as { dir: string } | undefined)?.dir;
 }
 
-export async function listWorkspaceFiles(launcherRoot: string, given: unknown): Promise<DirectoryListing> {
-  const file = asked(given);
+export async function listWorkspaceFiles(launcherRoot: string, request: unknown): Promise<DirectoryListing> {
+  const file = readWorkspacePath(request);
   if (file === undefined) throw new Error('invalid workspace file request');
   const workspace = await findWorkspace(launcherRoot, file.id);
   if (workspace === undefined) throw new Error('workspace_not_found');
@@ -33,8 +33,8 @@ export async function listWorkspaceFiles(launcherRoot: string, given: unknown): 
 }
 
 /** Every failure is an answer. */
-export async function readWorkspaceFile(launcherRoot: string, given: unknown): Promise<WorkspaceRead> {
-  const file = asked(given);
+export async function readWorkspaceFile(launcherRoot: string, request: unknown): Promise<WorkspaceRead> {
+  const file = readWorkspacePath(request);
   if (file === undefined || file.path === '') return { kind: 'invalid_path' };
   let workspace: string | undefined;
   try {

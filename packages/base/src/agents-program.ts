@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
-import type { Asked } from './caller.ts';
+import type { RequestSource } from './caller.ts';
 import { theirEndOf } from './connection-user.ts';
 import { linuxProcess } from './process-identity.ts';
 import { sharedReading } from './shared-reading.ts';
@@ -19,7 +19,7 @@ export const notForAgents =
  * A browser that such a program has opened, for a login or to show a page, is the owner's all the same, and he may have no other. It
  * alone says that a page of this door asks. One that is remote-controlled stays the agent's.
  */
-export async function isAgents({ headers, socket }: Pick<Asked, 'headers' | 'socket'>, home?: string): Promise<boolean> {
+export async function isAgents({ headers, socket }: Pick<RequestSource, 'headers' | 'socket'>, home?: string): Promise<boolean> {
   if (process.platform !== 'linux') return false;
   const end = await theirEndOf(socket);
   if (typeof end === 'string') return false;

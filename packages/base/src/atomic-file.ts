@@ -1,4 +1,4 @@
-// Every file that the system replaces goes through here: whoever reads sees the old content or the new, never half of one.
+// Every file that the system replaces goes through here: a reader sees the old content or the new, never half of one.
 // Names and modes are seen to at once: handing something that small to another thread takes longer than the thing itself.
 import { constants, lstatSync, mkdirSync, realpathSync, renameSync } from 'node:fs';
 import { copyFile, link, open, readdir, readlink, rename, rm, stat, symlink } from 'node:fs/promises';
@@ -42,19 +42,21 @@ export class FileWriteError extends Error {
 }
 
 const temporaryName = /^\.(.+)\.(\d+)-\d+\.tmp$/;
-let written = 0;
+let writeCount = 0;
 
 /** Whether a directory entry is something unfinished that will take another name; watchers and listings skip those. */
 export const isTemporaryName = (name: string): boolean => temporaryName.test(name);
 
-/** A free name beside `target`, for building what then takes its place. Makes the directory, and clears what killed processes left there. */
+/**
+ * A free name beside `target`, for building what then takes its place. Makes the directory, and clears what killed processes left there.
+ */
 export async function temporarySibling(target: string): Promise<string> {
   const directory = dirname(target);
   mkdirSync(directory, { recursive: true });
   await removeLeftovers(realpathSync.native(directory));
-  written += 1;
+  writeCount += 1;
   // Cut, since a name may be as long as the file system allows.
-  return join(directory, `.${basename(target).slice(0, 60)}.${process.pid}-${written}.tmp`);
+  return join(directory, `.${basename(target).slice(0, 60)}.${process.pid}-${writeCount}.tmp`);
 }
 
 /**
@@ -68,7 +70,7 @@ export async function writeFileAtomic(
 ): Promise<boolean> {
   let temporary: string | undefined;
   try {
-    const target = options.replaceLink ? resolve(path) : await behindLinks(path);
+    const target = options.replaceLink ? resolve(path) : await linkTarget(path);
     const directory = dirname(target);
     const mode = options.mode ?? modeOf(target);
     temporary = await temporarySibling(target);
@@ -124,7 +126,7 @@ export async function writeLinkAtomic(path: string, target: string): Promise<voi
 }
 
 /** Where a write to `path` goes. A link that leads nowhere is as a rule one to a disk that is not there now: it must not be lost. */
-async function behindLinks(path: string): Promise<string> {
+async function linkTarget(path: string): Promise<string> {
   try {
     return realpathSync.native(path);
   } catch {
@@ -164,14 +166,14 @@ export async function syncTree(directory: string): Promise<void> {
   await syncDirectory(directory);
 }
 
-const cleaned = new Map<string, Promise<void>>();
+const cleanups = new Map<string, Promise<void>>();
 
 /**
  * Removes what writers that were killed left in a directory, which is to be named by its real path: it is looked at only once,
  * before the first write, since later the unfinished files are those of this very process.
  */
 export function removeLeftovers(directory: string): Promise<void> {
-  let done = cleaned.get(directory);
+  let done = cleanups.get(directory);
   if (done === undefined) {
     done = (async () => {
       for (const name of await readdir(directory)) {
@@ -180,7 +182,7 @@ export function removeLeftovers(directory: string): Promise<void> {
         await rm(join(directory, name), { recursive: true, force: true }).catch(() => undefined);
       }
     })().catch(() => undefined);
-    cleaned.set(directory, done);
+    cleanups.set(directory, done);
   }
   return done;
 }

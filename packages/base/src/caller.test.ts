@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net';
 import { expect, test } from 'vitest';
-import { whoIs, type Caller } from './caller.ts';
+import { identifyCaller, type Caller } from './caller.ts';
 import { parentProcess } from './connection-user.ts';
 
 const own = { host: '127.0.0.1:47331' };
@@ -35,8 +35,8 @@ test.for<[what: string, headers: Record<string, string>, caller: Caller, asked?:
   ['one without an address', own, 'stranger', { socket: {} }],
 ])('%s', async ([, headers, caller, asked]) => {
   const request = { headers, socket: parentProcess, ...asked };
-  expect(await whoIs(request, { trustedOrigins: ['https://listed.example'] })).toBe(caller);
-  expect(await whoIs(request, { trustedProxies: ['10.0.0.1'] })).not.toBe('owner');
+  expect(await identifyCaller(request, { trustedOrigins: ['https://listed.example'] })).toBe(caller);
+  expect(await identifyCaller(request, { trustedProxies: ['10.0.0.1'] })).not.toBe('owner');
 });
 
 const noMore = (client: Socket) => once(client, 'close');
@@ -59,14 +59,14 @@ test.skipIf(process.platform !== 'linux').for([
     const client = connect({ port: (server.address() as AddressInfo).port, host: called ?? '', allowHalfOpen: true });
     const [[socket]] = (await Promise.all([once(server, 'connection'), once(client, 'connect')])) as [[Socket], unknown];
     await leave?.(client);
-    expect(await whoIs({ headers: own, socket }), `${called} at ${listening}`).toBe(expected);
+    expect(await identifyCaller({ headers: own, socket }), `${called} at ${listening}`).toBe(expected);
     client.destroy();
     socket.destroy();
     server.close();
   }
 });
 
-// Whoever has the port of the owner's connection at another address is somebody else.
+// Another connection can have the same port at another address: only both together name the owner's.
 test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('only this user and root are the owner', async () => {
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -77,7 +77,7 @@ test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('only this
     const accepted = once(server, 'connection');
     await once(client, 'connect').finally(() => process.seteuid?.(0));
     const [socket] = (await accepted) as [Socket];
-    return { client, caller: await whoIs({ headers: own, socket }) };
+    return { client, caller: await identifyCaller({ headers: own, socket }) };
   };
   const owner = await open(0);
   const { localPort } = owner.client;

@@ -6,7 +6,7 @@ import { isOwnUser, type Connection } from './connection-user.ts';
 import { isLoopbackIp } from './ip-address.ts';
 
 /** What a request tells of its sender. A request of Node's has this form; the desktop channel makes one. */
-export interface Asked {
+export interface RequestSource {
   headers: IncomingHttpHeaders;
   httpVersion?: string;
   socket: Connection;
@@ -15,26 +15,26 @@ export interface Asked {
 /**
  * - `owner`: a program of his, or the listener's own page on this machine.
  * - `foreign page`: whatever he may be logged in as, such a page must not act in his name.
- * - `stranger`: anybody else. He logs in, where there is a login.
+ * - `stranger`: any other sender. He has to log in, where a login is set.
  */
 export type Caller = 'owner' | 'foreign page' | 'stranger';
 
 export interface Trust {
   /** Other origins whose pages count as the listener's own. */
   trustedOrigins?: readonly string[];
-  /** While there is one, its visitors look like the owner, so nobody is taken for him. */
+  /** Behind a proxy every visitor's connection comes from this machine, so none counts as the owner's. */
   trustedProxies?: readonly string[];
 }
 
 export const WINDOW_ORIGIN = 'app://brivora';
 
 /** Only the first request of a connection has to wait for the answer. */
-export function whoIs(asked: Asked, { trustedOrigins = [], trustedProxies = [] }: Trust = {}): Caller | Promise<Caller> {
-  const { headers, socket } = asked;
+export function identifyCaller(source: RequestSource, { trustedOrigins = [], trustedProxies = [] }: Trust = {}): Caller | Promise<Caller> {
+  const { headers, socket } = source;
   if (isForeignPage(headers, trustedOrigins)) return 'foreign page';
-  const isNamed = isAtName(headers) && !trustedOrigins.includes(headers.origin ?? '');
+  const isNamed = isBrowserAtLocalhost(headers) && !trustedOrigins.includes(headers.origin ?? '');
   const isHere =
-    trustedProxies.length === 0 && isLoopbackIp(socket.remoteAddress) && isLocalHost(headers.host) && !isNamed && !isForwarded(asked);
+    trustedProxies.length === 0 && isLoopbackIp(socket.remoteAddress) && isLocalHost(headers.host) && !isNamed && !isForwarded(source);
   const isOwn = isHere && isOwnUser(socket);
   return typeof isOwn === 'boolean' ? callerOf(isOwn) : isOwn.then(callerOf);
 }
@@ -61,12 +61,14 @@ const isLocalHost = (host: string | undefined): boolean =>
  * Whether a browser asks for `localhost`. That name leads to two addresses, and another user's program may have had the other one: then
  * its page is still open under the same origin.
  */
-export const isAtName = ({ host = '', ...headers }: IncomingHttpHeaders): boolean =>
+export const isBrowserAtLocalhost = ({ host = '', ...headers }: IncomingHttpHeaders): boolean =>
   /^localhost(:|$)/i.test(host) && (headers.origin ?? headers['sec-fetch-site']) !== undefined;
 
 /** What proxies add to the requests that they pass on. */
 const forwardingHeaders = ['forwarded', 'x-forwarded-for', 'x-forwarded-host', 'x-forwarded-proto', 'x-real-ip', 'via'];
 
-/** Some proxies add nothing unless they are told to. They can be known by their HTTP/1.0, which no browser and no program of ours speaks. */
-const isForwarded = ({ headers, httpVersion }: Asked): boolean =>
+/**
+ * Some proxies add nothing unless they are told to. They can be known by their HTTP/1.0, which no browser and no program of ours speaks.
+ */
+const isForwarded = ({ headers, httpVersion }: RequestSource): boolean =>
   httpVersion === '1.0' || forwardingHeaders.some((name) => headers[name] !== undefined);

@@ -1,10 +1,10 @@
 /** Time as a service sees it. It comes in by name, so that tests move it by hand. */
 export interface Clock {
-  /** Milliseconds since 1970; jumps when somebody sets the machine's clock. */
+  /** Milliseconds since 1970; jumps when the machine's clock is set. */
   now(): number;
   /** Milliseconds since some moment in the past, for measuring how long something lasts: it only ever goes on. */
   elapsed(): number;
-  /** Runs `task` once after `ms` milliseconds, however long that is; gives the way to call it off. */
+  /** Runs `task` once after `ms` milliseconds, however long that is; gives a function that cancels it. */
   after(ms: number, task: () => void): () => void;
 }
 

@@ -24,14 +24,14 @@ export interface LockOwner {
 export interface DirectoryLock {
   readonly directory: string;
   /** Whether the lock is still this holder's; false after a takeover or a removed directory. */
-  held(): Promise<boolean>;
+  isHeld(): Promise<boolean>;
   /** Gives the lock the time of now. */
   touch(): void;
   /** Gives the lock back; more calls do nothing. */
   release(): Promise<void>;
 }
 
-/** Somebody else holds the lock. */
+/** Another live process holds the lock, or this one already does. */
 export class DirectoryLockedError extends CodedError<'directory_locked'> {
   override name = 'DirectoryLockedError';
   readonly directory: string;
@@ -82,26 +82,26 @@ async function takeDirectory(directory: string, details?: Record<string, unknown
   let released = false;
   return {
     directory,
-    held: async () => !released && names(directory).includes(name),
+    isHeld: async () => !released && ownerFileNames(directory).includes(name),
     touch: () => {
       try {
         utimesSync(join(directory, name), new Date(), new Date());
       } catch {
-        // It is gone, as `held` tells.
+        // The lock is gone, as `isHeld` tells.
       }
     },
     release: async () => {
       if (released) return;
       released = true;
       rmSync(join(directory, name), { force: true });
-      removeEmpty(directory);
+      removeDirectoryIfEmpty(directory);
     },
   };
 }
 
 /** The live holder of a lock, undefined when it is free. */
 export async function lockHolder(directory: string): Promise<LockOwner | undefined> {
-  for (const name of names(directory)) {
+  for (const name of ownerFileNames(directory)) {
     const owner = liveOwner(join(directory, name));
     if (owner !== undefined) return owner;
   }
@@ -120,24 +120,24 @@ export function isCopied(path: string, place: string | undefined): boolean {
 }
 
 function removeDeadHolder(directory: string): LockOwner | undefined {
-  for (const name of names(directory)) {
+  for (const name of ownerFileNames(directory)) {
     const owner = liveOwner(join(directory, name));
     if (owner !== undefined) return owner;
     rmSync(join(directory, name), { force: true });
   }
-  removeEmpty(directory);
+  removeDirectoryIfEmpty(directory);
   return undefined;
 }
 
-function removeEmpty(directory: string): void {
+function removeDirectoryIfEmpty(directory: string): void {
   try {
     rmdirSync(directory);
   } catch {
-    // Somebody may have taken it already.
+    // Another process may have taken the lock already.
   }
 }
 
-function names(directory: string): string[] {
+function ownerFileNames(directory: string): string[] {
   try {
     return readdirSync(directory).filter((name) => ownerFile.test(name));
   } catch (error) {

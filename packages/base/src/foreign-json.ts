@@ -14,8 +14,8 @@ export class TooManyValuesError extends CodedError<'too_many_values'> {
 }
 
 /**
- * Parses what somebody else wrote. A few megabytes of "{},{}," take seconds and hundreds of megabytes, in one step that nothing
- * can call off; long texts within it cost nothing. So what it holds is counted first.
+ * Parses JSON that another program or person wrote. A few megabytes of "{},{}," take seconds and hundreds of megabytes, in one step that
+ * nothing can call off; long texts within it cost nothing. So what it holds is counted first.
  */
 export function parseForeignJson(json: string, most: number = MOST_VALUES): unknown {
   if (json.length > countedFrom && hasMoreValues(json, most)) throw new TooManyValuesError(most);

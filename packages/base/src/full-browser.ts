@@ -7,7 +7,7 @@ const answeredWithinMs = 5000;
 
 /**
  * Any server of a machine can set more cookies for all its ports than a request may hold, and would keep the owner out for ever. So
- * his browser is told to forget them. Larger requests are no way out: whoever opens many connections would fill the memory.
+ * his browser is told to forget them. Larger requests are no way out: many connections with such headers would fill the memory.
  */
 export function emptyFullBrowsers(server: Server): void {
   server.on('clientError', (error, socket: Socket) => {

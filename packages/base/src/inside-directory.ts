@@ -35,7 +35,7 @@ export function resolveInside(workspace: string, path: string): string {
 /** Where a path of the workspace leads, links followed. Throws as the file system does when it leads to nothing. */
 export const followInside = async (workspace: string, path: string): Promise<string> => followInsideNow(workspace, path);
 
-/** The same at once: handing something that small to another thread takes longer than the thing itself. */
+/** The synchronous form: handing something that small to another thread takes longer than the thing itself. */
 export function followInsideNow(workspace: string, path: string): string {
   const target = realpathSync.native(resolveInside(workspace, path));
   if (!isInside(target, realpathSync.native(workspace))) throw new PathTraversal(path);
@@ -46,7 +46,7 @@ export interface DirectoryListing {
   /** Relative to the workspace; empty for the workspace itself. */
   path: string;
   entries: DirectoryEntry[];
-  /** How many others there are, of which nobody wants a list. */
+  /** How many entries are left out, beyond the limit of a listing. */
   more: number;
 }
 
@@ -65,8 +65,8 @@ export async function listDir(workspace: string, path = ''): Promise<DirectoryLi
   const listed = relative(resolve(workspace), resolveInside(workspace, path));
   const directory = await followInside(workspace, path);
   if (!(await stat(directory)).isDirectory()) throw new Error(`not a directory: ${listed}`);
-  const found = await readdir(directory);
-  const names = found.length > MOST_LISTED ? found.toSorted().slice(0, MOST_LISTED) : found;
+  const allNames = await readdir(directory);
+  const names = allNames.length > MOST_LISTED ? allNames.toSorted().slice(0, MOST_LISTED) : allNames;
   const entries: DirectoryEntry[] = [];
   for (const name of names) {
     await turn();
@@ -77,7 +77,7 @@ export async function listDir(workspace: string, path = ''): Promise<DirectoryLi
   return {
     path: listed,
     entries: entries.toSorted((a, b) => Number(b.kind === 'dir') - Number(a.kind === 'dir') || byName(a.name, b.name)),
-    more: found.length - names.length,
+    more: allNames.length - names.length,
   };
 }
 

@@ -50,8 +50,8 @@ export async function readJsonOrSetAside<S extends z.ZodType>(
     return await readJson(path, schema, missing);
   } catch (error) {
     if (!(error instanceof InvalidFileError)) throw error;
-    const kept = await setAside(path);
-    warn(`${error.message}; it was kept as ${kept}`, error);
+    const keptAs = await setAside(path);
+    warn(`${error.message}; it was kept as ${keptAs}`, error);
     return missing;
   }
 }

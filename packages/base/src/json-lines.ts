@@ -30,15 +30,15 @@ export class JsonLinesWriter {
 
   /** Settles once the line is in the file; the value's text is made at once. */
   append(value: unknown): Promise<void> {
-    return this.#ask([value], false);
+    return this.#enqueue([value], false);
   }
 
   /** Puts these lines in the place of everything asked for so far, in one step; lines asked for later come after them. */
   replace(values: readonly unknown[]): Promise<void> {
-    return this.#ask(values, true);
+    return this.#enqueue(values, true);
   }
 
-  #ask(values: readonly unknown[], replaces: boolean): Promise<void> {
+  #enqueue(values: readonly unknown[], replaces: boolean): Promise<void> {
     const text = values.map((value) => `${JSON.stringify(value)}\n`).join('');
     return new Promise((done, failed) => {
       this.#pending.push({ text, replaces, done, failed });
@@ -62,8 +62,8 @@ export class JsonLinesWriter {
         await (replaced < 0 ? this.#append(text.join('')) : this.#replace(text.join('')));
         for (const { done } of batch) done();
       } catch (error) {
-        const told = new FileWriteError(this.path, error);
-        for (const { failed } of batch) failed(told);
+        const writeError = new FileWriteError(this.path, error);
+        for (const { failed } of batch) failed(writeError);
       }
     }
     this.#running = undefined;
@@ -78,15 +78,15 @@ export class JsonLinesWriter {
     const file = await this.#open();
     try {
       const { size, mode } = fstatSync(file.fd); // the file is open: going through another thread would cost more than the answer
-      const wanted = this.#options.mode ?? mode;
-      if (this.#end === undefined && (mode & 0o7777) !== (wanted & 0o7777)) await file.chmod(wanted).catch(() => undefined); // some disks know no modes
+      const wantedMode = this.#options.mode ?? mode;
+      if (this.#end === undefined && (mode & 0o7777) !== (wantedMode & 0o7777)) await file.chmod(wantedMode).catch(() => undefined); // some disks know no modes
       const bytes = Buffer.from(size === this.#end || (await endsWithLine(file, size)) ? text : `\n${text}`);
       try {
         await file.appendFile(bytes);
         if (this.#options.sync) await file.datasync();
         if (this.#options.sync && size === 0 && this.#end !== 0) await syncDirectory(dirname(this.path));
       } catch (error) {
-        await file.truncate(size).catch(() => undefined); // what its caller takes for failed must not turn up later
+        await file.truncate(size).catch(() => undefined); // a line whose write was reported as failed must not appear later
         throw error;
       }
       this.#end = size + bytes.length;
@@ -128,7 +128,7 @@ export async function* readJsonLines(path: string, onBadLine?: (line: string) =>
   for await (const lines of linePieces(path, 0)) yield* parsed(lines, onBadLine);
 }
 
-/** The same of a log that another program keeps, without the lines that hold more than anything that means something. */
+/** The same of a log that another program keeps, without lines that are too large to be a record. */
 export async function* readForeignJsonLines(path: string): AsyncGenerator<unknown> {
   for await (const lines of linePieces(path, 0)) yield* parsed(lines, undefined, (line) => parseForeignJson(line, MOST_VALUES));
 }

@@ -1,4 +1,4 @@
-// How a runtime was started, as its parent tells it in the environment. Whoever sets or reads these texts takes them from here.
+// How a runtime was started, as its parent tells it in the environment. All code that sets or reads these texts takes them from here.
 
 /** `BRIVORA_LAUNCHER` of what the desktop shell starts. */
 export const DESKTOP_LAUNCHER = 'desktop';

@@ -9,24 +9,26 @@ import { errorCode } from './error-code.ts';
 import { forProject } from './own-home.ts';
 import { bodyUpTo } from './response-body.ts';
 
-// On a kept connection, a call that meets the server's closing fails without anybody knowing if it arrived. So only what may be
+// On a kept connection, a call that meets the server's closing fails, and the caller can't know if it arrived. So only what may be
 // sent twice has one; it spares the server finding out whose connection it is.
 const [single, kept] = [new Agent({ keepAlive: false }), new Agent({ keepAlive: true })];
 
-/** Answers with it come from whoever keeps the port of a process that is down: nothing has reached that process. */
-export const NOBODY_HERE_HEADER = 'x-brivora-nobody-here';
-/** Who keeps the port of a service gives it up to the service when it asks here. */
+/** Marks answers of the supervisor, which keeps the port of a service that is down: the request has not reached the service. */
+export const SERVICE_DOWN_HEADER = 'x-brivora-nobody-here';
+/** A service asks here for its port, and the supervisor, which keeps it meanwhile, gives it up. */
 export const RELEASE_PORT_PATH = '/__release-port';
 
-/** Has the port for the caller to listen on at once. Where nobody keeps it, there is nothing to ask for. */
-export async function takePort(port: number, project: string): Promise<void> {
+/**
+ * Asks the supervisor to give the port up, so that the caller can listen on it at once. Does nothing when the supervisor does not hold it.
+ */
+export async function releaseHeldPort(port: number, project: string): Promise<void> {
   const url = `http://127.0.0.1:${port}${RELEASE_PORT_PATH}`;
   await callLoopback(url, { method: 'POST', headers: forProject(project), signal: AbortSignal.timeout(2000) }).catch(() => undefined);
 }
 
-/** Whether a call has failed since the other process is known not to run, nor to be about to. */
-export const isKnownDown = (error: unknown): boolean =>
-  error instanceof Error && (('isDown' in error && error.isDown === true) || isKnownDown(error.cause));
+/** Whether a call has failed since its service is down and is not being started. */
+export const isServiceDown = (error: unknown): boolean =>
+  error instanceof Error && (('isDown' in error && error.isDown === true) || isServiceDown(error.cause));
 
 export interface LoopbackRequest {
   method?: string;
@@ -55,13 +57,13 @@ export function requestLoopback(url: string | URL, options: LoopbackRequest = {}
     };
     outgoing.on('error', onError);
     outgoing.on('response', (answer) => {
-      outgoing.off('error', onError).on('error', () => undefined); // whoever reads the answer hears of it
-      if (answer.headers[NOBODY_HERE_HEADER] === undefined) {
+      outgoing.off('error', onError).on('error', () => undefined); // the reader of the answer gets the error
+      if (answer.headers[SERVICE_DOWN_HEADER] === undefined) {
         resolve(answer);
         return;
       }
       answer.destroy();
-      const isDown = answer.headers[NOBODY_HERE_HEADER] === '1';
+      const isDown = answer.headers[SERVICE_DOWN_HEADER] === '1';
       reject(Object.assign(new Error(`connect ECONNREFUSED ${new URL(url).host}`), { code: 'ECONNREFUSED', isDown }));
     });
     if (body instanceof Readable) pipeline(body, outgoing).catch(reject);
@@ -75,12 +77,12 @@ export interface LoopbackAnswer {
   body: unknown;
 }
 
-/** More than any system says of itself. */
+/** More than any status of a system has. */
 const SHORT_BYTES = 1 << 16;
 
 /**
- * Sends a value as JSON, when there is one, and reads the answer as JSON. `isShort` is for questions to whoever may answer there: a
- * long answer fails.
+ * Sends a value as JSON, when there is one, and reads the answer as JSON. `isShort` is for an address where another
+ * program may answer: a long answer fails.
  */
 export async function callLoopback(
   url: string | URL,

@@ -2,27 +2,27 @@ import { closeSync, openSync, statSync } from 'node:fs';
 import { setAside, writeFileAtomic, type WriteOptions } from './atomic-file.ts';
 
 /**
- * A file that only this process replaces. What somebody else has put there since it was last read or written, such as a program
- * that keeps two computers alike, is kept under another name and never overwritten.
+ * A file that only this process replaces. When another program has changed it since it was last read or written, such as one that
+ * keeps two computers alike, that content is kept under another name and never overwritten.
  */
 export class OwnFile {
   readonly path: string;
-  readonly #onOther: (message: string) => void;
+  readonly #onForeignFile: (message: string) => void;
   #stamp: string | undefined;
 
-  /** To be made right after the file was read. One that could not be read is nobody's to overwrite either. */
-  constructor(path: string, onOther: (message: string) => void) {
+  /** To be made right after the file was read. A file that could not be read is set aside as well, not overwritten. */
+  constructor(path: string, onForeignFile: (message: string) => void) {
     this.path = path;
-    this.#onOther = onOther;
+    this.#onForeignFile = onForeignFile;
     this.#stamp = isReadable(path) ? fileStamp(path) : undefined;
   }
 
   async replace(content: Parameters<typeof writeFileAtomic>[1], options?: WriteOptions): Promise<void> {
-    const found = fileStamp(this.path);
-    if (found !== undefined && found !== this.#stamp) {
-      const kept = await setAside(this.path, 'from-elsewhere');
-      this.#onOther(
-        `${this.path} is not as Brivora had read it: another program has changed it, or it could not be read. It was kept as ${kept}.`,
+    const stamp = fileStamp(this.path);
+    if (stamp !== undefined && stamp !== this.#stamp) {
+      const keptAs = await setAside(this.path, 'from-elsewhere');
+      this.#onForeignFile(
+        `${this.path} is not as Brivora had read it: another program has changed it, or it could not be read. It was kept as ${keptAs}.`,
       );
     }
     await writeFileAtomic(this.path, content, options);

@@ -5,7 +5,7 @@ export const PROJECT_HEADER = 'x-brivora-project';
 
 export const forProject = (project: string): Record<string, string> => ({ [PROJECT_HEADER]: project });
 
-/** Whether a call was meant for another home. One that names none is for whoever answers. */
+/** Whether a call was meant for another home. A call that names no home is meant for any. */
 export const isForOtherProject = (header: string | string[] | undefined, own: string): boolean => header !== undefined && header !== own;
 
 export const otherProjectMessage = 'Project identity mismatch; reconnect to the selected Project';

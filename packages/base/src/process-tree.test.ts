@@ -29,7 +29,7 @@ test.skipIf(process.platform === 'win32').for([
 
 test.skipIf(process.platform === 'win32')('leaves a process alone that was given the id of one found before', async () => {
   const pids = await start('sleep 60 & echo $!; wait', 1);
-  await terminateProcessTree(pids[0]!, { found: new Map([[pids[0]!, 1]]) });
+  await terminateProcessTree(pids[0]!, { startTimes: new Map([[pids[0]!, 1]]) });
   await delay(20);
   expect(running(pids)).toEqual(pids);
   await terminateProcessTree(pids[0]!);

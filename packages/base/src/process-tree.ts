@@ -12,9 +12,11 @@ export interface TerminateOptions {
   graceMs?: number;
   /** How long to wait for their end after killing them. */
   forceMs?: number;
-  /** Start times of the processes found so far. Give the same map again and a second try also ends what lost its parent. */
-  found?: Map<number, number>;
-  /** A variable that the process was given and its children inherit, as "NAME=value". On Linux it also finds those that left its session. */
+  /** Start times of the processes found so far, by id. With the same map, a second try also ends processes that lost their parent. */
+  startTimes?: Map<number, number>;
+  /**
+   * A variable that the process was given and its children inherit, as "NAME=value". On Linux it also finds those that left its session.
+   */
   mark?: string;
 }
 
@@ -23,22 +25,22 @@ export interface TerminateOptions {
  * process group or session, so start it detached. Settles when all are gone, and throws when one cannot be ended.
  */
 export async function terminateProcessTree(pid: number, options: TerminateOptions = {}): Promise<void> {
-  const { graceMs = 5000, forceMs = 5000, found = new Map<number, number>(), mark } = options;
-  const end = process.platform === 'win32' ? endOnWindows : endHere;
-  if (await end(pid, { found, mark }, 'SIGTERM', graceMs)) return;
-  if (await end(pid, { found, mark }, 'SIGKILL', forceMs)) return;
+  const { graceMs = 5000, forceMs = 5000, startTimes = new Map<number, number>(), mark } = options;
+  const end = process.platform === 'win32' ? endOnWindows : endBySignal;
+  if (await end(pid, { startTimes, mark }, 'SIGTERM', graceMs)) return;
+  if (await end(pid, { startTimes, mark }, 'SIGKILL', forceMs)) return;
   throw new Error(`Process ${pid} or one of its children is still running after it was killed`);
 }
 
-type Tree = Required<Pick<TerminateOptions, 'found'>> & { mark: string | undefined };
+type Tree = Required<Pick<TerminateOptions, 'startTimes'>> & { mark: string | undefined };
 
 /** Signals the tree, with what joins it meanwhile, and tells whether it is gone within `patience`. */
-async function endHere(root: number, { found, mark }: Tree, signal: NodeJS.Signals, patience: number): Promise<boolean> {
+async function endBySignal(root: number, { startTimes, mark }: Tree, signal: NodeJS.Signals, patience: number): Promise<boolean> {
   const deadline = performance.now() + patience;
   const signalled = new Set<number>();
   for (let pause = 5; ; pause = Math.min(pause * 2, 100)) {
-    await findTree(root, { found, mark });
-    const running = alive(found);
+    await addDescendants(root, { startTimes, mark });
+    const running = alive(startTimes);
     if (running.length === 0) return true;
     for (const pid of running) {
       if (signalled.has(pid)) continue;
@@ -68,8 +70,8 @@ async function endOnWindows(root: number, _tree: Tree, signal: NodeJS.Signals, p
   return true;
 }
 
-const alive = (found: Map<number, number>): number[] =>
-  [...found].filter(([pid, startedAt]) => processAlive({ pid, startedAt })).map(([pid]) => pid);
+const alive = (startTimes: Map<number, number>): number[] =>
+  [...startTimes].filter(([pid, startedAt]) => processAlive({ pid, startedAt })).map(([pid]) => pid);
 
 interface ListedProcess {
   pid: number;
@@ -78,12 +80,12 @@ interface ListedProcess {
   session?: number;
 }
 
-async function findTree(root: number, { found, mark }: Tree): Promise<void> {
+async function addDescendants(root: number, { startTimes, mark }: Tree): Promise<void> {
   const rootStartedAt = processStartedAt(root);
-  const known = found.get(root);
+  const rootStartedBefore = startTimes.get(root);
   // The id may belong to another process by now; that one's group is none of ours.
-  const ours = known === undefined || rootStartedAt === undefined || known === rootStartedAt;
-  const tree = new Set(alive(found));
+  const ours = rootStartedBefore === undefined || rootStartedAt === undefined || rootStartedBefore === rootStartedAt;
+  const tree = new Set(alive(startTimes));
   if (ours) tree.add(root);
   const belongs = ({ pid, parent, group, session }: ListedProcess) =>
     tree.has(parent) || (ours && (group === root || session === root)) || (mark !== undefined && hasVariable(pid, mark));
@@ -98,8 +100,8 @@ async function findTree(root: number, { found, mark }: Tree): Promise<void> {
     }
   }
   for (const pid of tree) {
-    const startedAt = found.has(pid) ? undefined : processStartedAt(pid);
-    if (startedAt !== undefined) found.set(pid, startedAt);
+    const startedAt = startTimes.has(pid) ? undefined : processStartedAt(pid);
+    if (startedAt !== undefined) startTimes.set(pid, startedAt);
   }
 }
 
@@ -107,7 +109,7 @@ function hasVariable(pid: number, variable: string): boolean {
   try {
     return readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(variable);
   } catch {
-    return false; // it is gone, or somebody else's
+    return false; // the process has ended, or belongs to another user
   }
 }
 

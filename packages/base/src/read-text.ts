@@ -34,9 +34,9 @@ export class UnfitFileError extends CodedError<'not_a_file' | 'file_too_large'> 
 export function readForeignFile(path: string, maxBytes: number): Buffer {
   const file = openForeign(path);
   try {
-    const found = fstatSync(file);
-    if (found.size > maxBytes) throw new UnfitFileError(path, 'file_too_large', found.size);
-    return readUpTo(file, maxBytes, path, found.size);
+    const stats = fstatSync(file);
+    if (stats.size > maxBytes) throw new UnfitFileError(path, 'file_too_large', stats.size);
+    return readUpTo(file, maxBytes, path, stats.size);
   } catch (error) {
     throw namingFile(error, path);
   } finally {

@@ -5,7 +5,7 @@ import { WriteQueue } from './write-queue.ts';
 type Content = Parameters<typeof writeFileAtomic>[1];
 
 export interface SnapshotOptions extends WriteOptions {
-  onOther: (message: string) => void;
+  onForeignFile: (message: string) => void;
 }
 
 /** A file that memory is ahead of: it is written whole after each change, and changes that come during a write share the next one. */
@@ -16,9 +16,12 @@ export class SnapshotFile {
   readonly #writes = new WriteQueue();
   #next: Promise<void> | undefined;
 
-  /** `content` gives what the file is to hold; it is asked when a write begins. `onOther` hears of a file that somebody else has put there. */
-  constructor(path: string, content: () => Content | Promise<Content>, { onOther, ...options }: SnapshotOptions) {
-    this.#file = new OwnFile(path, onOther);
+  /**
+   * `content` gives what the file is to hold; it is called when a write begins. `onForeignFile` is called when another program has changed
+   * the file.
+   */
+  constructor(path: string, content: () => Content | Promise<Content>, { onForeignFile, ...options }: SnapshotOptions) {
+    this.#file = new OwnFile(path, onForeignFile);
     this.#content = content;
     this.#options = options;
   }

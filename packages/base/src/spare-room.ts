@@ -13,8 +13,8 @@ export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].incl
 export function spareRoom(launcherRoot: string) {
   const file = join(launcherRoot, 'state', 'spare-room');
   return {
-    /** Where little is left, others need it more. */
-    async keep(): Promise<void> {
+    /** Creates the file, unless the disk is nearly full already. */
+    async reserve(): Promise<void> {
       if (existsSync(file)) return;
       try {
         const { bavail, bsize } = await statfs(dirname(file));

@@ -8,8 +8,8 @@ const terminals = new Set<number>();
 /** Like `spawn` of `node:child_process`, but the child has no hold on the open terminals, and on Windows no window of its own. */
 export const spawnChild = ((command: string, args?: readonly string[] | SpawnOptions, options?: SpawnOptions) => {
   const list = Array.isArray(args) ? args : [];
-  const given = options ?? (Array.isArray(args) ? {} : (args as SpawnOptions | undefined));
-  const all = { windowsHide: true, ...given };
+  const spawnOptions = options ?? (Array.isArray(args) ? {} : (args as SpawnOptions | undefined));
+  const all = { windowsHide: true, ...spawnOptions };
   const open = openTerminals();
   if (open.length === 0) return spawn(command, list, all);
   const nothing = openSync('/dev/null', 'r+');

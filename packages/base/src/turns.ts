@@ -1,12 +1,13 @@
-// One process serves everybody. Whatever goes over as many files, lines or rows as somebody else likes gives turns on its way.
+// One process serves all pages, agents and accounts. A loop whose length comes from outside (files, lines, rows) lets other work run in
+// between.
 
-/** Nobody else waits longer than this for all such loops together. */
+/** Other work waits no longer than this for all such loops together. */
 const SLICE_MS = 10;
 
 let freeAt = 0;
 const waiting: (() => void)[] = [];
 
-/** To be awaited at each item of a long loop. It waits only when the process has served nobody else for a while. */
+/** To be awaited at each item of a long loop. It waits only when no other work has run for a while. */
 export function turn(): Promise<void> | undefined {
   if (performance.now() - freeAt < SLICE_MS) return undefined;
   return new Promise((resolve) => {

@@ -31,7 +31,7 @@ const releaseSchema = z.object({
 });
 type Release = z.output<typeof releaseSchema>;
 
-/** Another installer may be at its download, but not for that long at this. */
+/** How long to wait while another installer activates its release. Its download does not hold the lock. */
 const lockWaitMs = 10 * 60_000;
 
 /** How the launcher will name this release to machines that are to get the same. */
@@ -61,7 +61,7 @@ export function installSourceOf(release: Release, { installerUrl, sha256, ...ask
   });
 }
 
-/** Whatever stops it, the release before stays in use, or the new one is. */
+/** Interrupted at any moment, it leaves either the previous release or the new one in use. */
 export async function activateRelease(installRoot: string, unpacked: string, request: InstallRequest): Promise<Release> {
   const release = releaseSchema.parse(JSON.parse(await readFile(join(unpacked, 'share/brivora/release.json'), 'utf8')));
   const name = `brivora-${release.version}-${release.contentIdentity}`;
@@ -75,7 +75,7 @@ export async function activateRelease(installRoot: string, unpacked: string, req
     layout.lockDir,
     async () => {
       // A system may run from a release that is there already: its files stay, unless some of them are lost or damaged.
-      if (await holdsAll(releaseDir, unpacked)) await writeJson(join(releaseDir, 'install-source.json'), installSource);
+      if (await hasAllFiles(releaseDir, unpacked)) await writeJson(join(releaseDir, 'install-source.json'), installSource);
       else {
         await writeJson(join(unpacked, 'install-source.json'), installSource);
         await syncTree(unpacked);
@@ -103,7 +103,7 @@ export async function activateRelease(installRoot: string, unpacked: string, req
 }
 
 /** Whether a release that was installed before still has every file of the same one that has just come. */
-async function holdsAll(installed: string, unpacked: string): Promise<boolean> {
+async function hasAllFiles(installed: string, unpacked: string): Promise<boolean> {
   for (const entry of await readdir(unpacked, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile()) continue;
     const path = join(entry.parentPath, entry.name);
@@ -138,9 +138,9 @@ async function removeOld(layout: NativeLayout, current: string): Promise<void> {
 function commandLines(): Promise<string> {
   return new Promise((done, failed) => {
     const child = spawnChild('ps', ['-axww', '-o', 'args='], { stdio: ['ignore', 'pipe', 'ignore'] });
-    let said = '';
-    child.stdout?.setEncoding('utf8').on('data', (piece: string) => (said += piece));
-    child.once('error', failed).once('close', (code) => (code === 0 ? done(said) : failed(new Error(`ps ended with ${code}`))));
+    let output = '';
+    child.stdout?.setEncoding('utf8').on('data', (piece: string) => (output += piece));
+    child.once('error', failed).once('close', (code) => (code === 0 ? done(output) : failed(new Error(`ps ended with ${code}`))));
   });
 }
 

@@ -45,7 +45,7 @@ export async function readActivationReceipt(layout: InstalledLayout | null): Pro
   return requireActivationReceipt(stored);
 }
 
-/** Everybody who changes the receipt does it alone: a confirmation must never cover a rollback. */
+/** Changes of the receipt run one after another, also between processes: a confirmation must never overwrite a rollback. */
 const alone = <T>({ activationPath }: NativeLayout, task: () => Promise<T>): Promise<T> =>
   exclusively(activationPath, `${activationPath}.lock`, task);
 
@@ -58,7 +58,7 @@ async function replaceReceipt({ activationPath }: NativeLayout, receipt: Activat
 export const writeActivationReceipt = (layout: NativeLayout, receipt: ActivationReceipt): Promise<ActivationReceipt> =>
   alone(layout, () => replaceReceipt(layout, receipt));
 
-/** Gives the receipt as it then is. One that somebody has changed since it was read stays as it is. */
+/** Gives the receipt as it then is. One that another launcher has changed since it was read stays as it is. */
 export async function confirmActivation(layout: NativeLayout, before: ActivationReceipt | null): Promise<ActivationReceipt | null> {
   if (before?.state !== 'pending') return before;
   return alone(layout, async () => {

@@ -49,10 +49,10 @@ export function requireDevManifestDocument(value: unknown): DevManifest {
     throw new Error('dev manifest has an incomplete additional target set');
   }
   const targets: DevTarget[] = [];
-  for (const given of [...head.targets, ...additional]) {
-    const target = targetSchema.safeParse(given).data;
+  for (const entry of [...head.targets, ...additional]) {
+    const target = targetSchema.safeParse(entry).data;
     if (target === undefined || targets.some((other) => isFor(other, target))) {
-      const { platform, arch } = isRecord(given) ? given : {};
+      const { platform, arch } = isRecord(entry) ? entry : {};
       throw new Error(`dev manifest contains an invalid ${String(platform)}-${String(arch)} target`);
     }
     targets.push(target);

@@ -73,8 +73,8 @@ export async function readInstallSource({
   executable = process.execPath,
 }: InstalledOptions & { metadataUrl?: string | URL }): Promise<InstallSource> {
   const installed = standalone ? [dirname(dirname(executable)), resolveStandaloneResourceRoot(env, executable)] : [releaseDirectory];
-  const given = metadataUrl ?? (env['BRIVORA_INSTALL_SOURCE'] || undefined);
-  for (const file of given === undefined ? installed.map((directory) => join(directory, 'install-source.json')) : [given]) {
+  const sourceFile = metadataUrl ?? (env['BRIVORA_INSTALL_SOURCE'] || undefined);
+  for (const file of sourceFile === undefined ? installed.map((directory) => join(directory, 'install-source.json')) : [sourceFile]) {
     try {
       return requireInstallSource(JSON.parse(await readFile(file, 'utf8')));
     } catch (error) {

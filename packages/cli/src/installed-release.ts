@@ -20,8 +20,8 @@ export function resolveStandaloneContentIdentity(
   env: Env,
   readText = (path: string) => readFileSync(path, 'utf8'),
 ): string | null {
-  const given = env['BRIVORA_RUNTIME_CONTENT_IDENTITY']?.trim() ?? '';
-  if (nameOfContent.test(given)) return given;
+  const contentIdentity = env['BRIVORA_RUNTIME_CONTENT_IDENTITY']?.trim() ?? '';
+  if (nameOfContent.test(contentIdentity)) return contentIdentity;
   return releaseIdentity(resolve(resourceRoot, '../..'), readText) ?? releaseIdentity(resourceRoot, readText);
 }
 

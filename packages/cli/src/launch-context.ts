@@ -76,15 +76,15 @@ interface Chosen<T> {
 }
 type Candidate = readonly [value: unknown, source: LaunchProvenance['source'], detail: string];
 
-/** The last one that is given wins, but all that are given have to be right. */
+/** The last candidate with a value wins, but every value has to be valid. */
 function choose<T>(candidates: readonly Candidate[], convert: (value: never, detail: string) => T): Chosen<T> {
-  const given = candidates
+  const candidatesWithValue = candidates
     .filter(([value]) => value !== undefined)
     .map(([value, source, detail]) => ({ value: convert(value as never, detail), provenance: { source, detail } }));
-  return given.at(-1) as Chosen<T>; // every list begins with a default
+  return candidatesWithValue.at(-1) as Chosen<T>; // every list begins with a default
 }
 
-/** How a path is meant that somebody has typed. */
+/** Resolves a path as the owner types it: from his home directory with "~", else from the working directory. */
 export const userPathRule =
   (cwd: string, homeDir: string) =>
   (text: string): string =>

@@ -73,15 +73,15 @@ async function inspectProject(project: NerithProjectRegistryEntry, { env }: Inve
 
 /** What leaves this computer of a runtime's status: no details, no process ids. */
 export function sanitizeRuntime(status: unknown): RuntimeSummary {
-  const given = recordOf(status);
-  const { uptimeSeconds } = given;
-  const components = Object.entries(recordOf(given['components']));
+  const statusFields = recordOf(status);
+  const { uptimeSeconds } = statusFields;
+  const components = Object.entries(recordOf(statusFields['components']));
   return {
-    class: textOf(given['class']) ?? 'unhealthy',
-    state: textOf(given['state']) ?? 'unknown',
-    ownerSurface: textOf(recordOf(given['owner'])['surface']) ?? null,
+    class: textOf(statusFields['class']) ?? 'unhealthy',
+    state: textOf(statusFields['state']) ?? 'unknown',
+    ownerSurface: textOf(recordOf(statusFields['owner'])['surface']) ?? null,
     uptimeSeconds: typeof uptimeSeconds === 'number' && uptimeSeconds >= 0 ? uptimeSeconds : null,
-    webEndpoint: textOf(recordOf(given['endpoints'])['web']) ?? null,
+    webEndpoint: textOf(recordOf(statusFields['endpoints'])['web']) ?? null,
     components: Object.fromEntries(components.filter((entry): entry is [string, string] => typeof entry[1] === 'string')),
   };
 }
@@ -132,11 +132,11 @@ export function classifyRemoteInventoryError(error: unknown): { connection: Conn
   if (errorCode(error) === 'EINCOMPATIBLEINVENTORY') {
     return { connection: 'incompatible', code: 'EINCOMPATIBLE', message: errorMessage(error) };
   }
-  const said = `${errorMessage(error)} ${textOf(recordOf(error)['stderr']) ?? ''}`;
-  if (/permission denied|authentication failed|publickey/i.test(said)) {
+  const errorOutput = `${errorMessage(error)} ${textOf(recordOf(error)['stderr']) ?? ''}`;
+  if (/permission denied|authentication failed|publickey/i.test(errorOutput)) {
     return { connection: 'unauthorized', code: 'ESSHAUTH', message: 'SSH authentication was rejected.' };
   }
-  if (/not installed|not found|exit 127|code=127/i.test(said)) {
+  if (/not installed|not found|exit 127|code=127/i.test(errorOutput)) {
     const message = 'A compatible Brivora CLI is not installed on the remote machine.';
     return { connection: 'incompatible', code: 'ECLIMISSING', message };
   }
@@ -175,7 +175,7 @@ export async function inspectMachineFleet(options: InventoryOptions & RemoteInve
     ]);
     return { schemaVersion: MACHINE_INVENTORY_SCHEMA_VERSION, generatedAt: local.generatedAt, machines: [local.machine, ...others] };
   } finally {
-    ended.abort(); // when this computer cannot be inspected, nobody waits for the others
+    ended.abort(); // without this computer the inventory fails, so the other machines are no longer needed
   }
 }
 

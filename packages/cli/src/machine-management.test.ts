@@ -7,7 +7,7 @@ import { readMachineRegistrySummary, registerMachine, setMachineEnabled } from '
 import { connectRemote } from './remote-connection.ts';
 import { SshCommandError } from './ssh-connect.ts';
 
-/** A machine whose checkout runs, and whoever manages it from here. */
+/** A machine whose checkout runs, and the management of it from here. */
 async function management() {
   const far = await remoteMachine();
   await far.install();
@@ -31,7 +31,7 @@ async function management() {
     registry,
     signal: new AbortController().signal,
     now: () => clock.ms,
-    connect: (options, context) => connectRemote(options, { ...context, shell: { ask: far.run, act: far.run } }),
+    connect: (options, context) => connectRemote(options, { ...context, shell: { query: far.run, change: far.run } }),
     inspect: async (machine) => ({ ...unavailableMachine(machine, 'online', '', ''), projects: projects as never }),
   });
   return Object.assign(far, { running, registry, clock, projects, manage });

@@ -121,7 +121,7 @@ export function createMachineManagement({
     return { mode: 'upgrade', profile, machine, project: { key, displayName, home } };
   }
 
-  /** Nobody sits at a terminal: nothing is printed, no question reaches anybody, and no tunnel is opened. */
+  /** The request comes from a page, not a terminal: nothing is printed or asked, and no tunnel is opened. */
   async function run(request: MachineRequest, planOnly: boolean, hooks: FlowHooks): Promise<void> {
     const silent = { print: () => undefined, warn: () => undefined, tunnel: null };
     try {
@@ -132,7 +132,7 @@ export function createMachineManagement({
     }
   }
 
-  function keep(request: MachineRequest, plan: RemotePlan): MachinePlanSummary {
+  function storePlan(request: MachineRequest, plan: RemotePlan): MachinePlanSummary {
     const id = randomUUID();
     const expiresAt = now() + planLastsMs;
     plans.set(id, { request, fingerprint: JSON.stringify(plan), expiresAt });
@@ -194,9 +194,9 @@ export function createMachineManagement({
     currentOperation: (): MachineOperation | null => operation && { ...operation },
 
     /** Takes what a page has sent. */
-    async plan(given: unknown): Promise<MachinePlanSummary> {
+    async plan(pageInput: unknown): Promise<MachinePlanSummary> {
       if (isBusy()) throw fault('Wait for the current Machine operation to finish.');
-      const input = planInputSchema.safeParse(given).data;
+      const input = planInputSchema.safeParse(pageInput).data;
       if (input === undefined) throw fault('Enter an SSH target and Machine label.');
       const request = await resolve(input);
       let plan: RemotePlan | undefined;
@@ -206,10 +206,10 @@ export function createMachineManagement({
         if (!plan?.blocker) throw error;
       }
       if (plan === undefined) throw fault('The remote probe did not produce a plan.');
-      return keep(request, plan);
+      return storePlan(request, plan);
     },
 
-    /** A plan is applied once, whatever comes of it. What `afterApply` fails with has failed the application. */
+    /** A plan can be applied once, even when that fails. A failure of `afterApply` counts as one of the application. */
     async apply(planId: string, afterApply: (applied: AppliedMachine) => unknown = () => undefined): Promise<AppliedMachine> {
       if (isBusy()) throw fault('Another Machine operation is in progress.');
       const stored = plans.get(planId);

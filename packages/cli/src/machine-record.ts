@@ -84,12 +84,12 @@ export const machineRules = {
 };
 
 function parseStoredMachine(value: unknown, label: string): MachineRecord {
-  const given = requireObject(value, label);
-  const others = Object.entries(given).filter(([field]) => !Object.hasOwn(machineRules, field));
-  const known = Object.entries(machineRules)
-    .filter(([field]) => given[field] !== undefined || field === 'displayName' || field === 'sshTarget')
-    .map(([field, rule]) => [field, rule(given[field], `${label}.${field}`)] as const);
-  return Object.fromEntries([...others, ...known]) as MachineRecord;
+  const fields = requireObject(value, label);
+  const others = Object.entries(fields).filter(([field]) => !Object.hasOwn(machineRules, field));
+  const storedValues = Object.entries(machineRules)
+    .filter(([field]) => fields[field] !== undefined || field === 'displayName' || field === 'sshTarget')
+    .map(([field, rule]) => [field, rule(fields[field], `${label}.${field}`)] as const);
+  return Object.fromEntries([...others, ...storedValues]) as MachineRecord;
 }
 
 export function parseMachineRegistry(value: unknown): MachineRegistry {

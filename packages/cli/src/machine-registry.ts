@@ -31,7 +31,7 @@ export interface MachineRegistrySummary {
   defaultMachine: string;
   machines: RegisteredMachine[];
 }
-/** What somebody gives to add a machine. */
+/** What the owner enters to add a machine. */
 export interface MachineProfile {
   label: string;
   sshTarget: string;
@@ -62,7 +62,7 @@ const readRegistry = async (path: string): Promise<MachineRegistry> =>
 
 export const readMachineRegistry = (options: MachineRegistryOptions): Promise<MachineRegistry> => readRegistry(registryPath(options));
 
-/** Reads, changes and writes as one step among all launchers, so that nobody's machine is lost. */
+/** Reads, changes and writes as one step among all launchers, so that no change of another launcher is lost. */
 async function changeRegistry(
   options: MachineRegistryOptions,
   change: (registry: MachineRegistry) => MachineRegistry,
@@ -184,7 +184,7 @@ function requireFreeLabel(label: string, machines: readonly MachineRecord[]): vo
 
 /** A free key that resembles the label. */
 export function deriveMachineKey(label: string, existing: Iterable<string>): string {
-  const taken = new Set([...existing, LOCAL_MACHINE]);
+  const takenKeys = new Set([...existing, LOCAL_MACHINE]);
   const text = label
     .toLowerCase()
     .replace(/[^a-z0-9_-]+/g, '-')
@@ -193,11 +193,11 @@ export function deriveMachineKey(label: string, existing: Iterable<string>): str
     .replace(/-$/, '');
   const base = (text || 'machine').slice(0, 32);
   let key = base;
-  for (let number = 2; taken.has(key); number += 1) key = base.slice(0, 32 - `-${number}`.length) + `-${number}`;
+  for (let number = 2; takenKeys.has(key); number += 1) key = base.slice(0, 32 - `-${number}`.length) + `-${number}`;
   return key;
 }
 
-/** The absolute path of a key file that somebody has typed. */
+/** The absolute path of a key file, as the owner has typed it. */
 export const normalizeIdentityFile = (
   text: string,
   { homeDir = homedir(), cwd = process.cwd() }: Pick<MachineRegistryOptions, 'homeDir' | 'cwd'>,

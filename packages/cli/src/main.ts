@@ -126,7 +126,7 @@ function waitMs({ wait = String(usualWaitS) }: Options): number {
   return seconds * 1000;
 }
 
-/** Until it is so, or the time is over. */
+/** Polls the status until the condition holds or the time is over. */
 async function waitFor(home: string, env: Env, limitMs: number, isSo: (status: RuntimeStatus) => boolean): Promise<RuntimeStatus> {
   const deadline = performance.now() + limitMs;
   for (;;) {
@@ -136,7 +136,7 @@ async function waitFor(home: string, env: Env, limitMs: number, isSo: (status: R
   }
 }
 
-/** What an agent's shell was given by the system that runs it would make another home's system answer to the wrong name. */
+/** Without the variables that a system gives to its agents' shells: with them, a system of another home would start under the wrong id. */
 const ownEnvironment = (env: Env): Env =>
   Object.fromEntries(
     Object.entries(env).filter(
@@ -144,7 +144,7 @@ const ownEnvironment = (env: Env): Env =>
     ),
   );
 
-/** A second time is no mistake: a lost connection has its caller ask again. */
+/** Starting a running server is no error: after a lost connection, the caller repeats the command. */
 async function startServer(values: Options, env: Env): Promise<void> {
   const { home, port, appDir, provenance } = contextOf(values, env);
   const limitMs = waitMs(values);
@@ -168,7 +168,7 @@ async function startServer(values: Options, env: Env): Promise<void> {
     const child = spawn(process.execPath, existsSync(shipped) ? [shipped] : source, {
       cwd: root,
       detached: true,
-      // A stream that stayed open would keep whoever runs this over a connection waiting for ever.
+      // A stream that stayed open would keep an SSH connection that runs this command open for ever.
       stdio: ['ignore', log.fd, log.fd],
       env: {
         // Another computer that restarts this one knows nothing of its settings.
@@ -186,13 +186,13 @@ async function startServer(values: Options, env: Env): Promise<void> {
     child.unref();
     const isNew = ({ owner }: RuntimeStatus) => owner !== null && owner.pid !== before.owner?.pid;
     const after = await waitFor(home, env, limitMs, (status) => hasEnded || (status.class === 'running' && (!isThere || isNew(status))));
-    const said = (await readFile(logPath)).subarray(begin).toString().trimEnd();
+    const serverOutput = (await readFile(logPath)).subarray(begin).toString().trimEnd();
     if (after.class !== 'running' || hasEnded) {
-      const last = said.split('\n').slice(-lastLines).join('\n');
+      const last = serverOutput.split('\n').slice(-lastLines).join('\n');
       throw new LauncherError('ESTART', `Brivora did not start in ${home}. It said last:\n${last}`);
     }
     await report(after, env);
-    const token = /admin token.*\n.*\n.* ([\w-]{43})$/m.exec(said)?.[1];
+    const token = /admin token.*\n.*\n.* ([\w-]{43})$/m.exec(serverOutput)?.[1];
     if (token !== undefined) console.log(`Its admin token, which other computers need to log in: ${token}\nKeep it: it is shown only now.`);
     return;
   }
@@ -205,11 +205,11 @@ const warnOfRelease = (error: unknown) => console.error(`The installed release c
 
 /** With its first good start a release has proved itself. */
 async function report(status: RuntimeStatus, env: Env): Promise<void> {
-  const known = await resolveActivationContext({ env })
+  const activation = await resolveActivationContext({ env })
     .then((context) => reconcileActivation(status, context, { confirm: true, activationWarning: warnOfRelease }))
     .catch(warnOfRelease);
   console.log(`Brivora runs in ${status.home}. Open ${status.endpoints.web ?? 'its window'}`);
-  const isOlder = status.provider.kind === NATIVE_RELEASE && known?.pendingActivation?.restartRequired === true;
+  const isOlder = status.provider.kind === NATIVE_RELEASE && activation?.pendingActivation?.restartRequired === true;
   if (isOlder) console.log('It is not the installed release: stop it and start it again to change to that.');
 }
 

@@ -9,7 +9,7 @@ export interface NerithProjectRegistryEntry {
   displayName: string;
   home: string;
   port: number;
-  /** Nobody has chosen the port. */
+  /** The port is the default one, not one that the owner has set. */
   portAutomatic: boolean;
   isDefault: boolean;
 }
@@ -28,7 +28,7 @@ export async function readSupervisorNerithProjectRegistry(
   return registry;
 }
 
-/** The same whatever the environment says: it belongs to one start, not to the machine. */
+/** Ignores the environment, which belongs to one start and not to the machine. */
 export function buildNerithProjectRegistry(config: SupervisorConfig, options: RegistryOptions = {}): NerithProjectRegistry {
   const { defaultProject = 'default', defaults, projects = {} } = config;
   const others = Object.keys(projects).filter((key) => key !== 'default');
@@ -63,8 +63,8 @@ async function assertHomesSeparate({ projects }: NerithProjectRegistry, { platfo
   for (const [index, { project: first, path }] of places.entries()) {
     for (const { project: second, path: other } of places.slice(index + 1)) {
       if (pathRelation(path, other, platform) === 'separate') continue;
-      const taken = `overlaps NerithProject "${first.displayName}" at ${first.home}`;
-      throw configFault(`Complete home ${second.home} for NerithProject "${second.displayName}" ${taken}. Choose a separate directory.`);
+      const overlap = `overlaps NerithProject "${first.displayName}" at ${first.home}`;
+      throw configFault(`Complete home ${second.home} for NerithProject "${second.displayName}" ${overlap}. Choose a separate directory.`);
     }
   }
 }

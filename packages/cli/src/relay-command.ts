@@ -14,7 +14,7 @@ Serve the local Web GUI and switch its one active Machine/NerithProject.`;
 
 const stopSignals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
 
-/** Settles with the exit status once somebody has stopped it. */
+/** Settles with the exit status once the relay has been stopped. */
 export async function runWebRelay(args: readonly string[], env: NodeJS.ProcessEnv): Promise<number> {
   if (args.includes('--help') || args.includes('-h')) {
     console.log(usage);

@@ -33,14 +33,14 @@ export async function sendInterfaceFile(root: string, path: string, outgoing: Se
     sendJson(outgoing, 404, { error: 'Not found' });
     return;
   }
-  const found = await stat(file).catch(() => undefined);
-  if (!found?.isFile()) {
+  const stats = await stat(file).catch(() => undefined);
+  if (!stats?.isFile()) {
     sendJson(outgoing, 404, { error: 'UI bundle unavailable; build ui/dist first.' });
     return;
   }
   outgoing.writeHead(200, {
     'content-type': types[extname(file)] ?? 'application/octet-stream',
-    'content-length': found.size,
+    'content-length': stats.size,
     'cache-control': 'no-store',
     // In a frame of another site the owner's clicks would serve that site.
     'content-security-policy': "frame-ancestors 'self'",

@@ -56,7 +56,7 @@ export const forward = (incoming: IncomingMessage, outgoing: ServerResponse, to:
     },
   });
 
-/** Joins an upgraded connection. Whoever hears nothing of it is at least not left waiting. */
+/** Joins an upgraded connection. When it fails, the client's side is closed too, so that the page does not wait for ever. */
 export function forwardUpgrade(incoming: IncomingMessage, client: Duplex, head: Buffer, to: Destination): void {
   const upstream = request(to.endpoint.url, {
     ...to.endpoint,

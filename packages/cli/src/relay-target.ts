@@ -9,7 +9,7 @@ export interface RelayTarget {
   machineName: string;
   project: string;
   projectName: string;
-  /** Names the home to whoever answers there; another one's system refuses what was meant for it. */
+  /** The id of the home, sent with each request: the system of another home refuses what was not meant for it. */
   id: string | undefined;
   endpoint: Endpoint;
   /** Ends the way to another computer. */
@@ -27,7 +27,7 @@ const namespaceCookie = (cookie: string, target: Named): string => (/^[^=;]+=/.t
 const forbidden = ['connection', 'proxy-connection', 'cookie'];
 
 function headersFor({ headers }: IncomingMessage, target: Reached, isSurface: boolean): OutgoingHttpHeaders {
-  const passed = Object.fromEntries(Object.entries(headers).filter(([name]) => !forbidden.includes(name)));
+  const passedHeaders = Object.fromEntries(Object.entries(headers).filter(([name]) => !forbidden.includes(name)));
   const prefix = cookiePrefix(target);
   const cookies = (headers.cookie ?? '')
     .split(';')
@@ -35,7 +35,7 @@ function headersFor({ headers }: IncomingMessage, target: Reached, isSurface: bo
     .filter((part) => part.startsWith(prefix))
     .map((part) => part.slice(prefix.length));
   return {
-    ...passed,
+    ...passedHeaders,
     ...(!isSurface && {
       host: new URL(target.endpoint.url).host,
       ...(headers.origin !== undefined && { origin: target.endpoint.url }),

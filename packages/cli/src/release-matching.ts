@@ -84,9 +84,9 @@ export function formatRunningRuntimeMismatch(
 ): string {
   const root = runningRoot(status);
   const actual = `${status?.provider.kind ?? 'unknown'} Runtime${root === null ? '' : ` ${root}`}`;
-  const wanted = appDir === '' ? 'installed native Runtime' : `source Runtime ${normalizeRemoteRuntimeRoot(appDir) ?? appDir}`;
+  const expectedRuntime = appDir === '' ? 'installed native Runtime' : `source Runtime ${normalizeRemoteRuntimeRoot(appDir) ?? appDir}`;
   const advice = `Stop it with "brivora --remote ${destination} --stop" before reconnecting.`;
-  return `The running remote Runtime uses ${actual}, not the requested ${wanted}. ${advice}`;
+  return `The running remote Runtime uses ${actual}, not the requested ${expectedRuntime}. ${advice}`;
 }
 
 // Who runs it

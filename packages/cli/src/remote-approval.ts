@@ -2,7 +2,7 @@ import type { ReadStream, WriteStream } from 'node:tty';
 import { createInterface } from 'node:readline/promises';
 import { LauncherError } from './launcher-error.ts';
 
-/** Asks whoever sits at the terminal; only a plain yes is one. */
+/** Asks at the terminal; only a plain yes approves. */
 export async function confirmRemotePlan(
   question: string,
   input: Pick<ReadStream, 'isTTY'> & NodeJS.ReadableStream,

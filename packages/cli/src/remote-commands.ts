@@ -117,7 +117,7 @@ function selectorArguments(source: InstallSource): string {
 
 const isOnMachineItself = (address: string): boolean => ['localhost', '127.0.0.1', '[::1]'].includes(new URL(address).hostname);
 
-/** A script that comes over an open network could be anybody's. Null for one that may be run. */
+/** Over plain http a script could be replaced on its way. Null for an address whose script may be run. */
 export function installerAddressError({ installerUrl }: InstallSource): string | null {
   if (installerUrl.startsWith('https:') || isOnMachineItself(installerUrl)) return null;
   return `The installer must come over https, not from ${installerUrl}`;

@@ -99,7 +99,7 @@ async function farMachine() {
             return 0;
           },
         },
-        shell: { ask: far.run, act },
+        shell: { query: far.run, change: act },
       }),
   });
 }

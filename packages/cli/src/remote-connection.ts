@@ -37,17 +37,17 @@ import {
 } from './remote-probe.ts';
 import { plainLines, sshShell, type RemoteShell } from './remote-shell.ts';
 import { sleepOrAbort } from './runtime-client.ts';
-import type { Sink } from './ssh-connect.ts';
+import type { PrintText } from './ssh-connect.ts';
 
 export type RemoteStage = 'installing' | 'verifying-install' | 'preparing-source' | 'restarting' | 'verifying';
 
 export interface RemoteConnectionContext {
   env: Record<string, string | undefined>;
   /** Takes a line. */
-  print: Sink;
+  print: PrintText;
   /** Takes what `ssh` and the other machine complain about. */
-  warn: Sink;
-  /** Whoever is asked says whether to go on. */
+  warn: PrintText;
+  /** Asks the owner whether to go on. */
   confirmPlan: (question: string) => Promise<boolean>;
   /** Given the first plan before anything else is done with it; may throw. */
   onPlan?: (plan: RemotePlan) => void;
@@ -105,13 +105,13 @@ function refuseBlocked({ blocker }: RemotePlan): void {
   if (blocker !== '') throw new LauncherError('EREMOTEPLAN', blocker);
 }
 
-interface Reached {
+interface PlannedState {
   plan: RemotePlan;
   probe: RemoteProbe;
 }
 
-async function applyPlan(flow: Flow, first: RemotePlan, firstProbe: RemoteProbe): Promise<Reached | 'declined'> {
-  let reached: Reached = { plan: first, probe: firstProbe };
+async function applyPlan(flow: Flow, first: RemotePlan, firstProbe: RemoteProbe): Promise<PlannedState | 'declined'> {
+  let reached: PlannedState = { plan: first, probe: firstProbe };
   for (const step of [installStep, cloneStep]) {
     const next = await step(flow, reached);
     if (next === 'declined') return next;
@@ -126,26 +126,26 @@ interface RemoteAction<T extends RemoteCli> {
   announcement: string;
   command: string;
   repeatable?: boolean;
-  /** What is looked for when the connection broke. */
-  checking: string;
+  /** Printed when the action has failed, before its result is looked up. */
+  checkingMessage: string;
   probe: () => Promise<T>;
   isDone: (probe: T) => boolean;
-  /** The connection broke after the deed. */
-  done: string;
-  /** Throws for what is worse than an action that failed. */
+  /** Printed when the action turns out to have taken effect all the same. */
+  doneMessage: string;
+  /** Throws for a state of the machine that matters more than the failure of the action. */
   check?: (probe: T) => void;
 }
 
-/** Does something there and looks what came of it. An action that failed but has taken effect has not failed. */
+/** Runs an action on the machine and probes its result. An action that reports a failure but has taken effect counts as done. */
 async function act<T extends RemoteCli>({ shell, print }: Flow, action: RemoteAction<T>): Promise<T> {
   print(action.announcement);
   let failure: { error: unknown } | undefined;
   try {
-    const output = plainLines(await shell.act(action.command, { repeatable: action.repeatable ?? true }));
+    const output = plainLines(await shell.change(action.command, { repeatable: action.repeatable ?? true }));
     if (output !== '') print(output);
   } catch (error) {
     failure = { error };
-    print(`${action.checking}...`);
+    print(`${action.checkingMessage}...`);
   }
   const probe = await action.probe().catch((error: unknown) => {
     throw failure === undefined ? error : failure.error;
@@ -153,11 +153,11 @@ async function act<T extends RemoteCli>({ shell, print }: Flow, action: RemoteAc
   action.check?.(probe);
   if (failure === undefined) return probe;
   if (!action.isDone(probe)) throw failure.error;
-  print(action.done);
+  print(action.doneMessage);
   return probe;
 }
 
-async function installStep(flow: Flow, { plan, probe }: Reached): Promise<Reached | 'declined'> {
+async function installStep(flow: Flow, { plan, probe }: PlannedState): Promise<PlannedState | 'declined'> {
   if (!plan.installCli) return { plan, probe };
   const { options, shell, onProgress } = flow;
   onProgress?.('installing');
@@ -165,13 +165,13 @@ async function installStep(flow: Flow, { plan, probe }: Reached): Promise<Reache
   let after = await act(flow, {
     announcement: `Installing the native Brivora CLI Runtime on ${options.destination} with the normal installer...`,
     command: buildRemoteInstallCommand(plan),
-    checking: 'The SSH action ended unexpectedly; checking whether the remote install completed',
+    checkingMessage: 'The SSH action ended unexpectedly; checking whether the remote install completed',
     probe: () => {
       onProgress?.('verifying-install');
       return probeRemoteHost(options, shell);
     },
     isDone: matches,
-    done: 'The remote install completed before the disconnect; continuing from detected state.',
+    doneMessage: 'The remote install completed before the disconnect; continuing from detected state.',
   });
   if (!matches(after)) {
     throw new LauncherError('EREMOTEINSTALL', 'The remote Brivora CLI install completed, but it does not match the invoking local CLI');
@@ -189,17 +189,17 @@ async function installStep(flow: Flow, { plan, probe }: Reached): Promise<Reache
 
 const isThere = ({ sourceCheckoutState }: RemoteProbe): boolean => sourceCheckoutState === 'present';
 
-async function cloneStep(flow: Flow, { plan, probe }: Reached): Promise<Reached | 'declined'> {
+async function cloneStep(flow: Flow, { plan, probe }: PlannedState): Promise<PlannedState | 'declined'> {
   if (!plan.cloneSource) return { plan, probe };
   const { options, shell, onProgress } = flow;
   onProgress?.('preparing-source');
   const after = await act(flow, {
     announcement: `Preparing the managed Brivora source on ${options.destination}...`,
     command: buildRemoteCloneCommand(plan.serverAppDir, plan.installSource, plan.repositoryUrl),
-    checking: 'The SSH action ended unexpectedly; checking whether source preparation completed',
+    checkingMessage: 'The SSH action ended unexpectedly; checking whether source preparation completed',
     probe: () => probeRemoteHost(options, shell),
     isDone: isThere,
-    done: 'The source checkout completed before the disconnect; continuing from detected state.',
+    doneMessage: 'The source checkout completed before the disconnect; continuing from detected state.',
   });
   if (!isThere(after)) {
     throw new LauncherError('EREMOTESOURCE', `Brivora source preparation did not create a valid checkout at ${plan.serverAppDir}`);
@@ -217,7 +217,7 @@ async function refresh(
   before: RemotePlan,
   probe: RemoteProbe,
   { expected, after, declined }: { expected: string[]; after: string; declined: string },
-): Promise<Reached | 'declined'> {
+): Promise<PlannedState | 'declined'> {
   // Others may have the usual port there by now: a system that was stopped for its update comes back where it was.
   const plan = createRemotePlan({ ...options, remotePort: before.remotePort }, probe, before);
   const isExpected = JSON.stringify(plan.mutations) === JSON.stringify(expected);
@@ -235,7 +235,7 @@ async function refresh(
 
 const startPollMs = 1000;
 
-async function startStep(flow: Flow, { plan, probe }: Reached): Promise<Reached> {
+async function startStep(flow: Flow, { plan, probe }: PlannedState): Promise<PlannedState> {
   if (!plan.startServer) return { plan, probe };
   const { options, onProgress } = flow;
   onProgress?.('restarting');
@@ -244,10 +244,10 @@ async function startStep(flow: Flow, { plan, probe }: Reached): Promise<Reached>
     announcement: `${options.takeover ? 'Replacing' : 'Starting'} Brivora Server on ${options.destination}...`,
     command: buildRemoteServerStartCommand(start, requireCliPath(probe)),
     repeatable: !options.takeover, // a second time it would replace what it has just started
-    checking: 'The SSH action ended unexpectedly; checking whether the remote Server became ready',
+    checkingMessage: 'The SSH action ended unexpectedly; checking whether the remote Server became ready',
     probe: () => probeStarted(flow),
     isDone: ({ status }) => isRemoteRuntimeAttachable(status),
-    done: 'The remote Server became ready before the disconnect; continuing from detected state.',
+    doneMessage: 'The remote Server became ready before the disconnect; continuing from detected state.',
   });
   return { plan, probe: after };
 }
@@ -270,7 +270,7 @@ function requireCliPath({ cliPath }: RemoteCli): string {
 const isStopped = ({ status }: RemoteCli): boolean => status?.class === 'absent';
 const stopFailure = (message: string) => new LauncherError('EREMOTESTOP', message);
 
-/** Stops the system of the release before. Whoever else has taken its place meanwhile is left alone. */
+/** Stops the system of the previous release. Another one that has been started in its place meanwhile keeps running. */
 export async function stopNativeRuntimeAfterUpdate(flow: Flow, owner: RunningOwnerIdentity, probe: RemoteProbe): Promise<RemoteProbe> {
   const { options, shell, print } = flow;
   if (isStopped(probe)) {
@@ -285,7 +285,7 @@ export async function stopNativeRuntimeAfterUpdate(flow: Flow, owner: RunningOwn
     announcement: `Stopping the previous Brivora Server on ${options.destination} before starting the updated Runtime...`,
     command: buildRemoteServerStopCommand(options, requireCliPath(probe)),
     repeatable: false,
-    checking: 'The connection ended unexpectedly; checking whether the previous remote Server stopped',
+    checkingMessage: 'The connection ended unexpectedly; checking whether the previous remote Server stopped',
     probe: () => probeRemoteHost(options, shell),
     check: ({ status }) => {
       if (status?.class !== 'running' || runningOwnerMatches(status, owner)) return;
@@ -293,7 +293,7 @@ export async function stopNativeRuntimeAfterUpdate(flow: Flow, owner: RunningOwn
       throw new LauncherError('EREMOTEOWNER', `The remote CLI Server owner changed while the previous Runtime was stopping. ${outcome}`);
     },
     isDone: isStopped,
-    done: 'The previous remote Server stopped before the disconnect; continuing with the updated Runtime.',
+    doneMessage: 'The previous remote Server stopped before the disconnect; continuing with the updated Runtime.',
   });
   if (isStopped(after)) return after;
   throw stopFailure(`The previous remote Brivora Server did not stop cleanly (${after.status?.class ?? 'unknown'})`);
@@ -315,8 +315,8 @@ async function openTunnel(flow: Flow, plan: RemotePlan, probe: RemoteProbe): Pro
   }
   const remotePort = remoteRuntimePort(status) ?? 0;
   if (options.remotePortExplicit && remotePort !== options.remotePort) {
-    const wanted = `not the requested --remote-port ${options.remotePort}`;
-    throw new LauncherError('EREMOTEPORT', `Remote Brivora Server is listening on ${remotePort}, ${wanted}`);
+    const portNote = `not the requested --remote-port ${options.remotePort}`;
+    throw new LauncherError('EREMOTEPORT', `Remote Brivora Server is listening on ${remotePort}, ${portNote}`);
   }
   print(`Remote Brivora Server is ready at ${status?.endpoints.web}`);
   if (tunnel === null) return 0;
@@ -342,10 +342,10 @@ export async function stopManagedRemote(flow: Flow, cli: RemoteCli): Promise<num
   const after = await act(flow, {
     announcement: `Stopping Brivora Server on ${destination}...`,
     command: buildRemoteServerStopCommand(options, cliPath),
-    checking: 'The connection ended unexpectedly; checking whether the remote Server stopped',
+    checkingMessage: 'The connection ended unexpectedly; checking whether the remote Server stopped',
     probe: () => probeRemoteControl(options, shell),
     isDone: isStopped,
-    done: 'The remote Server stopped before the disconnect; continuing from detected state.',
+    doneMessage: 'The remote Server stopped before the disconnect; continuing from detected state.',
   });
   if (!isStopped(after)) throw stopFailure(`Remote Brivora Server did not stop cleanly (${after.status?.class ?? 'unknown'})`);
   print(`Brivora Server is stopped on ${destination}.`);

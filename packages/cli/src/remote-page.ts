@@ -7,7 +7,7 @@ import { makeInterface } from '@corvask/supervisor/made-interface.ts';
 import { isStandaloneExecutable } from './installed-release.ts';
 import { LauncherError } from './launcher-error.ts';
 import { allocateLoopbackPort, LOOPBACK, type Endpoint } from './runtime-client.ts';
-import { connectSsh, type Sink, type SshTunnelOptions } from './ssh-connect.ts';
+import { connectSsh, type PrintText, type SshTunnelOptions } from './ssh-connect.ts';
 import { WebRelay } from './web-relay.ts';
 
 export interface RemotePageOptions extends Omit<SshTunnelOptions, 'onReady'> {
@@ -19,7 +19,7 @@ export interface RemotePageOptions extends Omit<SshTunnelOptions, 'onReady'> {
 }
 
 /** Settles with the status of `ssh` when the way there has ended. */
-export async function openRemotePage(options: RemotePageOptions, print: Sink): Promise<number> {
+export async function openRemotePage(options: RemotePageOptions, print: PrintText): Promise<number> {
   const { env, destination, onReady, ...tunnel } = options;
   const port = await chooseLocalPort(options, print);
   // On this computer a system may never have started, which makes it as well.
@@ -58,10 +58,10 @@ export const isLoopbackPortAvailable = (port: number): Promise<boolean> =>
     server.listen({ host: LOOPBACK, port, exclusive: true }, () => server.close(() => done(true)));
   });
 
-/** Whatever answers at a port that somebody else has is not what the owner asked for. */
+/** A port in use is not offered: the owner would see the page of another program there. */
 async function chooseLocalPort(
   { localPort, preferredLocalPort }: Pick<RemotePageOptions, 'localPort' | 'preferredLocalPort'>,
-  print: Sink,
+  print: PrintText,
 ): Promise<number> {
   if (localPort !== 0) {
     if (await isLoopbackPortAvailable(localPort)) return localPort;

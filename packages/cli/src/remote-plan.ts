@@ -55,7 +55,7 @@ export interface RemotePlan extends InstallFacts {
   cloneSource: boolean;
   startServer: boolean;
   restartServer: boolean;
-  /** Nobody else may be stopped for it. */
+  /** The process to stop for it; no other may be stopped. */
   restartOwner: RunningOwnerIdentity | null;
   activationRoute: keyof typeof routeTexts;
   /** What will be done, in order. */

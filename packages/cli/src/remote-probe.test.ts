@@ -18,7 +18,7 @@ const escape = '\u001B[2J\u009B2J';
 const usual = { appDir: '', remoteHome: '' };
 const version = { version: CLI_VERSION, installSource: DEFAULT_INSTALL_SOURCE, contentIdentity: '0123456789abcdef', managedRuntime: null };
 const running = { protocol: 1, class: 'running', home: '/far', endpoints: { web: 'http://127.0.0.1:47331' }, owner: null };
-const shellOf = ({ run }: { run: (command: string) => Promise<string> }) => ({ ask: run, act: run });
+const shellOf = ({ run }: { run: (command: string) => Promise<string> }) => ({ query: run, change: run });
 
 test('a machine without a launcher is asked no more', async () => {
   await using far = await remoteMachine();

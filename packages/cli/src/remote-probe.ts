@@ -36,7 +36,7 @@ export interface RemoteCli {
   cliVersion: string | null;
   cliContentIdentity: string | null;
   installSource: InstallSource | null;
-  /** It speaks as this launcher does. */
+  /** Whether it has the same control protocol as this launcher. */
   cliCompatible: boolean;
   status: RemoteStatus | null;
 }
@@ -96,7 +96,7 @@ export function normalizeRemoteManagedRuntime(value: unknown, cliVersion: string
 
 const isRuntimeClass = (value: string): value is RuntimeClass => RUNTIME_CLASSES.some((name) => name === value);
 
-/** A class that this launcher doesn't know is nothing to start a second system beside. */
+/** An unknown class means a system of a newer release: none may be started beside it. */
 export function parseRemoteStatus(answer: string): Pick<RemoteCli, 'cliCompatible'> & { status: RemoteStatus } {
   const value = attempt(() => JSON.parse(answer));
   if (!isRecord(value) || typeof value['class'] !== 'string') {
@@ -144,19 +144,19 @@ type Answers = ReadonlyMap<string, string>;
 /** No more than fits into a line: a long answer could look like further lines of the plan. */
 const shortText = (answers: Answers, name: string): string => plainText(answers.get(name) ?? '').slice(0, 80);
 
-async function ask(shell: RemoteShell, command: string): Promise<Answers> {
+async function readAnswers(shell: RemoteShell, command: string): Promise<Answers> {
   const answers = new Map<string, string>();
-  for (const line of (await shell.ask(command)).split(/\r?\n/)) {
+  for (const line of (await shell.query(command)).split(/\r?\n/)) {
     const end = line.indexOf('=');
     if (end !== -1) answers.set(line.slice(0, end), line.slice(end + 1));
   }
   return answers;
 }
 
-type Wanted = Pick<RemoteOptions, 'appDir' | 'remoteHome'>;
+type ProbeOptions = Pick<RemoteOptions, 'appDir' | 'remoteHome'>;
 
-export async function probeRemoteHost(options: Wanted, shell: RemoteShell): Promise<RemoteProbe> {
-  const answers = await ask(shell, buildRemoteHostProbeCommand(options));
+export async function probeRemoteHost(options: ProbeOptions, shell: RemoteShell): Promise<RemoteProbe> {
+  const answers = await readAnswers(shell, buildRemoteHostProbeCommand(options));
   const text = (name: string) => shortText(answers, name);
   const platform = normalizeRemotePlatform(text('kernel'), text('machine'));
   const source = text('source');
@@ -177,9 +177,9 @@ export async function probeRemoteHost(options: Wanted, shell: RemoteShell): Prom
   };
 }
 
-/** The same of the launcher alone. Whoever only wants to know how its system is, or to stop it, is told when it does not say. */
-export async function probeRemoteControl(options: Pick<Wanted, 'remoteHome'>, shell: RemoteShell): Promise<RemoteCli> {
-  const answers = await ask(shell, buildRemoteControlProbeCommand(options));
+/** The same of the launcher alone, for `--status` and `--stop`. Throws when the launcher is there but does not give a status. */
+export async function probeRemoteControl(options: Pick<ProbeOptions, 'remoteHome'>, shell: RemoteShell): Promise<RemoteCli> {
+  const answers = await readAnswers(shell, buildRemoteControlProbeCommand(options));
   const cli = readCli(answers);
   return cli.cliPath === null ? cli : { ...cli, ...parseRemoteStatus(answers.get('status') ?? '') };
 }

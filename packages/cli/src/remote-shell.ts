@@ -1,11 +1,11 @@
 // The shell of another machine: questions, which must not take long, and actions, which may.
-import { runSshCommand, type Sink, type SshConnectionOptions } from './ssh-connect.ts';
+import { runSshCommand, type PrintText, type SshConnectionOptions } from './ssh-connect.ts';
 
 export interface RemoteShell {
   /** Gives what the command has printed. */
-  ask: (command: string) => Promise<string>;
-  /** Takes as long as it takes. What must not happen twice is not `repeatable`: a lost connection may come after the deed. */
-  act: (command: string, options?: { repeatable?: boolean }) => Promise<string>;
+  query: (command: string) => Promise<string>;
+  /** Has no time limit. A command that must not run twice is not `repeatable`: the connection may break after it has taken effect. */
+  change: (command: string, options?: { repeatable?: boolean }) => Promise<string>;
 }
 
 /** For one question, so that a machine that hangs is noticed. */
@@ -15,13 +15,14 @@ const patientLimitMs = 180_000;
 
 export function sshShell(
   connection: SshConnectionOptions,
-  { print, warn, signal }: { print: Sink; warn: Sink; signal?: AbortSignal | undefined },
+  { print, warn, signal }: { print: PrintText; warn: PrintText; signal?: AbortSignal | undefined },
 ): RemoteShell {
   const timeoutMs = connection.batchMode === true ? questionLimitMs : patientLimitMs;
-  const given = { progress: print, error: (text: string) => warn(plainLines(text)), ...(signal && { signal }) };
+  const commandOptions = { progress: print, error: (text: string) => warn(plainLines(text)), ...(signal && { signal }) };
   return {
-    ask: (command) => runSshCommand(connection, command, { ...given, timeoutMs }),
-    act: (command, { repeatable = true } = {}) => runSshCommand(connection, command, { ...given, retryTransientSsh: repeatable }),
+    query: (command) => runSshCommand(connection, command, { ...commandOptions, timeoutMs }),
+    change: (command, { repeatable = true } = {}) =>
+      runSshCommand(connection, command, { ...commandOptions, retryTransientSsh: repeatable }),
   };
 }
 

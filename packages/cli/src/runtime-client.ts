@@ -3,7 +3,7 @@ import { createServer, type AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
-import { askAuthStatus, type AuthStatus } from '@corvask/guardian-runtime/web-address.ts';
+import { fetchAuthStatus, type AuthStatus } from '@corvask/guardian-runtime/web-address.ts';
 import { LauncherError } from './launcher-error.ts';
 
 export const LOOPBACK = '127.0.0.1';
@@ -40,7 +40,7 @@ export async function waitForBrivora(
     const cancelled = () => new LauncherError('ECANCELLED', `Brivora readiness wait was cancelled at ${url}`);
     if (signal?.aborted) throw cancelled();
     try {
-      return await askAuthStatus(url, { signal: AbortSignal.timeout(Math.min(2000, Math.max(250, left))), socketPath });
+      return await fetchAuthStatus(url, { signal: AbortSignal.timeout(Math.min(2000, Math.max(250, left))), socketPath });
     } catch (error) {
       last = errorMessage(error);
     }

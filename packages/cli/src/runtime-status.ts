@@ -51,8 +51,8 @@ export interface RuntimeStatus {
   detail?: string;
 }
 
-type Given = Readonly<Record<string, unknown>>;
-const given = (value: unknown): Given => (isRecord(value) ? value : {});
+type Members = Readonly<Record<string, unknown>>;
+const membersOf = (value: unknown): Members => (isRecord(value) ? value : {});
 const matching =
   (pattern: RegExp) =>
   (value: unknown): string | undefined =>
@@ -67,7 +67,7 @@ const projectIdOf = matching(/^nerith-project-[a-z0-9_-]{8,96}$/);
 export const positiveInteger = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isSafeInteger(value) && value > 0 ? value : undefined;
 
-/** Free text from elsewhere: no control characters, nothing that looks like a key, and no more than somebody reads. */
+/** Free text from elsewhere: no control characters, nothing that looks like a key, and at most 500 characters. */
 export function sanitizeDetail(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined;
   // oxlint-disable-next-line no-control-regex
@@ -79,7 +79,7 @@ export const sanitizeCapabilities = (value: unknown): string[] =>
   Array.isArray(value) ? [...new Set(value.flatMap((name) => nameOf(name) ?? []))].toSorted() : [];
 
 export function sanitizeControlOwner(value: unknown): RuntimeOwner | null {
-  const { surface, pid, instanceId, startedAt, launchRoot, mode } = given(value);
+  const { surface, pid, instanceId, startedAt, launchRoot, mode } = membersOf(value);
   if (typeof pid !== 'number' || !Number.isInteger(pid)) return null;
   const root = safePath(launchRoot);
   return {
@@ -93,7 +93,7 @@ export function sanitizeControlOwner(value: unknown): RuntimeOwner | null {
 }
 
 export function sanitizeControlCompatibility(value: unknown): RuntimeStatus['control'] {
-  const { apiVersion, minClientApiVersion, capabilities } = given(value);
+  const { apiVersion, minClientApiVersion, capabilities } = membersOf(value);
   return {
     apiVersion: positiveInteger(apiVersion) ?? 1,
     minClientApiVersion: positiveInteger(minClientApiVersion) ?? 1,
@@ -103,24 +103,26 @@ export function sanitizeControlCompatibility(value: unknown): RuntimeStatus['con
 
 /** Undefined for the identity of another home. */
 function sanitizeNerithProject(value: unknown, home: string): NerithProjectIdentity | undefined {
-  const { id, key, displayName, home: itsHome, appRoot } = given(value);
+  const { id, key, displayName, home: itsHome, appRoot } = membersOf(value);
   const projectId = projectIdOf(id);
   const projectKey = matching(PROJECT_KEY)(key);
   const isNamed = typeof displayName === 'string' && displayName.length <= 80 && displayName.trim() !== '';
   if (safePath(itsHome) !== home || projectId === undefined || projectKey === undefined || !isNamed) return undefined;
-  const shown = sanitizeDetail(displayName);
-  return shown === undefined ? undefined : { id: projectId, key: projectKey, displayName: shown, home, appRoot: safePath(appRoot) ?? null };
+  const safeName = sanitizeDetail(displayName);
+  return safeName === undefined
+    ? undefined
+    : { id: projectId, key: projectKey, displayName: safeName, home, appRoot: safePath(appRoot) ?? null };
 }
 
 export function sanitizeEndpoints(value: unknown): RuntimeStatus['endpoints'] {
-  const web = loopbackWebAddress(given(value)['web']);
+  const web = loopbackWebAddress(membersOf(value)['web']);
   return web === undefined ? {} : { web };
 }
 
 const providerKinds = new Set(['source', 'bundle', 'docker', 'remote', 'unknown', NATIVE_RELEASE, DESKTOP_LAUNCHER]);
 
 export function sanitizeProvider(value: unknown, owner: RuntimeOwner | null): RuntimeStatus['provider'] {
-  const { kind, root, contentIdentity } = given(value);
+  const { kind, root, contentIdentity } = membersOf(value);
   const where = safePath(root) ?? owner?.launchRoot;
   const identity = tokenOf(contentIdentity);
   return {
@@ -131,7 +133,7 @@ export function sanitizeProvider(value: unknown, owner: RuntimeOwner | null): Ru
 }
 
 export function sanitizePendingActivation(value: unknown): PendingActivation | null {
-  const { productVersion, restartRequired, reason } = given(value);
+  const { productVersion, restartRequired, reason } = membersOf(value);
   const version = sanitizeVersion(productVersion);
   const why = sanitizeDetail(reason);
   return version === undefined
@@ -146,7 +148,7 @@ function sanitizeUptime(value: unknown, owner: RuntimeOwner | null, now: number)
 }
 
 function sanitizeComponents(value: unknown): RuntimeStatus['components'] {
-  const states = given(value);
+  const states = membersOf(value);
   return Object.fromEntries(
     componentNames.flatMap((name) => {
       const state = nameOf(states[name]);
@@ -156,10 +158,10 @@ function sanitizeComponents(value: unknown): RuntimeStatus['components'] {
 }
 
 function sanitizeComponentDetail(value: unknown, components: RuntimeStatus['components']): RuntimeStatus['componentDetail'] {
-  const details = given(value);
+  const details = membersOf(value);
   return Object.fromEntries(
     componentNames.flatMap((name) => {
-      const { state, pid, required, detail } = given(details[name]);
+      const { state, pid, required, detail } = membersOf(details[name]);
       const shown = sanitizeDetail(state) ?? components[name];
       if (shown === undefined) return [];
       const process = positiveInteger(pid);

@@ -13,13 +13,13 @@ export interface SshConnectionOptions {
   destination: string;
   sshPort?: number | null;
   identityFile?: string | null;
-  /** Nobody is there to answer a question. */
+  /** `ssh` asks no questions, such as for a password: it fails instead. */
   batchMode?: boolean;
 }
 
-/** Takes lines for whoever watches. */
-export type Sink = (text: string) => void;
-const nobody: Sink = () => undefined;
+/** Prints lines, in a terminal or on a page. */
+export type PrintText = (text: string) => void;
+const discard: PrintText = () => undefined;
 
 const keepAlive = ['-o', 'ServerAliveInterval=30', '-o', 'ServerAliveCountMax=3'];
 
@@ -29,15 +29,17 @@ const connectionArgs = ({ sshPort, identityFile, batchMode }: SshConnectionOptio
   ...(identityFile == null ? [] : ['-i', identityFile]),
 ];
 
-/** What the owner has set up for his own sessions there: a command beside this one is refused, and a port that one of them holds ends it. */
-const withoutHisOwn = ['RemoteCommand=none', 'PermitLocalCommand=no', 'ClearAllForwardings=yes'].flatMap((option) => ['-o', option]);
+/**
+ * What the owner has set up for his own sessions there: a command beside this one is refused, and a port that one of them holds ends it.
+ */
+const withoutOwnerSettings = ['RemoteCommand=none', 'PermitLocalCommand=no', 'ClearAllForwardings=yes'].flatMap((option) => ['-o', option]);
 
 export const buildRemoteSshArgs = (options: SshConnectionOptions, command: string): string[] => [
   '-T',
   '-o',
   'ConnectTimeout=10',
   ...keepAlive,
-  ...withoutHisOwn,
+  ...withoutOwnerSettings,
   ...connectionArgs(options),
   options.destination,
   command,
@@ -62,11 +64,11 @@ export class SshCommandError extends Error {
 }
 
 export interface SshCommandOptions {
-  progress?: Sink;
-  error?: Sink;
-  /** A command that must not run twice says no. */
+  progress?: PrintText;
+  error?: PrintText;
+  /** False for a command that must not run twice. */
   retryTransientSsh?: boolean;
-  /** A host that hangs answers never; what installs or starts something has no limit. */
+  /** For questions, since a host may hang. Without it, as for installations and starts, there is no limit. */
   timeoutMs?: number;
   signal?: AbortSignal;
   retryDelay?: (ms: number) => Promise<unknown>;
@@ -88,7 +90,7 @@ export function isTransientSshError(error: unknown): boolean {
 
 /** Gives what the command printed. The whole command is run again when the connection was only disturbed. */
 export async function runSshCommand(options: SshConnectionOptions, command: string, given: SshCommandOptions = {}): Promise<string> {
-  const { progress = nobody, error: tell = nobody, retryTransientSsh = true, retryDelay = delay } = given;
+  const { progress = discard, error: tell = discard, retryTransientSsh = true, retryDelay = delay } = given;
   const most = retryTransientSsh ? attempts : 1;
   for (let attempt = 1; ; attempt += 1) {
     try {
@@ -112,8 +114,8 @@ export function runSshCommandOnce(
   return new Promise((done, failed) => {
     // `ssh` asks for passwords at the terminal itself; the launcher's own input is not the command's.
     const child = spawnChild('ssh', buildRemoteSshArgs(options, command), { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
-    const said = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
-    const texts = () => ({ stdout: Buffer.concat(said.stdout).toString(), stderr: Buffer.concat(said.stderr).toString() });
+    const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
+    const texts = () => ({ stdout: Buffer.concat(output.stdout).toString(), stderr: Buffer.concat(output.stderr).toString() });
     const limits = new AbortController();
     const settle = (act: () => void) => {
       limits.abort();
@@ -127,7 +129,7 @@ export function runSshCommandOnce(
       let size = 0;
       child[name]?.on('data', (piece: Buffer) => {
         size += piece.length;
-        if (size <= MAX_SSH_OUTPUT_BYTES) said[name].push(piece);
+        if (size <= MAX_SSH_OUTPUT_BYTES) output[name].push(piece);
         else if (name === 'stdout') kill(new SshCommandError('Remote SSH command produced too much output'));
         else kill(new SshCommandError('Remote SSH command produced too much error output', texts()));
       });
@@ -178,10 +180,10 @@ const buildSshArgs = (options: SshTunnelOptions, thisEnd: string): string[] => [
 ];
 
 /**
- * This end of a tunnel. Whoever reaches it is the owner to the other machine, so it is a socket in a directory that only he may enter;
- * the `ssh` of Windows knows none, and gets a port.
+ * This end of a tunnel. The other machine takes every program that reaches it for the owner, so it is a socket in a directory that only he
+ * may enter; the `ssh` of Windows knows none, and gets a port.
  */
-async function openEnd(remotePort: number) {
+async function openLocalEnd(remotePort: number) {
   if (process.platform === 'win32') {
     const port = await allocateLoopbackPort();
     return { address: `${LOOPBACK}:${port}`, endpoint: { url: `http://${LOOPBACK}:${port}` }, close: () => Promise.resolve() };
@@ -196,9 +198,9 @@ async function openEnd(remotePort: number) {
 export async function connectSsh(options: SshTunnelOptions): Promise<number> {
   const { waitMs, signal, onReady } = options;
   if (signal?.aborted) throw new LauncherError('ECANCELLED', 'SSH tunnel was cancelled');
-  const { address, endpoint, close } = await openEnd(options.remotePort);
+  const { address, endpoint, close } = await openLocalEnd(options.remotePort);
   const child = spawnChild('ssh', buildSshArgs(options, address), { stdio: ['pipe', 'ignore', 'inherit'], windowsHide: true });
-  const held = holdTunnel(child, signal).finally(close);
+  const tunnelEnd = holdTunnel(child, signal).finally(close);
   const early = new AbortController();
   try {
     const failure = new Promise<never>((_, failed) => {
@@ -216,10 +218,10 @@ export async function connectSsh(options: SshTunnelOptions): Promise<number> {
   } finally {
     early.abort();
   }
-  return held;
+  return tunnelEnd;
 }
 
-/** Whoever ends the launcher, or the tunnel, ends `ssh` as well; that is no failure, whatever `ssh` says of it. */
+/** Settles with the exit status of `ssh`. A signal to the launcher, or an abort, ends `ssh` as well and counts as success. */
 export function holdTunnel(child: ChildProcess, signal?: AbortSignal): Promise<number> {
   if (child.exitCode !== null || child.signalCode !== null) return Promise.resolve(child.exitCode ?? 0);
   return new Promise((done) => {

@@ -36,7 +36,7 @@ export const readSupervisorConfig = async (supervisorRoot: string): Promise<Supe
     fault: (message, cause) => configFault(message, { cause }),
   })) ?? { schemaVersion: CONFIG_SCHEMA_VERSION };
 
-/** Also takes what it has given itself. */
+/** Accepts its own result as well. */
 export function parseSupervisorConfig(value: unknown): SupervisorConfig {
   const { schemaVersion, ...fields } = requireObject(value, 'Supervisor configuration');
   if (schemaVersion === 1) return parseLegacySupervisorConfig(fields);
@@ -60,8 +60,8 @@ export function parseSupervisorConfig(value: unknown): SupervisorConfig {
 function parseLegacySupervisorConfig({ defaultInstance, defaults, instances, ...others }: Record<string, unknown>): SupervisorConfig {
   const [unknown] = Object.keys(others);
   if (unknown !== undefined) throw configFault(`Supervisor configuration contains unknown field "${unknown}".`);
-  const given = { defaultProject: defaultInstance, defaults, projects: instances };
-  const config = parseProjects(given, { defaultLabel: 'defaultInstance', label: 'instances', isStrict: true });
+  const currentForm = { defaultProject: defaultInstance, defaults, projects: instances };
+  const config = parseProjects(currentForm, { defaultLabel: 'defaultInstance', label: 'instances', isStrict: true });
   for (const [key, project] of Object.entries(config.projects ?? {})) project.displayName ??= defaultDisplayName(key);
   return config;
 }

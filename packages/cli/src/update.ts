@@ -19,14 +19,14 @@ export async function updateRelease(channel: string | undefined, env: NodeJS.Pro
   const problem = installerAddressError(source);
   if (problem !== null) throw new LauncherError('EINSTALLSOURCE', problem);
   const usual = installSourceUpdateChannel(source);
-  const known = channel ?? (usual === 'development' ? 'dev' : usual);
+  const channelName = channel ?? (usual === 'development' ? 'dev' : usual);
   const { kind, value } = source.selector;
   const { installerUrl } = source;
   const command = installerCommand({
     installerUrl,
     digest: null,
     environment: { BRIVORA_INSTALL_URL: installerUrl, BRIVORA_INSTALL_ROOT: layout.installRoot },
-    options: channels.has(known) ? `--channel ${known}` : `--${kind} ${shellQuote(value)}`,
+    options: channels.has(channelName) ? `--channel ${channelName}` : `--${kind} ${shellQuote(value)}`,
   });
   const [code] = (await once(spawnChild('sh', ['-c', command], { env, stdio: 'inherit' }), 'close')) as [number | null];
   return code ?? 1;

@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { isAgents, isMutation, notForAgents } from '@corvask/base/agents-program.ts';
-import { whoIs } from '@corvask/base/caller.ts';
+import { identifyCaller } from '@corvask/base/caller.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { emptyFullBrowsers } from '@corvask/base/full-browser.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
@@ -56,19 +56,19 @@ export class WebRelay {
   readonly #options: WebRelayOptions;
   readonly #server: Server;
   readonly #machines: MachineManagement;
-  /** Ends what is under way on other machines. */
+  /** Aborted when the relay closes: ends the work on other machines. */
   readonly #closed = new AbortController();
   readonly #devUi: string | undefined;
   readonly #subscribers = new Set<ServerResponse>();
   readonly #listeners = new Set<() => void>();
   readonly #upgraded = new Set<Duplex>();
   /** Aborts with each change of the target. */
-  #changed = new AbortController();
+  #targetPeriod = new AbortController();
   #target: RelayTarget | undefined;
   #generation = 0;
   #switching = false;
   /** Ends what a selection under way has opened. */
-  #selecting: AbortController | undefined;
+  #selectionAbort: AbortController | undefined;
   #origin = '';
 
   constructor(options: WebRelayOptions) {
@@ -97,9 +97,9 @@ export class WebRelay {
 
   async close(): Promise<void> {
     this.#closed.abort();
-    this.#selecting?.abort();
+    this.#selectionAbort?.abort();
     this.#target?.abort?.abort();
-    this.#changed.abort();
+    this.#targetPeriod.abort();
     for (const client of this.#upgraded) client.destroy();
     for (const subscriber of this.#subscribers) subscriber.end();
     const closed = Promise.withResolvers<unknown>();
@@ -142,41 +142,41 @@ export class WebRelay {
   }
 
   async #select(machineKey: string, projectKey: string): Promise<RelayStatus> {
-    if (this.#closed.signal.aborted) throw new Error('The relay is closed.'); // nobody would end what this opens
+    if (this.#closed.signal.aborted) throw new Error('The relay is closed.'); // a tunnel opened now would never be closed
     if (this.#switching) throw new Error('Another connection switch is in progress.');
     this.#switching = true;
     this.#announce();
     const abort = new AbortController();
-    this.#selecting = abort;
+    this.#selectionAbort = abort;
     try {
-      this.#become(await this.#open(machineKey, projectKey, abort));
+      this.#setTarget(await this.#open(machineKey, projectKey, abort));
     } catch (error) {
       abort.abort();
       throw error;
     } finally {
-      this.#selecting = undefined;
+      this.#selectionAbort = undefined;
       this.#switching = false;
       this.#announce();
     }
     return this.status();
   }
 
-  /** What belonged to the old one ends here, so that nothing of it shows under the new one. */
-  #become(target: RelayTarget | undefined): void {
+  /** Ends all connections to the previous target, so that no answer of it shows under the new one. */
+  #setTarget(target: RelayTarget | undefined): void {
     const before = this.#target;
     this.#target = target;
     this.#generation += 1;
     this.#announce();
-    this.#changed.abort();
-    this.#changed = new AbortController();
+    this.#targetPeriod.abort();
+    this.#targetPeriod = new AbortController();
     for (const client of this.#upgraded) client.destroy();
     before?.abort?.abort();
   }
 
-  /** Leads nowhere from now on, also when a selection is under way. */
+  /** Leaves the target, and cancels a selection that is under way. */
   disconnect = (): void => {
-    this.#selecting?.abort();
-    if (this.#target !== undefined) this.#become(undefined);
+    this.#selectionAbort?.abort();
+    if (this.#target !== undefined) this.#setTarget(undefined);
   };
 
   async #open(machineKey: string, projectKey: string, abort: AbortController): Promise<RelayTarget> {
@@ -203,12 +203,12 @@ export class WebRelay {
   async #inspect(key: string, signal: AbortSignal): Promise<MachineInventory> {
     const { env, inspectLocal = inspectLocalMachine, inspectRegistered = inspectRegisteredMachine } = this.#options;
     if (key === LOCAL_MACHINE) return (await inspectLocal({ env })).machine;
-    const machine = await inspectRegistered(await this.#registered(key, `Machine "${key}" is not registered.`), { signal });
+    const machine = await inspectRegistered(await this.#enabledMachine(key, `Machine "${key}" is not registered.`), { signal });
     if (machine.connection !== 'online') throw new Error(machine.issue?.message ?? 'Machine is unavailable.');
     return machine;
   }
 
-  async #registered(key: string, missing: string): Promise<RegisteredMachine> {
+  async #enabledMachine(key: string, missing: string): Promise<RegisteredMachine> {
     const { machines } = await (this.#options.readRegistry ?? readMachineRegistrySummary)({ env: this.#options.env });
     const machine = machines.find((candidate) => candidate.key === key);
     if (machine === undefined) throw new Error(missing);
@@ -216,14 +216,14 @@ export class WebRelay {
     return machine;
   }
 
-  /** Gives this end of a way to the other computer, which lasts as long as nobody aborts it. */
+  /** Opens a tunnel to the other computer, which lasts until `abort` ends it, and gives its local end. */
   async #tunnel(machine: MachineInventory, remotePort: number, abort: AbortController): Promise<Endpoint> {
     if (!machine.capabilities.openTunnel) throw new Error('This Machine cannot open an SSH tunnel.');
     const {
       sshTarget,
       sshPort = null,
       identityFile = null,
-    } = await this.#registered(machine.key, 'The Machine was removed during selection.');
+    } = await this.#enabledMachine(machine.key, 'The Machine was removed during selection.');
     const ready = Promise.withResolvers<Endpoint>();
     const connected = (this.#options.connect ?? connectSsh)({
       destination: sshTarget,
@@ -238,7 +238,7 @@ export class WebRelay {
     const closed = () => {
       ready.reject(new Error('SSH tunnel closed before connection.'));
       abort.abort();
-      if (this.#target?.abort === abort) this.#become(undefined);
+      if (this.#target?.abort === abort) this.#setTarget(undefined);
     };
     connected.then(closed, ready.reject);
     return ready.promise;
@@ -246,15 +246,15 @@ export class WebRelay {
 
   /** Another home's system may have taken the port: the owner must not trade there. */
   async #verify(endpoint: Endpoint, id: string): Promise<void> {
-    const { status, body } = await askWhose(endpoint, id);
+    const { status, body } = await fetchProject(endpoint, id);
     const project = isRecord(body) ? body['project'] : undefined;
-    // Who asks for a login has not refused what was meant for this home.
+    // 401: the system wants a login, but did not refuse the id of this home.
     if (status === 401 || (isRecord(project) && project['id'] === id)) return;
     if (status !== 409 && (status < 200 || status >= 300)) throw new Error('Could not verify the selected NerithProject identity.');
     throw new Error('The Runtime answered for a different NerithProject; connection was not switched.');
   }
 
-  /** A system that was brought up to date on the machine in use is found again. */
+  /** Applies a machine plan. When it restarts the system that the page shows, the relay connects to it again. */
   async applyMachine(planId: string): Promise<unknown> {
     if (this.#switching) throw new Error('Wait for the location switch to finish before applying a Machine plan.');
     const before = this.#target;
@@ -282,14 +282,14 @@ export class WebRelay {
     return port !== undefined && this.#origin.endsWith(`:${port}`) ? `http://${host}` : undefined;
   }
 
-  /** Whoever passes here is the owner to all his systems. The pages of agents are found by their names, which nobody can guess. */
+  /** All of the owner's systems take a request that passes here for his. The pages of agents have host names that can't be guessed. */
   async #isAdmitted(incoming: IncomingMessage, surface: string | undefined): Promise<boolean> {
     const { host, origin } = incoming.headers;
     const expected = surface ?? this.#origin;
     if (expected === '' || host !== new URL(expected).host || (origin !== expected && (origin !== undefined || isMutation(incoming)))) {
       return false;
     }
-    return surface !== undefined || (await whoIs(incoming)) === 'owner';
+    return surface !== undefined || (await identifyCaller(incoming)) === 'owner';
   }
 
   async #handle(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
@@ -310,7 +310,7 @@ export class WebRelay {
     outgoing.setHeader('cache-control', 'no-store');
     if (path.startsWith('/relay/') && this.#options.target === undefined) await this.#answer(incoming, outgoing, path);
     else if (path.startsWith('/api/') || path === '/mcp' || path.startsWith('/mcp/')) await this.#toTarget(incoming, outgoing, false);
-    else if (this.#devUi !== undefined) await forward(incoming, outgoing, developmentDestination(this.#devUi), this.#changed.signal);
+    else if (this.#devUi !== undefined) await forward(incoming, outgoing, developmentDestination(this.#devUi), this.#targetPeriod.signal);
     else await sendInterfaceFile(this.#options.uiRoot ?? interfaceRoot(this.#options.env), path, outgoing);
   }
 
@@ -320,11 +320,11 @@ export class WebRelay {
       sendJson(outgoing, 503, { error: 'No running NerithProject is connected to this relay.' });
       return;
     }
-    await forward(incoming, outgoing, destinationOf(target, isSurface), this.#changed.signal);
+    await forward(incoming, outgoing, destinationOf(target, isSurface), this.#targetPeriod.signal);
     if (outgoing.statusCode !== 409 || target.id === undefined) return;
     // Perhaps another home's system has taken the port, and refuses what is not for it. Then the page must not go on naming this one.
-    const asked = await askWhose(target.endpoint, target.id).catch(() => undefined);
-    if (asked?.status === 409 && this.#target === target) this.#become(undefined);
+    const projectAnswer = await fetchProject(target.endpoint, target.id).catch(() => undefined);
+    if (projectAnswer?.status === 409 && this.#target === target) this.#setTarget(undefined);
   }
 
   async #answer(incoming: IncomingMessage, outgoing: ServerResponse, path: string): Promise<void> {
@@ -385,8 +385,8 @@ export class WebRelay {
   }
 }
 
-/** Whose system answers there; 409 when it is not that of this home. */
-const askWhose = ({ url, socketPath }: Endpoint, id: string) =>
+/** Asks which home's system answers at an endpoint; the status is 409 when it is not that of `id`. */
+const fetchProject = ({ url, socketPath }: Endpoint, id: string) =>
   callLoopback(`${url}/api/nerith-project`, { headers: forProject(id), signal: AbortSignal.timeout(readyMs), socketPath, isShort: true });
 
 const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
@@ -400,7 +400,7 @@ function loopbackOrigin(given: string): string {
   return url.origin;
 }
 
-/** What is too much is read all the same, since a page hears no answer before it has sent everything. */
+/** A body that is too large is read to its end all the same, since a page hears no answer before it has sent everything. */
 async function readBody(incoming: IncomingMessage): Promise<unknown> {
   let body = '';
   let length = 0;

@@ -14,7 +14,7 @@ const secret = (key: string, label: string, placeholder = 'Stored locally and se
   placeholder,
 });
 
-const learned = (key: string, label: string, description: string): ConnectorFieldDefinition => ({
+const learnedField = (key: string, label: string, description: string): ConnectorFieldDefinition => ({
   key,
   label,
   description,
@@ -24,7 +24,7 @@ const learned = (key: string, label: string, description: string): ConnectorFiel
   learnedBy: 'link',
 });
 
-const chatId = learned('chatId', 'Private chat ID', 'Learned automatically when the owner runs /link.');
+const chatId = learnedField('chatId', 'Private chat ID', 'Learned automatically when the owner runs /link.');
 
 const inboxPush = (description: string): ConnectorFieldDefinition => ({
   key: 'inboxPush',
@@ -53,7 +53,7 @@ export const DISCORD_CONNECTOR_DEFINITION: ConnectorDefinition = {
   fields: [
     { key: 'applicationId', label: 'Application ID', kind: 'text', required: true, placeholder: 'Discord application ID' },
     secret('botToken', 'Bot token'),
-    learned('ownerUserId', 'Owner user ID', 'Only this Discord account can link and receive notifications.'),
+    learnedField('ownerUserId', 'Owner user ID', 'Only this Discord account can link and receive notifications.'),
     inboxPush('When off, new Inbox items stay in Brivora until you open them there or run /inbox.'),
   ],
   commands: commands('Link this Discord account as the owner.'),
@@ -68,7 +68,7 @@ export const TELEGRAM_CONNECTOR_DEFINITION: ConnectorDefinition = {
   description: 'Send Inbox notifications to your private Telegram bot chat.',
   fields: [
     secret('botToken', 'Bot token'),
-    learned('ownerUserId', 'Owner user ID', 'Only this Telegram account can link and receive notifications.'),
+    learnedField('ownerUserId', 'Owner user ID', 'Only this Telegram account can link and receive notifications.'),
     chatId,
     inboxPush('When off, new Inbox items stay in Brivora until you run /inbox.'),
   ],
@@ -88,7 +88,7 @@ export const SLACK_CONNECTOR_DEFINITION: ConnectorDefinition = {
   fields: [
     secret('botToken', 'Bot token', 'xoxb-… sealed locally'),
     secret('appToken', 'App-level token', 'xapp-… Socket Mode, connections:write'),
-    learned('ownerUserId', 'Owner user ID', 'Only this Slack account can link and receive notifications.'),
+    learnedField('ownerUserId', 'Owner user ID', 'Only this Slack account can link and receive notifications.'),
     inboxPush('When off, new Inbox items stay in Brivora until you open them there or run /inbox.'),
   ],
   // Slack keeps the name "status" for itself.
@@ -120,7 +120,7 @@ export const FEISHU_CONNECTOR_DEFINITION: ConnectorDefinition = {
         { value: 'lark', label: 'Lark', description: 'open.larksuite.com (Global)' },
       ],
     },
-    learned('ownerUserId', 'Owner open ID', 'Only this Feishu/Lark account can link and receive notifications.'),
+    learnedField('ownerUserId', 'Owner open ID', 'Only this Feishu/Lark account can link and receive notifications.'),
     chatId,
     inboxPush('When off, new Inbox items stay in Brivora until you open them there or run /inbox.'),
   ],

@@ -2,7 +2,7 @@
 
 export const DEFAULT_CONNECTOR_PORT = 47_334;
 export const CONNECTOR_HEALTH_PATH = '/__connector/health';
-/** Below the home. Whoever writes it asks the supervisor for a restart of the service. */
+/** Below the home. Writing this file asks the supervisor to restart the service. */
 export const CONNECTOR_RESTART_FLAG = 'data/control/restart-connector.flag';
 /** Below the home: whether the owner has switched the service on. */
 export const CONNECTOR_SWITCH_FILE = 'data/config/connector-service.json';

@@ -29,7 +29,7 @@ export function parseMarketReference(path: string): { barId: string; interval: M
   return /^[^|\s[\]?#\\]+\|[^\s[\]?#\\]+$/.test(barId) ? { barId, interval } : undefined;
 }
 
-/** Whether a path has the form of a workspace file. It may still lead out by a link: whoever opens it has to look. */
+/** Whether a path has the form of a workspace file. It may still lead out of the workspace by a link: check that when opening it. */
 export const isFileReference = (path: string): boolean =>
   !path.startsWith(marketPrefix) &&
   !path.startsWith('/') &&
@@ -43,7 +43,7 @@ export const isFileReference = (path: string): boolean =>
  * passed over once: nothing is looked for that is not known to be there, and no place is looked at again and again.
  */
 export function parseContentReferences(text: string): ContentReferences {
-  const found: ContentReferences = { references: [], silent: false };
+  const result: ContentReferences = { references: [], silent: false };
   const code = codeFinder(text);
   const openings = /`+|~{3,}|\\\[\[|\[\[/g;
   const closings = /[\]\r\n]/g;
@@ -65,11 +65,11 @@ export function parseContentReferences(text: string): ContentReferences {
     }
     const end = closing + 2;
     const path = text.slice(start + 2, closing).trim();
-    if (path === 'no-reply') found.silent = true;
-    else if (isFileReference(path) || parseMarketReference(path) !== undefined) found.references.push({ path, start, end });
+    if (path === 'no-reply') result.silent = true;
+    else if (isFileReference(path) || parseMarketReference(path) !== undefined) result.references.push({ path, start, end });
     openings.lastIndex = end;
   }
-  return found;
+  return result;
 }
 
 interface BacktickRun {

@@ -12,7 +12,7 @@ export type OwnerChatPhase = z.infer<typeof ownerChatPhaseSchema>;
 /** One event of an agent's turn, for the chat. */
 export const ownerChatMessageSchema = z
   .object({
-    /** How long the chat may show that somebody works. Renewed while that is so; when it runs out, only the showing ends. */
+    /** How long the chat may show "typing". Each event renews it while the agent works; when it runs out, the agent still goes on. */
     activityLeaseMs: z.int().min(1000).max(120_000).optional(),
     id: someText,
     /** The connector. */

@@ -8,7 +8,7 @@ import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoint, isOwnEndpoint } fro
 
 const MAX_RESPONSE_BYTES = 1_048_576;
 const usualTimeoutMs = 2000;
-/** However lively the other side is. */
+/** The limit for the whole exchange, even while data still arrives. */
 const exchangeLimitMs = 10_000;
 
 /** Why there is no answer; a connection that fails keeps the system's own error. */
@@ -73,6 +73,6 @@ function exchange(endpoint: string, request: string, timeoutMs: number): Promise
   });
 }
 
-/** Nobody listens there. */
+/** Whether no process listens at the endpoint. */
 export const isUnavailableControlError = (error: unknown): boolean =>
   ['ENOENT', 'ECONNREFUSED', 'ENOTSOCK', 'EPIPE'].includes(errorCode(error) ?? '');

@@ -21,7 +21,7 @@ export function guardianControlEndpoint(home: string, platform: string = process
 export const sharedDirectory = (): string => join(tmpdir(), `brivora-guardian-${process.getuid?.() ?? 'user'}`);
 
 /**
- * Whether the endpoint lies where nobody else can have put it. In the shared temporary directory anybody can make a directory
+ * Whether no other user can have put the endpoint there. In the shared temporary directory any user can make a directory
  * first, and would then tell the owner's programs where to send his orders.
  */
 export async function isOwnEndpoint(endpoint: string, { make = false }: { make?: boolean } = {}): Promise<boolean> {

@@ -19,7 +19,7 @@ const lock: ActiveOwnership = { path: '/h/state/guardian.lock', state: 'active',
 test('an owner that a browser can open is handed to it, any other is kept', async () => {
   await using home = await tempHome();
   const login = JSON.stringify({ authed: true, tokenConfigured: false });
-  // Whoever answers there may run another home.
+  // The system that answers at that port may belong to another home.
   await using web = await httpPeer((request, response) =>
     response.writeHead(request.headers[PROJECT_HEADER] === 'mine' ? 200 : 409).end(login),
   );

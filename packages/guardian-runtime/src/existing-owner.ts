@@ -4,8 +4,8 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
 import { forProject } from '@corvask/base/own-home.ts';
 import { requestRuntimeControl } from './control-client.ts';
-import { LockRecordError, readLockRecord, usedElsewhere, type LockRecordOptions } from './lock-record.ts';
-import { askAuthStatus, loopbackWebAddress } from './web-address.ts';
+import { LockRecordError, readLockRecord, elsewhereWarning, type LockRecordOptions } from './lock-record.ts';
+import { fetchAuthStatus, loopbackWebAddress } from './web-address.ts';
 
 const probeTimeoutMs = 2000;
 
@@ -25,7 +25,7 @@ export type OwnershipRow =
   | { path: string; state: 'unreadable'; owner?: undefined; detail: string };
 export type ActiveOwnership = OwnershipRow & { state: 'active' };
 
-/** A row for each lock that somebody has or had. What a killed supervisor left running is an "orphan", no owner. */
+/** A row for each lock that has a record. A server that a killed supervisor left running is an "orphan", no owner. */
 export async function inspectBrivoraInstance(
   { userDataHome, launcherRoot }: { userDataHome: string; launcherRoot: string },
   options: LockRecordOptions = {},
@@ -42,7 +42,7 @@ export async function inspectBrivoraInstance(
       if (record === undefined) continue;
       const { pid, launcher, acquiredAt, isActive, isOrphan, elsewhere } = record;
       const surface = launcher.replace(/^guardian-/, '');
-      const owner = { surface, pid, acquiredAt, ...(elsewhere && { elsewhere: usedElsewhere(elsewhere) }) };
+      const owner = { surface, pid, acquiredAt, ...(elsewhere && { elsewhere: elsewhereWarning(elsewhere) }) };
       rows.push({ path, state: isOrphan ? 'orphan' : isActive ? 'active' : 'stale', owner });
     } catch (error) {
       if (!(error instanceof LockRecordError)) throw error;
@@ -70,7 +70,7 @@ export async function readDiscoveredRuntimeStatus({ homeRoot }: { homeRoot: stri
 
 /** Whether a runtime answers there, and that of `project` when it is named: another one may have taken the port. */
 export const probeLoopbackAuthStatus = (web: string, project?: string): Promise<boolean> =>
-  askAuthStatus(web, { signal: AbortSignal.timeout(probeTimeoutMs), headers: project === undefined ? {} : forProject(project) }).then(
+  fetchAuthStatus(web, { signal: AbortSignal.timeout(probeTimeoutMs), headers: project === undefined ? {} : forProject(project) }).then(
     () => true,
     () => false,
   );
@@ -88,7 +88,7 @@ export interface ExistingOwnerDecision {
   allowChooseAnother: boolean;
   allowTakeover: boolean;
   defaultAction: 'open-browser' | 'keep';
-  /** It lives, but says nothing: it may be starting, or hang. */
+  /** The process lives but does not answer: it may be starting, or hang. */
   heartbeatStale: boolean;
 }
 

@@ -9,13 +9,13 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { processAlive } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { spareRoom } from '@corvask/base/spare-room.ts';
-import { hasLostItsSupervisor, readLockRecord, usedElsewhere } from './lock-record.ts';
+import { isOrphanedServer, readLockRecord, elsewhereWarning } from './lock-record.ts';
 import { acquireRuntimeLock, RuntimeAlreadyRunningError, runtimeOwner, type RuntimeLockOptions } from './runtime-lock.ts';
 
 export interface OwnershipOptions extends RuntimeLockOptions {
   userDataHome: string;
   launcherRoot: string;
-  /** Stop whoever owns the home instead of failing. */
+  /** Stop the process that owns the home, instead of failing. */
   takeover?: boolean;
   /** Called once when the locks are no longer this process's. */
   onOwnershipLost: (error: Error) => void;
@@ -25,7 +25,7 @@ export interface OwnershipOptions extends RuntimeLockOptions {
 }
 
 export interface OwnershipLock {
-  /** Looks at once. When the home is somebody else's, `onOwnershipLost` has been told of it. */
+  /** Checks the locks now. When it gives false, `onOwnershipLost` has been called. */
   isHeld(): Promise<boolean>;
   release(): Promise<void>;
 }
@@ -41,16 +41,20 @@ export const takeoverRequested = (env: Record<string, string | undefined>): bool
 
 /** Makes this process the home's runtime. Its own supervisor, named by process id and start time, is no obstacle. */
 export const acquireBrivoraRuntimeLocks = (options: OwnershipOptions): Promise<OwnershipLock> =>
-  spareRoom(options.launcherRoot).use(() => own('runtime', 'guardian', options));
+  spareRoom(options.launcherRoot).use(() => acquireHomeLocks('runtime', 'guardian', options));
 
 /** Makes this process the home's supervisor, which starts the runtime and the other services. */
 export const acquireGuardianRuntime = (options: OwnershipOptions): Promise<OwnershipLock> =>
-  spareRoom(options.launcherRoot).use(() => own('guardian', 'runtime', options));
+  spareRoom(options.launcherRoot).use(() => acquireHomeLocks('guardian', 'runtime', options));
 
-/** Whoever finds the home on another computer learns this way when it was last open here. */
+/** How often the locks are touched: another computer that opens the home reads from them when it was last open here. */
 const signOfLifeMs = 5 * 60_000;
 
-async function own(role: 'runtime' | 'guardian', other: 'runtime' | 'guardian', options: OwnershipOptions): Promise<OwnershipLock> {
+async function acquireHomeLocks(
+  role: 'runtime' | 'guardian',
+  other: 'runtime' | 'guardian',
+  options: OwnershipOptions,
+): Promise<OwnershipLock> {
   const { onOwnershipLost, checkEveryMs = 2000, takeoverGraceMs = 10_000 } = options;
   const states = await stateDirectories([options.userDataHome, options.launcherRoot]);
   const directories = (name: string) => states.map((state) => join(state, `${name}.lock`));
@@ -59,21 +63,21 @@ async function own(role: 'runtime' | 'guardian', other: 'runtime' | 'guardian', 
     (pid === options.guardianPid && (options.guardianStartedAt === undefined || startedAt === options.guardianStartedAt));
 
   for (const directory of [...directories('guardian'), ...directories('runtime')]) {
-    const record = await readLockRecord(directory).catch(() => undefined); // what cannot be read is nobody's
+    const record = await readLockRecord(directory).catch(() => undefined); // a record that can't be read names no other computer
     if (record?.elsewhere === undefined) continue;
     if (!options.takeover) {
-      const advice = ` ${usedElsewhere(record.elsewhere)} If not, start once with BRIVORA_TAKEOVER=1.`;
+      const advice = ` ${elsewhereWarning(record.elsewhere)} If not, start once with BRIVORA_TAKEOVER=1.`;
       throw new RuntimeAlreadyRunningError(options.userDataHome, record, { advice });
     }
     await rm(directory, { recursive: true, force: true });
   }
 
   if (role === 'guardian') {
-    // A supervisor that was killed leaves its services running, with nobody to restart or stop them.
+    // A supervisor that was killed leaves its services running, and no process would restart or stop them.
     const { userDataHome: home } = options;
     for (const directory of [...directories('runtime'), accountServiceLock(home), connectorServiceLock(home)]) {
       const holder = await lockHolder(directory);
-      if (holder !== undefined && hasLostItsSupervisor(holder.details)) await stopOwner(holder, takeoverGraceMs);
+      if (holder !== undefined && isOrphanedServer(holder.details)) await stopOwner(holder, takeoverGraceMs);
     }
   }
   if (options.takeover) {
@@ -107,11 +111,11 @@ async function own(role: 'runtime' | 'guardian', other: 'runtime' | 'guardian', 
   const stopWatching = () => {
     watching = false;
     clearInterval(timer);
-    clearInterval(signs);
+    clearInterval(touchTimer);
   };
   const isHeld = async () => {
-    // A look that fails tells nothing; the next one will.
-    const held = await Promise.all(locks.map((lock) => lock.held())).catch(() => [true]);
+    // A check that fails proves nothing about the locks: the next one decides.
+    const held = await Promise.all(locks.map((lock) => lock.isHeld())).catch(() => [true]);
     if (held.every(Boolean)) return true;
     if (watching) {
       stopWatching();
@@ -121,7 +125,7 @@ async function own(role: 'runtime' | 'guardian', other: 'runtime' | 'guardian', 
     return false;
   };
   const timer = setInterval(() => void isHeld(), checkEveryMs).unref();
-  const signs = setInterval(() => locks.forEach((lock) => lock.touch()), signOfLifeMs).unref();
+  const touchTimer = setInterval(() => locks.forEach((lock) => lock.touch()), signOfLifeMs).unref();
   return {
     isHeld,
     release: async () => {
@@ -133,15 +137,15 @@ async function own(role: 'runtime' | 'guardian', other: 'runtime' | 'guardian', 
 
 /** The `state` directories to lock in, each once whatever it is called. */
 async function stateDirectories(roots: string[]): Promise<string[]> {
-  const found = new Set<string>();
+  const directories = new Set<string>();
   for (const root of roots) {
     const state = resolve(root, 'state');
     await mkdir(state, { recursive: true }).catch((error: unknown) => {
       throw new FileWriteError(state, error);
     });
-    found.add(await realpath(state));
+    directories.add(await realpath(state));
   }
-  return [...found];
+  return [...directories];
 }
 
 async function stopOwner(owner: LockOwner, graceMs: number): Promise<void> {

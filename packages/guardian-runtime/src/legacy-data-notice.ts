@@ -7,7 +7,7 @@ interface Start {
   cwd?: string;
 }
 
-/** What to tell somebody who starts a checkout that still holds its own data, which is no longer used. */
+/** What to tell the owner when he starts a checkout that still holds its own data, which is no longer used. */
 export function legacyDataNoticeLines({ env, home, cwd = process.cwd() }: Start): string[] {
   const data = resolve(cwd, 'data');
   const used = resolve(home, 'data');
@@ -20,7 +20,7 @@ export function legacyDataNoticeLines({ env, home, cwd = process.cwd() }: Start)
   ];
 }
 
-/** Whoever starts a home's first process prints it; those that this one starts are given the home, and stay silent. */
+/** The first process of a home prints it; the processes that it starts are given the home, and print nothing. */
 export function printLegacyDataNotice(prefix: string, start: Start): void {
   for (const line of legacyDataNoticeLines(start)) console.warn(`${prefix} ${line}`);
 }

@@ -13,7 +13,7 @@ export interface LockRecord {
   launcher: string;
   /** ISO-8601. */
   acquiredAt: string | null;
-  /** A holder on another machine counts as alive: nobody can tell from here. */
+  /** A holder on another machine counts as alive, since that can't be checked from here. */
   isActive: boolean;
   /** That other machine, and when it last touched its lock. */
   elsewhere?: { host: string; seenAt: Date };
@@ -31,7 +31,7 @@ export interface LockRecordOptions {
   isProcessAlive?: (pid: number) => boolean;
 }
 
-/** Undefined for a lock that nobody has. */
+/** Undefined for a free lock. */
 export async function readLockRecord(
   directory: string,
   { hostname = localHostname(), isProcessAlive }: LockRecordOptions = {},
@@ -64,7 +64,7 @@ export async function readLockRecord(
     launcher,
     acquiredAt: since,
     isActive,
-    isOrphan: isActive && isHere && hasLostItsSupervisor(record),
+    isOrphan: isActive && isHere && isOrphanedServer(record),
     ...(!isHere && { elsewhere: { host, seenAt: (await stat(path)).mtime } }),
   };
 }
@@ -72,12 +72,12 @@ export async function readLockRecord(
 const nameOf = (hostname: string) => hostname.split('.', 1)[0]!.toLowerCase();
 
 /** What to ask the owner: only he knows whether the home has moved or lies on both computers. */
-export const usedElsewhere = ({ host, seenAt }: NonNullable<LockRecord['elsewhere']>): string =>
+export const elsewhereWarning = ({ host, seenAt }: NonNullable<LockRecord['elsewhere']>): string =>
   `It was open on "${host}", whose last sign of life is of ${seenAt.toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' })}. ` +
   'If it is open there now, both would trade.';
 
-/** By what a process says of itself in its lock. */
-export function hasLostItsSupervisor(details: unknown): boolean {
+/** Whether the supervisor of a server has died, by the `details` in the server's lock. */
+export function isOrphanedServer(details: unknown): boolean {
   const { guardianPid: pid, guardianStartedAt: startedAt } = isRecord(details) ? details : {};
   return typeof pid === 'number' && !processAlive({ pid, startedAt: typeof startedAt === 'number' ? startedAt : undefined });
 }

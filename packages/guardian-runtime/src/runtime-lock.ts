@@ -24,7 +24,7 @@ export interface RuntimeLockOptions {
   guardianStartedAt?: number | undefined;
 }
 
-/** What a process says of itself in its locks, as whoever started it has put it in the environment. */
+/** What a process says of itself in its locks, as its parent has put it in the environment. */
 export const lockOptionsFromEnv = (env: Record<string, string | undefined>) => ({
   launcher: env['BRIVORA_LAUNCHER'] ?? 'standalone',
   guardianPid: positiveInteger(env['BRIVORA_GUARDIAN_PID']),

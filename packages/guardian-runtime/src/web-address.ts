@@ -15,7 +15,7 @@ export interface AuthStatus extends Record<string, unknown> {
 }
 
 /** What the runtime there says of the login; throws when none answers. */
-export async function askAuthStatus(
+export async function fetchAuthStatus(
   baseUrl: string,
   options: Pick<LoopbackRequest, 'signal' | 'headers' | 'socketPath'>,
 ): Promise<AuthStatus> {

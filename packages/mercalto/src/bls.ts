@@ -22,7 +22,7 @@ const refusal = ({ message, status }: Pick<z.infer<typeof answerSchema>, 'messag
   new MarketDataError('refused', `bls answered: ${message.join(' ') || `${status}, without data`}`);
 
 /** Refusals come with success, and say why in `message`. */
-async function ask(seriesid: string[], [startyear, endyear]: [number, number], call: ProviderCall) {
+async function fetchRows(seriesid: string[], [startyear, endyear]: [number, number], call: ProviderCall) {
   const key = call.optionalKey(keyField);
   const hub = hubOf(key);
   const own = `https://api.bls.gov/publicAPI/${key === undefined ? 'v1' : 'v2'}`;
@@ -58,12 +58,12 @@ export const bls = (): Provider => ({
       }
       if (parts.length > mostRequests)
         throw new MarketDataError('invalid_query', 'that is too much for bls: ask for fewer years or series');
-      const answers = await Promise.all(parts.map(([ids, years]) => ask(ids, years, call)));
-      const found = answers.flatMap(({ series }) => series);
+      const answers = await Promise.all(parts.map(([ids, years]) => fetchRows(ids, years, call)));
+      const allSeries = answers.flatMap(({ series }) => series);
       // Years before a series began have no data, and neither has a series that does not exist.
       const newest = answers.at(-1);
-      if (newest !== undefined && found.every(({ data }) => data.length === 0)) throw refusal(newest);
-      return found
+      if (newest !== undefined && allSeries.every(({ data }) => data.length === 0)) throw refusal(newest);
+      return allSeries
         .flatMap(({ seriesID: symbol, data }) =>
           data.flatMap(({ year, period, value: written }) => {
             const [date, value] = [firstDayOf(`${year}-${period}`), figureOf(written)];

@@ -1,7 +1,7 @@
 // Net positions of the primary dealers, from the bank in New York: by week, in millions of dollars.
 import * as z from 'zod';
 import { figureOf } from './figure.ts';
-import { keptFor } from './kept-for.ts';
+import { cachedFor } from './cached-for.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { supply, type Supply } from './provider.ts';
 import { optionalDate } from './query-fields.ts';
@@ -24,7 +24,7 @@ const seriesSchema = z.object({
 
 export function dealerPositions(): Supply {
   /** The keys that may be added up: the list also has their totals, and parts of them. */
-  const netKeys = keptFor(86_400_000, async (call) => {
+  const netKeys = cachedFor(86_400_000, async (call) => {
     const { pd } = await call.json(`${address}/list/timeseries.json`, listSchema);
     const single = pd.timeseries.filter(({ description }) => /\bnet\b/i.test(description) && !/\btotal\b|of which/i.test(description));
     return [...new Set(single.map(({ keyid }) => keyid))];
@@ -32,18 +32,18 @@ export function dealerPositions(): Supply {
 
   return supply(z.object({ start_date: optionalDate, end_date: optionalDate }), async ({ start_date = '', end_date = '9999' }, call) => {
     const keys = await netKeys(call);
-    const asked = Object.entries(kinds).flatMap(([kind, pattern]) => {
+    const requestedSeries = Object.entries(kinds).flatMap(([kind, pattern]) => {
       const own = keys.filter((key) => pattern.test(key));
       return own.length === 0 ? [] : [{ kind, answer: call.json(`${address}/get/${own.join('_')}.json`, seriesSchema) }];
     });
-    if (asked.length === 0) throw new MarketDataError('refused', 'federal_reserve lists no net positions of dealers any more');
-    const answers = await Promise.allSettled(asked.map(({ answer }) => answer));
+    if (requestedSeries.length === 0) throw new MarketDataError('refused', 'federal_reserve lists no net positions of dealers any more');
+    const answers = await Promise.allSettled(requestedSeries.map(({ answer }) => answer));
     const failed = answers.find((answer) => answer.status === 'rejected');
     if (failed !== undefined && answers.every(({ status }) => status === 'rejected')) throw failed.reason;
 
     const weeks = new Map<string, Map<string, number>>();
     const counted = new Set<string>(); // what is told twice is no second position
-    for (const [index, { kind }] of asked.entries()) {
+    for (const [index, { kind }] of requestedSeries.entries()) {
       const answer = answers[index];
       for (const { asofdate, keyid, value } of answer?.status === 'fulfilled' ? answer.value.pd.timeseries : []) {
         const amount = figureOf(value); // "*" is withheld
@@ -58,7 +58,9 @@ export function dealerPositions(): Supply {
       .map(([date, totals]) => ({
         date,
         // A sum without one of its parts would be no sum.
-        ...(totals.size === asked.length && { total_net_position: [...totals.values()].reduce((sum, amount) => sum + amount, 0) }),
+        ...(totals.size === requestedSeries.length && {
+          total_net_position: [...totals.values()].reduce((sum, amount) => sum + amount, 0),
+        }),
         ...Object.fromEntries(totals),
       }));
   });

@@ -16,7 +16,7 @@ const items = new Map([
 /** The euro area of 20 countries. It gets another code when a country joins. */
 const usualArea = 'I9';
 
-async function ask(area: string, start: string, call: ProviderCall) {
+async function fetchRows(area: string, start: string, call: ProviderCall) {
   const key = `Q.N.${area}.W1.S1.S1.T.B.${[...items.keys()].join('+')}._Z._Z._Z.EUR._T._X.N.ALL`;
   const url = `https://data-api.ecb.europa.eu/service/data/BPS/${key}?startPeriod=${quarterOf(start)}&format=csvdata`;
   const found = await statisticsTable('ecb', url, ['REF_AREA', 'INT_ACC_ITEM'], call);
@@ -32,11 +32,11 @@ export const ecb = (): Provider => ({
   models: {
     BalanceOfPayments: supply(z.object({ start_date: optionalDate }), async ({ start_date }, call) => {
       const start = start_date ?? daysBefore(call.now(), 3653);
-      let values = await ask(usualArea, start, call);
+      let values = await fetchRows(usualArea, start, call);
       const aYearAgo = daysBefore(call.now(), 365);
       if (start < aYearAgo && !values.some(({ date }) => date > aYearAgo)) {
         // The codes of areas are not confirmed by an answer yet.
-        const all = await ask('', start, call);
+        const all = await fetchRows('', start, call);
         const newest = all.toSorted((a, b) => b.date.localeCompare(a.date))[0];
         values = all.filter(({ ofArea }) => ofArea === newest?.ofArea);
       }

@@ -44,7 +44,12 @@ const answerSchema = z.object({
 });
 
 /** The values between two days, the oldest first. */
-async function ask(path: string, query: Record<string, string | number>, [start, end]: [string, string | undefined], call: ProviderCall) {
+async function fetchData(
+  path: string,
+  query: Record<string, string | number>,
+  [start, end]: [string, string | undefined],
+  call: ProviderCall,
+) {
   // Where a hub serves these paths is not confirmed by an answer yet.
   const url = keyedUrl(call.key(keyField), { own: 'https://api.eia.gov/', hub: 'api/eia/' }, `v2/${path}`, query);
   const { data } = (await call.json(url, answerSchema)).response;
@@ -74,13 +79,13 @@ export const eia = (): Provider => ({
         const facets = Object.fromEntries(outlook[category].map((id, index) => [`facets[seriesId][${index}]`, id]));
         const query = { frequency: 'monthly', 'data[0]': 'value', ...facets, start: start.slice(0, 7), length: 5000 };
         const thisMonth = daysBefore(call.now(), 0).slice(0, 7);
-        const rows = await ask('steo/data', query, [start, end_date], call);
+        const rows = await fetchData('steo/data', query, [start, end_date], call);
         // The answer does not tell forecasts from facts: a month that has not ended can be no fact.
         return rows.map((row) => ({ ...row, forecast: row.date.slice(0, 7) >= thisMonth }));
       },
     ),
     PetroleumStatusReport: supply(window.extend({ category: z.enum(categoriesOf(report)) }), ({ category, start_date, end_date }, call) =>
-      ask(`seriesid/${report[category]}`, {}, [start_date ?? daysBefore(call.now(), 1826), end_date], call),
+      fetchData(`seriesid/${report[category]}`, {}, [start_date ?? daysBefore(call.now(), 1826), end_date], call),
     ),
   },
 });

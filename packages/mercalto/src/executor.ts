@@ -42,11 +42,11 @@ const queueLimitMs = 30_000;
 
 /** One serves a whole process, since it is what keeps the requests to a provider few. */
 export function createExecutor({ fetch, clock = systemClock, providers = createProviders() }: ExecutorOptions): MarketDataExecutor {
-  const known = new Map(providers.map((provider) => [provider.name, { provider, turns: new Turns() }]));
+  const providersByName = new Map(providers.map((provider) => [provider.name, { provider, turns: new Turns() }]));
 
   return {
     async execute(name, model, params, credentials) {
-      const { provider, turns } = known.get(name) ?? {};
+      const { provider, turns } = providersByName.get(name) ?? {};
       if (provider === undefined || turns === undefined || !Object.hasOwn(provider.models, model)) {
         throw new MarketDataError('not_supplied', `${name} does not supply ${model}`);
       }
@@ -67,18 +67,18 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
         limit(queueLimitMs, `too many requests to ${name}: this one got no turn within ${queueLimitMs / 1000} s`);
         return limitAnswer;
       };
-      const ask = providerFetch({ provider: name, fetch, turns, signal, onWait });
+      const limitedFetch = providerFetch({ provider: name, fetch, turns, signal, onWait });
       const call: ProviderCall = {
-        fetch: ask,
+        fetch: limitedFetch,
         json: async (url, schema, init) => {
-          const text = await (await successOf(name, await ask(url, init))).text();
+          const text = await (await successOf(name, await limitedFetch(url, init))).text();
           const answer = jsonValue(text);
           if (answer === undefined) throw unknownForm(name, text, 'no JSON');
           const parsed = schema.safeParse(answer);
           if (parsed.success) return parsed.data;
           throw unknownForm(name, answer, errorMessage(parsed.error));
         },
-        text: async (url, init) => (await successOf(name, await ask(url, init))).text(),
+        text: async (url, init) => (await successOf(name, await limitedFetch(url, init))).text(),
         key: (field) => keyOf(provider, field, credentials),
         optionalKey: (field) => credentials[field] || undefined,
         pause: (ms) =>
@@ -89,7 +89,7 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
       };
       try {
         const rows = await Promise.race([provider.models[model]?.({ ...params }, call) ?? [], late]);
-        if (rows.length === 0 || rows.some((row) => tellsMoreThan(params, row))) return rows;
+        if (rows.length === 0 || rows.some((row) => hasFiguresBeside(params, row))) return rows;
         throw new MarketDataError('refused', `${name} gave none of the figures that were asked for`);
       } catch (error) {
         if (error instanceof MarketDataError) {
@@ -112,9 +112,9 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
       })),
 
     missingKey(name, credentials) {
-      const provider = known.get(name)?.provider;
+      const provider = providersByName.get(name)?.provider;
       const field = Object.keys(provider?.keys ?? {}).find((wanted) => !credentials[wanted]);
-      return provider && field && keyWanted(provider, field);
+      return provider && field && missingKeyMessage(provider, field);
     },
 
     suppliersOf: (model) => providers.filter(({ models }) => Object.hasOwn(models, model)).map(({ name }) => name),
@@ -122,14 +122,14 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
 }
 
 /** A row of nothing but the symbol that was asked for: its provider has other names for its fields now, or no data. */
-const tellsMoreThan = ({ symbol }: Row, row: Row): boolean =>
+const hasFiguresBeside = ({ symbol }: Row, row: Row): boolean =>
   Object.entries(row).some(([name, value]) => value !== undefined && !(name === 'symbol' && value === symbol));
 
-const keyWanted = ({ name, keys = {} }: Provider, field: string): string =>
+const missingKeyMessage = ({ name, keys = {} }: Provider, field: string): string =>
   `${name} needs a key: enter ${keys[field] ?? field} in the market-data settings, and start the system again`;
 
 function keyOf(provider: Provider, field: string, credentials: Credentials): string {
   const key = Object.hasOwn(credentials, field) ? credentials[field] : undefined;
   if (key) return key;
-  throw new MarketDataError('key_missing', keyWanted(provider, field));
+  throw new MarketDataError('key_missing', missingKeyMessage(provider, field));
 }

@@ -2,7 +2,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
-import { askEach } from './ask-each.ts';
+import { fetchEach } from './fetch-each.ts';
 import { dealerPositions } from './dealer-positions.ts';
 import { fomcDocuments } from './fomc-documents.ts';
 import { figureOf } from './figure.ts';
@@ -15,7 +15,7 @@ import { optionalChoice, optionalCount, optionalDate, text, texts } from './quer
 
 const keyField = 'federal_reserve_api_key';
 
-const foundSchema = z.object({
+const seriesSearchSchema = z.object({
   seriess: z.array(
     z.object({
       id: z.string(),
@@ -32,24 +32,24 @@ const observationsSchema = z.object({ observations: z.array(z.object({ date: z.s
 
 type Query = Readonly<Record<string, string | number | undefined>>;
 
-const ask = <S extends z.ZodType>(path: string, query: Query, schema: S, call: ProviderCall) =>
+const fetchFred = <S extends z.ZodType>(path: string, query: Query, schema: S, call: ProviderCall) =>
   call.json(
     keyedUrl(call.key(keyField), { own: 'https://api.stlouisfed.org/', hub: 'api/' }, path, { ...query, file_type: 'json' }),
     schema,
   );
 
-/** More series at once than this are asked for one after another: the service refuses whoever sends many requests in a second. */
+/** More series at once than this are asked for one after another: the service refuses many requests in one second. */
 const atOnce = 4;
 
 /** One row a date, the oldest first, with a member for each series that has a value then. */
-async function askSeries(ids: readonly string[], window: Query, call: ProviderCall, form = (rows: Row[]) => rows): Promise<Row[]> {
+async function fetchSeries(ids: readonly string[], window: Query, call: ProviderCall, form = (rows: Row[]) => rows): Promise<Row[]> {
   const others = Math.max(ids.length - atOnce, 1);
   const spacingMs = hubOf(call.key(keyField)) === undefined ? Math.min(500, 6000 / others) : 0;
-  const askOne = async (id: string, index: number) => {
+  const fetchOneSeries = async (id: string, index: number) => {
     if (index >= atOnce && spacingMs > 0) await call.pause((index - atOnce + 1) * spacingMs);
-    return ask('fred/series/observations', { series_id: id, ...window }, observationsSchema, call);
+    return fetchFred('fred/series/observations', { series_id: id, ...window }, observationsSchema, call);
   };
-  return askEach(ids, askOne, (answers) => form(rowsByDate(answers)));
+  return fetchEach(ids, fetchOneSeries, (answers) => form(rowsByDate(answers)));
 }
 
 function rowsByDate(answers: ReadonlyMap<string, z.output<typeof observationsSchema>>): Row[] {
@@ -103,13 +103,18 @@ export const federalReserve = (): Provider => ({
   keys: { [keyField]: 'the key "fred" (free at fredaccount.stlouisfed.org)' },
   models: {
     FredSearch: supply(z.object({ query: text, limit: optionalCount }), async ({ query, limit = 100 }, call) => {
-      const { seriess } = await ask('fred/series/search', { search_text: query, limit: Math.min(limit, 1000) }, foundSchema, call);
+      const { seriess } = await fetchFred(
+        'fred/series/search',
+        { search_text: query, limit: Math.min(limit, 1000) },
+        seriesSearchSchema,
+        call,
+      );
       return seriess;
     }),
 
     FredSeries: supply(seriesQuery, ({ symbol: ids, start_date: start, end_date: end, limit, frequency }, call) => {
       const latest = limit !== undefined && start === undefined && end === undefined;
-      return askSeries(
+      return fetchSeries(
         ids,
         { observation_start: start, observation_end: end, limit, frequency, sort_order: latest ? 'desc' : 'asc' },
         call,
@@ -119,7 +124,7 @@ export const federalReserve = (): Provider => ({
     /** In millions of dollars, as of Wednesdays. With a date, the week that was the latest then. */
     CentralBankHoldings: supply(z.object({ date: optionalDate }), async ({ date }, call) => {
       const start = daysBefore(date === undefined ? call.now() : Date.parse(date), date === undefined ? 730 : 14);
-      return askSeries(Object.values(holdings), { observation_start: start, observation_end: date }, call, (rows) =>
+      return fetchSeries(Object.values(holdings), { observation_start: start, observation_end: date }, call, (rows) =>
         rows.slice(date === undefined ? 0 : -1).map((row) => ({ date: row['date'], ...namedFields(holdings, row) })),
       );
     }),
@@ -127,14 +132,19 @@ export const federalReserve = (): Provider => ({
     FredRegional: supply(regionalQuery, async ({ symbol, region_type: region, date, start_date }, call) => {
       const window = { date: date ?? start_date, start_date };
       const { series_group: group } =
-        region === undefined ? {} : await ask('geofred/series/group', { series_id: symbol }, groupSchema, call);
+        region === undefined ? {} : await fetchFred('geofred/series/group', { series_id: symbol }, groupSchema, call);
       if (group === undefined || group.region_type === region) {
-        return regionsOf(await ask('geofred/series/data', { series_id: symbol, ...window }, z.record(z.string(), z.unknown()), call));
+        return regionsOf(await fetchFred('geofred/series/data', { series_id: symbol, ...window }, z.record(z.string(), z.unknown()), call));
       }
       const { series_group, units, season, frequency, max_date } = group;
       const other = { series_group, region_type: region, units, season, frequency: frequency.slice(0, 1).toLowerCase() };
       return regionsOf(
-        await ask('geofred/regional/data', { ...other, ...window, date: window.date ?? max_date }, z.record(z.string(), z.unknown()), call),
+        await fetchFred(
+          'geofred/regional/data',
+          { ...other, ...window, date: window.date ?? max_date },
+          z.record(z.string(), z.unknown()),
+          call,
+        ),
       );
     }),
 

@@ -10,7 +10,7 @@ import { optionalChoice, optionalCount, optionalDate, optionalText, text } from 
 const keyField = 'fmp_api_key';
 const rowsSchema = z.array(z.record(z.string(), z.unknown()));
 
-function ask(path: string, query: Readonly<Record<string, string | number | undefined>>, call: ProviderCall): Promise<Row[]> {
+function fetchRows(path: string, query: Readonly<Record<string, string | number | undefined>>, call: ProviderCall): Promise<Row[]> {
   const url = new URL(`https://financialmodelingprep.com/stable/${path}`);
   for (const [name, value] of Object.entries(query)) if (value !== undefined) url.searchParams.set(name, String(value));
   url.searchParams.set('apikey', call.key(keyField));
@@ -28,7 +28,7 @@ async function between(path: string, from: string, to: string, call: ProviderCal
   if (days < 0) return [];
   if (days > mostDaysAsked) throw new MarketDataError('invalid_query', `fmp gives at most ${mostDaysAsked} days of a calendar at once`);
   if (days < mostDays) {
-    const rows = await ask(path, { from, to }, call);
+    const rows = await fetchRows(path, { from, to }, call);
     if (rows.length < fullAnswer || days === 0) return rows;
   }
   const middle = daysBefore(Date.parse(to), Math.ceil(days / 2));
@@ -151,7 +151,7 @@ export const fmp = (): Provider => ({
       const found =
         symbol === undefined
           ? await between('earnings-calendar', ...daysOf(days, call), call)
-          : (await ask('earnings', { symbol }, call)).filter(
+          : (await fetchRows('earnings', { symbol }, call)).filter(
               ({ date = start_date }) => String(date) >= start_date && String(date) <= end_date,
             );
       return found.map((row) => namedFields(earningsFields, row));
@@ -168,8 +168,10 @@ export const fmp = (): Provider => ({
       }),
       async ({ symbol, period = 'annual', limit = 5, ttm = 'exclude' }, call) => {
         const answers = await Promise.allSettled([
-          ttm === 'exclude' ? [] : ask('ratios-ttm', { symbol }, call).then((rows) => rows.map((row) => ratiosOf(row, { period: 'TTM' }))),
-          ttm === 'only' ? [] : ask('ratios', { symbol, period, limit }, call).then((rows) => rows.map((row) => ratiosOf(row))),
+          ttm === 'exclude'
+            ? []
+            : fetchRows('ratios-ttm', { symbol }, call).then((rows) => rows.map((row) => ratiosOf(row, { period: 'TTM' }))),
+          ttm === 'only' ? [] : fetchRows('ratios', { symbol, period, limit }, call).then((rows) => rows.map((row) => ratiosOf(row))),
         ]);
         const rows = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
         const failed = answers.find((answer) => answer.status === 'rejected');
@@ -179,19 +181,19 @@ export const fmp = (): Provider => ({
     ),
 
     EquityProfile: supply(one, async ({ symbol }, call) =>
-      (await ask('profile', { symbol }, call)).map((row) => ({ symbol, ...namedFields(profileFields, row) })),
+      (await fetchRows('profile', { symbol }, call)).map((row) => ({ symbol, ...namedFields(profileFields, row) })),
     ),
     EquityOwnershipInsiderTrading: supply(one.extend({ limit: optionalCount }), async ({ symbol, limit = 20 }, call) => {
-      const rows = await ask('insider-trading/search', { symbol, page: 0, limit }, call);
+      const rows = await fetchRows('insider-trading/search', { symbol, page: 0, limit }, call);
       return someOf(rows, `insider trades of ${symbol}`).map((row) => ({ symbol, ...namedFields(insiderFields, row) }));
     }),
     EtfHoldings: supply(one, async ({ symbol }, call) =>
-      someOf(await ask('etf/holdings', { symbol }, call), `holdings of ${symbol}`).map((row) =>
+      someOf(await fetchRows('etf/holdings', { symbol }, call), `holdings of ${symbol}`).map((row) =>
         asFraction(namedFields(holdingFields, row), 'weight'),
       ),
     ),
     EtfSectors: supply(one, async ({ symbol }, call) =>
-      someOf(await ask('etf/sector-weightings', { symbol }, call), `sectors of ${symbol}`).map((row) =>
+      someOf(await fetchRows('etf/sector-weightings', { symbol }, call), `sectors of ${symbol}`).map((row) =>
         asFraction(namedFields(sectorFields, row), 'weight'),
       ),
     ),

@@ -45,7 +45,7 @@ interface Days {
   end_date?: string | undefined;
 }
 
-function askDays(service: string, words: string | undefined, { start_date, end_date }: Days, call: ProviderCall) {
+function fetchDays(service: string, words: string | undefined, { start_date, end_date }: Days, call: ProviderCall) {
   const where = [
     ...(words === undefined ? [] : [isPlace(words)]),
     `date >= DATE '${start_date ?? daysBefore(Date.parse(end_date ?? '') || call.now(), 90)}'`,
@@ -97,9 +97,9 @@ const portFacts = {
 const window = z.object({ start_date: optionalDate, end_date: optionalDate });
 /** All ships; nothing when those of a type are not told. */
 function shipsIn(row: Row): number | undefined {
-  const told = figureOf(row['n_total']);
+  const total = figureOf(row['n_total']);
   const byTypes = types.flatMap((type) => figureOf(row[`n_${type}`]) ?? []);
-  return told ?? (byTypes.length === types.length ? byTypes.reduce((sum, ships) => sum + ships) : undefined);
+  return total ?? (byTypes.length === types.length ? byTypes.reduce((sum, ships) => sum + ships) : undefined);
 }
 
 export const imf = (): Provider => ({
@@ -107,7 +107,7 @@ export const imf = (): Provider => ({
   website: 'https://portwatch.imf.org',
   models: {
     ShippingChokepointVolume: supply(window.extend({ chokepoint: optionalText }), async ({ chokepoint, ...dates }, call) => {
-      const rows = await askDays('Daily_Chokepoints_Data', chokepoint, dates, call);
+      const rows = await fetchDays('Daily_Chokepoints_Data', chokepoint, dates, call);
       return rows.map((row) => ({
         date: dateOf(row),
         chokepoint: row.portname,
@@ -128,9 +128,9 @@ export const imf = (): Provider => ({
 
     ShippingPortVolume: supply(window.extend({ port: text }), async ({ port, ...dates }, call) => {
       // It has two names, and which of them lasts is not confirmed by an answer yet.
-      const rows = await askDays('Daily_Trade_Data', port, dates, call).catch((error: unknown) => {
+      const rows = await fetchDays('Daily_Trade_Data', port, dates, call).catch((error: unknown) => {
         if (!(error instanceof MarketDataError) || error.code !== 'refused') throw error;
-        return askDays('Daily_Ports_Data', port, dates, call);
+        return fetchDays('Daily_Ports_Data', port, dates, call);
       });
       return rows.map((row) => ({ date: dateOf(row), port: row.portname, port_id: row.portid, ...namedFields(portFields, row) }));
     }),

@@ -1,6 +1,6 @@
 // Multiples of the S&P 500 by month, from pages for people: there is no interface for programs.
 import * as z from 'zod';
-import { askEach } from './ask-each.ts';
+import { fetchEach } from './fetch-each.ts';
 import { figureOf } from './figure.ts';
 import { dayNamed } from './periods.ts';
 import { ownName, unknownForm } from './provider-requests.ts';
@@ -17,7 +17,7 @@ const pages = {
 type SeriesName = keyof typeof pages;
 const names = Object.keys(pages) as [SeriesName, ...SeriesName[]];
 
-async function ask(name: SeriesName, call: ProviderCall) {
+async function fetchRows(name: SeriesName, call: ProviderCall) {
   const [path, scale] = pages[name];
   const page = await call.text(`https://www.multpl.com/${path}/table/by-month`, { headers: ownName });
   const [, table = ''] = page.split(/<table[^<>]{0,200}id="?datatable/i);
@@ -47,9 +47,9 @@ export const multpl = (): Provider => ({
     IndexSp500Multiples: supply(
       z.object({ series_name: texts.pipe(z.array(z.enum(names))), start_date: optionalDate }),
       ({ series_name: wanted, start_date: start = '' }, call) =>
-        askEach(
+        fetchEach(
           wanted,
-          (name) => ask(name, call),
+          (name) => fetchRows(name, call),
           (answers) => [...answers.values()].flat().filter(({ date }) => date >= start),
         ),
     ),

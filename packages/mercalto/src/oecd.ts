@@ -43,7 +43,7 @@ interface Table {
   areas?: ReadonlyMap<string, string>;
 }
 
-async function ask({ country, start_date }: Query, table: Table, call: ProviderCall): Promise<Row[]> {
+async function fetchRows({ country, start_date }: Query, table: Table, call: ProviderCall): Promise<Row[]> {
   const { flow, key, frequency = 'M', scale = 1, areas = codes } = table;
   const names = new Map(country.map((slug) => [codeOf(slug, areas), nameOf(slug)]));
   // Australia and New Zealand count consumer prices by the quarter.
@@ -75,7 +75,7 @@ function codeOf(slug: string, areas: ReadonlyMap<string, string>): string {
 const nameOf = (slug: string): string =>
   slug.toLowerCase().replace(/(^|_)([a-z])/g, (_, gap, letter: string) => (gap && ' ') + letter.toUpperCase());
 
-const one = (table: Table) => supply(query, (wanted, call) => ask(wanted, table, call));
+const one = (table: Table) => supply(query, (wanted, call) => fetchRows(wanted, table, call));
 
 export const oecd = (): Provider => ({
   name: 'oecd',
@@ -83,16 +83,16 @@ export const oecd = (): Provider => ({
   models: {
     Cpi: supply(
       query.extend({ transform: optionalChoice(['yoy', 'index', 'period']), frequency: optionalChoice(['monthly']) }),
-      ({ transform = 'index', ...wanted }, call) => ask(wanted, { flow: prices, key: consumerPrices[transform] }, call),
+      ({ transform = 'index', ...wanted }, call) => fetchRows(wanted, { flow: prices, key: consumerPrices[transform] }, call),
     ),
     /** Consumer prices are the retail prices of a country: there is no other table of them. */
     RetailPrices: one({ flow: prices, key: consumerPrices.index }),
     InterestRates: supply(query.extend({ duration: optionalChoice(['short', 'long']) }), ({ duration = 'short', ...wanted }, call) =>
-      ask(wanted, { flow: finance, key: rates[duration], scale: 100 }, call),
+      fetchRows(wanted, { flow: finance, key: rates[duration], scale: 100 }, call),
     ),
     SharePriceIndex: one({ flow: finance, key: 'SHARE.IX.....' }),
     CompositeLeadingIndicator: supply(query.extend({ country: texts.default(['g20']) }), (wanted, call) =>
-      ask(wanted, { flow: cycle, key: 'LI...AA...H', areas: new Map([...groups, ...codes]) }, call),
+      fetchRows(wanted, { flow: cycle, key: 'LI...AA...H', areas: new Map([...groups, ...codes]) }, call),
     ),
     HousePriceIndex: one({ flow: houses, key: 'RHP.IX', frequency: 'Q' }),
   },

@@ -1,7 +1,7 @@
 // The shares of Taiwan, listed and over the counter. Both exchanges answer the whole market at once, so their lists are kept.
 import * as z from 'zod';
 import { figureOf, fractionOf } from './figure.ts';
-import { keptFor } from './kept-for.ts';
+import { cachedFor } from './cached-for.ts';
 import { namedFields } from './named-fields.ts';
 import { unknownForm } from './provider-requests.ts';
 import { supply, type Provider, type Row, type Supply } from './provider.ts';
@@ -13,7 +13,7 @@ const rowsSchema = z.array(z.record(z.string(), cell)).min(1);
 
 /** The rows of a market by the number of their share. */
 const table = (url: string, code: string) =>
-  keptFor(listLifeMs, async (call) => {
+  cachedFor(listLifeMs, async (call) => {
     const rows = (await call.json(url, rowsSchema)).flatMap((row) => {
       const number = row[code];
       return number ? [[number, row] as const] : [];

@@ -97,7 +97,7 @@ async function fetchBars(session: YfinanceSession, wanted: Query, call: Provider
   const to = wanted.end_date === undefined ? now : Math.min(Date.parse(wanted.end_date) + 1.5 * dayMs, now);
   if (from >= to) return [];
   const period = { period1: Math.ceil(from / 1000), period2: Math.ceil(to / 1000) };
-  const answer = await session.ask(
+  const answer = await session.request(
     `/v8/finance/chart/${encodeURIComponent(symbol)}`,
     { ...period, interval: name, includePrePost: 'false' },
     answerSchema,
@@ -116,7 +116,7 @@ async function fetchBars(session: YfinanceSession, wanted: Query, call: Provider
   const firstDay = isoDay(first);
   const bars: Bar[] = [];
   let began = -Infinity;
-  /** Nobody gives a share away: the service writes 0 for a price that it lacks. Rates and futures do reach it. */
+  /** A share never costs 0: the service writes that for a price that it lacks. Rates and futures can be 0. */
   const isPrice = (value: number) => value !== 0 || type === 'INDEX' || type === 'FUTURE';
   for (const [index, seconds] of [...series.timestamp.entries()].toSorted(([, a], [, b]) => a - b)) {
     const [day = '', time = ''] = local(seconds * 1000);

@@ -129,7 +129,7 @@ const seriesSchema = z.object({
 export function yfinanceCompanies(session: YfinanceSession): Record<string, Supply> {
   const summary = async (symbol: string, modules: string, call: ProviderCall): Promise<Row> => {
     const path = `/v10/finance/quoteSummary/${encodeURIComponent(symbol)}`;
-    const answer = await session.ask(path, { modules, formatted: 'false' }, summarySchema, call, { signed: true });
+    const answer = await session.request(path, { modules, formatted: 'false' }, summarySchema, call, { signed: true });
     return answer.quoteSummary.result[0] ?? {};
   };
   /** A model that answers one row of named fields. */
@@ -146,7 +146,7 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
     const types = lines.split(' ').map((line) => kind + line);
     const window = { period1: 0, period2: Math.ceil(call.now() / 1000) };
     const path = `https://query1.finance.yahoo.com/ws/fundamentals-timeseries/v1/finance/timeseries/${encodeURIComponent(symbol)}`;
-    const { timeseries } = await session.ask(path, { type: types.join(','), ...window }, seriesSchema, call);
+    const { timeseries } = await session.request(path, { type: types.join(','), ...window }, seriesSchema, call);
     const byDate = new Map<string, Row>();
     for (const series of timeseries.result) {
       const type = series.meta.type[0] ?? '';

@@ -9,7 +9,7 @@ import type { YfinanceSession } from './yfinance-session.ts';
 const searchSchema = z.object({ quotes: z.array(z.looseObject({ symbol: z.string().optional(), quoteType: z.string().optional() })) });
 type Hit = z.infer<typeof searchSchema>['quotes'][number];
 
-const foundFields: FieldNames = { exchange: 'exchDisp', type: 'typeDisp', sector: 'sector', industry: 'industry' };
+const searchFields: FieldNames = { exchange: 'exchDisp', type: 'typeDisp', sector: 'sector', industry: 'industry' };
 
 const screenSchema = z.object({ finance: z.object({ result: z.array(z.object({ quotes: z.array(z.looseObject({})) })).min(1) }) });
 const screenFields: FieldNames = {
@@ -43,28 +43,28 @@ export function yfinanceLists(session: YfinanceSession): Record<string, Supply> 
 
   const find = async (word: string, count: number, call: ProviderCall): Promise<Hit[]> => {
     const key = `${count} ${word}`;
-    let found = searches.get(key);
-    if (found === undefined) {
+    let hits = searches.get(key);
+    if (hits === undefined) {
       const query = { q: word, quotesCount: count, newsCount: 0, listsCount: 0, enableFuzzyQuery: 'false' };
-      found = session
-        .ask('/v1/finance/search', query, searchSchema, call)
+      hits = session
+        .request('/v1/finance/search', query, searchSchema, call)
         .then(({ quotes }) => quotes)
         .finally(() => searches.delete(key));
-      searches.set(key, found);
+      searches.set(key, hits);
     }
-    return found;
+    return hits;
   };
   const search = (...types: string[]) =>
     supply(z.object({ query: text, limit: optionalCount }), async ({ query, limit = 20 }, call) =>
       (await find(query, limit, call))
         .filter(({ symbol, quoteType = '' }) => symbol !== undefined && types.includes(quoteType))
-        .map((hit) => ({ symbol: hit.symbol, name: hit['longname'] ?? hit['shortname'], ...namedFields(foundFields, hit) })),
+        .map((hit) => ({ symbol: hit.symbol, name: hit['longname'] ?? hit['shortname'], ...namedFields(searchFields, hit) })),
     );
 
   const screen = (id: string) =>
     supply(z.object({ limit: optionalCount }), async ({ limit = 25 }, call) => {
       const query = { scrIds: id, count: limit, lang: 'en-US', region: 'US' };
-      const answer = await session.ask('/v1/finance/screener/predefined/saved', query, screenSchema, call, { signed: true });
+      const answer = await session.request('/v1/finance/screener/predefined/saved', query, screenSchema, call, { signed: true });
       return (answer.finance.result[0]?.quotes ?? []).map((quote): Row => {
         const row = namedFields(screenFields, { ...quote, longName: quote['longName'] ?? quote['shortName'] });
         const { price, volume, avg_volume: average } = row;
@@ -92,7 +92,7 @@ export function yfinanceLists(session: YfinanceSession): Record<string, Supply> 
       const pairs = counters.map((counter) => ({ to: counter.toUpperCase(), there: `${from}${counter}=X`.toUpperCase() }));
       const back = ({ to }: { to: string }) => `${to}${from}=X`;
       const symbols = pairs.flatMap((pair) => [pair.there, back(pair)]).join(',');
-      const answer = await session.ask('/v7/finance/quote', { symbols }, rateSchema, call, { signed: true });
+      const answer = await session.request('/v7/finance/quote', { symbols }, rateSchema, call, { signed: true });
       // One pair without a price must not take away the others.
       const prices = new Map(
         answer.quoteResponse.result.map(({ symbol, regularMarketPrice }) => [symbol, figureOf(regularMarketPrice) || undefined]),

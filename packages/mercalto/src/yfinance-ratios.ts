@@ -21,11 +21,11 @@ const valueOf = (row: Row, line: string): number => (line.startsWith('-') ? -val
 
 /** A ratio to a loss, or to equity below zero, means nothing; one without all its lines is left out too. */
 export function ratiosOf(row: Row): Row {
-  const known = Object.entries(ratios).flatMap(([name, [parts, divisor]]) => {
+  const ratioFields = Object.entries(ratios).flatMap(([name, [parts, divisor]]) => {
     const [sum, whole] = [parts.reduce((total, line) => total + valueOf(row, line), 0), valueOf(row, divisor)];
     return whole > 0 && Number.isFinite(sum) ? [[name, sum / whole]] : [];
   });
-  return { symbol: row['symbol'], period_ending: row['period_ending'], currency: row['currency'], ...Object.fromEntries(known) };
+  return { symbol: row['symbol'], period_ending: row['period_ending'], currency: row['currency'], ...Object.fromEntries(ratioFields) };
 }
 
 const latest = [

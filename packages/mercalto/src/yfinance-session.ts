@@ -16,7 +16,13 @@ export class YfinanceSession {
   #visit: Promise<Visit> | undefined;
 
   /** What an address answers. Words of a caller in `path` must have gone through `encodeURIComponent`. */
-  async ask<S extends z.ZodType>(path: string, query: Query, schema: S, call: ProviderCall, { signed = false } = {}): Promise<z.output<S>> {
+  async request<S extends z.ZodType>(
+    path: string,
+    query: Query,
+    schema: S,
+    call: ProviderCall,
+    { signed = false } = {},
+  ): Promise<z.output<S>> {
     const url = new URL(path, host);
     for (const [name, value] of Object.entries(query)) url.searchParams.set(name, String(value));
     if (!signed) return call.json(url, schema, { headers });

@@ -1,10 +1,10 @@
 import { createServer } from 'node:http';
-import { NOBODY_HERE_HEADER, RELEASE_PORT_PATH } from '@corvask/base/loopback-client.ts';
+import { SERVICE_DOWN_HEADER, RELEASE_PORT_PATH } from '@corvask/base/loopback-client.ts';
 import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 
 /**
- * Keeps other programs from a loopback port until the service that it is for asks for it, and tells callers that nobody is there. A
- * port that is taken already stays with its holder.
+ * Keeps other programs from a loopback port until the service that it is for asks for it, and tells callers that the service is
+ * down. A port that another program has already stays with it.
  */
 export class HeldPort {
   /** Callers learn whether the service is about to come. */
@@ -18,7 +18,7 @@ export class HeldPort {
       if (request.url === RELEASE_PORT_PATH && !isForOtherProject(request.headers[PROJECT_HEADER], project)) {
         this.release();
         response.writeHead(204, { connection: 'close' }).end();
-      } else response.writeHead(503, { [NOBODY_HERE_HEADER]: this.isStarting ? 'yet' : '1', connection: 'close' }).end();
+      } else response.writeHead(503, { [SERVICE_DOWN_HEADER]: this.isStarting ? 'yet' : '1', connection: 'close' }).end();
     })
       .on('error', () => (this.#isHeld = false))
       .listen(port, '127.0.0.1')

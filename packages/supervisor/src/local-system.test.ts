@@ -24,9 +24,9 @@ test('an end while the home is being taken gives it back, and nothing takes it a
     note: unexpected,
     onOwnershipLost: unexpected,
     onRuntimeExit: unexpected,
-    onStopAsked: unexpected,
+    onStopRequest: unexpected,
   });
-  const owning = expect(system.own()).rejects.toThrow(SystemStoppedError);
+  const owning = expect(system.acquireHome()).rejects.toThrow(SystemStoppedError);
   await system.stop();
   await system.release();
   await owning;

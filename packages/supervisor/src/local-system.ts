@@ -1,4 +1,4 @@
-// The life of one data home on this machine, whoever starts it: `npm start` for a browser, or the shell for its window.
+// Runs one data home on this machine: for `npm start` with a browser, and for the desktop shell with its window.
 import type { ChildProcess } from 'node:child_process';
 import { rm } from 'node:fs/promises';
 import { errorDetails } from '@corvask/base/error-code.ts';
@@ -19,14 +19,14 @@ import { startServers } from './start-servers.ts';
 
 export const READY_TIMEOUT_MS = 30_000;
 
-/** How the owner's pages reach the runtime, and all that follows from it. */
-export interface WebWay extends Pick<ServerChildrenOptions, 'output' | 'onRuntimeLine' | 'onRuntimeError' | 'onRuntimeMessage'> {
+/** How the owner's pages reach the runtime: over HTTP from a browser, or over IPC from a window. */
+export interface WebConnection extends Pick<ServerChildrenOptions, 'output' | 'onRuntimeLine' | 'onRuntimeError' | 'onRuntimeMessage'> {
   transport: 'http' | 'ipc';
-  /** What tells the servers of the system's proxy. */
+  /** The variables that name the proxy of the operating system to the servers. */
   proxyEnv: () => Promise<Record<string, string>> | Record<string, string>;
   /** Comes back once the runtime answers, and fails when it doesn't. */
   untilReady: (started: StartedRuntime) => Promise<void>;
-  /** Told when the runtime can't answer any more what it was asked. */
+  /** Called when requests to the runtime are lost, since it has ended. */
   onLostRequests?: (reason: string) => void;
 }
 
@@ -41,7 +41,7 @@ export interface LocalSystemOptions extends Pick<RuntimeControlOptions, 'provide
   home: string;
   launcherRoot: string;
   appHome: string;
-  /** Where the servers may keep what is faster to read than to make. */
+  /** A directory for compiled code and other data that the servers can make again. */
   cache: string;
   project: NerithProjectIdentity;
   env: NodeJS.ProcessEnv;
@@ -49,22 +49,22 @@ export interface LocalSystemOptions extends Pick<RuntimeControlOptions, 'provide
   managedRuntime: Record<string, string>;
   /** As the home's lock names this process. */
   launcher: string;
-  /** As the servers know it; the same name where none is given. */
+  /** The launcher as the servers know it; `launcher` by default. */
   runtimeLauncher?: string;
   /** Whether a terminal looks at the system. */
   mode?: RuntimeControlOptions['mode'];
-  web: WebWay;
-  /** Hears what happens to the servers. */
+  web: WebConnection;
+  /** Logs what happens to the servers. */
   note?: (line: string) => void;
-  /** Told when somebody else has taken the home from this process. */
+  /** Called when another process has taken the home over, or its directory is gone. */
   onOwnershipLost: (error: Error) => void;
-  /** Told when the runtime ends without having been asked to. */
+  /** Called when the runtime ends without having been asked to. */
   onRuntimeExit: (wasReady: boolean) => void;
-  /** A launcher wants it to end. */
-  onStopAsked: () => void;
+  /** Called when a launcher asks this system to stop. */
+  onStopRequest: () => void;
 }
 
-/** Thrown into a start that is no longer wanted. */
+/** The failure of a start during which the system was stopped. */
 export class SystemStoppedError extends Error {
   override name = 'SystemStoppedError';
   constructor() {
@@ -74,58 +74,58 @@ export class SystemStoppedError extends Error {
 
 export type LocalSystem = ReturnType<typeof localSystem>;
 
-/** The steps come in this order: `own`, `prepare`, `run`; then `stop` and `release`, which may come at any moment before. */
+/** The steps come in this order: `acquireHome`, `prepare`, `run`; then `stop` and `release`, which may come at any moment before. */
 export function localSystem(options: LocalSystemOptions) {
   const { home, launcherRoot, appHome, cache, project, env, managedRuntime, launcher, web, note = console.log } = options;
   let ownership: OwnershipLock | undefined;
   let stopControl: (() => Promise<void>) | undefined;
   const claims = portClaims();
-  /** What is being taken at this moment: an end that comes meanwhile gives it back. */
-  let taking: Promise<unknown> | undefined;
+  /** The step that acquires the home or its ports just now: `release` waits for it, and gives them back. */
+  let acquisition: Promise<unknown> | undefined;
   let ports: SelectedPorts | undefined;
   let children: ServerChildren | undefined;
   let servers: ServerProcesses | undefined;
   let runtime: ChildProcess | undefined;
   let state: 'starting' | 'running' | 'stopping' = 'starting';
-  /** Ends with the next pause. */
+  /** Aborted when the servers are stopped; a resumed system gets a new one. */
   let period = new AbortController();
   let isOver = false;
 
-  const take = async <T>(step: () => Promise<T>): Promise<T> => {
+  const acquire = async <T>(step: () => Promise<T>): Promise<T> => {
     const { signal } = period;
     signal.throwIfAborted();
-    const taken = step();
-    taking = taken;
-    const result = await taken;
+    const running = step();
+    acquisition = running;
+    const result = await running;
     signal.throwIfAborted();
     return result;
   };
 
   const url = (): string | undefined => (web.transport === 'http' && ports !== undefined ? webUrlOf(ports, env) : undefined);
 
-  const now = () => ({ state, web: url(), components: servers?.states(), detail: servers?.detail() });
+  const status = () => ({ state, web: url(), components: servers?.states(), detail: servers?.detail() });
 
   /** Makes this process the home's only supervisor. */
-  const own = ({ takeover = false } = {}): Promise<void> =>
-    take(async () => {
-      const { onOwnershipLost, provider, mode = 'foreground', onStopAsked: stop } = options;
+  const acquireHome = ({ takeover = false } = {}): Promise<void> =>
+    acquire(async () => {
+      const { onOwnershipLost, provider, mode = 'foreground', onStopRequest: stop } = options;
       ownership = await acquireGuardianRuntime({ userDataHome: home, launcherRoot, launcher, takeover, onOwnershipLost });
-      stopControl = await startRuntimeControl({ home, appHome, project, launcher, mode, provider, now, stop });
+      stopControl = await startRuntimeControl({ home, appHome, project, launcher, mode, provider, status, stop });
     });
 
-  /** Fixes what the servers are started with. */
+  /** Selects the ports and builds the programs that `run` starts the servers with. */
   const prepare = async (): Promise<{ trading: GuardianTradingMode; ports: SelectedPorts }> => {
     const trading = await resolveGuardianTradingMode(env, home);
     const isHttp = web.transport === 'http';
-    const chosen = await take(() => selectPorts({ home, env, tradingMode: trading.mode, web: isHttp, claims }));
-    ports = chosen;
+    const selectedPorts = await acquire(() => selectPorts({ home, env, tradingMode: trading.mode, web: isHttp, claims }));
+    ports = selectedPorts;
     const [programOf, proxy] = await Promise.all([serverPrograms(appHome), web.proxyEnv(), makeInterface(appHome)]);
     children = serverChildren({
       ...web,
       programOf,
       shared: {
         env,
-        ports: chosen,
+        ports: selectedPorts,
         managedRuntime,
         proxy,
         webTransport: web.transport,
@@ -137,11 +137,11 @@ export function localSystem(options: LocalSystemOptions) {
         cache,
       },
     });
-    return { trading, ports: chosen };
+    return { trading, ports: selectedPorts };
   };
 
-  /** It looks after the home as well, and may have seen first that it is gone. */
-  const runtimeEnded = async (wasReady: boolean): Promise<void> => {
+  /** The runtime watches the locks of the home too, and ends when they are lost: that is no exit to report. */
+  const reportRuntimeExit = async (wasReady: boolean): Promise<void> => {
     if ((await ownership?.isHeld()) !== false) options.onRuntimeExit(wasReady);
   };
 
@@ -151,7 +151,7 @@ export function localSystem(options: LocalSystemOptions) {
     const { spawn, lastLines } = children;
     const { signal } = period;
     const { mode } = await resolveGuardianTradingMode(env, home);
-    signal.throwIfAborted(); // nobody would end what starts now
+    signal.throwIfAborted(); // servers started now would not be stopped
     state = 'starting';
     const started = new ServerProcesses({
       spawn: { ...spawn, nerith: () => (runtime = spawn.nerith()) },
@@ -160,7 +160,7 @@ export function localSystem(options: LocalSystemOptions) {
       connectorUrl: ports.connectorUrl,
       lastLines,
       log: note,
-      onRuntimeExit: () => void runtimeEnded(state === 'running'),
+      onRuntimeExit: () => void reportRuntimeExit(state === 'running'),
     });
     servers = started;
     startServers(started, { home, env, mode, signal });
@@ -184,22 +184,22 @@ export function localSystem(options: LocalSystemOptions) {
     await rm(toolSocketPath(), { force: true }).catch(() => undefined); // a runtime that was killed leaves it
   };
 
-  /** Lets go of the home. What fails is told, and holds up nothing. */
+  /** Releases the home and its ports. A failure is only logged. */
   const release = async (): Promise<void> => {
-    await taking?.catch(() => undefined);
-    const held = { ownership, stopControl };
+    await acquisition?.catch(() => undefined);
+    const acquired = { ownership, stopControl };
     ownership = stopControl = undefined;
     try {
       await claims.release();
-      await held.stopControl?.();
-      await held.ownership?.release();
+      await acquired.stopControl?.();
+      await acquired.ownership?.release();
     } catch (error) {
       note(`[guardian] runtime lock release failed: ${errorDetails(error)}`);
     }
   };
 
   return {
-    own,
+    acquireHome,
     prepare,
     run,
     ports: (): Partial<SelectedPorts> => ports ?? {},
@@ -221,7 +221,7 @@ export function localSystem(options: LocalSystemOptions) {
     async resume(): Promise<void> {
       if (isOver) throw new SystemStoppedError();
       period = new AbortController();
-      await own();
+      await acquireHome();
       await prepare();
       await run();
     },

@@ -1,4 +1,4 @@
-// The browser interface, made of its sources for whoever serves it.
+// Builds the browser interface from its sources.
 import { existsSync } from 'node:fs';
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { basename, join, relative, resolve } from 'node:path';
@@ -59,12 +59,12 @@ async function make(appHome: string, target: string, recordFile: string): Promis
     }),
   );
   const shipped = await filesBelow(resolve(appHome, PUBLIC));
-  const made = outputFiles.flatMap(({ path, contents }) => [
+  const bundledFiles = outputFiles.flatMap(({ path, contents }) => [
     { path, contents },
     // Phones get it over slow lines, and the server need not compress it each time.
     ...(/\.(js|css)$/.test(path) ? [{ path: `${path}.gz`, contents: gzipSync(contents, { level: 9 }) }] : []),
   ]);
-  for (const { path, contents } of made) await writeFileAtomic(path, contents);
+  for (const { path, contents } of bundledFiles) await writeFileAtomic(path, contents);
   for (const path of shipped) await writeFileAtomic(join(target, path), await readFile(resolve(appHome, PUBLIC, path)));
   const entry = (ending: string) =>
     outputFiles.map(({ path }) => basename(path)).find((name) => name.startsWith('main-') && name.endsWith(ending));
@@ -77,8 +77,8 @@ async function make(appHome: string, target: string, recordFile: string): Promis
   ].join('\n    ');
   const page = (await readFile(resolve(appHome, PAGE), 'utf8')).replace('<!-- styles and script -->', tags);
   await writeFileAtomic(join(target, 'index.html'), page); // last: it names the others
-  const kept = new Set(['index.html', ...shipped, ...made.map(({ path }) => relative(target, path))]);
-  for (const path of await filesBelow(target)) if (!kept.has(path)) await rm(join(target, path));
+  const currentFiles = new Set(['index.html', ...shipped, ...bundledFiles.map(({ path }) => relative(target, path))]);
+  for (const path of await filesBelow(target)) if (!currentFiles.has(path)) await rm(join(target, path));
   const sources = [...Object.keys(metafile.inputs), PAGE, ...shipped.map((path) => `${PUBLIC}/${path}`), import.meta.filename];
   const record = recordOf(appHome, sources, started);
   if (record !== undefined) await writeJson(recordFile, record);

@@ -41,11 +41,11 @@ export const PAGE_SCRIPT_SOURCES = {
   'companion-bridge': 'apps/desktop/src/companion-bridge.ts',
 };
 
-/** What no program holds in its own file. */
+/** Packages that are not bundled into the programs. */
 export const SEPARATE_PACKAGES = [
   '@lydell/node-pty', // has parts that are no JavaScript
   '@napi-rs/canvas', // too
-  '@modelcontextprotocol/server', // is loaded by few, and late, which the libraries that it shares do not stand in one file
+  '@modelcontextprotocol/server', // loaded late: bundled into one file, the libraries that it shares would fail
   // The clients of the chat platforms: six times the code of all the rest, loaded only by a bot that is switched on.
   'grammy',
   '@slack/socket-mode',
@@ -62,7 +62,7 @@ export const cacheDirectory = (appHome: string): string => resolve(appHome, '.ca
 /** Gives the file to start a server with. */
 export async function serverPrograms(appHome: string): Promise<(name: ServerName) => string> {
   if (existsSync(shippedProgram(appHome, 'nerith'))) return (name) => shippedProgram(appHome, name);
-  return madePrograms(appHome, SERVER_SOURCES);
+  return buildPrograms(appHome, SERVER_SOURCES);
 }
 
 /**
@@ -70,7 +70,7 @@ export async function serverPrograms(appHome: string): Promise<(name: ServerName
  * lies under the name of its content, so that a running system keeps its own while another one is made. Where none can be
  * made, a program is its source.
  */
-export async function madePrograms<Name extends string>(
+export async function buildPrograms<Name extends string>(
   appHome: string,
   entries: Record<Name, string>,
   pageScripts: Record<string, string> = {},
@@ -83,11 +83,11 @@ export async function madePrograms<Name extends string>(
   try {
     const recordFile = join(root, `${digest(names.map((name) => entries[name]).join())}.json`);
     let set = await currentSet(appHome, recordFile);
-    // Whoever starts at the same moment waits for the programs instead of making them too.
+    // A system that starts at the same moment waits for these programs instead of building them too.
     set ??= await withDirectoryLock(`${recordFile}.lock`, async () => {
-      const made = (await currentSet(appHome, recordFile)) ?? (await make(appHome, builds, recordFile));
-      await removeUnused(root, made);
-      return made;
+      const current = (await currentSet(appHome, recordFile)) ?? (await buildSet(appHome, builds, recordFile));
+      await removeUnused(root, current);
+      return current;
     });
     const directory = join(root, set);
     await usersOf(directory);
@@ -105,7 +105,7 @@ async function currentSet(appHome: string, recordFile: string): Promise<string |
   return isCurrent(appHome, record) ? record.set : undefined;
 }
 
-/** What something was made of. */
+/** The sources of a build. */
 export interface SourceRecord {
   sources: string[];
   /** As the sources were then. */
@@ -186,7 +186,7 @@ export const pageScriptBuild = (appHome: string, sources: Record<string, string>
 });
 
 /** Gives the name of the new set. */
-async function make(appHome: string, builds: readonly ReturnType<typeof programBuild>[], recordFile: string): Promise<string> {
+async function buildSet(appHome: string, builds: readonly ReturnType<typeof programBuild>[], recordFile: string): Promise<string> {
   const started = Date.now();
   const made = await withBundler(({ build }) => Promise.all(builds.map((options) => build(options))));
   const outputFiles = made.flatMap((result) => result.outputFiles);

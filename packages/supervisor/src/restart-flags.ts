@@ -23,7 +23,7 @@ export function watchRestartFlags(
   const timers = new Map<string, NodeJS.Timeout>();
   let watcher: FSWatcher | undefined;
   /** The directory that is watched; none while there is none. */
-  let watched: number | undefined;
+  let watchedInode: number | undefined;
   let trouble = '';
 
   const touched = (name: string) => {
@@ -35,18 +35,18 @@ export function watchRestartFlags(
   const look = (isFirst = false) => {
     try {
       if (isFirst) mkdirSync(directory, { recursive: true });
-      const found = statSync(directory, { throwIfNoEntry: false })?.ino;
-      if (found === watched) return;
+      const inode = statSync(directory, { throwIfNoEntry: false })?.ino;
+      if (inode === watchedInode) return;
       watcher?.close();
-      watched = undefined;
-      if (found === undefined) return;
+      watchedInode = undefined;
+      if (inode === undefined) return;
       watcher = watch(directory, (_event, name) => {
-        if (name === null || name === basename(directory)) watched = undefined; // the directory itself has gone
+        if (name === null || name === basename(directory)) watchedInode = undefined; // the directory itself has gone
         else touched(name);
       });
-      watcher.on('error', () => (watched = undefined));
-      watched = found;
-      // The owner may have put a backup in the place of his data. What lies there by now may have been meant for us.
+      watcher.on('error', () => (watchedInode = undefined));
+      watchedInode = inode;
+      // The owner may have put a backup in the place of his data. A restart flag may already lie in the new directory.
       if (!isFirst) for (const name of readdirSync(directory)) touched(name);
       trouble = '';
     } catch (error) {

@@ -1,4 +1,4 @@
-// How a home's launchers learn how its system is, and end it: the same for whoever supervises it.
+// Lets launchers read the status of a home's system and stop it, under `npm start` and under the desktop shell alike.
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
@@ -14,7 +14,7 @@ export interface RuntimeControlOptions {
   mode: 'foreground' | 'detached';
   provider: { kind: string; contentIdentity?: string };
   /** What changes while the system runs. */
-  now: () => {
+  status: () => {
     state: 'starting' | 'running' | 'stopping';
     web?: string | undefined;
     components?: Record<string, string> | undefined;
@@ -25,7 +25,7 @@ export interface RuntimeControlOptions {
 
 /** Gives the way to stop. */
 export function startRuntimeControl(options: RuntimeControlOptions): Promise<() => Promise<void>> {
-  const { home, appHome, project, launcher, mode, provider, now, stop } = options;
+  const { home, appHome, project, launcher, mode, provider, status, stop } = options;
   const startedAt = new Date().toISOString();
   const owner = { surface: launcher.replace('guardian-', ''), pid: process.pid, startedAt, launchRoot: appHome };
   return startControlServer({
@@ -33,7 +33,7 @@ export function startRuntimeControl(options: RuntimeControlOptions): Promise<() 
     log: console.error,
     methods: {
       'runtime.status': () => {
-        const { state, web, components, detail } = now();
+        const { state, web, components, detail } = status();
         return {
           control: { apiVersion: 1, minClientApiVersion: 1, capabilities: ['runtime.stop'] },
           productVersion: versionOf(appHome),

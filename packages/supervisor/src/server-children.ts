@@ -1,4 +1,4 @@
-// What the servers of a home are started with, whoever supervises them.
+// How the servers of a home are started, under `npm start` and under the desktop shell alike.
 import { spawn, type ChildProcess } from 'node:child_process';
 import type { Writable } from 'node:stream';
 import { childEnvironment, type ServerName, type SharedEnvironment } from './server-environment.ts';

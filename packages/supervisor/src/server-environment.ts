@@ -25,7 +25,7 @@ export interface SharedEnvironment {
 
 let socketDirectory: string | undefined;
 
-/** Where the tools of this process's system are reached. Nobody else can have put anything there before. */
+/** The socket of this system's tools, in a directory that only this user can write to. */
 export function toolSocketPath(): string {
   if (process.platform === 'win32') return `\\\\.\\pipe\\brivora-${process.pid}-tools`;
   socketDirectory ??= ownDirectory();
@@ -66,7 +66,7 @@ function withoutNpmPaths(path: string): string {
   return entries.slice(entries.findIndex((entry) => basename(entry) === 'node-gyp-bin') + 1).join(delimiter);
 }
 
-/** A checkout brings the broker engines along, so nobody has to install them as packs. */
+/** A checkout brings the broker engines along, so they need not be installed as packs. */
 const ownEngines = (appHome: string): Record<string, string> =>
   existsSync(join(appHome, 'packages/uta-broker-ccxt/src/index.ts')) ? { BRIVORA_BROKER_PACK_ALLOW_WORKSPACE: '1' } : {};
 

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
-import { callLoopback, isKnownDown } from '@corvask/base/loopback-client.ts';
+import { callLoopback, isServiceDown } from '@corvask/base/loopback-client.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
@@ -42,7 +42,7 @@ test('flags bring the account service in line with the newest mode, one restart 
   await it.processes.reconcileUTA('lite');
   expect(it.pids).toHaveLength(0);
   await eventually(async () => expect(await isPortFree(Number(new URL(it.url).port))).toBe(false));
-  // Whoever sends an order then has to know that it went nowhere.
+  // The sender of an order then has to learn that it did not arrive.
   const order = { method: 'POST', json: { text: 'x'.repeat(1_000_000) } };
   await expect(callLoopback(it.url, order)).rejects.toMatchObject({ code: 'ECONNREFUSED' });
   await it.processes.reconcileUTA('pro');
@@ -55,7 +55,7 @@ test('flags bring the account service in line with the newest mode, one restart 
 test('no other program gets the port of a service that starts, and callers learn whether it is about to come', async () => {
   await using it = await servers();
   const port = Number(new URL(it.url).port);
-  const ask = () => callLoopback(it.url).catch((error: unknown) => isKnownDown(error));
+  const ask = () => callLoopback(it.url).catch((error: unknown) => isServiceDown(error));
   await it.processes.reconcileUTA('lite');
   await eventually(async () => expect(await ask()).toBe(true));
   const starting = it.processes.reconcileUTA('pro');

@@ -20,10 +20,10 @@ const SIGTERM_GRACE_MS = 5000;
 const UTA_RESTART_GRACE_MS = 8000;
 const WATCH_EVERY_MS = 2000;
 const SILENCE_MS = 10_000;
-const howToEndSilence =
+const silenceAdvice =
   'Nerith runs, but has answered nobody for a while. When it answers again, its log names what has held it. `brivora server stop` ends it, or Ctrl-C in its terminal; agents stop then, and commits that wait for you are dropped.';
 /** A service that has ended stays away until the owner does something. */
-const howToBringBack = {
+const restartAdvice = {
   uta: '[guardian] Save the trading settings, or start Brivora again, to bring trading back.',
   connector: '[guardian] Press Reconnect in the settings of a connector, or start Brivora again, to bring the chats back.',
 };
@@ -35,7 +35,7 @@ export interface ServerProcessesOptions {
   utaUrl: string;
   connectorUrl: string;
   log?: (line: string) => void;
-  /** Told once when the runtime ends without having been asked to. */
+  /** Called once when the runtime ends without having been asked to. */
   onRuntimeExit: (message: string) => void;
   /** What a child said last, quoted when it ends unexpectedly. */
   lastLines?: (name: ServerName) => readonly string[];
@@ -48,11 +48,11 @@ export class ServerProcesses {
   readonly #restarting = { uta: false, connector: false };
   /** The newest pass that waits for a running one. */
   readonly #pending: { uta?: () => Promise<void>; connector?: () => Promise<void> } = {};
-  /** Of services that are down: another home's must not be found there. */
+  /** The ports of services that are down, kept so that the service of another home can't answer there. */
   readonly #heldPorts: Partial<Record<ServerName, HeldPort>> = {};
-  /** The runtime has answered nobody for a while. */
+  /** The runtime runs, but has answered no request for a while. */
   #isSilent = false;
-  /** The runtime has ended otherwise than by its own order, and its agents may still be at work. */
+  /** The runtime has crashed or was killed, and its agents may still be at work. */
   hasLeftAgents = false;
   /** Set when the end begins; nothing is started from then on. */
   #stopping = false;
@@ -76,10 +76,10 @@ export class ServerProcesses {
 
   /** What the owner should know of the system, if anything. */
   detail(): string | undefined {
-    return this.states().nerith === 'silent' ? howToEndSilence : undefined;
+    return this.states().nerith === 'silent' ? silenceAdvice : undefined;
   }
 
-  /** Tells when the runtime answers nobody any more, until it ends. It cannot tell that itself. */
+  /** Logs when the runtime stops answering, and when it answers again, until it ends. A blocked runtime can't log that itself. */
   async watchNerith(webUrl: string, silenceMs: number = SILENCE_MS): Promise<void> {
     const url = webUrl + READINESS_PATH;
     const isWatched = () => !this.#stopping && this.isRunning('nerith');
@@ -90,14 +90,14 @@ export class ServerProcesses {
       );
     while (isWatched()) {
       await delay(Math.min(WATCH_EVERY_MS, silenceMs), undefined, { ref: false });
-      const asked = performance.now();
+      const askedAt = performance.now();
       if (await answers()) continue;
-      if (!isWatched() || performance.now() - asked < silenceMs) continue;
+      if (!isWatched() || performance.now() - askedAt < silenceMs) continue;
       this.#isSilent = true;
-      this.#log(`[guardian] ${howToEndSilence}`);
+      this.#log(`[guardian] ${silenceAdvice}`);
       while (isWatched() && !(await answers())) await delay(100, undefined, { ref: false });
       this.#isSilent = false;
-      if (isWatched()) this.#log(`[guardian] Nerith answers again, after ${Math.round((performance.now() - asked) / 1000)} s`);
+      if (isWatched()) this.#log(`[guardian] Nerith answers again, after ${Math.round((performance.now() - askedAt) / 1000)} s`);
     }
   }
 
@@ -125,7 +125,7 @@ export class ServerProcesses {
     const last = this.#options.lastLines?.(name) ?? [];
     if (last.length > 0) this.#log(['[guardian] its last lines were:', ...last].join('\n  '));
     if (name === 'nerith') this.#options.onRuntimeExit(message);
-    else this.#log(howToBringBack[name]);
+    else this.#log(restartAdvice[name]);
   }
 
   /** Both bring a service in line with what the owner wants. One pass at a time; the newest wish wins. */
@@ -162,16 +162,16 @@ export class ServerProcesses {
     const ready = await this.waitForUTA();
     if (this.#stopping) return;
     this.#log(ready ? '[guardian] UTA online' : '[guardian] UTA did not become ready');
-    if (!this.isRunning('uta')) this.#log(howToBringBack.uta);
+    if (!this.isRunning('uta')) this.#log(restartAdvice.uta);
   }
 
-  /** The runtime keeps the address of a service that is down. */
+  /** The runtime goes on calling the address of a service that is down: no other program may answer there. */
   #holdPort(name: ServerName, { isStarting = false } = {}): void {
     if (this.#stopping || name === 'nerith') return;
     const url = name === 'uta' ? this.#options.utaUrl : this.#options.connectorUrl;
-    let held = this.#heldPorts[name];
-    if (!held?.isHeld) held = this.#heldPorts[name] = new HeldPort(Number(new URL(url).port), this.#options.project);
-    held.isStarting = isStarting;
+    let port = this.#heldPorts[name];
+    if (!port?.isHeld) port = this.#heldPorts[name] = new HeldPort(Number(new URL(url).port), this.#options.project);
+    port.isStarting = isStarting;
   }
 
   async #connectorPass(enabled: boolean): Promise<void> {
@@ -185,7 +185,7 @@ export class ServerProcesses {
     const ready = await this.waitForConnector();
     if (this.#stopping) return;
     this.#log(ready ? '[guardian] Connector online' : '[guardian] Connector did not become ready');
-    if (!this.isRunning('connector')) this.#log(howToBringBack.connector);
+    if (!this.isRunning('connector')) this.#log(restartAdvice.connector);
   }
 
   async #stop(name: 'uta' | 'connector'): Promise<void> {
@@ -207,11 +207,11 @@ export class ServerProcesses {
   }
 
   /**
-   * Any answer below 500 shows that the runtime serves its web API, but for that of another home's. One that tells what it is still
-   * doing is waited for, however long that takes.
+   * Any answer below 500 shows that the runtime serves its web API, but for that of another home's. While a runtime
+   * reports a step of its start, the wait goes on, however long it takes.
    */
   waitForNerith(webUrl: string, timeoutMs: number): Promise<boolean> {
-    return this.#waitFor('nerith', webUrl + READINESS_PATH, timeoutMs, ({ status }) => status < 500 && status !== 409, whatItDoes);
+    return this.#waitFor('nerith', webUrl + READINESS_PATH, timeoutMs, ({ status }) => status < 500 && status !== 409, startupStepOf);
   }
 
   async #waitFor(
@@ -219,19 +219,19 @@ export class ServerProcesses {
     url: string,
     timeoutMs: number,
     ready: (answer: LoopbackAnswer) => boolean,
-    atWork: (answer: LoopbackAnswer) => string | undefined = () => undefined,
+    startupStepIn: (answer: LoopbackAnswer) => string | undefined = () => undefined,
   ): Promise<boolean> {
     let deadline = performance.now() + timeoutMs;
-    let told = '';
+    let loggedStep = '';
     while (performance.now() < deadline && !this.#stopping && this.isRunning(name)) {
       const answer = await callLoopback(url, { headers: forProject(this.#options.project), signal: AbortSignal.timeout(1000) }).catch(
         () => undefined,
       );
       if (answer !== undefined && ready(answer)) return true;
-      const doing = answer && atWork(answer);
-      if (doing !== undefined) deadline = performance.now() + timeoutMs;
-      if (doing && doing !== told) this.#log(`[guardian] ${doing}`);
-      told = doing ?? told;
+      const startupStep = answer && startupStepIn(answer);
+      if (startupStep !== undefined) deadline = performance.now() + timeoutMs;
+      if (startupStep && startupStep !== loggedStep) this.#log(`[guardian] ${startupStep}`);
+      loggedStep = startupStep ?? loggedStep;
       await delay(100);
     }
     return false;
@@ -240,7 +240,7 @@ export class ServerProcesses {
   /** Ends every child at the same time and comes back when all are gone. */
   async stopAll(): Promise<void> {
     this.#stopping = true;
-    for (const held of Object.values(this.#heldPorts)) if (held.isHeld) held.release();
+    for (const port of Object.values(this.#heldPorts)) if (port.isHeld) port.release();
     const running = Object.values(this.#children).filter(childIsRunning);
     if (running.length === 0) return;
     this.#log(`[guardian] shutting down — SIGTERM → ${running.length} child(ren)`);
@@ -256,7 +256,7 @@ export class ServerProcesses {
 }
 
 /** What a runtime that does not serve its pages yet says of itself. */
-export const whatItDoes = ({ body }: Pick<LoopbackAnswer, 'body'>): string | undefined =>
+export const startupStepOf = ({ body }: Pick<LoopbackAnswer, 'body'>): string | undefined =>
   isRecord(body) && typeof body['starting'] === 'string' ? body['starting'] : undefined;
 
 /** Whether the owner has switched the connector service on; anything unreadable counts as off. */

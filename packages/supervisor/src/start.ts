@@ -20,7 +20,7 @@ import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
 import { terminalOutput } from './terminal-output.ts';
 
 async function start(env: NodeJS.ProcessEnv): Promise<void> {
-  // Who sees that the home is taken learns whether a terminal or nobody looks at the system.
+  // Other launchers show whether this system runs in a terminal or in the background.
   const isDetached = env['BRIVORA_DETACHED'] === '1';
   const appHome = env['BRIVORA_APP_HOME'] || fileURLToPath(new URL('../../..', import.meta.url));
   const contentIdentity = releaseIdentity(appHome);
@@ -65,7 +65,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
       void stop(1);
     },
     onRuntimeExit: () => void stop(1),
-    onStopAsked: () => void stop(),
+    onStopRequest: () => void stop(),
   });
 
   let stopping: Promise<void> | undefined;
@@ -81,7 +81,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void stop());
 
   try {
-    await system.own({ takeover: takeoverRequested(env) });
+    await system.acquireHome({ takeover: takeoverRequested(env) });
     await rememberStartSettings(home, env);
     printLegacyDataNotice('[guardian]', { env, home });
     await system.prepare();

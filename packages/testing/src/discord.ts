@@ -15,7 +15,7 @@ interface Interaction {
 const applicationId = '100';
 const bot = { id: applicationId, username: 'brivora', discriminator: '0', global_name: null, avatar: null, bot: true };
 const user = (id: string) => ({ id, username: `user${id}`, discriminator: '0', global_name: null, avatar: null });
-/** The channel between somebody and the bot. */
+/** The channel between a user and the bot. */
 const channelOf = (userId: string) => ({ id: `9${userId}`, type: 1, last_message_id: null, flags: 0, recipients: [user(userId)] });
 
 /** Discord's API and gateway as one bot sees them, with the people who talk to that bot. */
@@ -40,7 +40,7 @@ export class Discord extends ChatPlatform {
 
   chatWith = (userId: string): string[] => this.messages.filter((message) => message.userId === userId).map(({ text }) => text);
 
-  /** Somebody gives a command, "/link CODE", in his chat with the bot; gives the answer, once it is there. */
+  /** A user gives a command, "/link CODE", in his chat with the bot. Returns the answer, once it has come. */
   async say(userId: string, text: string): Promise<string[]> {
     const [name = '', ...words] = text.slice(1).split(' ');
     const [option] = this.commands.find((command) => command.name === name)?.options ?? [];
@@ -48,7 +48,7 @@ export class Discord extends ChatPlatform {
     return this.interact(userId, { type: 2, data: { id: '5', name, type: 1, options } });
   }
 
-  /** Somebody does something with the bot; gives the answer, once it is there. */
+  /** A user sends an interaction to the bot. Returns the answer, once it has come. */
   async interact(userId: string, content: { type: number; data: object }): Promise<string[]> {
     const id = String(this.#next());
     const { promise, resolve } = Promise.withResolvers<void>();

@@ -1,7 +1,7 @@
 import type { WebSocket } from 'ws';
 import { ChatPlatform, textField, type PlatformCall } from './chat-platform.ts';
 
-/** The private chat between somebody and the app. */
+/** The private chat between a user and the app. */
 const chatOf = (userId: string): string => `oc_${userId}`;
 
 /** What the platform asks of its clients, in seconds. */
@@ -28,7 +28,7 @@ export class Feishu extends ChatPlatform {
 
   chatWith = (userId: string): string[] => this.messages.filter(({ chat }) => chat === chatOf(userId)).map((message) => message.text);
 
-  /** Somebody writes to the app in his private chat; gives what it has written there, once that is something. */
+  /** A user writes to the app in his private chat. Returns the app's messages there, once one has come. */
   async say(userId: string, text: string): Promise<string[]> {
     const before = this.messages.length;
     const written = () => this.messages.slice(before).filter(({ chat }) => chat === chatOf(userId));
@@ -141,7 +141,10 @@ function bytesPart(field: number, value: Buffer | string): Buffer {
   return Buffer.concat([Buffer.from([(field << 3) | 2, ...size]), content]);
 }
 
-/** A message of the long connection: numbered parts, each a number or bytes behind their length. Method 0 is for the connection itself, 1 for news. */
+/**
+ * A message of the long connection: numbered parts, each a number or bytes behind their length. Method 0 is for the connection itself, 1
+ * for news.
+ */
 function frame(headers: Record<string, string>, payload: string, method = 1): Buffer {
   const entries = Object.entries(headers).map(([key, value]) => bytesPart(5, Buffer.concat([bytesPart(1, key), bytesPart(2, value)])));
   return Buffer.concat([numberPart(1, 1), numberPart(2, 1), numberPart(3, 2), numberPart(4, method), ...entries, bytesPart(8, payload)]);

@@ -398,7 +398,7 @@ export async function ibkrGateway({
       server = createServer({ noDelay: true }, serve).listen(address.port, '127.0.0.1');
       await once(server, 'listening');
     },
-    /** As every night: everybody is thrown out, and order numbers are given out again from the first. */
+    /** As every night: all clients are disconnected, and order numbers are given out again from the first. */
     async restart(): Promise<void> {
       await stop();
       state.nextNumber = 1;

@@ -43,7 +43,7 @@ const turnsAStep = 20;
 const stepMs = 50;
 
 /**
- * A clock whose time passes by itself, as long as somebody waits for it: a moment for every few turns of the event loop. A minute of
+ * A clock whose time passes by itself, as long as a timer of it is set: a moment for every few turns of the event loop. A minute of
  * waiting takes no time, and on a busy machine nothing comes too late.
  */
 export function eagerClock(): Clock & Pick<ReturnType<typeof manualClock>, 'set'> {

@@ -1,7 +1,7 @@
 import type { WebSocket } from 'ws';
 import { ChatPlatform, textField, type PlatformCall } from './chat-platform.ts';
 
-/** The direct channel between somebody and the app. */
+/** The direct channel between a user and the app. */
 const channelOf = (userId: string): string => `D${userId}`;
 
 /** Slack's own commands; the list is remembered, and `/status` also known from public reports. */
@@ -22,7 +22,7 @@ export class Slack extends ChatPlatform {
   readonly #envelopes = new Map<string, () => void>();
   /** Who waits for the app to write something. */
   readonly #waiting: (() => void)[] = [];
-  /** Where the app may write: nobody has invited it into other channels, and it is not where two people talk. */
+  /** Where the app may write: it has not been invited into other channels, and is not part of the chats between two people. */
   readonly #opened = new Set<string>();
   readonly #uploads = new Map<string, string>();
   #lastId = 1000;
@@ -31,7 +31,7 @@ export class Slack extends ChatPlatform {
     this.messages.filter(({ channel }) => channel === channelOf(userId)).map((message) => message.text);
 
   /**
-   * Somebody gives a command, "/link CODE", in his chat with the app or elsewhere; gives what the app has written to him, once
+   * A user gives a command, "/link CODE", in his chat with the app or elsewhere; gives what the app has written to him, once
    * that is something.
    */
   async say(userId: string, text: string, channel: string = channelOf(userId)): Promise<string[]> {

@@ -85,7 +85,7 @@ const networkOf = (pid: string) => readlink(`/proc/${pid}/ns/net`).catch(() => u
 
 const allProcesses = async () => (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
 
-/** All that runs on the machine of a process: what somebody has started there outlives his connection. */
+/** All that runs on the machine of a process: a process that was started there outlives the connection. */
 async function processesIn(member: number | undefined): Promise<number[]> {
   const [wanted, own] = [await networkOf(String(member)), await networkOf('self')];
   if (wanted === undefined || wanted === own) return [];

@@ -20,13 +20,13 @@ export interface TelegramMessage {
 /** Whatever makes a chat's bot wait. */
 const paced = /^(send(?!ChatAction|\w*Draft)|editMessageText)/;
 
-/** Where something happens; the private chat of whoever does it when no group is named. */
+/** The chat of an action: the private chat of its user when no group is named. */
 interface Place {
   group?: string;
 }
 
 interface Press extends Place {
-  /** Pressed so long ago that the platform lets nobody answer it any more. */
+  /** Pressed so long ago that the platform takes no answer to it any more. */
   old?: boolean;
   /** The message that the platform names, when it is another one than the one pressed; null for none. */
   shownAs?: Pick<TelegramMessage, 'id' | 'chat'> | null;
@@ -43,21 +43,21 @@ const badRequest = (reason: string) => refusal(400, `Bad Request: ${reason}`);
 /** Telegram's Bot API as one bot sees it, with the people who talk to that bot. */
 export class Telegram extends ChatPlatform {
   override readonly hosts = /^api\.telegram\.org$/;
-  /** What the bot has written and nobody deleted, oldest first. */
+  /** The messages of the bot that have not been deleted, oldest first. */
   readonly messages: TelegramMessage[] = [];
   /**
    * Its document: no more than one message a second in a chat; short bursts pass, and then come refusals. How long a burst may be
    * is a guess.
    */
   protected override readonly pace = { burst: 10, everyMs: 1000 };
-  /** What each draft shows, by its id, and how often somebody was seen typing. */
+  /** What each draft shows, by its id, and how often the chat has shown "typing". */
   readonly drafts = new Map<number, string>();
   typing = 0;
   /** Whether it knows messages in rich text. */
   richText = true;
   /** Whether it knows drafts. */
   liveDrafts = true;
-  /** So many seconds it wants the bot to wait that shows drafts, or somebody typing; such refusals leave messages alone. */
+  /** For how many seconds the platform refuses drafts and "typing"; messages still pass. */
   slowDrafts = 0;
 
   #updates: { update_id: number }[] = [];
@@ -68,12 +68,12 @@ export class Telegram extends ChatPlatform {
   /** Ends the request for updates that is open. */
   #poll: ((conflict: boolean) => void) | undefined;
 
-  /** What the private chat with somebody shows. */
+  /** What the private chat with a user shows. */
   chatWith(userId: string): TelegramMessage[] {
     return this.messages.filter(({ chat }) => chat === userId);
   }
 
-  /** Somebody writes to the bot; gives what it has written to that chat by the time it asks for more. */
+  /** A user writes to the bot. Returns what the bot has written to that chat by its next request for updates. */
   async say(userId: string, text: string, { group = userId }: Place = {}): Promise<string[]> {
     const before = this.#lastId;
     const command = /^\/\w+/.exec(text)?.[0];
@@ -82,10 +82,10 @@ export class Telegram extends ChatPlatform {
     return this.messages.filter(({ id, chat }) => id > before && chat === group).map((message) => message.text);
   }
 
-  /** Somebody sends something that is no text. */
+  /** A user sends a message without a text. */
   sendPhoto = (userId: string) => this.#update({ message: { ...this.#received(userId, userId), photo: [] } });
 
-  /** Somebody presses a button; gives the notice that he sees, "" for a press that is taken without one. */
+  /** A user presses a button. Returns the notice that he sees, "" for a press that is taken without one. */
   async press(userId: string, message: TelegramMessage, data: string, { old = false, group, shownAs = message }: Press = {}) {
     const id = String(this.#next());
     if (!old) this.#presses.set(id, undefined);
@@ -97,7 +97,7 @@ export class Telegram extends ChatPlatform {
     return this.#presses.get(id);
   }
 
-  /** Somebody presses the button with this label on the newest message of his chat. */
+  /** A user presses the button with this label on the newest message of his chat. */
   async tap(userId: string, label: string, press: Press = {}): Promise<string | undefined> {
     const message = this.chatWith(userId).at(-1);
     const button = message?.buttons.flat().find(({ text }) => text === label);

@@ -29,7 +29,7 @@ export class AlpacaClient {
       secret: apiSecret,
       paper,
       fetchApi: exactFetch(fetch, hosts, clock),
-      // The account asks again by itself, and the library's own queue stands still when somebody sets the clock back.
+      // The account asks again by itself, and the library's own queue stands still when the clock is set back.
       retry: false,
       rateLimit: false,
       timeoutMs: 0,

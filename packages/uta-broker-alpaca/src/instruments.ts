@@ -64,7 +64,7 @@ export const stepsOf = (asset: Asset): OrderSteps =>
 
 const mostHits = 50;
 
-/** What can be traded, each asked for once and the whole list only when somebody searches. */
+/** What can be traded, each asked for once and the whole list only for a search. */
 export function openAssets(client: AlpacaClient) {
   let all: Promise<Asset[]> | undefined;
   const known = new Map<string, Asset>();

@@ -22,7 +22,7 @@ export async function readQuote(client: AlpacaClient, contract: Contract): Promi
   return {
     contract: copyContract(contract),
     last: digits(trade.p),
-    // 0 where nobody offers anything.
+    // 0 where there is no offer.
     bid: digits(quote?.bp || trade.p),
     ask: digits(quote?.ap || trade.p),
     volume: digits(dailyBar?.v ?? 0),

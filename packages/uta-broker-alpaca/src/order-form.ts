@@ -35,7 +35,7 @@ const nameIn = <T extends object>(names: T, name: string): T[keyof T] | undefine
 
 const text = (amount: Decimal): string | undefined => (isSetDecimal(amount) ? amount.toFixed() : undefined);
 /** The library sends no field that is undefined, but its types don't allow one. */
-const given = <T extends object>(fields: T) =>
+const withoutUnset = <T extends object>(fields: T) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as { [K in keyof T]: Exclude<T[K], undefined> };
 
 export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): trading.CreateOrderRequest {
@@ -45,7 +45,7 @@ export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): tradi
     abilityProblem(orderAbilities, { contract: describedContract(asset.symbol), order, tpsl }) ?? orderProblem(order, tpsl, stepsOf(asset));
   if (problem !== undefined) refuse(problem);
   const hasExits = takeProfit !== undefined || stopLoss !== undefined;
-  return given({
+  return withoutUnset({
     symbol: asset.symbol,
     side: order.action.toUpperCase() === 'BUY' ? ('buy' as const) : ('sell' as const),
     type: nameIn(types, orderType),
@@ -59,7 +59,7 @@ export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): tradi
     extendedHours: outsideRth || undefined,
     orderClass: hasExits ? (takeProfit && stopLoss ? ('bracket' as const) : ('oto' as const)) : undefined,
     takeProfit: takeProfit && { limitPrice: takeProfit.price },
-    stopLoss: stopLoss && given({ stopPrice: stopLoss.price, limitPrice: stopLoss.limitPrice }),
+    stopLoss: stopLoss && withoutUnset({ stopPrice: stopLoss.price, limitPrice: stopLoss.limitPrice }),
   }) as trading.CreateOrderRequest;
 }
 
@@ -96,7 +96,7 @@ export function openOrderOf(told: Told): OpenOrder {
       orderType,
       tif: timeInForce.toUpperCase(),
       outsideRth: extendedHours === true,
-      ...given(amounts),
+      ...withoutUnset(amounts),
     }),
     orderState: { status: statusOf(told) },
     orderId: id,
@@ -131,13 +131,13 @@ export function changeRequest(asset: Asset, told: trading.Order, changes: OrderC
   if (told.orderClass && told.orderClass !== 'simple' && !wanted.totalQuantity.eq(order.totalQuantity)) {
     refuse('The quantity of an order with exits cannot be changed: cancel it and place another');
   }
-  // Nobody says whether the quantity of the new order would hold what the old one has filled.
+  // Alpaca's documents do not say whether the quantity of the new order would hold what the old one has filled.
   if (isSetDecimal(order.filledQuantity)) {
     refuse(`The order has filled ${order.filledQuantity.toFixed()} already: cancel it and place another for the rest`);
   }
   const problem = changeProblem(orderAbilities, { contract, order }, changes) ?? orderProblem(wanted, undefined, stepsOf(asset));
   if (problem !== undefined) refuse(problem);
-  return given({
+  return withoutUnset({
     qty: wanted.totalQuantity.eq(order.totalQuantity) ? undefined : text(wanted.totalQuantity),
     timeInForce: wanted.tif === order.tif ? undefined : nameIn(forces, wanted.tif),
     limitPrice: text(wanted.lmtPrice),

@@ -1,4 +1,4 @@
-// A change at Alpaca puts a new order in the place of the old one. Whoever was told its id knows it by that. Where nobody was, since the
+// A change at Alpaca puts a new order in the place of the old one. The ledger knows the new order by the id in the answer. Where it got none, since the
 // answer was lost or the owner changed the order at Alpaca's own page, it goes on under the id of the old one.
 import type { OpenOrder, PlaceOrderResult } from '@corvask/uta-protocol/broker.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
@@ -51,7 +51,7 @@ export function replacedOrders(fetchOrder: (orderId: string) => Promise<trading.
     follow,
     read,
     list,
-    /** Another order is about to take the place of this one, and whoever asked for that will be told its id. */
+    /** Another order is about to take the place of this one, and the ledger is about to learn its id from the answer. */
     async note(orderId: string, change: Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
       changing.add(orderId);
       try {

@@ -8,7 +8,7 @@ type Ask<T> = (question: Question<T>, session: GatewaySession) => void;
 
 export class GatewayLink {
   readonly clientId: number;
-  /** Called with every new connection, before anybody uses it. */
+  /** Called with every new connection, before its first request. */
   onOpen: (session: GatewaySession) => void = () => {};
   /** Stays with the account that it has found first: what was approved for one must not be traded on another. */
   #settings: GatewaySettings;

@@ -1,5 +1,5 @@
 // One connection to the gateway, from its greeting to its end. It is never opened again: the library keeps what could not be sent and
-// would send it on the next connection, when nobody expects that order any more.
+// would send it on the next connection, when the ledger no longer expects that order.
 import type { Socket } from 'node:net';
 import type { Clock } from '@corvask/base/clock.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
@@ -22,7 +22,7 @@ const firstRequestId = 1_500_000_000;
 const clientIdInUse = 326;
 /** Also what the gateway says of orders while its settings let programs only read. */
 const invalidRequest = 321;
-/** The gateway has lost the broker's servers. It takes orders all the same, and nobody knows when it would send them. */
+/** The gateway has lost the broker's servers. It takes orders all the same, and may send them at any later time. */
 const serversLost = [1100, 2110];
 
 /** The gateway has said no. */

@@ -4,7 +4,7 @@ import * as z from 'zod';
 export const configSchema = z.object({
   host: z.string().min(1),
   port: z.number().int().min(1).max(65_535),
-  /** Orders belong to the client that sent them. Where nobody chose one, the account's id does. */
+  /** Orders belong to the client that sent them. Where none is set, it comes from the account's id. */
   clientId: z.number().int().min(0).optional(),
   accountId: z
     .string()

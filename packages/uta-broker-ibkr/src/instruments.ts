@@ -62,7 +62,7 @@ type ContractQuery = Partial<Record<keyof LibraryContract, string | number>>;
 export function instruments(link: GatewayLink) {
   /** What is known of an instrument stays true for the day, and so does a connection. */
   const known = new WeakMap<object, Map<number, Promise<Instrument | undefined>>>();
-  /** Those that somebody has asked for by their number, as the broker last described them. */
+  /** Those that were looked up by their number, as the broker last described them. */
   const described = new Map<number, Contract>();
 
   async function list(query: ContractQuery): Promise<Instrument[]> {

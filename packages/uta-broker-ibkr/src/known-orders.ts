@@ -38,7 +38,7 @@ export function knownOrders(link: GatewayLink) {
   }
 
   /** "1801234567!17@265598": the permanent id, the number that it was sent under, if it was from here, and the instrument. */
-  function idOf({ permId, contract, given: { orderId: number = 0 }, isOwn }: GatewayOrder): string {
+  function idOf({ permId, contract, libraryOrder: { orderId: number = 0 }, isOwn }: GatewayOrder): string {
     const kind = isOwn && number > 0 ? String(number) : undefined;
     const orderId = ids.get(permId) ?? orderIdOf({ id: String(permId), kind, key: String(contract.conId) });
     ids.set(permId, orderId);
@@ -53,15 +53,15 @@ export function knownOrders(link: GatewayLink) {
     warnings.set(number, known.add(message.replaceAll(/\s+/g, ' ').trim()));
   }
 
-  function told(order: GatewayOrder): OpenOrder {
+  function withRemarks(order: GatewayOrder): OpenOrder {
     const open = openOrderOf(order, idOf(order));
-    const remarks = order.isOwn && warnings.get(order.given.orderId ?? 0);
+    const remarks = order.isOwn && warnings.get(order.libraryOrder.orderId ?? 0);
     return remarks ? { ...open, orderState: { ...open.orderState, warningText: [...remarks].join('. ') } } : open;
   }
 
   async function listOpen(): Promise<GatewayOrder[]> {
     const open = await readOpenOrders(link);
-    for (const { given, isOwn } of open) if (isOwn) lastNumber = Math.max(lastNumber, given.orderId ?? 0);
+    for (const { libraryOrder, isOwn } of open) if (isOwn) lastNumber = Math.max(lastNumber, libraryOrder.orderId ?? 0);
     return open.filter(({ status }) => !endedStatuses.has(status)); // some stay a moment longer
   }
 
@@ -72,7 +72,7 @@ export function knownOrders(link: GatewayLink) {
     if (open !== undefined) return open;
     const latest = latestOf(isWanted);
     // That it is filled is sometimes told before how much, and a part may have been filled earlier.
-    const isWhole = latest?.filled.gt(0) === true && latest.filled.gte(latest.given.totalQuantity ?? 0);
+    const isWhole = latest?.filled.gt(0) === true && latest.filled.gte(latest.libraryOrder.totalQuantity ?? 0);
     if (latest !== undefined && endedStatuses.has(latest.status) && (latest.status !== 'Filled' || isWhole))
       return { ...latest, isOpen: false };
     return (await readEndedOrders(link)).find(isWanted);
@@ -85,13 +85,13 @@ export function knownOrders(link: GatewayLink) {
 
   async function read(orderId: string): Promise<OpenOrder | undefined> {
     const found = await findById(orderId);
-    return found && { ...told(found), orderId };
+    return found && { ...withRemarks(found), orderId };
   }
 
   return {
     adopt,
     idOf,
-    told,
+    openOrderOf: withRemarks,
     warn,
     /** An order that goes out again is judged anew. */
     forgetWarnings: (number: number): boolean => warnings.delete(number),

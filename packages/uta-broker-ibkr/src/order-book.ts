@@ -18,12 +18,12 @@ export function orderNews(link: GatewayLink) {
     found,
     openOrder: (orderId: number, contract: LibraryContract, given: Order, { status }: OrderState): void => {
       const { permId = 0 } = given;
-      if (permId === 0) return; // nobody could ask for it yet
+      if (permId === 0) return; // it has no lasting id yet
       const { filled = new Decimal(0), averagePrice } = found.get(permId) ?? {};
       const isOwn = isFrom(link, given.clientId, orderId);
       found.set(permId, {
         permId,
-        given: { ...given, orderId },
+        libraryOrder: { ...given, orderId },
         contract: contractOf(contract),
         status,
         isOpen: true,
@@ -44,7 +44,7 @@ export const readOpenOrders = (link: GatewayLink): Promise<GatewayOrder[]> =>
     const { found, openOrder, orderStatus } = orderNews(link);
     on(EventName.openOrder, openOrder);
     on(EventName.orderStatus, orderStatus);
-    on(EventName.openOrderEnd, () => end([...found.values()].filter(({ given }) => given.account === account)));
+    on(EventName.openOrderEnd, () => end([...found.values()].filter(({ libraryOrder: given }) => given.account === account)));
     api.reqAllOpenOrders();
   });
 
@@ -63,10 +63,10 @@ const readFills = (link: GatewayLink): Promise<Map<number, Execution>> =>
 const readCompleted = (link: GatewayLink): Promise<GatewayOrder[]> =>
   link.read('completed orders', ({ api, on, end }, { account }) => {
     const found: GatewayOrder[] = [];
-    on(EventName.completedOrder, (contract: LibraryContract, given: Order, { status }: OrderState) => {
-      if (given.account !== account) return;
-      const { permId = 0, filledQuantity = 0 } = given;
-      const facts = { given, contract: contractOf(contract), status, isOpen: false, isOwn: false };
+    on(EventName.completedOrder, (contract: LibraryContract, libraryOrder: Order, { status }: OrderState) => {
+      if (libraryOrder.account !== account) return;
+      const { permId = 0, filledQuantity = 0 } = libraryOrder;
+      const facts = { libraryOrder, contract: contractOf(contract), status, isOpen: false, isOwn: false };
       found.push({ permId, filled: new Decimal(filledQuantity), averagePrice: undefined, ...facts });
     });
     on(EventName.completedOrdersEnd, () => end(found));
@@ -79,6 +79,11 @@ export async function readEndedOrders(link: GatewayLink): Promise<GatewayOrder[]
   return orders.map((order) => {
     const { orderId = 0, clientId, cumQty = 0, avgPrice } = fills.get(order.permId) ?? {};
     if (avgPrice === undefined || !order.filled.eq(cumQty)) return order; // the price of a part is not that of the whole
-    return { ...order, given: { ...order.given, orderId }, isOwn: isFrom(link, clientId, orderId), averagePrice: new Decimal(avgPrice) };
+    return {
+      ...order,
+      libraryOrder: { ...order.libraryOrder, orderId },
+      isOwn: isFrom(link, clientId, orderId),
+      averagePrice: new Decimal(avgPrice),
+    };
   });
 }

@@ -88,7 +88,7 @@ export interface GatewayOrder {
   /** Stays the same for ever; the number under which it was sent can come again. */
   permId: number;
   contract: Contract;
-  given: LibraryOrder;
+  libraryOrder: LibraryOrder;
   status: string;
   /** Whether it is still among the open ones. */
   isOpen: boolean;
@@ -110,7 +110,7 @@ const states: Record<string, string> = {
 const stateOf = ({ status, isOpen }: GatewayOrder): string => states[status] ?? (isOpen ? 'PreSubmitted' : 'Inactive');
 
 export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
-  const { contract, given, filled, averagePrice } = order;
+  const { contract, libraryOrder: given, filled, averagePrice } = order;
   const { action = '', orderType, tif = '', totalQuantity = 0, goodTillDate = '', ocaGroup = '', outsideRth = false } = given;
   const set = (name: 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent', applies: boolean) =>
     applies && given[name] !== undefined ? { [name]: new Decimal(given[name]) } : {};

@@ -64,7 +64,7 @@ interface NumberedOrder {
 
 export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock: Clock) {
   const orders = knownOrders(link);
-  const { idOf, told, listOpen, find, read } = orders;
+  const { idOf, openOrderOf, listOpen, find, read } = orders;
   /** How often something has gone out that changes an order. */
   let sentCount = 0;
 
@@ -85,8 +85,8 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
           const note = (permId: number) => {
             const order = orders.latest(permId);
             if (!order?.isOwn) return; // other programs count from one as well
-            const { orderId: number = 0 } = order.given;
-            if (shows(told(order))) untold.delete(number);
+            const { orderId: number = 0 } = order.libraryOrder;
+            if (shows(openOrderOf(order))) untold.delete(number);
             if (number === first.number) latest = order.status;
             if (untold.size > 0) return;
             if (latest === 'Submitted' || endedStatuses.has(latest)) end();
@@ -113,7 +113,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     }
   }
 
-  const requestCancel = ({ permId, given: { orderId: number = 0 } }: GatewayOrder): Promise<void> =>
+  const requestCancel = ({ permId, libraryOrder: { orderId: number = 0 } }: GatewayOrder): Promise<void> =>
     link
       .ask<void>(
         ({ api, on, end }) => {
@@ -172,7 +172,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     const parent = toGateway(order, timeZoneId);
     const children = exits.map(([kind, exit]) => [kind, toGateway(exit, timeZoneId)] as const);
     const open = await listOpen(); // also for the numbers that are taken
-    if (order.parentId !== 0 && !open.some(({ isOwn, given }) => isOwn && given.orderId === order.parentId)) {
+    if (order.parentId !== 0 && !open.some(({ isOwn, libraryOrder: given }) => isOwn && given.orderId === order.parentId)) {
       throw new OrderRefused(`No order with the number ${order.parentId} waits here, so none can wait for it`);
     }
     const { account, nextNumber } = await link.session();
@@ -180,10 +180,18 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     /** The order and its exits, by whatever finds them. */
     async function resultOf(ref: string, look: (isWanted: (order: GatewayOrder) => boolean) => Lookup): Promise<SentOrder | undefined> {
       const [sent, ...found] = await Promise.all(
-        [ref, ...exits.map(([kind]) => exitRef(ref, kind))].map(async (wanted) => look(({ given }) => given.orderRef === wanted)),
+        [ref, ...exits.map(([kind]) => exitRef(ref, kind))].map(async (wanted) =>
+          look(({ libraryOrder: given }) => given.orderRef === wanted),
+        ),
       );
       const legs = found.flatMap((exit, index) => (exit === undefined ? [] : [{ orderId: idOf(exit), kind: exits[index]![0] }]));
-      return sent && { sent, result: { ...accepted(told(sent)), ...(legs.length > 0 && { legs }) }, isWhole: legs.length === exits.length };
+      return (
+        sent && {
+          sent,
+          result: { ...accepted(openOrderOf(sent)), ...(legs.length > 0 && { legs }) },
+          isWhole: legs.length === exits.length,
+        }
+      );
     }
 
     /** One that waits without all of its exits is taken back. */
@@ -193,8 +201,8 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
       if (first.sent.isOpen) await requestCancel(first.sent).catch(() => undefined); // what counts is the order
       const { sent, result } = (await resultOf(ref, find)) ?? first;
       if (!sent.isOpen && sent.filled.isZero()) return refusal('Its exits did not reach the broker, so the order was taken back');
-      orders.warn(sent.given.orderId ?? 0, 'Not all exits are at the broker');
-      return { ...result, orderState: told(sent).orderState };
+      orders.warn(sent.libraryOrder.orderId ?? 0, 'Not all exits are at the broker');
+      return { ...result, orderState: openOrderOf(sent).orderState };
     }
 
     const result = await sendOrder({
@@ -244,17 +252,17 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
   /** One that can be changed from here. */
   function assertOwn(orderId: string, found: GatewayOrder | undefined): GatewayOrder {
     if (found === undefined) throw new OrderRefused(`The broker knows no order ${orderId}`);
-    if (!found.isOpen) throw new OrderRefused(`The order has ended: ${told(found).orderState.status}`);
+    if (!found.isOpen) throw new OrderRefused(`The order has ended: ${openOrderOf(found).orderState.status}`);
     if (!found.isOwn) throw new OrderRefused('The order was placed by another program, and only that one can change it');
     return found;
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
     const found = assertOwn(orderId, await findNow(orderId));
-    const { contract, given } = found;
+    const { contract, libraryOrder: given } = found;
     const instrument = await instrumentOf(contract);
-    const wanted = changeOf(told(found), changes);
-    const hasExits = (await listOpen()).some((other) => other.isOwn && other.given.parentId === given.orderId);
+    const wanted = changeOf(openOrderOf(found), changes);
+    const hasExits = (await listOpen()).some((other) => other.isOwn && other.libraryOrder.parentId === given.orderId);
     if (hasExits && !wanted.totalQuantity.eq(given.totalQuantity ?? 0)) {
       throw new OrderRefused('Its exits are for the quantity as it is: cancel the order and place another');
     }
@@ -285,7 +293,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
     const found = await findNow(orderId);
-    if (found && told(found).orderState.status === 'Cancelled') return accepted(told(found)); // such as together with its parent
+    if (found && openOrderOf(found).orderState.status === 'Cancelled') return accepted(openOrderOf(found)); // such as together with its parent
     const order = assertOwn(orderId, found);
     return cancelOrder({ clock, isRefused, send: () => requestCancel(order), read: () => read(orderId) });
   }
@@ -317,16 +325,16 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     readAll: async (orderIds: string[]) => (await Promise.all(orderIds.map(read))).filter((order) => order !== undefined),
     listOpen: async (): Promise<OpenOrder[]> => {
       const open = await listOpen();
-      const waitsFor = ({ given: { parentId, clientId } }: GatewayOrder) =>
-        Boolean(parentId) && open.some(({ given }) => given.orderId === parentId && given.clientId === clientId);
+      const waitsFor = ({ libraryOrder: { parentId, clientId } }: GatewayOrder) =>
+        Boolean(parentId) && open.some(({ libraryOrder: given }) => given.orderId === parentId && given.clientId === clientId);
       // Rejected ones lie about there for the rest of the day.
       const working = open.filter(({ status }) => status !== 'Inactive');
-      return working.map((order) => ({ ...told(order), ...(waitsFor(order) && { endsWithPosition: true }) }));
+      return working.map((order) => ({ ...openOrderOf(order), ...(waitsFor(order) && { endsWithPosition: true }) }));
     },
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) => refusing(() => place(contract, order, tpsl, clientId)),
     findSentOrder: async (ref: string): Promise<string[]> => {
       const refs = [ref, ...exitKinds.map((kind) => exitRef(ref, kind))];
-      const found = await Promise.all(refs.map((wanted) => find(({ given }) => given.orderRef === wanted)));
+      const found = await Promise.all(refs.map((wanted) => find(({ libraryOrder: given }) => given.orderRef === wanted)));
       return found.flatMap((order) => (order === undefined ? [] : [idOf(order)]));
     },
     modify: (orderId: string, changes: OrderChanges) => refusing(() => modify(orderId, changes)),

@@ -38,7 +38,7 @@ const transportText = /time[d-]?[ -]?out|socket hang up|fetch failed|\baborted\b
 const transportWord = /time|out|hang|fetch|abort|gateway|connection/i;
 
 /**
- * Whether a call failed on its way, so that nobody can say whether the other side has acted on it. A refusal may repeat what was
+ * Whether a call failed on its way, so that it is not known whether the other side has acted on it. A refusal may repeat what was
  * `asked` for, such as a symbol "TIMEOUT": then its text proves nothing.
  */
 export function isTransportFailure(thrown: unknown, asked = ''): boolean {

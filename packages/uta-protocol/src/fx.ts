@@ -5,7 +5,7 @@ export interface FxRate {
   updatedAt: string;
   /** Only on "cached" rates. */
   stale?: true;
-  /** Nobody knows the currency: it counts 1:1. */
+  /** There is no rate for the currency: it counts 1:1. */
   isUnknown?: true;
 }
 

@@ -50,7 +50,7 @@ export interface OrderHistoryEntry {
   refused?: { action: 'modifyOrder' | 'cancelOrder'; orderId: string };
   timestamp: string;
   contract: HistoryContract;
-  /** Missing only where nobody knows the order that a refused change was for. */
+  /** Missing only where the order that a refused change was for is not known. */
   side?: Side;
   orderType?: string;
   quantity?: string;

@@ -36,7 +36,7 @@ export interface AskedOrder {
 
 const withLimit = ['LMT', 'STP LMT', 'TRAIL LIMIT'];
 const withStop = ['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'];
-const known = ['MKT', ...new Set([...withLimit, ...withStop])];
+const orderTypes = ['MKT', ...new Set([...withLimit, ...withStop])];
 
 /**
  * Exits that would end the position the moment it is there. An order that names no price is held against the last one, where the caller
@@ -63,7 +63,7 @@ export function exitProblem({ action, orderType, lmtPrice, auxPrice }: Order, tp
 export function fieldProblem(order: Order, tpsl: Tpsl = {}): string | undefined {
   const { orderType, tif, goodTillDate, ...amounts } = order;
   const isGiven = (...names: (keyof typeof amounts)[]) => names.some((name) => isSetDecimal(amounts[name]));
-  if (known.includes(orderType)) {
+  if (orderTypes.includes(orderType)) {
     if (isGiven('lmtPrice') && !withLimit.includes(orderType)) return `an order of type ${orderType} has no limit price (lmtPrice).`;
     if (isGiven('auxPrice') && !withStop.includes(orderType)) return `an order of type ${orderType} has no stop price (auxPrice).`;
     if (isGiven('trailingPercent', 'trailStopPrice') && !orderType.startsWith('TRAIL')) {
@@ -77,8 +77,8 @@ export function fieldProblem(order: Order, tpsl: Tpsl = {}): string | undefined 
 
 interface Aspect {
   name: string;
-  asked: readonly string[];
-  held: (row: OrderAbility) => readonly string[];
+  needed: readonly string[];
+  supported: (row: OrderAbility) => readonly string[];
   /** What to do where no row holds anything of the kind. */
   otherwise: string;
 }
@@ -92,41 +92,46 @@ function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss 
   const leaveOut = 'leave it out';
   const isPart = isSetDecimal(order.totalQuantity) && !order.totalQuantity.isInteger();
   return [
-    { name: 'kind of instrument', asked: flag(secType !== '', secType), held: (row) => row.secTypes, otherwise: 'none is traded' },
-    { name: 'order type', asked: [orderType], held: (row) => row.orderTypes, otherwise: 'none is taken' },
-    { name: 'action', asked: [order.action.toUpperCase()], held: (row) => row.actions ?? ['BUY', 'SELL'], otherwise: 'none is taken' },
+    { name: 'kind of instrument', needed: flag(secType !== '', secType), supported: (row) => row.secTypes, otherwise: 'none is traded' },
+    { name: 'order type', needed: [orderType], supported: (row) => row.orderTypes, otherwise: 'none is taken' },
+    {
+      name: 'action',
+      needed: [order.action.toUpperCase()],
+      supported: (row) => row.actions ?? ['BUY', 'SELL'],
+      otherwise: 'none is taken',
+    },
     {
       name: 'amount',
-      asked: [isSetDecimal(order.cashQty) ? 'cashQty' : 'totalQuantity'],
-      held: (row) => row.amounts.map((amount) => ({ quantity: 'totalQuantity', cash: 'cashQty' })[amount]),
+      needed: [isSetDecimal(order.cashQty) ? 'cashQty' : 'totalQuantity'],
+      supported: (row) => row.amounts.map((amount) => ({ quantity: 'totalQuantity', cash: 'cashQty' })[amount]),
       otherwise: 'none is taken',
     },
     {
       name: 'trailing field',
-      asked: orderType.startsWith('TRAIL') ? trails : [],
-      held: (row) => row.trails ?? [],
+      needed: orderType.startsWith('TRAIL') ? trails : [],
+      supported: (row) => row.trails ?? [],
       otherwise: leaveOut,
     },
     {
       name: 'exit',
-      asked: [...flag(takeProfit !== undefined, 'takeProfit'), ...flag(stopLoss !== undefined, stop)],
-      held: (row) => row.exits ?? [],
+      needed: [...flag(takeProfit !== undefined, 'takeProfit'), ...flag(stopLoss !== undefined, stop)],
+      supported: (row) => row.exits ?? [],
       otherwise: 'place it as an order of its own once this one is filled',
     },
     {
       name: 'tie to other orders',
-      asked: [...flag(parentId !== 0, 'parentId'), ...flag(ocaGroup !== '', 'ocaGroup')],
-      held: (row) => (row.groups ? ['parentId', 'ocaGroup'] : []),
+      needed: [...flag(parentId !== 0, 'parentId'), ...flag(ocaGroup !== '', 'ocaGroup')],
+      supported: (row) => (row.groups ? ['parentId', 'ocaGroup'] : []),
       otherwise: leaveOut,
     },
-    { name: 'flag', asked: flag(outsideRth, 'outsideRth'), held: (row) => flag(row.outsideHours, 'outsideRth'), otherwise: leaveOut },
+    { name: 'flag', needed: flag(outsideRth, 'outsideRth'), supported: (row) => flag(row.outsideHours, 'outsideRth'), otherwise: leaveOut },
     {
       name: 'quantity',
-      asked: flag(isPart, order.totalQuantity.toFixed()),
-      held: (row) => flag(!row.inWhole, order.totalQuantity.toFixed()),
+      needed: flag(isPart, order.totalQuantity.toFixed()),
+      supported: (row) => flag(!row.inWhole, order.totalQuantity.toFixed()),
       otherwise: `use a whole number${order.totalQuantity.gt(1) ? `, such as ${order.totalQuantity.floor().toFixed()}` : ''}`,
     },
-    { name: 'time in force', asked: [order.tif || 'DAY'], held: (row) => row.forces, otherwise: 'none is taken' },
+    { name: 'time in force', needed: [order.tif || 'DAY'], supported: (row) => row.forces, otherwise: 'none is taken' },
   ];
 }
 
@@ -136,7 +141,7 @@ export function abilityProblem(abilities: readonly OrderAbility[], asked: AskedO
   if (useless !== undefined) return useless;
   let rows = abilities;
   const agreed: string[] = [];
-  for (const { name, asked: wanted, held, otherwise } of aspectsOf(asked)) {
+  for (const { name, needed: wanted, supported: held, otherwise } of aspectsOf(asked)) {
     const fitting = rows.filter((row) => wanted.every((value) => held(row).includes(value)));
     if (fitting.length === 0) {
       const instead = [...new Set(rows.flatMap(held))];
@@ -153,7 +158,7 @@ export function abilityProblem(abilities: readonly OrderAbility[], asked: AskedO
 
 /**
  * "DAY" is also what an order gets that names no time. Where the broker knows no days, or has to keep a market order's exits for
- * longer, it becomes "GTC" before anybody reads it.
+ * longer, it becomes "GTC" before the owner reads it.
  */
 export function stagedForce(abilities: readonly OrderAbility[], { contract, order, tpsl }: AskedOrder): string {
   const isPossible = (tif: string) => abilityProblem(abilities, { contract, order: changedOrder(order, { tif }), tpsl }) === undefined;

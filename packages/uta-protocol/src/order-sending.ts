@@ -1,4 +1,4 @@
-// What every broker engine needs to send orders that somebody's money hangs on:
+// What every broker engine needs to send orders with the owner's money:
 //
 //   const problem = orderProblem(order, tpsl, { priceStep: '0.01', quantityStep: '1', minQuantity: '1' });
 //   if (problem !== undefined) return refusal(problem);
@@ -80,7 +80,7 @@ export interface OrderSending extends Request {
 export const newClientId = (): string => randomUUID().replaceAll('-', '');
 
 /**
- * Sends an order once, under a client id of its own. Where nobody can say whether it arrived, it is
+ * Sends an order once, under a client id of its own. Where it is not known whether it arrived, it is
  * looked up; one that does not turn up may still be on its way, so that is a failure "NETWORK" and no refusal.
  */
 export async function sendOrder({

@@ -1,5 +1,5 @@
 // What an operation does, in words. The page, the chat, the agents and the ledger all take them from here: the owner approves what
-// he reads, so whatever an order would do is named, and nothing that somebody else wrote can look like another line.
+// he reads, so whatever an order would do is named, and no text of an agent or broker can look like another line.
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
 import type { Decimal } from 'decimal.js';
@@ -48,7 +48,7 @@ export interface OperationWords {
   terms: { name: string; text: string }[];
   /** The order concerned, in words of its own. */
   order?: string;
-  /** Something that matters is not known, so nobody can approve this by its words. */
+  /** Something that matters is not known, so the words alone are not enough to approve it. */
   isIncomplete: boolean;
 }
 
@@ -77,7 +77,7 @@ export const inOneLine = (text: string): string =>
     .replace(/(\p{M}{3})\p{M}+/gu, '$1')
     .trim();
 
-/** Somebody else's text, which cannot end its own quotation. */
+/** Text of an agent or a broker, which cannot end its own quotation. */
 export const quoted = (text: string): string => `“${inOneLine(text).replace(/["“”„‟]/g, "'")}”`;
 
 /** The operation in one sentence. */

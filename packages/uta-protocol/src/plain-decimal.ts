@@ -4,7 +4,7 @@ const plainNumber = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?$/i;
 
 /**
  * Reads an amount that came from outside. Only ordinary decimal notation counts: the decimal library also takes
- * hexadecimal, "1_0", "NaN" and "Infinity", none of which anybody means as a price or a quantity.
+ * hexadecimal, "1_0", "NaN" and "Infinity", none of which is meant as a price or a quantity.
  */
 export function parsePlainDecimal(value: string | number | Decimal): Decimal {
   const text = String(value);

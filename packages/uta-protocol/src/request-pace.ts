@@ -2,7 +2,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 
 /**
  * Keeps an account's requests below the exchange's limit. The library's own queue gives no credit for quiet times, lets an order
- * wait behind every question, and stands still when somebody sets the clock back.
+ * wait behind every question, and stands still when the clock is set back.
  */
 export function requestPace({
   msPerRequest,

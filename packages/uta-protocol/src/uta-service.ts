@@ -2,5 +2,5 @@
 
 export const DEFAULT_UTA_PORT = 47333;
 export const UTA_HEALTH_PATH = '/__uta/health';
-/** Below the home. Whoever writes it asks the supervisor for a restart of the service. */
+/** Below the home. Writing it asks the supervisor for a restart of the service. */
 export const UTA_RESTART_FLAG = 'data/control/restart-uta.flag';

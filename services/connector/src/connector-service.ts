@@ -1,5 +1,5 @@
 // The life of the connector service: it builds its parts in order, serves, starts the bots, and stops in order.
-import { takePort } from '@corvask/base/loopback-client.ts';
+import { releaseHeldPort } from '@corvask/base/loopback-client.ts';
 import { once } from 'node:events';
 import { DEFAULT_CONNECTOR_PORT } from '@corvask/connector-protocol/connector-service.ts';
 import { connectorServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
@@ -22,7 +22,7 @@ import { createConnectorApp } from './http/connector-app.ts';
 import { renderMarketChart } from './market-chart.ts';
 import { createRuntimeClient } from './runtime-client.ts';
 
-/** Whoever supervises this process kills it five seconds after asking. */
+/** The supervisor kills this process five seconds after asking it to stop. */
 const stopBudgetMs = 4000;
 /** Where a runtime that was started alone serves its tools. */
 const defaultToolPort = 3001;
@@ -58,8 +58,8 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
     warn: (text) => console.warn(`[connector] ${text}`),
   });
   stops.add('journal', () => journal.flush());
-  let answered: Promise<unknown> = Promise.resolve();
-  stops.add('requests', () => answered.then(() => undefined));
+  let serverClosed: Promise<unknown> = Promise.resolve();
+  stops.add('requests', () => serverClosed.then(() => undefined));
   const runtime = createRuntimeClient({
     toolSocket: env['BRIVORA_TOOL_SOCKET'] || undefined,
     toolPort: portFromEnv(env, 'BRIVORA_MCP_PORT', defaultToolPort),
@@ -85,17 +85,17 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
     definitions: () => registry.definitions(),
     readConfiguration: () => readConnectorConfig(home),
   });
-  await takePort(port, project);
+  await releaseHeldPort(port, project);
   const server = await listen(ownerOnly('connector service', app), { host: '127.0.0.1', port });
   stops.add('listener', () => {
-    answered = once(server, 'close');
+    serverClosed = once(server, 'close');
     server.close();
   });
   console.log(`[connector] listening on http://127.0.0.1:${port}`);
   return manager;
 }
 
-/** A promise that one platform's client forgot must not silence the bots of all. */
+/** An unhandled rejection in one platform's client must not end the process, and with it all bots. */
 function surviveStrayErrors({ host }: DeliveryManager): void {
   process.on('uncaughtException', (error) => console.error(`[connector] uncaught error: ${host.describe(error)}`));
 }

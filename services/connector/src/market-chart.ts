@@ -8,7 +8,7 @@ import type { MarketSeries } from './runtime-client.ts';
 /** Drawn at twice the size, for the screens of phones. */
 const [WIDTH, HEIGHT, SCALE] = [1200, 800, 2];
 const colours = { paper: '#10151f', ink: '#f2f5fa', quiet: '#9caabd', line: '#263142', rise: '#50c9a6', fall: '#ed7691' };
-const left = 40;
+const leftMargin = 40;
 const right = 1060;
 /** The prices, and the band of volumes below them. */
 const plot = { top: 155, bottom: 570 };
@@ -62,7 +62,7 @@ const [exact, rounded] = [figure(8), figure(6)];
 /** More than fit into a picture. Each look at how wide a text is takes as long as the text, and texts come from outside. */
 const mostLetters = 500;
 
-/** What is too wide for its place ends in dots; the font has Latin letters only. */
+/** Shortens a text that is too wide, and marks that with dots. The font has Latin letters only. */
 function label(
   context: SKRSContext2D,
   text: string,
@@ -80,15 +80,15 @@ function label(
 function drawWords(context: SKRSContext2D, interval: string, { bars, meta }: MarketSeries, now: Date): void {
   const { barId, barCapability = 'unspecified capability', freshness } = meta;
   const [first, last] = [bars[0], bars.at(-1)];
-  label(context, barId, left, 48, { size: 26, colour: colours.ink });
-  label(context, `${interval}  /  ${bars.length} bars  /  ${barCapability}`, left, 83);
-  label(context, `Last ${exact.format(last?.close ?? 0)}`, left, 121, { size: 24, colour: colours.ink });
-  label(context, first?.date ?? '', left, 696, { size: 16, width: 470 });
+  label(context, barId, leftMargin, 48, { size: 26, colour: colours.ink });
+  label(context, `${interval}  /  ${bars.length} bars  /  ${barCapability}`, leftMargin, 83);
+  label(context, `Last ${exact.format(last?.close ?? 0)}`, leftMargin, 121, { size: 24, colour: colours.ink });
+  label(context, first?.date ?? '', leftMargin, 696, { size: 16, width: 470 });
   label(context, last?.date ?? '', 640, 696, { size: 16, width: 470 });
-  label(context, `Last bar: ${freshness?.latestRecordAt ?? last?.date}`, left, 731, { size: 17 });
+  label(context, `Last bar: ${freshness?.latestRecordAt ?? last?.date}`, leftMargin, 731, { size: 17 });
   label(context, `Snapshot: ${freshness?.fetchedAt ?? now.toISOString()}`, 630, 731, { size: 17, width: 530 });
   const delay = freshness?.delay.status === 'possible' ? 'Possible delay' : 'Delay unknown';
-  label(context, `${delay}. Bar age is not feed latency.`, left, 768, { size: 17 });
+  label(context, `${delay}. Bar age is not feed latency.`, leftMargin, 768, { size: 17 });
 }
 
 function drawPrices(context: SKRSContext2D, bars: MarketSeries['bars']): void {
@@ -100,14 +100,14 @@ function drawPrices(context: SKRSContext2D, bars: MarketSeries['bars']): void {
   for (const part of [0, 0.25, 0.5, 0.75, 1]) {
     const price = from + (to - from) * part;
     context.fillStyle = colours.line;
-    context.fillRect(left, yOf(price), right - left, 1);
+    context.fillRect(leftMargin, yOf(price), right - leftMargin, 1);
     label(context, rounded.format(price), 1072, yOf(price) + 6, { size: 16, width: 115 });
   }
-  const slot = (right - left) / bars.length;
+  const slot = (right - leftMargin) / bars.length;
   const body = Math.max(0.64 * slot, 1);
   const most = Math.max(1, ...bars.map(({ volume }) => volume ?? 0));
   for (const [index, { open, high, low, close, volume }] of bars.entries()) {
-    const x = left + (index + 0.5) * slot;
+    const x = leftMargin + (index + 0.5) * slot;
     const top = yOf(Math.max(open, close));
     context.fillStyle = close >= open ? colours.rise : colours.fall;
     context.fillRect(x - 0.6, yOf(high), 1.2, Math.max(yOf(low) - yOf(high), 1));

@@ -12,7 +12,7 @@ export interface AdapterUnderTest extends AsyncDisposable {
   settings: Record<string, ConnectorSettingValue>;
   /** Account ids of the platform. */
   people: { owner: string; stranger: string };
-  /** Somebody writes to the bot in a private chat; gives what it answers, once it has. */
+  /** A user writes to the bot in a private chat; gives the bot's answers, once they have come. */
   say(userId: string, text: string): Promise<string[]>;
   /** What has arrived in the owner's chat. */
   received(): readonly string[];

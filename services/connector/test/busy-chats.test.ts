@@ -1,4 +1,4 @@
-// Schedules end at the same hour, and platforms slow down whoever writes too much. The service with its real adapters and clients,
+// Schedules end at the same hour, and platforms slow down a bot that writes too much. The service with its real adapters and clients,
 // towards stand-ins that keep to the platforms' limits; time passes by itself.
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';

@@ -29,7 +29,7 @@ export class MemoryChat {
     this.registration = { definition, create: () => new MemoryAdapter(this, definition) };
   }
 
-  /** Somebody writes to the bot in a private chat; gives what it answers. */
+  /** A user writes to the bot in a private chat; gives the bot's answers. */
   async say(userId: string, text: string): Promise<string[]> {
     const answers: string[] = [];
     await this.#bot?.hear(userId, text, async (answer) => void answers.push(answer));
@@ -46,7 +46,7 @@ export class MemoryChat {
     if (this.#bot === bot) this.#bot = undefined;
   }
 
-  take(bot: MemoryAdapter, message: string): void {
+  receive(bot: MemoryAdapter, message: string): void {
     if (this.refusal) throw this.refusal;
     if (this.#bot !== bot) throw new Error('Memory chat is not connected');
     this.received.push(message);
@@ -123,7 +123,7 @@ class MemoryAdapter implements ConnectorAdapter {
     const owner = this.#owner?.userId;
     if (owner === undefined) throw new Error('Memory owner is not linked');
     await this.#health.sending(owner, async () => {
-      for (const message of messages) this.#chat.take(this, message);
+      for (const message of messages) this.#chat.receive(this, message);
     });
   }
 }

@@ -76,7 +76,7 @@ export async function openTelegramBot({ services, settings, ...options }: Telegr
     adapter,
     asked,
     /** The newest page or message of the owner's chat: its text, and the labels of its buttons by row. */
-    shown: () => {
+    newestPage: () => {
       const { text = '', buttons = [] } = telegram.chatWith(owner).at(-1) ?? {};
       return { text, buttons: buttons.map((row) => row.map((button) => button.text)) };
     },

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { systemClock } from '@corvask/base/clock.ts';
 import { parseDuration } from '@corvask/base/duration.ts';
 import { errorMessage, fatalText } from '@corvask/base/error-code.ts';
-import { takePort } from '@corvask/base/loopback-client.ts';
+import { releaseHeldPort } from '@corvask/base/loopback-client.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
@@ -31,7 +31,7 @@ import { workingAccount } from './domain/trading/working-account.ts';
 import { createUTAApp } from './http/uta-app.ts';
 
 const CATALOG_REFRESH_MS = 6 * 60 * 60_000;
-/** Whoever supervises this process kills it five seconds after asking. */
+/** The supervisor kills this process five seconds after asking it to end. */
 const stopBudgetMs = 4000;
 
 export function startUTAService(env: NodeJS.ProcessEnv): Promise<void> {
@@ -122,7 +122,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
     snapshotService,
     loadBrokerEngine,
   });
-  await takePort(port, project);
+  await releaseHeldPort(port, project);
   const server = await listen(ownerOnly('trading service', new Hono().use(notByAgents(home)).route('/', app)), {
     host: '127.0.0.1',
     port,

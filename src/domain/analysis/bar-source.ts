@@ -7,12 +7,12 @@ export interface SourceQuery {
   query?: string | undefined;
   /** Wins over the query. */
   barId?: string | undefined;
-  /** Of the bar id, or of what is searched: "BTC" is a coin and a fund. */
+  /** The kind of instrument, for the bar id or the search: "BTC" is a coin and a fund. */
   asset?: BarAssetClass | undefined;
 }
 
 /**
- * The source that is meant, or the freshest of those that a search finds. A source with just this symbol comes before all
+ * The source with the given id, or the freshest one that a search finds. A source with just this symbol comes before all
  * others, however fresh, and one with made-up prices is only taken by its id. The name tells what has been taken: without
  * an account for coins, "BTC" is a fund of that symbol.
  */
@@ -23,12 +23,12 @@ export async function resolveBarSource(
   if (barId) return { ref: { barId, assetClass: asset } };
   if (!query) return { error: 'Pass either query (a symbol) or barId.' };
   const candidates = await barService.searchBarSources(query, { limit: 12 });
-  const found = candidates.filter(
+  const matches = candidates.filter(
     ({ barCapability, assetClass }) => barCapability !== simulated && (!asset || assetClass === asset || assetClass === 'unknown'),
   );
   const wanted = query.trim().toLowerCase();
-  const named = found.filter(({ symbol }) => symbol.toLowerCase() === wanted);
-  const [picked] = (named.length > 0 ? named : found).toSorted(byFreshness);
+  const named = matches.filter(({ symbol }) => symbol.toLowerCase() === wanted);
+  const [picked] = (named.length > 0 ? named : matches).toSorted(byFreshness);
   if (picked === undefined && candidates.some(({ barCapability }) => barCapability === simulated)) {
     return {
       error: `Only simulated accounts answered for "${query}", and their prices are made up. The others have none or could not be asked.`,

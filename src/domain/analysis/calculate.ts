@@ -26,7 +26,7 @@ const rank: Readonly<Record<string, number>> = { '(': 0, '+': 1, '-': 1, '*': 2,
 function evaluate(expression: string): number {
   const values: number[] = [];
   const waiting: string[] = [];
-  const settle = (least: number) => {
+  const applyOperators = (least: number) => {
     while (waiting.length > 0 && rank[waiting.at(-1)!]! >= least) {
       const operator = waiting.pop()!;
       const right = values.pop()!;
@@ -42,17 +42,17 @@ function evaluate(expression: string): number {
     if (isValue) values.push(Number(token));
     else if (token === '(') waiting.push(token);
     else if (token === ')') {
-      settle(1);
+      applyOperators(1);
       if (waiting.pop() === undefined) throw new Error('Missing opening parenthesis');
     } else if (afterValue) {
-      settle(rank[token]!);
+      applyOperators(rank[token]!);
       waiting.push(token);
     } else if (token === '-') waiting.push('negate');
     afterValue = isValue || token === ')';
   }
   if (values.length === 0 && waiting.length === 0) return NaN;
   if (!afterValue) throw new Error('Missing number at the end');
-  settle(1);
+  applyOperators(1);
   if (waiting.length > 0) throw new Error('Missing closing parenthesis');
   return values[0]!;
 }

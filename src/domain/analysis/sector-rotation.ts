@@ -57,10 +57,10 @@ export interface SectorRotation {
   /** The latest day of any history, empty without one. */
   asOf: string;
   benchmark: { symbol: string; returns: Returns };
-  /** What money moves into comes first. */
+  /** The sectors that money moves into come first. */
   sectors: SectorRow[];
   methodology: string;
-  /** Why a history could not be had, by symbol. The shares of the others are then of fewer than eleven sectors. */
+  /** By symbol, why its history is missing. The shares of the volume then refer to fewer than eleven sectors. */
   errors?: Record<string, string>;
 }
 

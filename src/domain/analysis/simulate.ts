@@ -36,14 +36,14 @@ const latestEntryDays = 10;
 const tolerance = 1e-9;
 const isAtMost = (value: number, level: number): boolean => value <= level + Math.abs(level) * tolerance;
 
-/** What would have become of one purchase under one exit rule. No bar after the exit has any part in it. */
+/** The result that one purchase would have had under one exit rule. Bars after the exit play no part in it. */
 export async function simulate(barService: Pick<BarService, 'getBars'>, ref: BarRef, options: SimulationOptions) {
-  const { entryDate, exit: rule, asOf: asked, now } = options;
+  const { entryDate, exit: rule, asOf: requestedAsOf, now } = options;
   const interval = toBarInterval(options.interval ?? '1d');
   if (!isDay(entryDate)) throw new Error('entryDate must be a valid YYYY-MM-DD date');
   const lookBack = rule.type === 'ma_break' ? rule.period : 0;
   const start = addDays(entryDate, -daysFor(lookBack + 10, interval));
-  const { bars, meta } = await barService.getBars(ref, { interval, start, end: asked });
+  const { bars, meta } = await barService.getBars(ref, { interval, start, end: requestedAsOf });
   const entryIndex = bars.findIndex(({ date }) => date >= entryDate);
   const entry = bars[entryIndex];
   if (entry === undefined || beginsTooLate(entry, entryIndex, entryDate, meta)) {
@@ -53,7 +53,7 @@ export async function simulate(barService: Pick<BarService, 'getBars'>, ref: Bar
 
   const { last, reason, favourable, adverse, peak, trough } = walk(bars, entryIndex, rule);
   const end = bars[last]!;
-  const asOf = meta.asOf ?? asked ?? dayOf(now);
+  const asOf = meta.asOf ?? requestedAsOf ?? dayOf(now);
   const notes = [
     ...(dayOf(entry.date) === entryDate
       ? []
@@ -115,7 +115,7 @@ function walk(bars: readonly OhlcvBar[], entryIndex: number, rule: ExitRule): Wa
   return { last, reason, favourable, adverse, peak, trough };
 }
 
-/** Gives what to ask at each close after the entry: why to sell there, if so. */
+/** Gives a test for each close after the entry, which returns the reason to sell there, if there is one. */
 function exitTest(
   bars: readonly OhlcvBar[],
   price: number,

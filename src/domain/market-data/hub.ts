@@ -1,4 +1,4 @@
-// The data hub: an optional service that has boards, calendars and rates ready. Nobody ever waits long for it or sees it fail.
+// The data hub: an optional service that has boards, calendars and rates ready. No request waits long for it or fails because of it.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';

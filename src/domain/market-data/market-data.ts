@@ -40,7 +40,7 @@ export function startMarketData({ homes, config, utaManager, fetch, clock, log }
     currencyClient: clients.currency,
   };
   const hubBoard = createHubFetcher({ hub: config.hub, fetch });
-  /** For everybody but the search and the bars. */
+  /** For all uses but the search and the bars. */
   const equityClient = withHubCalendars(clients.equity, { hub: config.hub, fetch });
   const reference = createReferenceData({
     clients: { ...clients, equity: equityClient },

@@ -74,13 +74,13 @@ export function withoutTags(markup: string): string {
   return text + markup.slice(done);
 }
 
-const named: Readonly<Record<string, string>> = { '&lt;': '<', '&gt;': '>', '&quot;': '"', '&apos;': "'" };
+const namedEntities: Readonly<Record<string, string>> = { '&lt;': '<', '&gt;': '>', '&quot;': '"', '&apos;': "'" };
 
 /** "&amp;" goes first, so that text which a feed has escaped twice comes out whole. What names no character stays as written. */
 export const decodeEntities = (text: string): string =>
   text
     .replaceAll('&amp;', '&')
-    .replace(/&(?:lt|gt|quot|apos);/g, (entity) => named[entity] ?? entity)
+    .replace(/&(?:lt|gt|quot|apos);/g, (entity) => namedEntities[entity] ?? entity)
     .replace(/&#(\d{1,9});/g, (entity, digits: string) => characterOf(Number(digits)) ?? entity)
     .replace(/&#x([\da-f]{1,8});/gi, (entity, digits: string) => characterOf(Number.parseInt(digits, 16)) ?? entity);
 

@@ -1,13 +1,13 @@
 import type { NewsItem } from './news-archive.ts';
 
-/** Where activity is told. */
+/** The log that gets the activity. */
 interface Journal {
   registerFamily(family: { family: string; types: readonly string[] }): {
     record(type: string, payload: Record<string, unknown>): Promise<unknown>;
   };
 }
 
-/** Gives what is to be told of each item that is new in the archive. */
+/** Gives the function that records each new item of the archive as activity. */
 export function recordNewsActivity(journal: Journal): (item: NewsItem) => Promise<void> {
   const activity = journal.registerFamily({ family: 'news', types: ['news.ingested'] });
   return async ({ id, title, time, metadata: { dedupKey, source, link, ingestSource } }) => {

@@ -45,7 +45,7 @@ interface NewsArchiveOptions {
 }
 
 export type NewsArchive = Awaited<ReturnType<typeof openNewsArchive>>;
-export type NewsProvider = Pick<NewsArchive, 'getNewsV2' | 'getNewsById' | 'silentFeeds'>;
+export type NewsProvider = Pick<NewsArchive, 'getNewsV2' | 'getNewsById' | 'failedFeeds'>;
 
 export async function openNewsArchive({ home, maxInMemory, retentionDays, clock = systemClock, log, onProgress }: NewsArchiveOptions) {
   const path = dataPath(home, 'news-collector/news.jsonl');
@@ -70,8 +70,8 @@ export async function openNewsArchive({ home, maxInMemory, retentionDays, clock 
   const ingests = new WriteQueue();
 
   return {
-    /** The feeds that could not be read when they were last asked: of them, nothing is known. */
-    silentFeeds: [] as string[],
+    /** The feeds whose last request failed. Their news may be missing. */
+    failedFeeds: [] as string[],
 
     /** Gives the new record, null when the archive has it already. A failed one may come again. */
     ingestRecord: (item: Pick<NewsRecord, 'title' | 'content' | 'dedupKey' | 'metadata'> & { pubTime: Date }): Promise<NewsItem | null> =>

@@ -7,7 +7,7 @@ import { fetchAndParseFeed, type FeedItem } from './feed.ts';
 import type { NewsArchive, NewsItem } from './news-archive.ts';
 
 interface NewsCollectorOptions {
-  archive: Pick<NewsArchive, 'ingestRecord' | 'silentFeeds'>;
+  archive: Pick<NewsArchive, 'ingestRecord' | 'failedFeeds'>;
   feeds: readonly NewsFeed[];
   intervalMs: number;
   /** Waited for before the next item. */
@@ -18,7 +18,7 @@ interface NewsCollectorOptions {
 }
 
 /** News without a date, or with one that is still to come, counts as news of now. So much of it from one feed hides no other. */
-const mostOfNow = 20;
+const mostUndated = 20;
 
 /** Items that the feeds had, and those that the archive did not. */
 interface PassCounts {
@@ -38,7 +38,7 @@ export function createNewsCollector(options: NewsCollectorOptions) {
     let ofNow = 0;
     for (const item of items) {
       const { title, content, link, guid, pubDate, image } = item;
-      if ((pubDate === null || pubDate.getTime() > clock.now()) && (ofNow += 1) > mostOfNow) continue;
+      if ((pubDate === null || pubDate.getTime() > clock.now()) && (ofNow += 1) > mostUndated) continue;
       const dedupKey = computeDedupKey(item);
       const about = { ...(categories && { categories: categories.join(',') }), ...(image !== undefined && { image }) };
       const metadata = { source, link, guid, ingestSource: 'rss', dedupKey, ...about };
@@ -49,7 +49,7 @@ export function createNewsCollector(options: NewsCollectorOptions) {
     }
   }
 
-  async function pass() {
+  async function collectOnce() {
     const active = feeds.filter(({ enabled }) => enabled);
     const counts: PassCounts = { total: 0, new: 0 };
     const silent: string[] = [];
@@ -62,13 +62,13 @@ export function createNewsCollector(options: NewsCollectorOptions) {
         log.warn(redact(`news-collector: failed to fetch ${feed.name} (${feed.url}): ${errorMessage(error)}`));
       }
     }
-    archive.silentFeeds = silent;
+    archive.failedFeeds = silent;
     if (counts.new > 0) log.info(`news-collector: fetched ${counts.total} items from ${active.length} active feeds, ${counts.new} new`);
     return counts;
   }
 
   /** Runs a pass, or joins the one that runs. */
-  const fetchAll = () => (running ??= pass().finally(() => (running = undefined)));
+  const fetchAll = () => (running ??= collectOnce().finally(() => (running = undefined)));
   const tick = () => {
     cancel = clock.after(intervalMs, tick);
     void fetchAll();

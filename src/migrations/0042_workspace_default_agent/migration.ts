@@ -28,7 +28,7 @@ export async function migrateWorkspaceDefaultAgent(launcherRoot: string): Promis
   for (const { activeDir, departedDir } of workspaceDirectories(launcherRoot, catalogue)) {
     if (activeDir !== undefined) await migrateWorkspace(activeDir);
     if (departedDir === undefined) continue;
-    // A restored workspace has to have the new form too, but one that nobody uses must not keep the system from starting.
+    // A restored workspace has to have the new form too, but a departed one, which isn't in use, must not keep the system from starting.
     await migrateWorkspace(departedDir).catch((error: unknown) => {
       console.warn(`[migration] the departed workspace in ${departedDir} was left as it is: ${errorMessage(error)}`);
     });

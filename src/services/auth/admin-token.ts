@@ -81,7 +81,7 @@ export async function bootstrapToken(
   try {
     await onFirstGeneration?.(token);
   } catch (error) {
-    await clearToken(home); // nobody has seen it: the next start makes another
+    await clearToken(home); // it was never shown: the next start makes another
     throw error;
   }
   return getTokenInfo(home);

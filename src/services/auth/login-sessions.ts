@@ -22,15 +22,15 @@ const sessionSchema = z.object({
 });
 const fileSchema = z.object({ version: z.literal(1), sessions: z.array(z.unknown()) });
 
-/** `sid` is what the caller's cookie carries; in the file and in lists it is a hash that logs nobody in. */
+/** `sid` is what the caller's cookie carries; in the file and in lists it is a hash, with which no login is possible. */
 export type LoginSession = z.infer<typeof sessionSchema>;
 export type LoginSessions = Awaited<ReturnType<typeof openLoginSessions>>;
 
 export const loginSessionsPath = (env: NodeJS.ProcessEnv, home: string): string =>
   env['BRIVORA_SESSIONS_FILE'] || resolve(home, 'data/config/sessions.json');
 
-const hashMark = 'sha256:';
-const hashed = (sid: string): string => `${hashMark}${createHash('sha256').update(sid).digest('base64url')}`;
+const hashPrefix = 'sha256:';
+const hashOf = (sid: string): string => `${hashPrefix}${createHash('sha256').update(sid).digest('base64url')}`;
 
 /** Opens the list; one a file and process. A file that cannot be used counts as empty: its owners log in again. */
 export async function openLoginSessions(file: string, clock: Pick<Clock, 'now'> = systemClock) {
@@ -40,9 +40,9 @@ export async function openLoginSessions(file: string, clock: Pick<Clock, 'now'> 
   const write = () => writes.run(() => writeJson(file, { version: 1, sessions }, { mode: 0o600 }));
   const time = (later = 0) => new Date(clock.now() + later).toISOString();
 
-  if (sessions.some(({ sid }) => !sid.startsWith(hashMark))) {
+  if (sessions.some(({ sid }) => !sid.startsWith(hashPrefix))) {
     // Older releases stored the ids themselves.
-    sessions = sessions.map((session) => (session.sid.startsWith(hashMark) ? session : { ...session, sid: hashed(session.sid) }));
+    sessions = sessions.map((session) => (session.sid.startsWith(hashPrefix) ? session : { ...session, sid: hashOf(session.sid) }));
     await write();
   }
 
@@ -57,7 +57,7 @@ export async function openLoginSessions(file: string, clock: Pick<Clock, 'now'> 
   return {
     async createSession({ userAgent, ip }: Pick<LoginSession, 'userAgent' | 'ip'> = {}): Promise<LoginSession> {
       const sid = randomBytes(32).toString('base64url');
-      const session = { sid: hashed(sid), createdAt: time(), lastSeenAt: time(), expiresAt: time(defaultTtlMs), userAgent, ip };
+      const session = { sid: hashOf(sid), createdAt: time(), lastSeenAt: time(), expiresAt: time(defaultTtlMs), userAgent, ip };
       sessions = [...sessions, session];
       await write();
       return { ...session, sid };
@@ -67,19 +67,19 @@ export async function openLoginSessions(file: string, clock: Pick<Clock, 'now'> 
      * and the caller does not know its key. `null` as a key asks for no more than the id.
      */
     async validateAndTouch(sid: string, page?: string | null): Promise<LoginSession | null> {
-      const hash = hashed(sid);
+      const hash = hashOf(sid);
       const session = sessions.find((candidate) => candidate.sid === hash);
       if (session === undefined) return null;
-      const shown = page ? hashed(page) : undefined;
-      if (page !== null && session.page !== undefined && session.page !== shown) return null;
+      const pageHash = page ? hashOf(page) : undefined;
+      if (page !== null && session.page !== undefined && session.page !== pageHash) return null;
       // Written so that a time that does not parse counts as past.
       if (!(Date.parse(session.expiresAt) >= clock.now())) {
         await remove((candidate) => candidate === session);
         return null;
       }
-      const isFirstPage = session.page === undefined && shown !== undefined;
+      const isFirstPage = session.page === undefined && pageHash !== undefined;
       if (isFirstPage || !(clock.now() - Date.parse(session.lastSeenAt) <= touchIntervalMs)) {
-        if (isFirstPage) session.page = shown;
+        if (isFirstPage) session.page = pageHash;
         session.lastSeenAt = time();
         session.expiresAt = time(defaultTtlMs);
         // On a full disk, too, the owner may have to stop his trading from elsewhere.
@@ -88,7 +88,7 @@ export async function openLoginSessions(file: string, clock: Pick<Clock, 'now'> 
       return { ...session, sid };
     },
     async revokeSession(sid: string): Promise<void> {
-      const hash = hashed(sid);
+      const hash = hashOf(sid);
       await remove((session) => session.sid === hash);
     },
     /** Ends the logins that were made before a time. */

@@ -75,7 +75,7 @@ export async function installBrokerPack(engine: InstallableBrokerEngine, options
 
 async function takeInstallLock(engine: InstallableBrokerEngine, root: string): Promise<DirectoryLock> {
   const directory = join(root, '.install.lock');
-  // Earlier releases named their holder here. A home has one runtime, so what they left belongs to nobody.
+  // Older releases named the lock's holder here. A home has one runtime, so a file that is left has no live holder.
   await rm(join(directory, 'owner.json'), { force: true });
   try {
     return await acquireDirectoryLock(directory);

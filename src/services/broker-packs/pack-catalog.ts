@@ -102,7 +102,7 @@ export async function loadCatalog(options: CatalogOptions): Promise<LocatedCatal
   const bound = await readBoundCatalog(options);
   if (bound !== undefined) return bound;
   const url = resolveCatalogUrl(options);
-  // Whoever holds that host could change the code and its digest together; only a signature would tell.
+  // With code and digest from the same host, one intruder there could change both; only a signature would show it.
   if (URL.parse(url)?.origin === new URL(options.downloadHost).origin) {
     throw new Error(
       `This installation came without a broker-pack catalog, and the one at ${options.downloadHost} is not signed yet. ` +

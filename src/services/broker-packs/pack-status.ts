@@ -12,13 +12,13 @@ export interface BrokerPackStatus {
   installed: boolean;
   source: 'builtin' | 'downloaded' | 'workspace' | 'broken' | 'missing';
   version?: string;
-  /** Installing again brings another pack; absent when that cannot be told. */
+  /** Whether installing again brings another pack; absent when that is unknown. */
   updateAvailable?: boolean;
-  /** Why the pack is broken, or why there is no word about updates. */
+  /** Why the pack is broken, or why it is unknown whether there is an update. */
   reason?: string;
 }
 
-/** What an engine has on this machine. Nothing is asked of the network, and whatever is wrong is told in `reason`. */
+/** The state of an engine's pack on this machine. Makes no requests and never fails: `reason` says what is wrong. */
 export async function getBrokerPackLocalStatus(
   engine: InstallableBrokerEngine | 'mock',
   options: BrokerPackOptions,

@@ -9,7 +9,7 @@ const mostRedirects = 10;
 
 /**
  * Asks for a file over https, or over http on this machine; wherever it is redirected to, the same holds. The answer has
- * the bytes as they were published: nothing unpacks an archive on the way. `what` is being done, for the error.
+ * the bytes as they were published: nothing unpacks an archive on the way. `what` names the step in errors.
  */
 export async function getPublished(what: string, address: string, signal: AbortSignal): Promise<IncomingMessage> {
   let url = new URL(address);

@@ -26,7 +26,7 @@ function compareNumericVersions(a: string, b: string): number {
 }
 
 function thisMachine(): Machine {
-  // Else the report looks up the names of all peers, and the process stands still meanwhile.
+  // Without this the report looks up the host names of all connections, which blocks the process.
   Object.assign(process.report, { excludeNetwork: true });
   const { header } = process.report.getReport() as { header: { glibcVersionRuntime?: string } };
   return { platform: process.platform, glibc: header.glibcVersionRuntime };

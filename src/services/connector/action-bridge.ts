@@ -1,5 +1,5 @@
-// Fetches what the owner asked for in chat and has it carried out, one request of a kind at a time. The service lends each request
-// and takes back what is not settled, so nothing is kept here.
+// Fetches what the owner asked for in chat and has it carried out, one request of a kind at a time. The connector service keeps
+// the requests and gives out unfinished ones again, so nothing is stored here.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { ConnectorClaim, ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
@@ -24,33 +24,33 @@ export interface ActionBridgeOptions extends Pick<UtaRequestOptions, 'accounts' 
 /** Gives the way to stop, which waits for the requests that are being carried out. */
 export function startConnectorActionBridge(options: ActionBridgeOptions): { stop: () => Promise<void> } {
   const { home, client, clock = systemClock, warn = console.warn } = options;
-  const filesFailed = (text: string) => warn(`[connector] Inbox file request failed: ${text}`);
-  const utaFailed = (text: string) => warn(`[connector] UTA review request failed: ${text}`);
-  const phases = [
-    phase({
+  const warnFilesFailed = (text: string) => warn(`[connector] Inbox file request failed: ${text}`);
+  const warnUtaFailed = (text: string) => warn(`[connector] UTA review request failed: ${text}`);
+  const handlers = [
+    requestHandler({
       claim: () => client.claimActions(),
       ack: client.ackActions,
       release: client.releaseActions,
-      fulfil: createFileRequests({ ...options, clock, warn: filesFailed }),
-      failed: filesFailed,
+      fulfil: createFileRequests({ ...options, clock, warn: warnFilesFailed }),
+      failed: warnFilesFailed,
     }),
-    phase({
+    requestHandler({
       claim: () => client.claimUtaActions(),
       ack: client.ackUtaActions,
       release: client.releaseUtaActions,
-      fulfil: createUtaRequests({ ...options, clock, warn: utaFailed }),
-      failed: utaFailed,
+      fulfil: createUtaRequests({ ...options, clock, warn: warnUtaFailed }),
+      failed: warnUtaFailed,
     }),
   ];
-  // Each by itself: an approval holds for a minute, and must not wait for files on their way to a slow chat.
-  const pumps = phases.map((work) =>
+  // Both kinds run side by side: an approval is valid for a minute, and must not wait for files on their way to a slow chat.
+  const pumps = handlers.map((work) =>
     createPump({
       name: 'connector-actions',
       every: intervalMs,
       errorBackoffMs: [intervalMs],
       clock,
       async onTick() {
-        // A switch that cannot be read is told by the settings page.
+        // The settings page says when the switch can't be read.
         if (await readConnectorServiceEnabled(home).catch(() => false)) await work();
       },
     }),
@@ -66,7 +66,7 @@ export function startConnectorActionBridge(options: ActionBridgeOptions): { stop
   };
 }
 
-interface Phase<T extends { requestId: string }> {
+interface RequestKind<T extends { requestId: string }> {
   claim: () => Promise<ConnectorClaim<T>>;
   ack: (claimId: string, ids: readonly string[]) => Promise<void>;
   release: (claimId: string, ids: readonly string[]) => Promise<void>;
@@ -75,20 +75,20 @@ interface Phase<T extends { requestId: string }> {
   failed: (text: string) => void;
 }
 
-/** One kind of request. Its trouble is told once for as long as it stays the same, and keeps no other kind waiting. */
-function phase<T extends { requestId: string }>({ claim, ack, release, fulfil, failed }: Phase<T>): () => Promise<void> {
+/** Handles one kind of request. An error that repeats is logged once. */
+function requestHandler<T extends { requestId: string }>({ claim, ack, release, fulfil, failed }: RequestKind<T>): () => Promise<void> {
   let trouble = '';
   return async () => {
     try {
       const { claimId, items } = await claim();
       const finished: string[] = [];
-      const left: string[] = [];
+      const unfinished: string[] = [];
       for (const request of items) {
         const isFinished = await fulfil(request).catch((error: unknown) => failed(errorMessage(error)));
-        if (isFinished !== 'later') (isFinished ? finished : left).push(request.requestId);
+        if (isFinished !== 'later') (isFinished ? finished : unfinished).push(request.requestId);
       }
       if (finished.length > 0) await ack(claimId, finished);
-      if (left.length > 0) await release(claimId, left);
+      if (unfinished.length > 0) await release(claimId, unfinished);
       trouble = '';
     } catch (error) {
       const text = errorMessage(error);

@@ -28,7 +28,7 @@ export function createFileRequests({ inboxStore, workspaces, client, clock, warn
         return true;
       } catch (error) {
         warn(errorMessage(error));
-        // Nobody will ever take the answer to a request that is out of date.
+        // The connector refuses every answer to an expired request, so it isn't sent again.
         return isExpired() && error instanceof ConnectorRefusedError;
       }
     };

@@ -1,4 +1,4 @@
-// Tells the owner's chats of each new Inbox entry, once and at once. Whatever comes in the way, the entry is in the Inbox.
+// Sends each new Inbox entry to the owner's chats, once and at once. When that fails, the entry is still in the Inbox.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { MAX_CONNECTOR_ATTACHMENTS, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import type { ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
@@ -10,7 +10,7 @@ import type { InboxEntry, InboxStore } from '../../core/inbox-store.ts';
 import { probeOptionalCarrier, type OptionalCarrierProbe } from '../optional-carrier.ts';
 import { reportAttachments, type ReportWorkspaces } from './report-files.ts';
 
-/** How the way to the chats is, as the settings page shows it. */
+/** The state of the connection to the chats, as the settings page shows it. */
 export interface ConnectorBridgeHealth {
   enabled: boolean;
   status: 'disabled' | 'healthy' | 'degraded';
@@ -40,7 +40,7 @@ export type InboxConnectorBridge = ReturnType<typeof startInboxConnectorBridge>;
 export function startInboxConnectorBridge(options: InboxBridgeOptions) {
   const { home, inboxStore, workspaces, address, client, publicUrl, warn = console.warn } = options;
   const health: ConnectorBridgeHealth = { enabled: false, status: 'disabled' };
-  const tell = (text: string) => warn(`[connector] Inbox notification delivery unavailable: ${text}`);
+  const warnUndelivered = (text: string) => warn(`[connector] Inbox notification delivery unavailable: ${text}`);
 
   const deliver = async (entry: InboxEntry): Promise<void> => {
     if (!(await readConnectorServiceEnabled(home))) return;
@@ -48,13 +48,13 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
     const warnings: string[] = [];
     const attachments = await reportAttachments(entry, workspaces, (text) => {
       warnings.push(text);
-      tell(text);
+      warnUndelivered(text);
     });
     try {
       await client.pushInbox(toNotification(entry, attachments, publicUrl));
     } catch (error) {
       Object.assign(health, { status: 'degraded', lastError: errorMessage(error) });
-      tell(errorMessage(error));
+      warnUndelivered(errorMessage(error));
       return;
     }
     const troubled = warnings.length > 0;
@@ -84,9 +84,9 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
       else health.lastError = body.status === 'healthy' ? undefined : troubleOf(body);
       return { ...health };
     },
-    /** No further entry is told of. */
+    /** No further entry is sent. */
     stop: inboxStore.onAppended((entry) => {
-      deliver(entry).catch((error: unknown) => tell(errorMessage(error)));
+      deliver(entry).catch((error: unknown) => warnUndelivered(errorMessage(error)));
     }),
   };
 }

@@ -29,7 +29,7 @@ export function asMarkedUtf8(bytes: Buffer): ReportText {
     return { warning: `BOM declared ${encoding}, but the report bytes could not be decoded safely` };
   }
   if (!bytes.includes(0) && isUtf8(bytes)) return { content: Buffer.concat([utf8Mark, bytes]), encoding: 'UTF-8', confidence: 100 };
-  for (const { name, confidence } of analyse(telling(bytes))) {
+  for (const { name, confidence } of analyse(encodingSample(bytes))) {
     if (confidence < leastConfidence) break;
     if (name === 'ASCII' || name === 'UTF-8') continue;
     const text = decode(bytes, name);
@@ -38,13 +38,13 @@ export function asMarkedUtf8(bytes: Buffer): ReportText {
   return { warning: 'Report attachment encoding could not be determined safely' };
 }
 
-/** Enough to tell an encoding by. Of a whole file that takes half a second, in which the process does nothing else. */
-const tellingBytes = 65_536;
+/** Enough to tell an encoding by. Looking at a whole large file would block the process for half a second. */
+const sampleBytes = 65_536;
 
 /** The part in which the encodings differ begins with the first byte beyond ASCII; wide ones need it at an even place. */
-function telling(bytes: Buffer): Buffer {
+function encodingSample(bytes: Buffer): Buffer {
   const start = Math.max(0, bytes.findIndex((byte) => byte > 127) - 1024) & ~3;
-  return bytes.subarray(start, start + tellingBytes);
+  return bytes.subarray(start, start + sampleBytes);
 }
 
 const utf8Of = (text: string, encoding: string, confidence: number): ReportText => ({

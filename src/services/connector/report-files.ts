@@ -34,7 +34,7 @@ class ReportFileError extends CodedError {
   override name = 'ReportFileError';
 }
 
-/** The reports that go out with a new entry. What is left out is told to `warn`. */
+/** The reports that go out with a new entry. `warn` is called for each file that is left out. */
 export async function reportAttachments(
   entry: InboxEntry,
   { directoryOf, readFile }: ReportWorkspaces,
@@ -49,7 +49,7 @@ export async function reportAttachments(
     warn(`Workspace unavailable for Inbox attachments: ${entry.workspaceId}`);
     return [];
   }
-  const away = await whyAway(directory);
+  const away = await unreachableReason(directory);
   if (away !== undefined) {
     warn(`Workspace path unavailable for Inbox attachments: ${away}`);
     return [];
@@ -80,21 +80,21 @@ export async function requestedFile(
   warn: Warn,
 ): Promise<RequestedFile> {
   const path = inboxFiles(entry)[docIndex]?.path;
-  if (path === undefined) return refused('doc_not_found');
+  if (path === undefined) return refusedFile('doc_not_found');
   const directory = directoryOf(entry.workspaceId);
-  if (directory === undefined || (await whyAway(directory)) !== undefined) return refused('workspace_unavailable');
+  if (directory === undefined || (await unreachableReason(directory)) !== undefined) return refusedFile('workspace_unavailable');
   const filename = freeName(path, new Set());
   try {
     return { ok: true, attachment: attachmentOf(path, filename, await readFile(directory, path, { maxBytes }), warn) };
   } catch (error) {
-    return refused(reasons.get(errorCode(error)) ?? 'file_missing', filename);
+    return refusedFile(reasons.get(errorCode(error)) ?? 'file_missing', filename);
   }
 }
 
-/** A workspace may lie on a disk that is not there now: its files are not gone. */
-const whyAway = (directory: string): Promise<string | undefined> => realpath(directory).then(() => undefined, errorMessage);
+/** Why a workspace's directory can't be reached, such as on a disk that is not mounted: then its files aren't deleted. */
+const unreachableReason = (directory: string): Promise<string | undefined> => realpath(directory).then(() => undefined, errorMessage);
 
-const refused = (reason: ConnectorArtifactFailureReason, name?: string): RequestedFile => ({
+const refusedFile = (reason: ConnectorArtifactFailureReason, name?: string): RequestedFile => ({
   ok: false,
   reason,
   message: artifactFailureMessage(reason, name),

@@ -1,5 +1,5 @@
-// What the owner decides in chat about commits that wait for him. Money moves here: each decision is about the very commit that
-// he saw, holds for a minute, and he is told what has become of it, also when an answer was lost on the way.
+// Carries out the owner's decisions in chat about waiting commits. Money moves here: each decision is about the very commit that
+// he saw and is valid for a minute, and he learns its result, also when an answer was lost on the way.
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
@@ -20,8 +20,8 @@ import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts'
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { buildUtaReview, hashOf, inOneLine, reviewOf, type ReviewedAccounts } from './uta-review.ts';
 
-/** How long the owner may be out of reach and still learn what became of his decision. */
-const tellingMs = 60 * 60_000;
+/** For so long the result of a decision is sent again when the owner's chat can't be reached. */
+const resultDeliveryMs = 60 * 60_000;
 
 type DecidedAccount = Pick<
   UTAAccountSDK,
@@ -62,22 +62,22 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
     const { mode } = tradingModePolicy();
     if (mode === 'lite') throw new Refusal('unavailable', describeTradingMode('lite'));
     if (!utaId) throw new Refusal('not_found');
-    const { pendingHash: asRead } = request;
-    if (!asRead) throw new Refusal('conflict');
-    const pendingHash = hashOf(asRead);
+    const { pendingHash: reviewedHash } = request;
+    if (!reviewedHash) throw new Refusal('conflict');
+    const pendingHash = hashOf(reviewedHash);
     const account = await accounts.get(utaId);
     if (account === undefined) throw new Refusal('not_found');
     const error = (message: string): ConnectorUtaResult => ({ kind: 'error', utaId, message });
     const status = await account.status();
-    const { pendingMessage, pendingHash: waiting, staged } = status;
-    // It may have been carried out before, and the answer lost: he must not order the same again.
-    if (waiting !== pendingHash) {
+    const { pendingMessage, pendingHash: currentHash, staged } = status;
+    // It may have been carried out before, with the answer lost. Then he gets the result, so that he doesn't order the same again.
+    if (currentHash !== pendingHash) {
       const done = await outcomeOf(account, pendingHash);
       if (done !== undefined) return done;
     }
-    const isAsRead = action !== 'push' || asRead === pendingHash || (await reviewOf(status, account)).pendingHash === asRead;
+    const isUnchanged = action !== 'push' || reviewedHash === pendingHash || (await reviewOf(status, account)).pendingHash === reviewedHash;
     assertFresh(request); // after all that may take long
-    if (!isAsRead) throw new Refusal('conflict');
+    if (!isUnchanged) throw new Refusal('conflict');
     if (!pendingMessage) return error('Nothing is waiting for approval on that account.');
     if (staged.length > MAX_CONNECTOR_UTA_OPERATIONS) {
       return error(`This commit has ${staged.length} operations. Approve it in Brivora → Zivuzid uv Ivu (Orders).`);
@@ -109,9 +109,9 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
     } catch (error) {
       warn(errorMessage(error));
       if (!isConnectorActionExpired(createdAt, clock.now()) || !(error instanceof ConnectorRefusedError)) return false;
-      // Nobody misses the answer to a request that is out of date, unless it has moved money.
+      // The answer to an expired request may be lost, unless the request has moved money.
       const isDone = result !== undefined && result.kind !== 'error';
-      return isDone && clock.now() - Date.parse(createdAt) < tellingMs ? 'later' : true;
+      return isDone && clock.now() - Date.parse(createdAt) < resultDeliveryMs ? 'later' : true;
     }
   };
 
@@ -136,12 +136,12 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
   };
 }
 
-const beingCarriedOut = 'What waits there is being sent or rejected at this moment. Open /uta again to see what came of it.';
+const decisionUnderway = 'What waits there is being sent or rejected at this moment. Open /uta again to see what came of it.';
 const conflicts = new Set<string | undefined>(['PENDING_HASH_CONFLICT', 'PENDING_HASH_REQUIRED']);
 
 function refusalOf(error: unknown): Refusal {
   if (error instanceof Refusal) return error;
-  if (errorCode(error) === 'WALLET_BUSY') return new Refusal('conflict', beingCarriedOut);
+  if (errorCode(error) === 'WALLET_BUSY') return new Refusal('conflict', decisionUnderway);
   if (errorCode(error) === WRITE_TOO_LATE) return new Refusal('expired');
   if ((error instanceof UTAHttpError && error.status === 409) || conflicts.has(errorCode(error))) return new Refusal('conflict');
   const message = inOneLine(errorMessage(error), 400);
@@ -153,18 +153,18 @@ function refusalOf(error: unknown): Refusal {
 async function outcomeOf(account: DecidedAccount, hash: string): Promise<ConnectorUtaResult | undefined> {
   const results = (await account.show(hash))?.results;
   if (results === undefined) return undefined;
-  const isAll = (wanted: OperationStatus) => results.length > 0 && results.every(({ status }) => status === wanted);
-  if (isAll('withdrawn')) return rejectedOf(account, hash, 'Withdrawn by the agent:');
-  return isAll('user-rejected') ? rejectedOf(account, hash) : pushedOf(account, hash, results);
+  const allHaveStatus = (wanted: OperationStatus) => results.length > 0 && results.every(({ status }) => status === wanted);
+  if (allHaveStatus('withdrawn')) return rejectedOf(account, hash, 'Withdrawn by the agent:');
+  return allHaveStatus('user-rejected') ? rejectedOf(account, hash) : pushedOf(account, hash, results);
 }
 
 type NamedAccount = Pick<DecidedAccount, 'id' | 'label'>;
-const told = ({ id, label }: NamedAccount, hash: string) => `${inOneLine(label, 80) || id} · ${hash}`;
+const commitLabel = ({ id, label }: NamedAccount, hash: string) => `${inOneLine(label, 80) || id} · ${hash}`;
 
 const rejectedOf = (account: NamedAccount, hash: string, deed = 'Rejected'): ConnectorUtaResult => ({
   kind: 'rejected',
   utaId: account.id,
-  message: `${deed} ${told(account, hash)}`,
+  message: `${deed} ${commitLabel(account, hash)}`,
 });
 
 /** With what the broker warns of, and why it refused something. */
@@ -180,6 +180,6 @@ function pushedOf(account: NamedAccount, hash: string, results: readonly JsonFor
     ...refused.map(({ error = '' }) => reasonWords(error)),
     ...results.flatMap((result) => [whyNotCancelled(result), result.orderState?.warningText]),
   ];
-  const message = [`Pushed ${told(account, hash)} · ${counts.filter(Boolean).join(', ')}`, ...remarks].filter(Boolean).join(' · ');
+  const message = [`Pushed ${commitLabel(account, hash)} · ${counts.filter(Boolean).join(', ')}`, ...remarks].filter(Boolean).join(' · ');
   return { kind: 'pushed', utaId: account.id, message: inOneLine(message, 400) };
 }

@@ -69,9 +69,9 @@ const unavailable = (reason: string): ConnectorUtaReview => ({
 const [longestLine, longestReview] = [400, 2600];
 
 /**
- * Names the commit as the owner has read it: whoever closes a position takes all that is held by then, so how much that is belongs to it.
+ * Names the commit as the owner has read it: closing a position sells all of it, so the name also stands for the size that he has read.
  */
-function nameOf(hash: string, staged: JsonForm<WalletStatus>['staged'], summaries: readonly string[]): string {
+function reviewedName(hash: string, staged: JsonForm<WalletStatus>['staged'], summaries: readonly string[]): string {
   const read = summaries.filter((_, index) => staged[index]?.action === 'closePosition' && !('quantity' in staged[index]));
   return read.length === 0 ? hash.slice(0, 16) : `${hash}.${createHash('sha256').update(read.join('\n')).digest('hex')}`.slice(0, 16);
 }
@@ -83,12 +83,12 @@ export async function reviewOf({ pendingMessage, pendingHash, staged }: JsonForm
   const listed = staged.slice(0, MAX_CONNECTOR_UTA_OPERATIONS);
   const words = await wordedOperations(account, listed);
   let length = 0;
-  let shown = 0;
+  let readableCount = 0;
   const operations = words.map((operation, index): ConnectorUtaOperation => {
     const sentence = sentenceOf(operation);
     length += sentence.length;
     // Half an order is none: its price may be what is missing.
-    if (!operation.isIncomplete && sentence.length <= longestLine && length <= longestReview) shown += 1;
+    if (!operation.isIncomplete && sentence.length <= longestLine && length <= longestReview) readableCount += 1;
     return {
       action: inOneLine(listed[index]?.action ?? '', 40) || 'unknown',
       summary: inOneLine(sentence, longestLine) || 'unknown operation',
@@ -99,13 +99,13 @@ export async function reviewOf({ pendingMessage, pendingHash, staged }: JsonForm
     pendingMessage: pendingMessage && (inOneLine(pendingMessage, 200) || '…'),
     pendingHash:
       pendingHash &&
-      nameOf(
+      reviewedName(
         pendingHash,
         listed,
         operations.map(({ summary }) => summary),
       ),
     stagedCount: Math.min(staged.length, 100),
-    hiddenOperationCount: Math.min(staged.length - shown, 100),
+    hiddenOperationCount: Math.min(staged.length - readableCount, 100),
     operations,
   };
 }

@@ -1,6 +1,6 @@
 import { errorCode } from '@corvask/base/error-code.ts';
 
-/** Said to whoever sent orders and heard nothing: without it they would send them again. */
+/** For agents whose orders got no answer: without it they would place them again. */
 export const outcomeUnknown = 'outcome unknown: check open orders before placing this again';
 
 /** Whether a request that got no answer may have been carried out. Only a refused connection proves that it was not. */

@@ -70,7 +70,7 @@ export class UTAAccountSDK {
     this.#readonlyMutationReason = readonlyMutationReason;
   }
 
-  // What the broker tells
+  // Data from the broker
 
   async listSubAccounts(): Promise<SubAccountInfo[]> {
     return (await this.#get<{ subAccounts: SubAccountInfo[] }>('subaccounts')).subAccounts;
@@ -108,13 +108,13 @@ export class UTAAccountSDK {
     return (await this.#post<{ bars: JsonForm<HistoricalBar>[] }>('historical', { contract: query, params })).bars;
   }
   async searchContracts(pattern: string): Promise<ContractDescription[]> {
-    const found = (await this.#client.get('/api/trading/contracts/search', { pattern, source: this.id })) as {
+    const answer = (await this.#client.get('/api/trading/contracts/search', { pattern, source: this.id })) as {
       results: ContractSearchHit[];
       unanswered?: Record<string, string>;
     };
-    const failure = found.unanswered?.[this.id];
+    const failure = answer.unanswered?.[this.id];
     if (failure !== undefined) throw new Error(failure);
-    return found.results.flatMap(({ source, ...hit }) => (source === this.id ? [hit] : []));
+    return answer.results.flatMap(({ source, ...hit }) => (source === this.id ? [hit] : []));
   }
   getContractDetails(query: ContractQuery): Promise<ContractDetails | null> {
     return this.#post('contracts/details', query);
@@ -178,7 +178,7 @@ export class UTAAccountSDK {
     return this.#post('simulate-price', { changes });
   }
 
-  // What the service's own account can do besides. The service looks after its connections and its ledger itself.
+  // Further members of the service's own account, which do nothing here: the service looks after its connections and ledger itself.
 
   getHealthInfo(): BrokerHealthInfo {
     const flags = { recovering: false, connecting: false, disabled: false };

@@ -1,7 +1,7 @@
 // The runtime's way to the trading accounts, which live in the trading service. It keeps nothing between calls.
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { isKnownDown } from '@corvask/base/loopback-client.ts';
+import { isServiceDown } from '@corvask/base/loopback-client.ts';
 import type { UTASummary, ReconnectResult } from '@corvask/uta-protocol/account-summary.ts';
 import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
@@ -31,7 +31,7 @@ export interface FxRateRow {
   rate: number;
   source: string;
   updatedAt: string;
-  /** Nobody knows the currency, and the rate means nothing. */
+  /** The service doesn't know the currency, and the rate means nothing. */
   isUnknown?: true;
 }
 
@@ -65,7 +65,7 @@ export class UTAManagerSDK {
     const accounts = await this.resolve(source);
     const exact = accounts.find(({ id }) => id === source);
     if (exact) return [exact];
-    // It may be switched off, or be built anew at this moment.
+    // The account may be switched off, or be restarting at this moment.
     if (source && accounts.length > 0 && (await this.#options.readAccountIds()).includes(source)) {
       throw new BrokerError('CONNECTING', `Account "${source}" is not in service at the moment. Nothing was changed.`);
     }
@@ -139,16 +139,16 @@ export class UTAManagerSDK {
           // The reload under way may have read the list before its last change.
           if (failure.message !== 'Reconnect already in progress') return { success: false, error: failure.message };
         } else {
-          // One that is starting anew has read the list, or will answer in a moment.
+          // A service that is just starting reads the new list anyway.
           silentSince ??= performance.now();
-          if (isKnownDown(failure) || performance.now() - silentSince >= (this.#options.startingMs ?? 8000)) return this.#restart();
+          if (isServiceDown(failure) || performance.now() - silentSince >= (this.#options.startingMs ?? 8000)) return this.#restart();
         }
       }
       await delay(reloadRetryMs);
     }
   }
 
-  /** Settles once the service has let go of an account that is no longer on the list, or has failed to. */
+  /** Settles once the service has closed an account that is no longer on the list, or has failed to. */
   async removeUTA(id: string): Promise<void> {
     if (this.#options.unavailableReason() !== undefined) return;
     const { success, error } = await this.reconnectUTA(id);
@@ -165,7 +165,7 @@ export class UTAManagerSDK {
     }
   }
 
-  // What the service's own manager can do besides. The service looks after its accounts, rates and snapshots itself.
+  // Further members of the service's own manager, which do nothing here: the service looks after its accounts and rates itself.
 
   async getContractDetails(_nerithId: string, _query?: ContractQuery): Promise<never> {
     this.#assertAvailable();

@@ -11,22 +11,22 @@ type WordedAccount = Pick<UTAAccountSDK, 'getOrders' | 'getPositions' | 'simulat
 type WarningAccount = WordedAccount & Pick<UTAAccountSDK, 'getAccount' | 'getMarketClock' | 'getQuote'>;
 
 /** Each operation with the orders and the position that it concerns. */
-async function situationsOf(account: WordedAccount, operations: readonly JsonForm<Operation>[]) {
+async function withContext(account: WordedAccount, operations: readonly JsonForm<Operation>[]) {
   const orderIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
   const closes = operations.some(({ action }) => action === 'closePosition');
   const changes = operations.some(({ action }) => action === 'modifyOrder');
-  const needsHeld =
+  const needsPositions =
     closes || changes || operations.some((operation) => 'order' in operation && (operation.order.action === 'SELL' || orderIds.length > 0));
-  const needsOthers = needsHeld || operations.some((operation) => 'order' in operation);
-  // A broker that does not answer keeps nobody from reading the rest; the words say what is missing.
-  const [named, positions, open] = await Promise.all([
+  const needsOpenOrders = needsPositions || operations.some((operation) => 'order' in operation);
+  // When the broker doesn't answer, the operations can still be read; the words say what is missing.
+  const [namedOrders, positions, openOrders] = await Promise.all([
     orderIds.length === 0 ? [] : account.getOrders(orderIds).catch(() => []),
-    needsHeld ? account.getPositions().catch(() => undefined) : undefined,
-    needsOthers ? account.getOrders().catch(() => []) : [],
+    needsPositions ? account.getPositions().catch(() => undefined) : undefined,
+    needsOpenOrders ? account.getOrders().catch(() => []) : [],
   ]);
   return operations.map((operation, index) => {
     const before = operations.slice(0, index);
-    const order = 'orderId' in operation ? named.find(({ orderId }) => orderId === operation.orderId) : undefined;
+    const order = 'orderId' in operation ? namedOrders.find(({ orderId }) => orderId === operation.orderId) : undefined;
     const contract = 'contract' in operation ? operation.contract : order?.contract;
     const position = positions && contract ? (positionOf(positions, contract) ?? null) : undefined;
     return {
@@ -35,14 +35,17 @@ async function situationsOf(account: WordedAccount, operations: readonly JsonFor
       order,
       contract,
       position,
-      working: ordersAfter(open, before, positions),
-      isHeldKnown: positions !== undefined,
+      working: ordersAfter(openOrders, before, positions),
+      isPositionKnown: positions !== undefined,
     };
   });
 }
-type Situation = Awaited<ReturnType<typeof situationsOf>>[number];
+type OperationContext = Awaited<ReturnType<typeof withContext>>[number];
 
-function wordsIn({ operation, before, order, position, working, isHeldKnown }: Situation, isPaper: boolean): OperationWords {
+function wordsIn(
+  { operation, before, order, position, working, isPositionKnown: isHeldKnown }: OperationContext,
+  isPaper: boolean,
+): OperationWords {
   if (operation.action !== 'closePosition') {
     const words = wordsOf(operation, { isPaper, order, position, working, before });
     const sized = 'order' in operation ? operation : 'changes' in operation && operation.changes.totalQuantity ? order : undefined;
@@ -50,26 +53,26 @@ function wordsIn({ operation, before, order, position, working, isHeldKnown }: S
     return mayOpenShort && !isHeldKnown ? { ...words, isIncomplete: true } : words;
   }
   const words = wordsOf(operation, { isPaper, position });
-  const left = ordersLeftBehind(working, operation, position ?? undefined);
-  if (left.length === 0) return words;
-  const text = `be refused, or leave behind what could open a new position, unless this is cancelled before: ${left.map((other) => orderInWords(other)).join('; ')}`;
+  const ordersLeft = ordersLeftBehind(working, operation, position ?? undefined);
+  if (ordersLeft.length === 0) return words;
+  const text = `be refused, or leave behind what could open a new position, unless this is cancelled before: ${ordersLeft.map((other) => orderInWords(other)).join('; ')}`;
   return { ...words, terms: [...words.terms, { name: 'may', text }] };
 }
 
-/** What operations of an account do, in words, with the orders and positions that they concern. */
+/** Describes operations of an account in words, together with the orders and positions that they concern. */
 export const wordedOperations = async (account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<OperationWords[]> =>
-  (await situationsOf(account, operations)).map((situation) => wordsIn(situation, account.simulated));
+  (await withContext(account, operations)).map((situation) => wordsIn(situation, account.simulated));
 
 const notFound = ' [unclear: the account shows no such order or position, or could not be read]';
 const lineOf = (words: OperationWords): string => sentenceOf(words) + (words.isIncomplete ? notFound : '');
 
-/** What the owner reads of them. */
-export const readByOwner = async (account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<string[]> =>
+/** The same as one line for each operation, as the owner reads it. */
+export const operationLines = async (account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<string[]> =>
   (await wordedOperations(account, operations)).map(lineOf);
 
-/** Nobody waits longer for what is only a warning. */
+/** Warnings that take longer are left out. */
 const warningMs = 3000;
-const inTime = <T>(reading: Promise<T>): Promise<T | undefined> => resultIfWithin(reading, warningMs, systemClock);
+const withinWarningLimit = <T>(reading: Promise<T>): Promise<T | undefined> => resultIfWithin(reading, warningMs, systemClock);
 const share = (part: number) => `${(part * 100).toFixed(1)}%`;
 const money = (amount: string, currency: string) => `${Number(amount).toFixed(2)} ${currency}`;
 
@@ -77,13 +80,13 @@ const closedWarning = 'The market is closed, and the broker may refuse a change.
 
 /** The same for the agent that prepares them, with what the owner's page warns of, and with what is likely to fail. */
 export async function readWithWarnings(account: WarningAccount, operations: readonly JsonForm<Operation>[]): Promise<string[]> {
-  const situations = await situationsOf(account, operations);
+  const situations = await withContext(account, operations);
   const traded = situations.flatMap(({ operation, contract }) => (operation.action === 'cancelOrder' ? [] : (contract?.nerithId ?? [])));
   const changes = operations.some(({ action }) => action === 'modifyOrder');
   const [market, worth, ...quotes] = await Promise.all([
-    changes ? inTime(account.getMarketClock()) : undefined,
-    traded.length > 0 ? inTime(account.getAccount()) : undefined,
-    ...Array.from(new Set(traded), async (nerithId) => [nerithId, await inTime(account.getQuote({ nerithId }))] as const),
+    changes ? withinWarningLimit(account.getMarketClock()) : undefined,
+    traded.length > 0 ? withinWarningLimit(account.getAccount()) : undefined,
+    ...Array.from(new Set(traded), async (nerithId) => [nerithId, await withinWarningLimit(account.getQuote({ nerithId }))] as const),
   ]);
   const prices = new Map(quotes.map(([nerithId, quote]) => [nerithId, Number(quote?.last) || undefined]));
   const moneys = situations.map(({ operation, order, contract, position }) =>

@@ -92,7 +92,7 @@ export function agentAccessRoutes({ service, home, log }: AgentAccessRouteOption
 
 const keyOf = ({ apiKey }: Credential) => ({ apiKey: apiKey ? maskSecret(apiKey) : null });
 
-/** A credential of the vault, with what it comes to for an agent when one is given. */
+/** A credential of the vault. With an agent, also the access that it gives that agent. */
 function rowOf(slug: string, credential: Credential, home: string, adapter?: CliAdapter) {
   const { vendor, label, authType, lastModel } = credential;
   const row = {

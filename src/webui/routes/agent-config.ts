@@ -27,7 +27,7 @@ import { failedAs } from './workspace-request.ts';
 
 const KEY_NEEDED = 'Enter the API key again: a stored key is only sent to its own endpoint.';
 
-/** What is left out is reset. */
+/** Fields that are left out are reset. */
 const accessSchema = z.object({
   baseUrl: z.string().nullable().default(null),
   apiKey: z.string().nullable().default(null),
@@ -58,8 +58,8 @@ export function agentConfigRoutes({ service, home, log }: AgentAccessRouteOption
     return workspace;
   };
 
-  /** What is known of an access: whose key it has, and of its model. */
-  function knownOf(agent: string, config: Partial<WorkspaceAiCred>, credentials: Readonly<Record<string, Credential>>) {
+  /** The credential that an access takes its key from, and the facts of its model. */
+  function accessDetails(agent: string, config: Partial<WorkspaceAiCred>, credentials: Readonly<Record<string, Credential>>) {
     const { apiKey, baseUrl, wireShape, model } = config;
     const slug = matchCredentialByApiKey(credentials, apiKey);
     const credential = slug === undefined ? undefined : credentials[slug];
@@ -71,8 +71,8 @@ export function agentConfigRoutes({ service, home, log }: AgentAccessRouteOption
     return { slug, vendor, semantics };
   }
 
-  /** The key that a masked one stands for. It goes only where it has been before. */
-  async function keyBehind(masked: string, access: Partial<WorkspaceAiCred>, adapter: CliAdapter, workspace: WorkspaceMeta | undefined) {
+  /** The stored key behind a masked one. It is only given for an address that it was stored with. */
+  async function unmaskKey(masked: string, access: Partial<WorkspaceAiCred>, adapter: CliAdapter, workspace: WorkspaceMeta | undefined) {
     const own = workspace && (await readWorkspaceConfig(adapter, workspace.dir));
     const isOwn = own?.apiKey && maskSecret(own.apiKey) === masked && (own.baseUrl ?? '') === (access.baseUrl ?? '');
     if (isOwn) return own.apiKey;
@@ -111,7 +111,7 @@ export function agentConfigRoutes({ service, home, log }: AgentAccessRouteOption
         ]);
         const status = { interactiveSetupStatus };
         if (config === undefined) return { ...none, ...status };
-        const { slug, semantics } = knownOf(agent, config, await readCredentials(home));
+        const { slug, semantics } = accessDetails(agent, config, await readCredentials(home));
         return {
           configured: true,
           slug: slug ?? null,
@@ -140,10 +140,10 @@ export function agentConfigRoutes({ service, home, log }: AgentAccessRouteOption
       const workspace = workspaceOf(id);
       const { data: given, error } = accessSchema.safeParse(await safeJson(c));
       if (given === undefined) throw refusal(400, 'invalid_agent_config', errorMessage(error));
-      const apiKey = isMasked(given.apiKey) ? await keyBehind(given.apiKey, given, adapter, workspace) : given.apiKey;
+      const apiKey = isMasked(given.apiKey) ? await unmaskKey(given.apiKey, given, adapter, workspace) : given.apiKey;
       if (apiKey === undefined) throw refusal(400, 'apiKey_required', KEY_NEEDED);
       const access = { ...given, apiKey };
-      const { slug, vendor, semantics } = knownOf(agent, access, await readCredentials(home));
+      const { slug, vendor, semantics } = accessDetails(agent, access, await readCredentials(home));
       await adapter.writeAiConfig(workspace.dir, applyRegisteredModelSemantics(access, aiProvider, vendor, semantics)).catch(failed);
       if (slug !== undefined && access.model) {
         await setCredentialLastModel(slug, access.model, home).catch((err: unknown) =>
@@ -158,11 +158,13 @@ export function agentConfigRoutes({ service, home, log }: AgentAccessRouteOption
       if (!validId(id)) return c.json({ ok: false, error: 'invalid_id' }, 400);
       const adapter = adapters.get(agent);
       if (adapter?.capabilities.aiProvider === undefined) return c.json({ ok: false, error: 'unknown_agent' }, 400);
-      const { baseUrl, apiKey: given, model, wireShape = wireOf(adapter), authMode } = testSchema.parse(await safeJson(c));
-      if (!given || !model) return c.json({ ok: false, error: 'apiKey and model are required' }, 400);
+      const { baseUrl, apiKey: enteredKey, model, wireShape = wireOf(adapter), authMode } = testSchema.parse(await safeJson(c));
+      if (!enteredKey || !model) return c.json({ ok: false, error: 'apiKey and model are required' }, 400);
       try {
         const access = { baseUrl: baseUrl || null, wireShape: wireShape as WorkspaceAiCred['wireShape'] };
-        const apiKey = isMasked(given) ? await keyBehind(given, access, adapter, service.resolveRuntimeWorkspace(id)) : given;
+        const apiKey = isMasked(enteredKey)
+          ? await unmaskKey(enteredKey, access, adapter, service.resolveRuntimeWorkspace(id))
+          : enteredKey;
         if (!apiKey) throw new Error(KEY_NEEDED);
         const { text: response } = await probeByWireShape(wireShape, {
           baseUrl,

@@ -2,7 +2,7 @@ import { Hono } from 'hono';
 import type { AgentConversationLog } from '../../workspaces/sessions/conversation-log.ts';
 import { positiveInteger } from './page-query.ts';
 
-/** What was asked of agents, and what they answered. */
+/** Questions to agents, with their answers. */
 export const createAgentConversationRoutes = (log: Pick<AgentConversationLog, 'query'>): Hono =>
   new Hono().get('/', (c) => {
     const { page, pageSize } = c.req.query();

@@ -42,19 +42,19 @@ export function createAgentDefaultRoutes({ home, adapters }: { home: string; ada
         const entry = namedCredential.safeParse(Object.hasOwn(given, agent.id) ? given[agent.id] : undefined).data;
         if (entry !== undefined) defaults[agent.id] = checkedDefault(agent, entry, credentials, home);
       }
-      await writeWorkspaceCreationDefaults(defaults, home).catch(refused);
+      await writeWorkspaceCreationDefaults(defaults, home).catch(badRequest);
       return c.json({ defaults });
     })
     .get('/workspace-default-agent', async (c) => c.json({ agent: await readWorkspaceDefaultAgent(home) }))
     .put('/workspace-default-agent', async (c) => {
       const agent = chosenAgent((await bodyOf(c, agentBody)).agent);
-      await writeWorkspaceDefaultAgent(agent, home).catch(refused);
+      await writeWorkspaceDefaultAgent(agent, home).catch(badRequest);
       return c.json({ agent });
     })
     .get('/issue-default-agent', async (c) => c.json({ agent: await readIssueDefaultAgent(home) }))
     .put('/issue-default-agent', async (c) => {
       const agent = chosenAgent((await bodyOf(c, agentBody)).agent);
-      await writeIssueDefaultAgent(agent, home).catch(refused);
+      await writeIssueDefaultAgent(agent, home).catch(badRequest);
       return c.json({ agent });
     });
 }
@@ -100,8 +100,8 @@ const bodyOf = async <S extends z.ZodType>(c: Context, schema: S): Promise<z.out
   c.req
     .json()
     .then((body) => schema.parse(body))
-    .catch(refused);
+    .catch(badRequest);
 
-function refused(error: unknown): never {
+function badRequest(error: unknown): never {
   throw new HttpError(400, errorText(error));
 }

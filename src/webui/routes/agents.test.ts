@@ -39,7 +39,7 @@ async function desk() {
     detectAgents: () => detection.detectAgents(),
     computeSpawnPlan: (_workspace, adapter) => ({
       resumeMode: 'fresh',
-      nativeSessionId: undefined,
+      agentSessionId: undefined,
       composedCommand: [adapter.id, '--api-key', 'sk-1'],
       resolvedCommand: [adapter.id, '--token=sk-1'],
       launchMode: 'direct',

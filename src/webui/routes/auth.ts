@@ -12,14 +12,14 @@ import { peerOf } from '../auth-middleware.ts';
 import { readSessionCookie, SESSION_COOKIE } from '../session-cookie.ts';
 
 const loginSchema = z.object({ token: z.string().min(1) });
-/** Anybody may send a login, so nobody may fill the memory with one. */
+/** Anybody may send a login, so its size is limited. */
 const loginLimit = bodyLimit({
   maxSize: 10_000,
   onError: () => {
     throw new HttpError(413, 'Invalid request');
   },
 });
-/** Each check takes one of the few threads that all work on files shares. */
+/** Each check of a token occupies one of the few threads that file access needs, too. */
 const MOST_WAITING = 5;
 const firstItem = (header: string | undefined): string | undefined => header?.split(',')[0]?.trim() || undefined;
 
@@ -37,7 +37,7 @@ export function createAuthRoutes({ trustedProxies, sessions, home }: AuthRouteOp
   const refuseMore = () => {
     if (waiting >= MOST_WAITING) throw new HttpError(429, 'Too many logins at once: try again in a moment');
   };
-  /** To read a login takes longer than all the rest. */
+  /** Refuses before the request's body is read, which takes longer than everything else here. */
   const refuseEarly: MiddlewareHandler = (_c, next) => {
     refuseMore();
     return next();

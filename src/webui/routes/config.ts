@@ -9,7 +9,7 @@ import { failures, HttpError } from '../../core/http-error.ts';
 import { maskSecrets } from '../../core/secret-fields.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import { readOnboardingMock } from '../onboarding-mock.ts';
-import { takeSection, type LiveConfig } from '../taken-section.ts';
+import { storeSection, type LiveConfig } from '../taken-section.ts';
 import { createAgentDefaultRoutes } from './agent-defaults.ts';
 import { createCredentialTestRoutes } from './credential-check.ts';
 import { createCredentialRoutes } from './credentials.ts';
@@ -43,7 +43,7 @@ export function createConfigRoutes({ adapters, modelCatalog, restartUTA, utaRuns
         throw new HttpError(400, `Invalid section "${c.req.param('section')}". Valid: ${validSections.join(', ')}`);
       }
       const before = config[name];
-      const written = await takeSection(c, name, live);
+      const written = await storeSection(c, name, live);
       if (name === 'trading' || name === 'snapshot') {
         void bringUTAInLine(!isDeepStrictEqual(before, config[name])).catch(() => undefined);
       }

@@ -38,7 +38,7 @@ const callLimitMs = 10_000;
 
 export function createConnectorRoutes({ home, address, bridge, service }: ConnectorRouteOptions): Hono {
   /** The service's answer, whatever its status; an error when there is none. */
-  const ask = (id: string, what: 'test' | 'reconnect' | 'reconcile'): Promise<LoopbackAnswer | Error> =>
+  const callConnector = (id: string, what: 'test' | 'reconnect' | 'reconcile'): Promise<LoopbackAnswer | Error> =>
     callLoopback(`${address.baseUrl.replace(/\/+$/, '')}/v1/connectors/${encodeURIComponent(id)}/${what}`, {
       method: 'POST',
       headers: forProject(address.project),
@@ -70,37 +70,37 @@ export function createConnectorRoutes({ home, address, bridge, service }: Connec
         if (!result.adapterChanged || !result.serviceEnabled) {
           return c.json({ ...result, runtime: { scope: 'adapter', status: 'unchanged' } });
         }
-        const answer = await ask(id, 'reconcile');
+        const answer = await callConnector(id, 'reconcile');
         if (answer instanceof Error) {
           await triggerConnectorRestart(home);
           return c.json({ ...result, runtime: { scope: 'service', status: 'starting' } }, 202);
         }
         if (isSuccess(answer)) return c.json({ ...result, runtime: { scope: 'adapter', status: 'reconciled' } });
-        const message = reasonIn(answer) ?? `Adapter reconcile failed: ${answer.status}`;
+        const message = errorIn(answer) ?? `Adapter reconcile failed: ${answer.status}`;
         return c.json({ ...result, runtime: { scope: 'adapter', status: 'degraded', message } });
       };
       return change().catch(badRequest);
     })
     .post('/:id/test', async (c) => {
-      const answer = await ask(c.req.param('id'), 'test');
+      const answer = await callConnector(c.req.param('id'), 'test');
       if (answer instanceof Error) throw new HttpError(503, answer.message);
       if (!isSuccess(answer)) throw new HttpError(503, `Connector Service test failed: ${answer.status}`);
       return Response.json(answer.body);
     })
     .post('/:id/reconnect', async (c) => {
       const adapterId = knownConnector(c);
-      const answer = await ask(adapterId, 'reconnect');
+      const answer = await callConnector(adapterId, 'reconnect');
       if (answer instanceof Error) {
         await triggerConnectorRestart(home);
         return c.json({ ok: true, scope: 'service', adapterId }, 202);
       }
       if (isSuccess(answer)) return c.json({ ok: true, scope: 'adapter', adapterId });
-      throw refusal(503, 'adapter_reconnect_failed', reasonIn(answer) ?? `Connector Service reconnect failed: ${answer.status}`);
+      throw refusal(503, 'adapter_reconnect_failed', errorIn(answer) ?? `Connector Service reconnect failed: ${answer.status}`);
     })
     .get('/:id/desk', async (c) => {
       const { id } = c.req.param();
       const [desk, trouble] = await Promise.all([service.connectorDesk(id), service.connectorDeskTrouble(id)]);
-      return c.json({ desk: shownDesk(desk), ...(trouble !== undefined && { trouble }) });
+      return c.json({ desk: publicDesk(desk), ...(trouble !== undefined && { trouble }) });
     })
     .post('/:id/desk', async (c) => {
       const id = c.req.param('id');
@@ -120,7 +120,7 @@ export function createConnectorRoutes({ home, address, bridge, service }: Connec
         if (message.startsWith('workspace not found')) throw refusal(404, 'not_found', message);
         throw refusal(400, 'failed', message);
       });
-      return c.json({ desk: shownDesk(desk) }, 201);
+      return c.json({ desk: publicDesk(desk) }, 201);
     })
     .patch('/:id/desk', async (c) => {
       const patch = deskPatch(await safeJson(c));
@@ -128,14 +128,14 @@ export function createConnectorRoutes({ home, address, bridge, service }: Connec
         const isMissing = nameOf(error) === 'ConnectorDeskNotFound';
         throw refusal(isMissing ? 404 : 400, isMissing ? 'not_found' : 'invalid', errorMessage(error));
       });
-      return c.json({ desk: shownDesk(desk) });
+      return c.json({ desk: publicDesk(desk) });
     })
-    .delete('/:id/desk', async (c) => c.json({ desk: shownDesk(await service.disableConnectorDesk(c.req.param('id'))) }));
+    .delete('/:id/desk', async (c) => c.json({ desk: publicDesk(await service.disableConnectorDesk(c.req.param('id'))) }));
 }
 
-const shownDesk = (desk: ConnectorDesk | undefined) => (desk === undefined ? null : { wsId: desk.wsId, issue: detailIssue(desk.issue) });
+const publicDesk = (desk: ConnectorDesk | undefined) => (desk === undefined ? null : { wsId: desk.wsId, issue: detailIssue(desk.issue) });
 const isSuccess = ({ status }: LoopbackAnswer): boolean => status >= 200 && status < 300;
-const reasonIn = ({ body }: LoopbackAnswer): string | undefined =>
+const errorIn = ({ body }: LoopbackAnswer): string | undefined =>
   isRecord(body) && typeof body['error'] === 'string' ? body['error'] : undefined;
 const nameOf = (error: unknown): string | undefined => (error instanceof Error ? error.name : undefined);
 
@@ -162,7 +162,7 @@ function deskPatch(body: Record<string, unknown>) {
   return { what, when: { kind, every: String(every) } as const };
 }
 
-/** Whether the owner can be reached there: a desk without him would talk to nobody. */
+/** Whether the owner's chat is linked there. Without it a desk would have no reader. */
 export function isConnectorOwnerLinked({ adapters }: Pick<PublicConnectorConfig, 'adapters'>, id: string): boolean {
   const definition = builtinConnector(id);
   const adapter = Object.hasOwn(adapters, id) ? adapters[id] : undefined;

@@ -19,7 +19,7 @@ import { HttpError, readBody, readJson } from '../../core/http-error.ts';
 import { isMasked, maskSecret } from '../../core/secret-fields.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import { compatibleCredentials, pickAgentWire } from '../../workspaces/launch/credential-projection.ts';
-import { movesKey, storedKeyFor } from '../stored-key.ts';
+import { sendsKeyElsewhere, storedKeyFor } from '../stored-key.ts';
 
 export interface CredentialRouteOptions {
   home: string;
@@ -91,7 +91,7 @@ export function createCredentialRoutes({ home, adapters, modelCatalog }: Credent
   };
 
   return new Hono()
-    .get('/', async (c) => c.json({ credentials: Object.entries(await readCredentials(home)).map(listed) }))
+    .get('/', async (c) => c.json({ credentials: Object.entries(await readCredentials(home)).map(publicCredential) }))
     .get('/:slug/models', (c) => models(c, c.req.param('slug')))
     .post('/:slug/models', (c) => models(c, c.req.param('slug')))
     .post('/models', async (c) => {
@@ -101,10 +101,10 @@ export function createCredentialRoutes({ home, adapters, modelCatalog }: Credent
       const apiKey = await storedKeyFor(given, wires, home);
       if (apiKey === undefined) throw new HttpError(400, invalid);
       const provider = createAIProvider('draft', { vendor, authType: 'api-key', apiKey, wires });
-      const found = await provider.discoverModels?.().catch(discoveryFailed);
+      const discoveredModels = await provider.discoverModels?.().catch(discoveryFailed);
       return c.json({
-        discoverySupported: found !== undefined,
-        models: found?.map((model) => provider.describeModel(model)) ?? provider.models,
+        discoverySupported: discoveredModels !== undefined,
+        models: discoveredModels?.map((model) => provider.describeModel(model)) ?? provider.models,
       });
     })
     .post('/', async (c) => {
@@ -125,19 +125,19 @@ export function createCredentialRoutes({ home, adapters, modelCatalog }: Credent
       const slug = c.req.param('slug');
       const form = await readJson(c)
         .then((body) => formSchema.parse(body))
-        .catch(refused);
-      const given = form.apiKey && !isMasked(form.apiKey) ? form.apiKey : undefined;
+        .catch(badRequest);
+      const newKey = form.apiKey && !isMasked(form.apiKey) ? form.apiKey : undefined;
       const edit = (stored: Credential, vault: AIProviderConfig) => {
         const credential: Credential = {
           vendor: form.vendor ?? stored.vendor,
           label: form.label === undefined ? stored.label : form.label || undefined,
           authType: 'api-key',
-          apiKey: given ?? stored.apiKey,
+          apiKey: newKey ?? stored.apiKey,
           wires: form.wires ?? stored.wires,
           baseUrl: form.baseUrl === undefined ? stored.baseUrl : form.baseUrl || undefined,
           lastModel: form.lastModel || stored.lastModel,
         };
-        if (given === undefined && stored.apiKey && movesKey(stored, credential)) {
+        if (newKey === undefined && stored.apiKey && sendsKeyElsewhere(stored, credential)) {
           throw new HttpError(400, 'Enter the key again: it would go to another address');
         }
         const agent = unservedAgent(vault, slug, credential);
@@ -147,16 +147,16 @@ export function createCredentialRoutes({ home, adapters, modelCatalog }: Credent
         }
         return credential;
       };
-      await editCredential(slug, edit, home).catch(refused);
+      await editCredential(slug, edit, home).catch(badRequest);
       return c.json({ slug });
     })
     .delete('/:slug', async (c) => {
-      await deleteCredential(c.req.param('slug'), home).catch(refused);
+      await deleteCredential(c.req.param('slug'), home).catch(badRequest);
       return c.json({ success: true });
     });
 }
 
-const listed = ([slug, credential]: [string, Credential]) => ({
+const publicCredential = ([slug, credential]: [string, Credential]) => ({
   slug,
   vendor: credential.vendor,
   label: credential.label || undefined,
@@ -168,7 +168,7 @@ const listed = ([slug, credential]: [string, Credential]) => ({
   lastModel: credential.lastModel || undefined,
 });
 
-function refused(error: unknown): never {
+function badRequest(error: unknown): never {
   throw error instanceof HttpError ? error : new HttpError(400, errorText(error));
 }
 

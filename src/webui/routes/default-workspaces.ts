@@ -24,7 +24,7 @@ interface DefaultWorkspaceRouteOptions {
   log: RouteLog;
 }
 
-const found = (resolution: WorkspaceResolution): WorkspaceMeta => {
+const resolvedWorkspace = (resolution: WorkspaceResolution): WorkspaceMeta => {
   if (resolution.ok) return resolution.workspace;
   throw refusal(creationStatuses.get(resolution.code) ?? 500, resolution.code, resolution.message);
 };
@@ -33,9 +33,10 @@ const found = (resolution: WorkspaceResolution): WorkspaceMeta => {
 export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceRouteOptions) {
   const { registry, projectWorkspaces, publicMeta } = service;
   const preferences = preferencesPath(home);
-  const remembered = async (kind: DefaultWorkspaceKind) => defaultWorkspaces[kind].remembered(await readPreferences(preferences));
+  const rememberedWorkspaceId = async (kind: DefaultWorkspaceKind) =>
+    defaultWorkspaces[kind].rememberedId(await readPreferences(preferences));
 
-  /** The two kinds of which the owner chooses the one that counts. */
+  /** For the two kinds with several workspaces, of which the owner chooses the default one. */
   function chosenKind(kind: 'verdane' | 'auto-prediction', label: string) {
     const { template, remember } = defaultWorkspaces[kind];
     const code = kind.replace('-', '_');
@@ -47,7 +48,7 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
       kind === 'verdane' ? service.resolveOrCreateVerdaneWorkspace() : service.resolveOrCreateAutoPredictionWorkspace();
     return new Hono()
       .get('/default-workspace', async (c) => {
-        const configuredWorkspaceId = await remembered(kind);
+        const configuredWorkspaceId = await rememberedWorkspaceId(kind);
         const defaultWorkspaceId = chosen(configuredWorkspaceId)?.id ?? null;
         return c.json({ defaultWorkspaceId, configuredWorkspaceId, ready: defaultWorkspaceId !== null });
       })
@@ -61,18 +62,20 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
         return c.json({ defaultWorkspaceId: workspaceId, ready: true });
       })
       .post('/initialize', async (c) => {
-        const known = chosen(await remembered(kind));
+        const known = chosen(await rememberedWorkspaceId(kind));
         if (known !== undefined) return c.json({ workspace: await publicMeta(known) });
         if (registry.list().some((workspace) => workspace.template === template)) {
           const message = `select an existing ${label} Workspace before continuing`;
           throw refusal(409, `${code}_workspace_selection_required`, message);
         }
-        const make = async () => {
-          const workspace = found(await resolveOrCreate());
+        const resolveAndRemember = async () => {
+          const workspace = resolvedWorkspace(await resolveOrCreate());
           await remember(workspace.id, preferences);
           return publicMeta(workspace);
         };
-        const workspace = await make().catch(failedAs(log, `${code}.initialize_failed`, `${code}_initialize_failed`, 'error'));
+        const workspace = await resolveAndRemember().catch(
+          failedAs(log, `${code}.initialize_failed`, `${code}_initialize_failed`, 'error'),
+        );
         return c.json({ workspace }, 201);
       });
   }
@@ -89,7 +92,7 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
       const { template, remember } = defaultWorkspaces.chat;
       const existed = registry.list().some((workspace) => workspace.template === template);
       const find = async () => {
-        const workspace = found(await service.resolveOrCreateChatWorkspace(await remembered('chat')));
+        const workspace = resolvedWorkspace(await service.resolveOrCreateChatWorkspace(await rememberedWorkspaceId('chat')));
         await remember(workspace.id, preferences);
         return publicMeta(workspace);
       };

@@ -5,7 +5,7 @@ import { HeadlessCapacityError } from '../../workspaces/service/headless-places.
 import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 
-/** What the owner is told when an agent could not be started. Routes have their own words for a full house and for the unexpected. */
+/** The answer when an agent could not be started. Each route has its own codes for "too many runs" and for unexpected errors. */
 export function dispatchRefusal(error: unknown, words: { capacity: string; unexpected: string }): HttpError {
   const message = errorMessage(error);
   if (error instanceof HeadlessCapacityError) return refusal(429, words.capacity, message);

@@ -22,7 +22,7 @@ function artifactNode(link: Backlink) {
   };
 }
 
-/** Nobody can read a graph of more. */
+/** A graph with more edges can't be read. */
 const MOST_EDGES = 10_000;
 
 /** The assets and topics that agents keep track of, and the notes and Issues that mention them. */
@@ -63,7 +63,7 @@ export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceR
     });
 }
 
-/** What a name in double square brackets stands for. */
+/** Finds the entity and the Issues that a name in double square brackets links to. */
 export const createWikilinkRoutes = (entities: Entities, issues: { resolveIssuesByName(name: string): Promise<object[]> }) =>
   new Hono().get('/resolve', async (c) => {
     const name = c.req.query('name') ?? '';

@@ -48,7 +48,7 @@ function promptOf(value: unknown, max: number, isBlank: (text: string) => boolea
   return value;
 }
 
-function found(workspace: WorkspaceMeta | undefined): WorkspaceMeta {
+function requireWorkspace(workspace: WorkspaceMeta | undefined): WorkspaceMeta {
   if (workspace === undefined) throw refusal(404, 'workspace_not_found');
   return workspace;
 }
@@ -72,15 +72,15 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
     return adapter;
   }
 
-  async function sessionOf(workspace: WorkspaceMeta, sid: string): Promise<{ record: SessionRecord; adapter: CliAdapter }> {
-    const record = sessionRegistry.get(workspace.id, sid);
+  async function sessionOf(workspace: WorkspaceMeta, recordId: string): Promise<{ record: SessionRecord; adapter: CliAdapter }> {
+    const record = sessionRegistry.get(workspace.id, recordId);
     if (record === undefined) throw refusal(404, 'session_not_found');
     const adapter = adapters.get(record.agent);
     if (adapter === undefined) throw refusal(500, 'unknown_agent', `record references unknown adapter: ${record.agent}`);
     return { record, adapter };
   }
 
-  const failed = (code: 'headless_failed' | 'probe_failed', about: { agent: string }) => (err: unknown) => {
+  const failureOf = (code: 'headless_failed' | 'probe_failed', about: { agent: string }) => (err: unknown) => {
     const answer = refusalOf(err, about.agent);
     if (answer !== undefined) throw answer;
     log.error(`workspace.${code}`, { ...about, err });
@@ -92,7 +92,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       const { id } = validIds(c.req.param());
       const body = await safeJson(c);
       const prompt = promptOf(body['prompt'], MAX_PROMPT, (text) => text.trim() === '');
-      const workspace = found(registry.get(id));
+      const workspace = requireWorkspace(registry.get(id));
       const resumeId = validId(body['resumeId']) ? body['resumeId'] : undefined;
       const identity = resumeId === undefined ? undefined : resumeRegistry.get(resumeId);
       if (resumeId !== undefined && identity === undefined) throw refusal(404, 'resume_not_found');
@@ -110,39 +110,41 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       const run = { workspace, adapter, prompt, timeoutMs, gone: c.req.raw.signal };
       if (wait) {
         const origin = { kind: 'user', entry: 'headless-api-wait' } as const;
-        return c.json(await executions.wait({ ...run, origin }).catch(failed('headless_failed', about)));
+        return c.json(await executions.wait({ ...run, origin }).catch(failureOf('headless_failed', about)));
       }
       const origin = { kind: 'user', entry: 'headless-api' } as const;
       const createdBy = resumeId === undefined ? ({ kind: 'headless', surface: 'api' } as const) : undefined;
-      const started = await executions.dispatch({ ...run, origin, resumeId, createdBy }).catch(failed('headless_failed', about));
+      const started = await executions.dispatch({ ...run, origin, resumeId, createdBy }).catch(failureOf('headless_failed', about));
       return c.json({ ...started, status: 'running' }, 202);
     })
     .post('/:id/sessions/:sid/probe', async (c) => {
-      const { id, sid } = validIds(c.req.param());
+      const { id, sid: recordId } = validIds(c.req.param());
       const body = await safeJson(c);
       const prompt = promptOf(body['prompt'], MAX_PROBE_PROMPT, (text) => text === '');
-      const wished = resumeWish(body['resume']);
-      const workspace = found(registry.get(id));
-      const { record, adapter } = await sessionOf(workspace, sid);
+      const wished = parseResumeIntent(body['resume']);
+      const workspace = requireWorkspace(registry.get(id));
+      const { record, adapter } = await sessionOf(workspace, recordId);
       if (service.pool.get(record.id) !== undefined) {
         throw refusal(409, 'session_live', 'pause the live PTY before probing — they would race on the transcript');
       }
       const resume = wished === 'auto' ? service.conversations.resume(record) : wished;
       const timeoutMs = positive(body['timeoutMs'], MAX_PROBE_TIMEOUT_MS) ?? PROBE_TIMEOUT_MS;
-      const about = { id, sessionId: sid, agent: adapter.id };
+      const about = { id, sessionId: recordId, agent: adapter.id };
       log.info('workspace.probe_started', { ...about, promptLen: prompt.length, timeoutMs, resumeMode: resumeMode(resume) });
       const origin = { kind: 'user', entry: 'diagnostic-probe' } as const;
-      return c.json(await executions.probe({ workspace, adapter, prompt, resume, timeoutMs, origin }).catch(failed('probe_failed', about)));
+      return c.json(
+        await executions.probe({ workspace, adapter, prompt, resume, timeoutMs, origin }).catch(failureOf('probe_failed', about)),
+      );
     })
     .get('/:id/sessions/:sid/diagnostics', async (c) => {
-      const { id, sid } = validIds(c.req.param());
-      const workspace = found(service.resolveRuntimeWorkspace(id));
-      const { record, adapter } = await sessionOf(workspace, sid);
+      const { id, sid: recordId } = validIds(c.req.param());
+      const workspace = requireWorkspace(service.resolveRuntimeWorkspace(id));
+      const { record, adapter } = await sessionOf(workspace, recordId);
       const identity = resumeRegistry.get(record.resumeId);
       const plan = service.computeSpawnPlan(workspace, adapter, service.conversations.resume(record));
       const { state, agent, resumeHint = null, lastActiveAt, createdAt, resumeId } = record;
       const terminal = service.pool.get(record.id);
-      const { resumeMode: mode, nativeSessionId, composedCommand, spawnCwd, envPWD } = plan;
+      const { resumeMode: mode, agentSessionId: nativeSessionId, composedCommand, spawnCwd, envPWD } = plan;
       return c.json({
         workspace: { id: workspace.id, dir: workspace.dir },
         record: { id: record.id, state, agent, resumeHint, lastActiveAt, createdAt },
@@ -154,7 +156,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
     });
 }
 
-/** The answer to what keeps an agent from being started; undefined for an unexpected failure. */
+/** The answer for an expected reason why an agent can't start; undefined for an unexpected failure. */
 function refusalOf(error: unknown, agent: string): HttpError | undefined {
   if (error instanceof SessionRuntimeBindingError) {
     return new HttpError(400, 'no_ai_credential', { agent, settingsTarget: 'ai-provider', message: error.message });
@@ -167,11 +169,11 @@ function refusalOf(error: unknown, agent: string): HttpError | undefined {
   return new HttpError(409, code, { message, blocks, ...(retryAt !== undefined && { retryAt }) });
 }
 
-function resumeWish(value: unknown): ResumeIntent | 'auto' | undefined {
+function parseResumeIntent(value: unknown): ResumeIntent | 'auto' | undefined {
   if (value === undefined || value === 'auto') return 'auto';
   if (value === 'fresh') return undefined;
   if (value === 'last') return 'last';
-  if (typeof value === 'string' && /^[A-Za-z0-9._-]{8,128}$/.test(value)) return { sessionId: value };
+  if (typeof value === 'string' && /^[A-Za-z0-9._-]{8,128}$/.test(value)) return { agentSessionId: value };
   throw refusal(400, 'bad_request', 'resume must be "auto", "fresh", "last", or an agent session id');
 }
 

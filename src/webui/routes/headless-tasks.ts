@@ -31,7 +31,7 @@ export function createHeadlessRoutes({ headlessTasks, headlessLogsDir, headlessC
     const identity = resumeRegistry.get(task.resumeId);
     return { ...task, resumable: identity !== undefined && identity.lifecycle !== 'retired' && Boolean(identity.agentSessionId) };
   };
-  const found = (taskId: string): HeadlessTaskRecord => {
+  const requireTask = (taskId: string): HeadlessTaskRecord => {
     const task = headlessTasks.get(taskId);
     if (task === null) throw refusal(404, 'not_found');
     return task;
@@ -43,19 +43,19 @@ export function createHeadlessRoutes({ headlessTasks, headlessLogsDir, headlessC
       const limit = positive(wished, MAX_PAGE, DEFAULT_PAGE);
       const tasks = headlessTasks.list({ wsId, status, cursor, limit: limit + 1 });
       const hasMore = tasks.length > limit;
-      const shown = tasks.slice(0, limit);
+      const pageTasks = tasks.slice(0, limit);
       const count = (counted: (typeof statuses)[number]) =>
         status === undefined || status === counted ? headlessTasks.count({ wsId, status: counted }) : 0;
       return c.json({
-        tasks: shown.map(publicTask),
-        page: { total: headlessTasks.count({ wsId, status }), hasMore, nextCursor: hasMore ? shown.at(-1)?.taskId : null },
+        tasks: pageTasks.map(publicTask),
+        page: { total: headlessTasks.count({ wsId, status }), hasMore, nextCursor: hasMore ? pageTasks.at(-1)?.taskId : null },
         summary: { done: count('done'), needsAttention: count('failed') + count('interrupted') },
         capacity: { running: headlessTasks.runningCount(), limit: headlessCapacity },
       });
     })
-    .get('/:taskId', (c) => c.json(publicTask(found(c.req.param('taskId')))))
+    .get('/:taskId', (c) => c.json(publicTask(requireTask(c.req.param('taskId')))))
     .get('/:taskId/output', async (c) => {
-      const { taskId, status, agent } = found(c.req.param('taskId'));
+      const { taskId, status, agent } = requireTask(c.req.param('taskId'));
       const output = await readStoredOutput({
         logsDir: headlessLogsDir,
         taskId,

@@ -36,7 +36,7 @@ async function served() {
   const call = routeClient(routes);
   const run = async (prompt: string, more: object = {}) => {
     const [, started] = await call('POST', '/desk/headless', { prompt, ...more });
-    await it.held();
+    await it.remainingClaims();
     return started as { taskId: string; resumeId: string };
   };
   return { home, service: it, live, call, run, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
@@ -51,7 +51,7 @@ test('a run is started, and read while it goes on and afterwards', async () => {
     { taskId: string },
   ];
   expect([status, started]).toEqual([202, { taskId: expect.any(String), resumeId: expect.any(String), status: 'running' }]);
-  await service.held();
+  await service.remainingClaims();
   const path = `/runs/${started.taskId}`;
   const [, task] = await call('GET', path);
   expect(task).toMatchObject({ status: 'done', resumable: true, timeoutMs: 2_147_478_647, agent: 'claude' });
@@ -139,8 +139,8 @@ test('a Session can be tried, and looked at', async () => {
   await using web = await served();
   const { call, run, service, live } = web;
   const { resumeId } = await run('echo session: n-1-2-3-4');
-  const { id: sid = '' } = service.sessionRegistry.findByResumeId('desk', resumeId) ?? {};
-  const path = `/desk/sessions/${sid}`;
+  const { id: recordId = '' } = service.sessionRegistry.findByResumeId('desk', resumeId) ?? {};
+  const path = `/desk/sessions/${recordId}`;
   const would = { mode: 'by-id', resumeId, nativeSessionId: 'n-1-2-3-4', spawnCwd: service.desk.dir };
   expect(await call('GET', `${path}/diagnostics`)).toMatchObject([200, { live: null, transcript: { exists: false }, wouldResume: would }]);
   const probe = (resume?: string) => call('POST', `${path}/probe`, { prompt: 'Hi', resume });
@@ -150,7 +150,7 @@ test('a Session can be tried, and looked at', async () => {
   expect(await probe('n-other-one')).toMatchObject([500, { message: 'Diagnostic resume is not owned by a product Session' }]);
   const tried = (await service.executions.list()).filter(({ intent }) => intent === 'probe');
   expect(tried.map((one) => one.resumeId === resumeId)).toEqual([true, false]);
-  live.set(sid, { pid: 7, startedAt: 1 });
+  live.set(recordId, { pid: 7, startedAt: 1 });
   expect(await probe()).toMatchObject([409, { error: 'session_live' }]);
-  expect(await service.held()).toMatchObject({ workspaces: [], active: [] });
+  expect(await service.remainingClaims()).toMatchObject({ workspaces: [], active: [] });
 });

@@ -20,7 +20,7 @@ const seedSchema = z.object({
 
 const BRIEF_CHARS = 300;
 
-function known(found: boolean): void {
+function requireEntry(found: boolean): void {
   if (!found) throw refusal(404, 'not_found');
 }
 
@@ -36,7 +36,7 @@ export function createInboxRoutes(inbox: InboxStore, directoryOf: (workspaceId: 
       const { limit, before, workspaceId, unread, brief } = c.req.query();
       const page = { limit: Number(limit) || 100, before: before || undefined, workspaceId: workspaceId || undefined };
       const { entries, ...rest } = await inbox.read({ ...page, unread: unread === '1' });
-      // Lists show how a report begins. What the files were is told with them.
+      // Lists only show how a report begins. The revisions of its files come with the list of its files.
       const length = brief === '1' ? BRIEF_CHARS : Infinity;
       return c.json({
         entries: entries.map((entry) => ({ ...entry, body: entry.body.slice(0, length), fileRevisions: undefined })),
@@ -77,16 +77,16 @@ export function createInboxRoutes(inbox: InboxStore, directoryOf: (workspaceId: 
     .put('/:id/read', async (c) => {
       const { id } = c.req.param();
       const readAt = Date.now();
-      known(await inbox.markRead(id, readAt));
+      requireEntry(await inbox.markRead(id, readAt));
       return c.json({ ok: true, id, readAt });
     })
     .delete('/:id/read', async (c) => {
       const { id } = c.req.param();
-      known(await inbox.markUnread(id));
+      requireEntry(await inbox.markUnread(id));
       return c.json({ ok: true, id });
     })
     .delete('/:id', async (c) => {
-      known(await inbox.delete(c.req.param('id')));
+      requireEntry(await inbox.delete(c.req.param('id')));
       return c.body(null, 204);
     });
 }

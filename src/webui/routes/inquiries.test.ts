@@ -1,11 +1,11 @@
 import { openInboxStore } from '../../core/inbox-store.ts';
 import { expect, test, vi } from 'vitest';
-import { askedAgents } from '#test/asked-agents.ts';
+import { conversationFixture } from '#test/conversation-fixture.ts';
 import { routeClient } from '#test/route-client.ts';
 import { createInquiryRoutes } from './inquiries.ts';
 
 async function inquiries() {
-  const at = await askedAgents({ 'desk/.nerith/issues/gold.md': '---\ntitle: Gold\n---\n\nLook.\n' });
+  const at = await conversationFixture({ 'desk/.nerith/issues/gold.md': '---\ntitle: Gold\n---\n\nLook.\n' });
   await at.session('resume-ada');
   const inboxStore = await openInboxStore({ home: at.home.root, log: at.log });
   const sessionRegistry = { get: () => undefined };

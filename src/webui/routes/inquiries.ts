@@ -27,13 +27,13 @@ export interface InquiryRouteService extends CallerRecords, Pick<WorkspaceServic
 type Filter = NonNullable<Parameters<HeadlessTaskRegistry['list']>[0]>['inquiry'];
 const relations = ['creator', 'owner', 'run'] as const;
 
-/** What the owner asks about reports and Issues. The answer is found in the lists later. */
+/** The owner's questions about reports and Issues. The lists show their answers later. */
 export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pick<InboxStore, 'get'>): Hono {
   const { conversation, headlessTasks } = service;
-  /** A Session that is open in a terminal may be waited for until the page gives up, and asks once more. That is no second question. */
+  /** Questions being sent. While one waits for a Session, the page can time out and send it again: it is not asked twice. */
   const asking = new Map<string, ReturnType<typeof conversation.ask>>();
 
-  /** Of turns that are over: the open page asks every few seconds, and what a turn has put out may be long. */
+  /** Replies of finished turns: an open page asks every few seconds, and a turn's output may be long. */
   const replies = new Map<string, TurnReply>();
 
   async function replyOf({ taskId, status }: HeadlessTaskRecord): Promise<TurnReply> {
@@ -74,13 +74,13 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
     const key = JSON.stringify(question);
     const asks = asking.get(key) ?? conversation.ask({ ...question, source: { kind: 'human' } });
     asking.set(key, asks);
-    const asked = await asks
+    const dispatch = await asks
       .catch((error: unknown) => {
         throw dispatchRefusal(error, { capacity: 'capacity', unexpected: 'dispatch_failed' });
       })
       .finally(() => asking.delete(key));
-    if (asked.status === 'unavailable') throw new HttpError(409, 'unavailable', { resolution: asked.resolution });
-    return c.json(asked, 202);
+    if (dispatch.status === 'unavailable') throw new HttpError(409, 'unavailable', { resolution: dispatch.resolution });
+    return c.json(dispatch, 202);
   }
 
   return new Hono()

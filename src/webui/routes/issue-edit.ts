@@ -93,7 +93,7 @@ function readAssignee(value: unknown, { resumeRegistry }: IssueEditOptions): str
   return assignee;
 }
 
-/** Throws the answer to a body that changes nothing, or something to what it cannot be. Unknown members do not count. */
+/** Refuses a body that changes nothing, or that has an invalid value. Unknown members are ignored. */
 export function parseIssueEdit(body: Record<string, unknown>, options: IssueEditOptions): IssuePatch {
   const given = Object.entries(fields).filter(([name]) => Object.hasOwn(body, name));
   if (given.length > 0) return Object.fromEntries(given.map(([name, read]) => [name, read(body[name], options)]));

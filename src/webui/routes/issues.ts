@@ -28,11 +28,11 @@ export interface IssueRouteService extends IssueEditOptions, Pick<WorkspaceServi
   issueRuns: Record<'retry' | 'runNow', (workspaceId: string, issueId: string) => Promise<unknown>>;
 }
 
-const human = { kind: 'human' } as const;
+const byOwner = { kind: 'human' } as const;
 
 const isOpen = ({ status }: IssueBoardRow): boolean => status !== 'done' && status !== 'canceled';
 
-/** An Issue may have any name: whoever reads or changes it looks for a file that is called exactly so. */
+/** Only the workspace's id is checked. An Issue may have any name: its file is looked up by exactly that name. */
 function issueIds<Ids extends { wsId: string }>(ids: Ids): Ids {
   validIds({ wsId: ids.wsId });
   return ids;
@@ -46,8 +46,8 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
     return workspace;
   };
 
-  /** What was written stays written: whoever hears of a failure then would do it once more. */
-  async function answerSaved(wsId: string, issue: IssueRecord, comments?: IssueComment[]): Promise<IssueDetail> {
+  /** Answers a saved change as a success even when reading it back fails: a page that saw an error would send it again. */
+  async function answerSavedIssue(wsId: string, issue: IssueRecord, comments?: IssueComment[]): Promise<IssueDetail> {
     const detail = await service.issueDetail(wsId, issue.id).catch((err: unknown) => {
       log.warn('issue.detail_failed', { wsId, issueId: issue.id, err });
     });
@@ -106,16 +106,16 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       const { dir } = workspaceOf(wsId);
       const body = await safeJson(c);
       const patch = parseIssueEdit(body, service);
-      // The What as the owner had it before him. An agent may have written to it since.
+      // The text of "What" that the owner has edited. An agent may have changed it since, which must not be lost.
       const { whatBefore } = body;
-      const expected = (issue: IssueRecord) => typeof whatBefore !== 'string' || issue.what === whatBefore;
+      const hasExpectedWhat = (issue: IssueRecord) => typeof whatBefore !== 'string' || issue.what === whatBefore;
       const where = { wsId, issueId };
-      const change = service.issueTracker.change({ workspaceId: wsId, origin: human }, () =>
-        updateIssueFields(dir, issueId, patch, { expected }),
+      const change = service.issueTracker.change({ workspaceId: wsId, origin: byOwner }, () =>
+        updateIssueFields(dir, issueId, patch, { expected: hasExpectedWhat }),
       );
       const { issue } = await write(change, 'issue.update_failed', where);
       log.info('issue.updated', { ...where, fields: Object.keys(patch) });
-      return c.json(await answerSaved(wsId, issue));
+      return c.json(await answerSavedIssue(wsId, issue));
     })
     .post('/:wsId/:id/comments', async (c) => {
       const { wsId, id: issueId } = issueIds(c.req.param());
@@ -123,9 +123,9 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       const { text } = await safeJson(c);
       if (typeof text !== 'string' || text.trim() === '') throw refusal(400, 'text_required');
       if (text.length > MAX_COMMENT) throw refusal(400, 'text_too_long', `max ${MAX_COMMENT} chars`);
-      const post = service.issueDiscussion.post({ workspace, issueId, author: 'human', text, origin: human, source: human });
+      const post = service.issueDiscussion.post({ workspace, issueId, author: 'human', text, origin: byOwner, source: byOwner });
       const { issue, comment } = await write(post, 'issue.comment_failed', { wsId, issueId });
-      return c.json(await answerSaved(wsId, issue, [comment]));
+      return c.json(await answerSavedIssue(wsId, issue, [comment]));
     });
 }
 

@@ -33,7 +33,7 @@ export function createMarketDataQueryRoutes({ config, executor }: MarketDataQuer
 
 const isArea = (name: string): name is Area => Object.hasOwn(routes, name);
 
-/** The queries that somebody supplies, for programs that build their views from a list. */
+/** The queries that at least one provider supplies, for programs that build their views from a list. */
 function describeQueries({ suppliersOf }: MarketDataExecutor) {
   const supplied = [...commandMap].flatMap(([path, { model }]) => {
     const providers = suppliersOf(model);

@@ -33,13 +33,13 @@ export const createMarketDataRoutes = ({ config, executor, fetch }: MarketDataRo
     .get('/hub-status', async (c) => c.json(await probeHub({ hub: config.marketData.hub, fetch }, c.req.query('baseUrl'))))
     .post('/test-provider', async (c) => {
       try {
-        const { provider, key: given } = trialBody.parse(await readJson(c));
+        const { provider, key: enteredKey } = trialBody.parse(await readJson(c));
         const trial = trials.get(provider);
         if (trial === undefined) return c.json({ ok: false, error: `Unknown provider: ${provider}` }, 400);
         const name = provider as ProviderKeyName;
         const [source, model, params] = trial;
         // The settings show a stored key masked, and send it back like that.
-        const key = isMasked(given) ? config.marketData.providerKeys[name] : given;
+        const key = isMasked(enteredKey) ? config.marketData.providerKeys[name] : enteredKey;
         if (typeof key !== 'string' || key === '') return c.json({ ok: false, error: 'No API key provided' }, 400);
         const rows = await executor.execute(source, model, params, { [credentialFields[name]]: key });
         if (rows.length > 0) return c.json({ ok: true });

@@ -16,7 +16,7 @@ export const createMediaRoutes = (directory: string) =>
   new Hono().get('/:date/:name', async (c) => {
     const { date, name } = c.req.param();
     const file = resolve(directory, date, name);
-    // A segment may decode to ".." or to a separator.
+    // A part of the path may decode to ".." or to a separator.
     const bytes = file.startsWith(directory + sep) ? await readFile(file).catch(() => undefined) : undefined;
     if (bytes === undefined) return c.json({ error: 'not_found' }, 404);
     return c.body(bytes, 200, {

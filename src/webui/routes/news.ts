@@ -22,7 +22,7 @@ export const createNewsRoutes = (newsProvider: NewsProvider | undefined) =>
     }
     const limit = parseLimit(query['limit']);
     const found = await newsProvider.getNewsV2({ endTime, ...(startTime === undefined ? { lookback } : { startTime }) });
-    const items = found.filter(newsFilter(query)).toSorted(compareNewsItems).slice(-limit).map(shown);
+    const items = found.filter(newsFilter(query)).toSorted(compareNewsItems).slice(-limit).map(newsRow);
     return c.json({ items, count: items.length, lookback: startTime === undefined ? lookback : null });
   });
 
@@ -58,7 +58,7 @@ function newsFilter({ source = '', keyword = '', symbol = '' }: Query): (item: N
 
 const compareNewsItems = (a: NewsItem, b: NewsItem): number => a.time.getTime() - b.time.getTime() || a.id - b.id;
 
-const shown = ({ time, title, content, metadata }: NewsItem) => ({
+const newsRow = ({ time, title, content, metadata }: NewsItem) => ({
   time,
   title,
   content,

@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import type { OwnerNotices } from '../../core/owner-notices.ts';
 
-/** What the owner has to know of his files. */
+/** Notices for the owner, such as of files that could not be used. */
 export const noticeRoutes = (notices: Pick<OwnerNotices, 'list' | 'clear'>) =>
   new Hono()
     .get('/', async (c) => c.json({ notices: await notices.list() }))

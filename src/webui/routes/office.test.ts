@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { expect, test } from 'vitest';
-import { askedAgents } from '#test/asked-agents.ts';
+import { conversationFixture } from '#test/conversation-fixture.ts';
 import { routeClient } from '#test/route-client.ts';
 import { openInboxStore, type InboxInput } from '../../core/inbox-store.ts';
 import { openOfficeDayStore } from '../../workspaces/office/day-store.ts';
@@ -16,7 +16,11 @@ const refreshSessionTitles = async () => undefined;
 
 /** "gold" runs every four hours, "silver" only when asked. */
 async function office(files: Record<string, unknown> = {}) {
-  const at = await askedAgents({ 'desk/.nerith/issues/gold.md': scheduled, 'desk/.nerith/issues/silver.md': issueFile(''), ...files });
+  const at = await conversationFixture({
+    'desk/.nerith/issues/gold.md': scheduled,
+    'desk/.nerith/issues/silver.md': issueFile(''),
+    ...files,
+  });
   const { log, clock } = at;
   const given = { home: at.home.root, log, clock, timeZone: 'UTC' };
   const inboxStore = await openInboxStore(given);

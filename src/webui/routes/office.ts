@@ -10,10 +10,10 @@ import {
   routineReportSchema,
   type RoutineFollowUp,
 } from '../../workspaces/office/follow-up-store.ts';
-import { projectOffice, type OfficeNeeds } from '../../workspaces/office/rooms.ts';
+import { projectOffice, type OfficeOptions } from '../../workspaces/office/rooms.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
-export interface OfficeService extends OfficeNeeds, Pick<WorkspaceService, 'officeDayStore' | 'routineFollowUpStore' | 'issueDetail'> {
+export interface OfficeService extends OfficeOptions, Pick<WorkspaceService, 'officeDayStore' | 'routineFollowUpStore' | 'issueDetail'> {
   inboxStore: Pick<InboxStore, 'get'>;
 }
 
@@ -57,10 +57,10 @@ const followUpStatuses = {
 };
 
 function followUpRoutes({ routineFollowUpStore: followUps, inboxStore, issueDetail }: OfficeService) {
-  /** Whether the owner can still look at what he judges. */
+  /** Whether the evidence that the owner decides on can still be opened. */
   async function isEvidenceAvailable({ inboxEntryId, issueWorkspaceId, issueId, reportTs }: RoutineFollowUp): Promise<boolean> {
-    const entry = await orRefuse(503, uncheckable('Inbox report'), inboxStore.get(inboxEntryId));
-    const detail = await orRefuse(503, uncheckable('Scheduled Issue'), issueDetail(issueWorkspaceId, issueId));
+    const entry = await refuseOnFailure(503, evidenceUncheckable('Inbox report'), inboxStore.get(inboxEntryId));
+    const detail = await refuseOnFailure(503, evidenceUncheckable('Scheduled Issue'), issueDetail(issueWorkspaceId, issueId));
     const report = entry === null ? undefined : routineReport(entry);
     const isSame = report?.reportTs === reportTs && report.issueWorkspaceId === issueWorkspaceId && report.issueId === issueId;
     return isSame && detail?.issue.when !== undefined;
@@ -75,7 +75,7 @@ function followUpRoutes({ routineFollowUpStore: followUps, inboxStore, issueDeta
       if (decision !== null) {
         throw refusal(409, 'routine_follow_up_no_longer_active', 'This report already has an authoritative decision receipt.');
       }
-      const entry = await orRefuse(500, 'inbox_read_failed', inboxStore.get(inboxEntryId));
+      const entry = await refuseOnFailure(500, 'inbox_read_failed', inboxStore.get(inboxEntryId));
       if (entry === null) throw refusal(404, 'inbox_entry_not_found', 'The Inbox report no longer exists.');
       const report = routineReport(entry);
       if (report === undefined) {
@@ -84,14 +84,14 @@ function followUpRoutes({ routineFollowUpStore: followUps, inboxStore, issueDeta
       }
       const allowCreate = followUp === null && entry.readAt === undefined;
       if (allowCreate) {
-        const detail = await orRefuse(500, 'routine_issue_read_failed', issueDetail(report.issueWorkspaceId, report.issueId));
+        const detail = await refuseOnFailure(500, 'routine_issue_read_failed', issueDetail(report.issueWorkspaceId, report.issueId));
         if (detail === undefined) throw refusal(404, 'routine_issue_not_found', 'The Issue that produced this report no longer exists.');
         if (detail.issue.when === undefined) {
           throw refusal(422, 'routine_issue_not_scheduled', 'The Issue that produced this report is not scheduled.');
         }
       }
       const put = followUps.put(report, { allowCreate, observedRevision });
-      return c.json(await orRefuse(500, 'routine_follow_up_write_failed', put));
+      return c.json(await refuseOnFailure(500, 'routine_follow_up_write_failed', put));
     })
     .post('/:inboxEntryId/decision', async (c) => {
       const { inboxEntryId } = c.req.param();
@@ -110,11 +110,11 @@ function followUpRoutes({ routineFollowUpStore: followUps, inboxStore, issueDeta
         }
       }
       const decided = followUps.decide(inboxEntryId, input, { observedRevision });
-      return c.json(await orRefuse(500, 'routine_follow_up_decision_failed', decided));
+      return c.json(await refuseOnFailure(500, 'routine_follow_up_decision_failed', decided));
     });
 }
 
-const uncheckable = (what: string) => ({
+const evidenceUncheckable = (what: string) => ({
   code: 'routine_follow_up_evidence_check_unavailable',
   message: `The exact ${what} could not be checked, so no decision was recorded.`,
 });
@@ -130,8 +130,8 @@ const routineReport = ({ id, ts, origin }: InboxEntry) =>
       }).data
     : undefined;
 
-/** Names the step that failed. What the store itself refuses is told as it stands. */
-async function orRefuse<T>(status: number, failure: string | { code: string; message: string }, step: Promise<T>): Promise<T> {
+/** Answers a failed step with `failure`. A refusal of the store itself is passed on. */
+async function refuseOnFailure<T>(status: number, failure: string | { code: string; message: string }, step: Promise<T>): Promise<T> {
   try {
     return await step;
   } catch (error) {

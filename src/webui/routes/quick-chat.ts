@@ -5,7 +5,7 @@ import { defaultWorkspaces, type DefaultWorkspaceKind } from '../../workspaces/l
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionCreatedBy } from '../../workspaces/sessions/session-birth.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { parseLaunchWish, parseSeedPrompt, safeJson } from './session-request.ts';
+import { parseLaunchChoice, parseSeedPrompt, safeJson } from './session-request.ts';
 
 type Birth = Extract<SessionCreatedBy, { kind: 'interactive' }>['surface'];
 
@@ -15,7 +15,7 @@ const kinds: Readonly<Record<DefaultWorkspaceKind, { birth: Birth; code?: string
   'auto-prediction': { birth: 'prediction', code: 'auto_prediction', label: 'Auto Prediction' },
 };
 
-/** How the failures to find or make a default workspace are answered; any other is a fault of the system. */
+/** How the failures to find or make a default workspace are answered; any other is an internal error. */
 export const creationStatuses = new Map<string, number>([
   ['tag_in_use', 409],
   ['unknown_template', 400],
@@ -28,14 +28,14 @@ export function quickChatRoutes({ service, launch, home, log }: SessionRouteOpti
   const preferences = preferencesPath(home);
 
   async function targetOf(kind: DefaultWorkspaceKind, targetId: string | undefined): Promise<WorkspaceMeta> {
-    const { template, remembered, remember } = defaultWorkspaces[kind];
+    const { template, rememberedId, remember } = defaultWorkspaces[kind];
     const { code = '', label = '' } = kinds[kind];
     const target = targetId === undefined ? undefined : service.registry.get(targetId);
     if (targetId !== undefined && target === undefined) throw refusal(404, 'workspace_not_found');
-    const known = remembered(await readPreferences(preferences));
+    const rememberedWorkspaceId = rememberedId(await readPreferences(preferences));
     if (kind !== 'chat') {
       if (target !== undefined && target.template !== template) throw refusal(400, 'workspace_template_mismatch');
-      const chosen = service.registry.get(known ?? '');
+      const chosen = service.registry.get(rememberedWorkspaceId ?? '');
       if (chosen?.template !== template) {
         const message = `${label} needs a default Workspace before research can start`;
         throw refusal(409, `${code}_not_initialized`, target === undefined ? message : undefined);
@@ -43,7 +43,7 @@ export function quickChatRoutes({ service, launch, home, log }: SessionRouteOpti
       if (target !== undefined && target.id !== chosen.id) throw refusal(400, `${code}_workspace_not_default`);
       return chosen;
     }
-    const workspace = target ?? (await chatWorkspace(known));
+    const workspace = target ?? (await chatWorkspace(rememberedWorkspaceId));
     if (workspace.template === template) {
       await remember(workspace.id, preferences).catch((err: unknown) => log.warn('quick_chat.preference_write_failed', { err }));
     }
@@ -70,7 +70,7 @@ export function quickChatRoutes({ service, launch, home, log }: SessionRouteOpti
     const session = await launch.launch(workspace, {
       origin: { kind: 'user', entry: 'quick-chat' },
       surface,
-      ...parseLaunchWish(body),
+      ...parseLaunchChoice(body),
       initialPrompt,
       createdBy: { kind: 'interactive', surface: kinds[kind].birth },
     });

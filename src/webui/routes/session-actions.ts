@@ -1,8 +1,8 @@
-// What the owner does to one Session of the roster.
+// How the owner pauses, resumes and deletes one Session of the roster.
 import { refusal } from '../../core/http-error.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
-import { assertAvailable, isOpen, resumeHeld, workspaceBusy, type SessionRouteOptions } from './session-launch.ts';
+import { assertAvailable, isOpen, resumeInUse, workspaceBusy, type SessionRouteOptions } from './session-launch.ts';
 
 const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: SessionRecord) => ({
   workspaceId,
@@ -13,28 +13,28 @@ const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: 
 
 /** Ends what runs in the Session, which can be resumed afterwards. Gives whether something ran. */
 export async function pauseSession({ service, log }: SessionRouteOptions, record: SessionRecord, via: 'pause' | 'stop'): Promise<boolean> {
-  const { id: sessionId, wsId, resumeId, agent } = record;
+  const { id: recordId, wsId, resumeId, agent } = record;
   const isHeld = service.claimResume(resumeId);
-  // What the owner opens is held by its own start, which a silent agent can draw out for minutes.
-  if (!isHeld && !isOpen(service, record)) throw resumeHeld(service, record);
+  // While a Session is being opened, its start holds it. A silent agent can draw that out for minutes.
+  if (!isHeld && !isOpen(service, record)) throw resumeInUse(service, record);
   try {
-    const terminal = service.pool.get(sessionId);
+    const terminal = service.pool.get(recordId);
     const output = agent === 'shell' ? terminal?.dumpReplayBuffer() : undefined;
     const scrollbackFile = output?.length
-      ? await service.scrollbackStore.dump(wsId, sessionId, output).catch((err: unknown) => {
-          log.warn('scrollback.dump_failed', { wsId, sessionId, err });
+      ? await service.scrollbackStore.dump(wsId, recordId, output).catch((err: unknown) => {
+          log.warn('scrollback.dump_failed', { wsId, sessionId: recordId, err });
           return undefined;
         })
       : undefined;
-    const surface = terminal === undefined && service.web.get(sessionId) !== null ? 'webpi' : 'terminal';
+    const surface = terminal === undefined && service.web.get(recordId) !== null ? 'webpi' : 'terminal';
     const wasRunning = await service.executions.stop(resumeId, `user-${via}`);
     const lastActiveAt = new Date().toISOString();
     await service.sessionRegistry
-      .update(wsId, sessionId, { lastActiveAt, ...(scrollbackFile && { scrollbackFile }) })
+      .update(wsId, recordId, { lastActiveAt, ...(scrollbackFile && { scrollbackFile }) })
       .catch((err: unknown) => {
-        log.warn('session_registry.pause_update_failed', { wsId, sessionId, err });
+        log.warn('session_registry.pause_update_failed', { wsId, sessionId: recordId, err });
       });
-    log.info('workspace.session_paused', { wsId, sessionId, wasRunning, via, scrollback: scrollbackFile ?? null });
+    log.info('workspace.session_paused', { wsId, sessionId: recordId, wasRunning, via, scrollback: scrollbackFile ?? null });
     if (wasRunning) void service.recordAgentRuntime('runtime.stopped', { ...subjectOf(record), surface, status: 'paused' });
     return wasRunning;
   } finally {
@@ -44,13 +44,13 @@ export async function pauseSession({ service, log }: SessionRouteOptions, record
 
 /** Ends the Session for good; its history stays. Gives whether something ran. */
 export async function deleteSession({ service, log }: SessionRouteOptions, record: SessionRecord): Promise<boolean> {
-  const { id: sessionId, wsId, resumeId, scrollbackFile } = record;
-  const surface = service.pool.get(sessionId) === undefined && service.web.get(sessionId) !== null ? 'webpi' : 'terminal';
+  const { id: recordId, wsId, resumeId, scrollbackFile } = record;
+  const surface = service.pool.get(recordId) === undefined && service.web.get(recordId) !== null ? 'webpi' : 'terminal';
   const wasRunning = await service.executions.stop(resumeId, 'user-session-delete');
   if (scrollbackFile !== undefined) await service.scrollbackStore.remove(scrollbackFile);
   await service.deleteSessionPresence({ wsId, resumeId });
   await service.lastSaid.remove(record);
-  log.info('workspace.session_deleted', { wsId, sessionId, wasRunning });
+  log.info('workspace.session_deleted', { wsId, sessionId: recordId, wasRunning });
   if (wasRunning) void service.recordAgentRuntime('runtime.stopped', { ...subjectOf(record), surface, status: 'interrupted' });
   return wasRunning;
 }
@@ -67,7 +67,7 @@ export async function resumeSession(options: SessionRouteOptions, record: Sessio
     if (isRunning()) return { alreadyRunning: true };
     assertAvailable(service.resumeRegistry.get(record.resumeId));
     // Before its AI access is looked up: a change meanwhile would be shown, but not used.
-    if (!service.claimResume(record.resumeId)) throw resumeHeld(service, record);
+    if (!service.claimResume(record.resumeId)) throw resumeInUse(service, record);
     try {
       return await startTerminal(options, record);
     } finally {
@@ -79,7 +79,7 @@ export async function resumeSession(options: SessionRouteOptions, record: Sessio
 }
 
 async function startTerminal({ service, launch, log }: SessionRouteOptions, record: SessionRecord) {
-  const { id: sessionId, wsId, resumeId, agent, name, scrollbackFile } = record;
+  const { id: recordId, wsId, resumeId, agent, name, scrollbackFile } = record;
   const identity = service.resumeRegistry.get(resumeId);
   const workspace = service.resolveRuntimeWorkspace(wsId);
   if (workspace === undefined) throw refusal(404, 'workspace_not_found');
@@ -89,26 +89,26 @@ async function startTerminal({ service, launch, log }: SessionRouteOptions, reco
   if (sessionRuntime !== undefined && identity?.runtimeBinding === undefined) {
     await service.resumeRegistry.ensure({ resumeId, wsId, agent, runtimeBinding: sessionRuntime.binding });
   }
-  await service.conversations.learn(workspace, record);
+  await service.conversations.identifyConversation(workspace, record);
   await service.conversations.settleFirstPrompt(workspace, record, 'switch to terminal');
   const resume = service.conversations.resume(record);
-  const initialPrompt = service.conversations.unsaid(resumeId);
+  const initialPrompt = service.conversations.pendingFirstPrompt(resumeId);
   await launch.prepareWorkspace(adapter, workspace);
   const initialReplayBytes = scrollbackFile === undefined ? undefined : await service.scrollbackStore.read(scrollbackFile);
   const subject = subjectOf(record);
   try {
-    const context = { resume, initialPrompt, agentId: agent, recordId: sessionId, recordName: name, sessionRuntime, initialReplayBytes };
+    const context = { resume, initialPrompt, agentId: agent, recordId, recordName: name, sessionRuntime, initialReplayBytes };
     const { pid, startedAt } = await service.executions.terminal(wsId, context, { kind: 'user', entry: 'session-resume' });
     if (scrollbackFile !== undefined) {
       await service.scrollbackStore.remove(scrollbackFile);
-      await service.sessionRegistry.update(wsId, sessionId, { scrollbackFile: undefined }).catch((err: unknown) => {
-        log.warn('session_registry.resume_update_failed', { wsId, sessionId, err }); // the terminal runs all the same
+      await service.sessionRegistry.update(wsId, recordId, { scrollbackFile: undefined }).catch((err: unknown) => {
+        log.warn('session_registry.resume_update_failed', { wsId, sessionId: recordId, err }); // the terminal runs all the same
       });
     }
     const scrollbackBytes = initialReplayBytes?.length ?? 0;
-    log.info('workspace.session_resumed', { wsId, sessionId, name, pid, agent, resume: resume ?? null, scrollbackBytes });
+    log.info('workspace.session_resumed', { wsId, sessionId: recordId, name, pid, agent, resume: resume ?? null, scrollbackBytes });
     void service.recordAgentRuntime('runtime.started', { ...subject, surface: 'terminal', cause: { kind: 'ui' } });
-    return { sessionId, resumeId, wsId, name, pid, agent, startedAt, title: sessionPreferredTitle(record) ?? null };
+    return { sessionId: recordId, resumeId, wsId, name, pid, agent, startedAt, title: sessionPreferredTitle(record) ?? null };
   } catch (err) {
     throw launch.startFailed('resume_failed', err, { ...subject, surface: 'terminal' });
   }

@@ -1,4 +1,4 @@
-// Every new Session, and every one that is continued by its identity, starts here. What is thrown is the answer to the owner.
+// Every new Session, and every one that is continued by its identity, starts here. The errors thrown here are the answers to the owner.
 import { existsSync } from 'node:fs';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { HttpError, refusal } from '../../core/http-error.ts';
@@ -63,8 +63,8 @@ export type SessionLaunch = ReturnType<typeof createSessionLaunch>;
 export function createSessionLaunch({ service, home, log }: SessionLaunchOptions) {
   const { operationGuard, resumeRegistry, sessionRegistry, executions } = service;
 
-  /** Gives what an existing Session is. Its caller holds the Session from then on: nobody else can start or change it. */
-  function holdToResume(resumeId: string, { id: wsId }: WorkspaceMeta): ResumeIdentityRecord & { agentSessionId: string } {
+  /** Reserves an existing Session for the caller, so that no other request can start or change it, and gives its identity. */
+  function claimForResume(resumeId: string, { id: wsId }: WorkspaceMeta): ResumeIdentityRecord & { agentSessionId: string } {
     const identity = resumeRegistry.get(resumeId);
     if (identity === undefined) throw refusal(404, 'resume_not_found');
     if (identity.wsId !== wsId) throw refusal(400, 'resume_wrong_workspace');
@@ -90,14 +90,14 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
   ): Promise<ResolvedSessionRuntime | undefined> {
     if (!isAgentRuntime(adapter)) return undefined;
     const binding = identity?.runtimeBinding;
-    return toldAs('session_runtime_failed', () =>
+    return refuseOnBindingError('session_runtime_failed', () =>
       binding === undefined
         ? createNativeSessionRuntimeBinding({ adapter })
         : resolveSessionRuntimeBinding({ adapter, cwd, binding, home }),
     );
   }
 
-  async function toldAs<T>(error: string, make: () => T | Promise<T>): Promise<T> {
+  async function refuseOnBindingError<T>(error: string, make: () => T | Promise<T>): Promise<T> {
     try {
       return await make();
     } catch (err) {
@@ -122,13 +122,13 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
     const { id: wsId, dir } = workspace;
     const lease = operationGuard.acquire(wsId, 'interactive-session-start');
     if (lease === null) throw workspaceBusy(operationGuard.current(wsId));
-    const held = [lease.release];
+    const releases = [lease.release];
     const release = () => {
-      for (const giveBack of held.splice(0)) giveBack();
+      for (const releaseOne of releases.splice(0)) releaseOne();
     };
     try {
-      const identity = resumeId === undefined ? undefined : holdToResume(resumeId, workspace);
-      if (resumeId !== undefined) held.push(() => service.releaseResume(resumeId));
+      const identity = resumeId === undefined ? undefined : claimForResume(resumeId, workspace);
+      if (resumeId !== undefined) releases.push(() => service.releaseResume(resumeId));
       const isFresh = identity === undefined && wsId !== MANAGER_WORKSPACE_ID;
       const settings = isFresh ? await settingsOf(workspace) : undefined;
       const adapter = await adapterFor(request.agentId ?? identity?.agent ?? (await service.resolveDefaultAgentId(workspace)));
@@ -146,7 +146,7 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
       const chosen = isFresh ? resolveWorkspaceRuntimeSelection(settings, 'interactive', agent, selection) : selection;
       const sessionRuntime =
         identity === undefined && isAgentRuntime(adapter)
-          ? await toldAs('session_runtime_failed', () => createSessionRuntimeBinding({ adapter, selection: chosen, home }))
+          ? await refuseOnBindingError('session_runtime_failed', () => createSessionRuntimeBinding({ adapter, selection: chosen, home }))
           : await resolveStoredRuntime(adapter, workspace, identity);
       await prepareWorkspace(adapter, workspace);
       const { session, created } = await service.sessionCoordinator
@@ -172,12 +172,12 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
       if (created) void service.recordAgentRuntime('session.born', subject);
       try {
         if (surface === 'webpi') {
-          release(); // the start takes both itself
+          release(); // the start takes the workspace and the Session itself
           const { pid, startedAt } = await executions.web(workspace, session, origin);
           if (initialPrompt !== undefined) await service.web.prompt(session.id, initialPrompt);
           return { ...summary, pid: pid ?? 0, startedAt, title, surface };
         }
-        const firstPrompt = identity === undefined ? initialPrompt : service.conversations.unsaid(identity.resumeId);
+        const firstPrompt = identity === undefined ? initialPrompt : service.conversations.pendingFirstPrompt(identity.resumeId);
         const resume = identity && service.conversations.resume(session);
         const context = {
           resume,
@@ -205,15 +205,15 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
         void service.recordAgentRuntime('runtime.started', { ...subject, surface, cause: { kind: 'ui' } });
         return { ...summary, pid, startedAt, title };
       } catch (err) {
-        throw startFailed('spawn_failed', err, { ...subject, surface });
+        throw startFailure('spawn_failed', err, { ...subject, surface });
       }
     } finally {
       release();
     }
   }
 
-  /** Tells the journal, and gives the answer. */
-  function startFailed(code: 'spawn_failed' | 'resume_failed', err: unknown, subject: Record<string, unknown>): HttpError {
+  /** Logs a failed start, and gives the answer for it. */
+  function startFailure(code: 'spawn_failed' | 'resume_failed', err: unknown, subject: Record<string, unknown>): HttpError {
     const paused = pausedMeanwhile(err);
     if (paused !== undefined) return paused;
     const error = errorMessage(err);
@@ -247,16 +247,16 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
 
   /** The Session that a path names. */
   function recordOf(path: Record<'id' | 'sid', string>): SessionRecord {
-    const { id, sid } = validIds(path);
-    const record = sessionRegistry.get(id, sid);
+    const { id, sid: recordId } = validIds(path);
+    const record = sessionRegistry.get(id, recordId);
     if (record === undefined) throw refusal(404, 'not_found');
     return record;
   }
 
-  return { launch, recordOf, publicSession, startedRecord, resolveStoredRuntime, prepareWorkspace, startFailed };
+  return { launch, recordOf, publicSession, startedRecord, resolveStoredRuntime, prepareWorkspace, startFailed: startFailure };
 }
 
-/** Throws the answer to whoever wants to go on with a Session that has gone: nobody would see what runs there. */
+/** Refuses to go on with a Session that was retired or deleted: no page would show what runs there. */
 export function assertAvailable(identity: Pick<ResumeIdentityRecord, 'lifecycle' | 'presence'> | undefined): void {
   if (identity?.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
   if (identity?.presence === 'deleted') throw refusal(409, 'resume_deleted', 'This Session is no longer available');
@@ -266,8 +266,8 @@ export function assertAvailable(identity: Pick<ResumeIdentityRecord, 'lifecycle'
 export const isOpen = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id }: Pick<SessionRecord, 'id'>): boolean =>
   pool.get(id) !== undefined || web.get(id) !== null;
 
-/** The answer to whoever wants something of a Session that somebody holds. */
-export const resumeHeld = (
+/** The refusal for a Session that a run, a terminal or another request is using. */
+export const resumeInUse = (
   { headlessTasks, isAtWork }: Pick<SessionService, 'headlessTasks' | 'isAtWork'>,
   { resumeId }: Pick<SessionRecord, 'resumeId'>,
 ) =>
@@ -286,7 +286,7 @@ export const resumeBusy = (message = 'this conversation already has a running tu
 export const workspaceBusy = (operation: string | null): HttpError =>
   refusal(409, 'workspace_busy', `workspace is busy with ${operation ?? 'another operation'}`);
 
-/** What was set or last used in a workspace, for new Sessions. */
+/** The AI settings of a workspace for new Sessions: set by the owner, or last used. */
 export async function settingsOf({ dir }: WorkspaceMeta): Promise<WorkspaceRuntimeSettings | undefined> {
   const read = await readWorkspaceRuntimeSettings(dir);
   if (!read.ok && read.reason === 'invalid') throw refusal(400, 'workspace_runtime_settings_invalid', read.error);

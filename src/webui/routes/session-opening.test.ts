@@ -23,7 +23,7 @@ test('a background run goes on in a terminal, once however often it is asked for
     [201, { created: true, session }],
   ]);
   expect(await call('POST', byIdentity, 'no JSON')).toMatchObject([200, { created: false, session }]);
-  expect(starts).toMatchObject([{ origin: 'headless-session-open', resume: { sessionId: 'native' } }]);
+  expect(starts).toMatchObject([{ origin: 'headless-session-open', resume: { agentSessionId: 'native' } }]);
   expect(world.isFree('resume-run')).toBe(true);
 });
 

@@ -12,7 +12,7 @@ interface Opened {
 
 /** Continues in a terminal what so far ran in the background. Mounted under `/api/workspaces`. */
 export function sessionOpeningRoutes({ service, launch }: SessionRouteOptions) {
-  /** Whoever asks for the same again gets the outcome of the opening that is under way. */
+  /** The openings that are under way. A second request for the same Session gets the outcome of the first. */
   const openings = new Map<string, Promise<Opened>>();
 
   async function open(workspace: WorkspaceMeta, resumeId: string, title: string | undefined): Promise<Opened> {

@@ -1,4 +1,4 @@
-// How the Session routes read what they are asked.
+// How the Session routes read their requests.
 import type { Context } from 'hono';
 import { isRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
@@ -57,7 +57,7 @@ export const aiChoiceSchema = z
     return credentialSlug ? { credentialSlug, ...choice } : { credentialSource: 'native', ...choice };
   });
 
-/** Throws the answer to one that does not fit. */
+/** Refuses an invalid choice. */
 export function parseAiChoice(body: unknown): SessionRuntimeSelection {
   const { data, error } = aiChoiceSchema.safeParse(body);
   if (data !== undefined) return data;
@@ -65,7 +65,7 @@ export function parseAiChoice(body: unknown): SessionRuntimeSelection {
 }
 
 const text = z.string().trim().min(1).optional().catch(undefined);
-const launchWishSchema = z.object({
+const launchChoiceSchema = z.object({
   agent: text,
   credentialSource: z.literal('native').optional().catch(undefined),
   credentialSlug: text,
@@ -74,7 +74,7 @@ const launchWishSchema = z.object({
 });
 
 /** What a launch is to run and with which AI access. A member that does not fit counts as absent. */
-export function parseLaunchWish(body: Record<string, unknown>): { agentId: string | undefined; selection: SessionRuntimeSelection } {
-  const { agent, ...wish } = launchWishSchema.parse(body);
+export function parseLaunchChoice(body: Record<string, unknown>): { agentId: string | undefined; selection: SessionRuntimeSelection } {
+  const { agent, ...wish } = launchChoiceSchema.parse(body);
   return { agentId: agent, selection: Object.fromEntries(Object.entries(wish).filter(([, value]) => value !== undefined)) };
 }

@@ -12,8 +12,8 @@ import type { SessionRouteOptions } from './session-launch.ts';
 import { parseAiChoice } from './session-request.ts';
 
 /**
- * Chooses the AI access of a resting Session anew, and gives it. Nothing can start in the Session meanwhile, so that whatever is
- * shown is what the next start uses. `busy` is the answer when something does start.
+ * Chooses the AI access of a resting Session anew, and gives it. Nothing can start in the Session meanwhile, so the next start
+ * uses what the page shows. `busy` is the answer when something does start.
  */
 export async function changeSessionRuntime(
   { service, home, log }: SessionRouteOptions,

@@ -20,10 +20,10 @@ const decisionSchema = z.object({ decision: z.enum(['approve', 'reject']) });
 export const sessionTakeoverRoutes = ({ sessionRegistry, takeovers, registry }: SessionTakeoverOptions) =>
   new Hono()
     .get('/session-takeovers', async (c) => {
-      const shown = takeovers.list().map(async (request) => {
+      const publicRequests = takeovers.list().map(async (request) => {
         const { workspaceId, recordId, origin, state } = request;
         const session = sessionRegistry.get(workspaceId, recordId);
-        // Only of those that wait for the owner's word: there may be hundreds of others.
+        // Titles only for the requests that wait for the owner's decision: there may be hundreds of others.
         const dir = /^(pending|waiting-idle)$/.test(state) ? registry.get(origin.workspaceId ?? '')?.dir : undefined;
         const issue = dir && origin.issueId ? await readIssue(dir, origin.issueId).catch(() => undefined) : undefined;
         return {
@@ -32,7 +32,7 @@ export const sessionTakeoverRoutes = ({ sessionRegistry, takeovers, registry }: 
           ...(issue && { issueTitle: issue.title }),
         };
       });
-      const requests = await Promise.all(shown);
+      const requests = await Promise.all(publicRequests);
       return c.json({ requests, idleSeconds: takeovers.idleSeconds, serverNow: Date.now() });
     })
     .put('/session-takeovers/settings', async (c) => {

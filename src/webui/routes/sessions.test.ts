@@ -36,7 +36,7 @@ test('a Session lives from its first prompt to its end', async () => {
   await service.resumeRegistry.ensure({ resumeId, wsId: 'desk', agent: 'claude', agentSessionId: 'native' });
   await service.sessionRegistry.update('desk', sessionId, { firstPrompt: undefined }); // the agent has it
   expect(await call('POST', `${path}/resume`)).toMatchObject([200, { ok: true, sessionId, resumeId, pid: 7, title: 'Look at BTC' }]);
-  expect(starts[1]).toMatchObject({ origin: 'session-resume', resume: { sessionId: 'native' }, sessionRuntime: { binding } });
+  expect(starts[1]).toMatchObject({ origin: 'session-resume', resume: { agentSessionId: 'native' }, sessionRuntime: { binding } });
   expect(await call('DELETE', path)).toEqual([200, { ok: true, wasRunning: true }]);
   expect(service.resumeRegistry.get(resumeId)).toMatchObject({ presence: 'deleted' });
   // A page that still shows it must not start an agent that no list shows.
@@ -76,7 +76,7 @@ test('an existing Session is continued by its identity, as it is', async () => {
   expect(await spawn({})).toMatchObject([409, { error: 'resume_busy' }]);
   claims.release(resumeId);
   expect(await spawn({ initialPrompt: 'ignored' })).toMatchObject([201, { resumeId, sessionId: world.sessionId }]);
-  expect(starts).toMatchObject([{ resume: { sessionId: 'native' }, initialPrompt: undefined }]);
+  expect(starts).toMatchObject([{ resume: { agentSessionId: 'native' }, initialPrompt: undefined }]);
   await service.resumeRegistry.ensure({ resumeId: 'resume-new', wsId: 'lab', agent: 'claude' });
   expect(await spawn({ resumeId: 'resume-new' })).toMatchObject([400, { error: 'resume_wrong_workspace' }]);
   expect(await call('POST', '/lab/sessions/spawn', { resumeId: 'resume-new' })).toMatchObject([409, { error: 'resume_not_ready' }]);

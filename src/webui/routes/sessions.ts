@@ -5,7 +5,7 @@ import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPresence } from '../../workspaces/sessions/resume-registry.ts';
 import { deleteSession, pauseSession, resumeSession } from './session-actions.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { parseLaunchWish, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
+import { parseLaunchChoice, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
 
 const PAGE = 50;
@@ -13,7 +13,7 @@ const PAGE = 50;
 /** A Session's life: started, paused, resumed, deleted. Mounted under `/api/workspaces`. */
 export function sessionRoutes(options: SessionRouteOptions) {
   const { service, launch } = options;
-  const isThere = ({ resumeId }: SessionRecord): boolean => {
+  const isAvailable = ({ resumeId }: SessionRecord): boolean => {
     const identity = service.resumeRegistry.get(resumeId);
     return identity !== undefined && identity.lifecycle !== 'retired' && identity.presence !== 'deleted';
   };
@@ -22,13 +22,13 @@ export function sessionRoutes(options: SessionRouteOptions) {
       /** One that the lists of all workspaces leave out, since it rests for long. */
       .get('/sessions/:sid', (c) => {
         const record = service.sessionRegistry.findById(c.req.param('sid'));
-        if (record === undefined || !isThere(record)) throw refusal(404, 'not_found');
+        if (record === undefined || !isAvailable(record)) throw refusal(404, 'not_found');
         return c.json({ session: launch.publicSession(record) });
       })
       .get('/:id/sessions', (c) => {
         const { id } = validIds(c.req.param());
         const records = service.sessionRegistry.listFor(id, PAGE, c.req.query('before'));
-        return c.json({ sessions: records.filter(isThere).map(launch.publicSession), hasMore: records.length === PAGE });
+        return c.json({ sessions: records.filter(isAvailable).map(launch.publicSession), hasMore: records.length === PAGE });
       })
       .post('/:id/sessions/spawn', async (c) => {
         const workspace = service.registry.get(validIds(c.req.param()).id);
@@ -38,7 +38,7 @@ export function sessionRoutes(options: SessionRouteOptions) {
         const initialPrompt = parseSeedPrompt(body['initialPrompt']);
         const session = await launch.launch(workspace, {
           origin: { kind: 'user', entry: 'session-spawn' },
-          ...parseLaunchWish(body),
+          ...parseLaunchChoice(body),
           ...(resumeId === undefined ? { initialPrompt, createdBy: { kind: 'interactive', surface: 'spawn' } } : { resumeId }),
         });
         return c.json(session, 201);

@@ -4,7 +4,7 @@ import { readToolsConfig } from '../../core/config.ts';
 import { failures, HttpError, readJson } from '../../core/http-error.ts';
 import type { ToolCenter } from '../../core/tool-center.ts';
 import { toolArguments, toolInputSchema, wrapToolExecute } from '../../core/tool-execution.ts';
-import { takeSection, type LiveConfig } from '../taken-section.ts';
+import { storeSection, type LiveConfig } from '../taken-section.ts';
 
 /** A body that is no JSON stands for no arguments; one that is refused does not. */
 function noJson(error: unknown): object {
@@ -29,7 +29,7 @@ export function createToolsRoutes({ toolCenter, ...live }: ToolRouteOptions) {
       const { disabled } = await readToolsConfig(live.roots.home, live.config);
       return c.json({ inventory: toolCenter.getInventory(), disabled });
     })
-    .put('/', async (c) => c.json(await takeSection(c, 'tools', live)))
+    .put('/', async (c) => c.json(await storeSection(c, 'tools', live)))
     .get('/:name', (c) => {
       const { name } = c.req.param();
       const tool = toolNamed(name);

@@ -44,24 +44,24 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
     const { success, error } = await utaManager.reconnectUTA(id);
     if (!success) console.warn(`[trading-config] ${id} is not in service:`, error);
   };
-  /** Throwaway accounts that were only just made. A service that must be started for one throws it away with the old ones. */
-  const unused = new Set<string>();
-  const takeIn = async (account: UTAConfig): Promise<void> => {
+  /** Throwaway accounts that were only just made. When the trading service has to start for one, it deletes it together with the old ones. */
+  const newThrowaways = new Set<string>();
+  const startAccount = async (account: UTAConfig): Promise<void> => {
     await reload(account.id);
-    if (!unused.has(account.id)) return;
-    let lost = false;
+    if (!newThrowaways.has(account.id)) return;
+    let isRemoved = false;
     await writeUTAsConfig((accounts) => {
-      lost = unused.delete(account.id) && accounts.every(({ id }) => id !== account.id);
-      return lost ? [...accounts, account] : undefined;
+      isRemoved = newThrowaways.delete(account.id) && accounts.every(({ id }) => id !== account.id);
+      return isRemoved ? [...accounts, account] : undefined;
     }, home);
-    if (lost) await reload(account.id);
+    if (isRemoved) await reload(account.id);
   };
-  const enter = (account: UTAConfig): void => {
+  const startAccountInBackground = (account: UTAConfig): void => {
     tradingAccountAdded();
-    void takeIn(account).catch((error: unknown) => console.warn('[trading-config]', errorMessage(error)));
+    void startAccount(account).catch((error: unknown) => console.warn('[trading-config]', errorMessage(error)));
   };
-  /** Whatever the list had so far. An account that it has suddenly came back with its key, or with a file from elsewhere. */
-  let seen: Set<string> | undefined;
+  /** All accounts that the list has had. A new one was not added here: it came back with its key or a restored file, and must be started. */
+  let knownAccountIds: Set<string> | undefined;
 
   return new Hono()
     .onError((error, c) => {
@@ -72,20 +72,20 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
     .route('/broker-packs', createBrokerPackRoutes({ config: context.config, restartUTA: context.restartUTA, packs }))
     .get('/', async (c) => {
       const accounts = await readUTAsConfig(home);
-      const back = accounts.filter(({ id, enabled }) => enabled && seen?.has(id) === false);
-      seen = new Set([...(seen ?? []), ...accounts.map(({ id }) => id)]);
-      for (const account of back) enter(account);
+      const returnedAccounts = accounts.filter(({ id, enabled }) => enabled && knownAccountIds?.has(id) === false);
+      knownAccountIds = new Set([...(knownAccountIds ?? []), ...accounts.map(({ id }) => id)]);
+      for (const account of returnedAccounts) startAccountInBackground(account);
       return c.json({ utas: accounts.map(maskSecrets), setAside: await accountListsSetAside(home) });
     })
     .post('/uta', async (c) => {
       const account = newAccount(await readJson(c));
-      seen?.add(account.id);
+      knownAccountIds?.add(account.id);
       await writeUTAsConfig((accounts) => {
-        refuseSecond(account, accounts);
+        refuseDuplicate(account, accounts);
         return [...accounts, account];
       }, home);
-      if (account.ephemeral) unused.add(account.id);
-      enter(account);
+      if (account.ephemeral) newThrowaways.add(account.id);
+      startAccountInBackground(account);
       return c.json(maskSecrets(account), 201);
     })
     .put('/uta/:id', async (c) => {
@@ -100,7 +100,7 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
     .delete('/uta/:id', async (c) => {
       const id = c.req.param('id');
       let ephemeral = false;
-      unused.delete(id);
+      newThrowaways.delete(id);
       await writeUTAsConfig((accounts) => {
         const account = accounts.find((candidate) => candidate.id === id);
         if (account === undefined) throw new HttpError(404, `Account "${id}" not found`);
@@ -108,7 +108,7 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
         return accounts.filter((candidate) => candidate !== account);
       }, home);
       await utaManager.removeUTA(id);
-      if (ephemeral) await wipeUTATradingData(id, home); // the service has let go of it by now
+      if (ephemeral) await wipeUTATradingData(id, home); // the service has closed the account by now
       return c.json({ success: true, ephemeral });
     })
     .post('/test-connection', async (c) => {
@@ -167,7 +167,7 @@ function brokerageAccountOf({ id, presetId, presetConfig }: UTAConfig): string {
 }
 
 /** Two accounts of one brokerage account would trade against each other, and count its money twice. */
-function refuseSecond(account: UTAConfig, others: UTAConfig[]): void {
+function refuseDuplicate(account: UTAConfig, others: UTAConfig[]): void {
   const key = brokerageAccountOf(account);
   const existing = others.find((other) => other.id === account.id || brokerageAccountOf(other) === key);
   if (existing === undefined) return;
@@ -185,7 +185,7 @@ async function editAccount(id: string, body: Record<string, unknown>, home: stri
       throw new HttpError(400, 'An account cannot become a throwaway one: its trading history would be deleted.');
     }
     const others = accounts.filter((account) => account !== before);
-    if (brokerageAccountOf(after) !== brokerageAccountOf(before)) refuseSecond(after, others);
+    if (brokerageAccountOf(after) !== brokerageAccountOf(before)) refuseDuplicate(after, others);
     edit = { before, after };
     return accounts.map((account) => (account === before ? after : account));
   }, home);

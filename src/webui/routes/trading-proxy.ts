@@ -19,7 +19,7 @@ interface TradingProxyOptions {
 }
 
 const PROXY_TIMEOUT_MS = 30_000;
-/** Nothing that tells who the caller is goes on. */
+/** The only headers that are passed on: none of them identifies the caller. */
 const PASSTHROUGH_HEADERS = [
   'accept',
   'accept-language',
@@ -40,7 +40,7 @@ export function createTradingProxyRoutes({ uta, getPolicy, timeoutMs = PROXY_TIM
     .get('/status', async (c) => c.json(await readStatus(uta, getPolicy())))
     .all('*', async (c) => {
       const url = new URL(c.req.url);
-      // What the service will make of the path counts, however it is written.
+      // Checked in the form in which the service will read the path, however it was encoded.
       const atVenue = isVenueWrite(c.req.method, getPath(new Request(url)));
       assertAllowed(getPolicy().mode, atVenue);
       if (baseUrl === '') throw new HttpError(503, 'UTA unavailable', { detail: 'UTA URL is not configured', hint: notReachable });

@@ -1,12 +1,12 @@
 import { Hono, type Context } from 'hono';
 import { getVersionInfo } from '../../core/version-info.ts';
 
-const later = async (c: Context, info: ReturnType<typeof getVersionInfo>) => c.json(await info);
+const awaitedJson = async (c: Context, info: ReturnType<typeof getVersionInfo>) => c.json(await info);
 
 export const versionRoutes = (env: NodeJS.ProcessEnv) =>
   new Hono()
     .get('/', (c) => {
       const info = getVersionInfo({ currentOnly: c.req.query('currentOnly') === '1', env });
-      return info instanceof Promise ? later(c, info) : c.json(info); // waiting for nothing would take as long as the answer
+      return info instanceof Promise ? awaitedJson(c, info) : c.json(info); // waiting for nothing would take as long as the answer
     })
-    .post('/check', (c) => later(c, getVersionInfo({ force: true, env })));
+    .post('/check', (c) => awaitedJson(c, getVersionInfo({ force: true, env })));

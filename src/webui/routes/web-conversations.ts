@@ -8,7 +8,7 @@ import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
-import { assertAvailable, pausedMeanwhile, resumeBusy, resumeHeld, type SessionRouteOptions } from './session-launch.ts';
+import { assertAvailable, pausedMeanwhile, resumeBusy, resumeInUse, type SessionRouteOptions } from './session-launch.ts';
 import { parseAiChoice, safeJson } from './session-request.ts';
 import { managerWebOptions } from './workspace-manager.ts';
 
@@ -18,7 +18,7 @@ const responseSchema = z.object({ requestId: z.string().min(1), optionId: z.stri
 export function webConversationRoutes({ service, appHome, launch, log }: SessionRouteOptions) {
   const { web } = service;
 
-  /** It is done, whether or not that can be written. */
+  /** The action has happened, so a failure to store the state is no error for the page. */
   const markActive = ({ wsId, id }: SessionRecord) =>
     service.sessionRegistry.update(wsId, id, { lastActiveAt: new Date().toISOString() }).catch((err: unknown) => {
       log.warn('web_session.activity_not_recorded', { wsId, recordId: id, err });
@@ -38,10 +38,10 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
   }
 
   /** Does something in a live conversation; `error` is the answer when it fails. */
-  async function act(error: string, recordId: string, c: Context, task: () => Promise<WebSessionSnapshot>) {
+  async function changeConversation(error: string, recordId: string, c: Context, task: () => Promise<WebSessionSnapshot>) {
     try {
       const snapshot = await task();
-      return { ok: true, snapshot: web.get(recordId, seenIn(c)) ?? snapshot };
+      return { ok: true, snapshot: web.get(recordId, requestedRevision(c)) ?? snapshot };
     } catch (err) {
       throw refusal(409, error, errorMessage(err));
     }
@@ -61,7 +61,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
           throw refusal(409, 'unsupported_surface', message);
         }
         assertAvailable(service.resumeRegistry.get(resumeId));
-        if (service.isResumeActive(resumeId)) throw resumeHeld(service, record);
+        if (service.isResumeActive(resumeId)) throw resumeInUse(service, record);
         const choice = await readOptionalJson(c).catch((error: unknown) => {
           throw error instanceof SyntaxError ? refusal(400, 'bad_request') : error;
         });
@@ -81,10 +81,10 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
       })
       .get('/agent-requests', (c) => c.json({ requests: web.requests() }))
       .get('/:id/sessions/:sid/web', (c) => {
-        const seen = seenIn(c);
-        const snapshot = web.get(launch.recordOf(c.req.param()).id, seen);
+        const pageRevision = requestedRevision(c);
+        const snapshot = web.get(launch.recordOf(c.req.param()).id, pageRevision);
         if (snapshot === null) throw refusal(409, 'web_not_running');
-        return seen === snapshot.revision ? c.json({ unchanged: true, revision: seen }) : longAnswer({ snapshot });
+        return pageRevision === snapshot.revision ? c.json({ unchanged: true, revision: pageRevision }) : longAnswer({ snapshot });
       })
       /** How it ended when an agent was in it last. */
       .get('/:id/sessions/:sid/web/said', async (c) =>
@@ -98,7 +98,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
           throw resumeBusy('Session configuration is changing; try again shortly');
         }
         if (typeof message !== 'string' || message.trim() === '') throw refusal(400, 'bad_request', 'message is required');
-        const done = await act('web_prompt_failed', id, c, () => web.prompt(id, message));
+        const done = await changeConversation('web_prompt_failed', id, c, () => web.prompt(id, message));
         await markActive(record);
         return longAnswer(done);
       })
@@ -106,19 +106,21 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
         const record = launch.recordOf(c.req.param());
         const { data } = responseSchema.safeParse(await safeJson(c));
         if (data === undefined) throw refusal(400, 'bad_request', 'requestId and optionId are required');
-        const done = await act('web_respond_failed', record.id, c, () => web.respond(record.id, data.requestId, data.optionId, data.text));
+        const done = await changeConversation('web_respond_failed', record.id, c, () =>
+          web.respond(record.id, data.requestId, data.optionId, data.text),
+        );
         await markActive(record);
         return longAnswer(done);
       })
       .post('/:id/sessions/:sid/web/abort', async (c) => {
         const { id } = launch.recordOf(c.req.param());
-        return longAnswer(await act('web_abort_failed', id, c, () => web.abort(id)));
+        return longAnswer(await changeConversation('web_abort_failed', id, c, () => web.abort(id)));
       })
   );
 }
 
 /** The revision of the conversation that the page has. */
-function seenIn(c: Context): number | undefined {
+function requestedRevision(c: Context): number | undefined {
   const revision = Number.parseInt(c.req.query('revision') ?? '', 10);
   return Number.isNaN(revision) ? undefined : revision;
 }

@@ -10,8 +10,8 @@ export interface WorkspaceLifecycleService {
   lifecycle: Pick<WorkspaceLifecycleManager, 'assess' | 'offboard' | 'restore' | 'purge' | 'listDeparted'>;
 }
 
-/** Throws the answer to a refusal. */
-function done(result: WorkspaceLifecycleResult) {
+/** Answers a refusal with an error. */
+function requireSuccess(result: WorkspaceLifecycleResult) {
   if (result.ok) return result;
   const { code, message, assessment } = result;
   throw new HttpError(code === 'not_found' ? 404 : 409, code, { message, assessment });
@@ -25,17 +25,17 @@ const text = (value: unknown): string | undefined => (typeof value === 'string' 
 
 /** Sends workspaces away, brings them back and deletes them. Mounted under `/api/workspaces`. */
 export function workspaceLifecycleRoutes({ service: { lifecycle }, log }: { service: WorkspaceLifecycleService; log: RouteLog }) {
-  const offboard = async (request: Parameters<typeof lifecycle.offboard>[0]) => done(await lifecycle.offboard(request));
+  const offboard = async (request: Parameters<typeof lifecycle.offboard>[0]) => requireSuccess(await lifecycle.offboard(request));
 
   return new Hono()
     .get('/departed', (c) => c.json({ workspaces: lifecycle.listDeparted() }))
     .post('/departed/:id/restore', async (c) => {
       const restored = lifecycle.restore(validIds(c.req.param()).id);
-      return c.json(done(await restored.catch(failedAs(log, 'workspace.restore_failed', 'restore_failed', 'error'))));
+      return c.json(requireSuccess(await restored.catch(failedAs(log, 'workspace.restore_failed', 'restore_failed', 'error'))));
     })
     .delete('/departed/:id', async (c) => {
       const purged = lifecycle.purge(validIds(c.req.param()).id);
-      return c.json(done(await purged.catch(failedAs(log, 'workspace.purge_failed', 'purge_failed', 'error'))));
+      return c.json(requireSuccess(await purged.catch(failedAs(log, 'workspace.purge_failed', 'purge_failed', 'error'))));
     })
     .get('/:id/offboarding', async (c) => {
       const assessment = await lifecycle.assess(validIds(c.req.param()).id);

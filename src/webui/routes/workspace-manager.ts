@@ -5,7 +5,7 @@ import { isAgentRuntime } from '../../workspaces/adapter-registry.ts';
 import type { WebLaunchOptions } from '../../workspaces/service/interactive.ts';
 import { MANAGER_SYSTEM_PROMPT, managerSkillPath, managerTerminalPrompt } from '../../workspaces/workspace-manager.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { parseLaunchWish, parseSeedPrompt, safeJson } from './session-request.ts';
+import { parseLaunchChoice, parseSeedPrompt, safeJson } from './session-request.ts';
 
 /**
  * Every Web conversation of the Workspace Manager starts with these. The surface cannot show an agent's own question whether it
@@ -40,7 +40,7 @@ export function workspaceManagerRoutes({ service, launch, appHome, log }: Sessio
       const body = await safeJson(c);
       const prompt = parseSeedPrompt(body['prompt']);
       if (prompt === undefined) throw refusal(400, 'prompt_required');
-      const { selection, agentId = await service.resolveDefaultAgentId(manager) } = parseLaunchWish(body);
+      const { selection, agentId = await service.resolveDefaultAgentId(manager) } = parseLaunchChoice(body);
       if (agentId === undefined) throw refusal(400, 'no_agent_runtime', 'no agent runtime is registered');
       const adapter = service.adapters.get(agentId);
       if (adapter === undefined) throw refusal(400, 'unknown_agent', `no adapter: ${agentId}`);

@@ -16,7 +16,7 @@ export function activeWorkspace(registry: Pick<WorkspaceRegistry, 'get'>, id: st
 
 export type RouteLog = Pick<StructuredLogger, 'info' | 'warn' | 'error'>;
 
-/** For what can go wrong in a route: answers it with a code of its own, and tells the log why. */
+/** Answers an unexpected failure of a route with the route's own code, and logs the reason. */
 export const failedAs =
   (log: RouteLog, event: string, code: string, level: Exclude<LogLevel, 'debug'> = 'warn') =>
   (err: unknown): never => {
@@ -46,7 +46,7 @@ export const reviewRefusals: Readonly<Record<string, number>> = {
   incompatible: 400,
 };
 
-/** The same for a reviewed change. With a refusal goes the plan as it is now, where there is one. */
+/** The same for a reviewed change. A refusal also carries the current plan, where there is one. */
 export const reviewFailedAs =
   (log: RouteLog, event: string, code: string, statuses = reviewRefusals) =>
   (error: unknown): never => {

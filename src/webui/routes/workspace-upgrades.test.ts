@@ -5,7 +5,7 @@ import { saveUpdatePreferences, updatePreferencesPath } from '../../core/update-
 import { createHarnessUpgrades } from '../../workspaces/upgrades/harness-upgrades.ts';
 import { createHarnessViews } from '../../workspaces/upgrades/harness-views.ts';
 import { createTemplateUpgrades } from '../../workspaces/upgrades/template-upgrades.ts';
-import { madeWorkspace, text } from '../../workspaces/upgrades/upgrade-fixture.ts';
+import { openUpgradeWorkspace, text } from '../../workspaces/upgrades/upgrade-fixture.ts';
 import { workspaceUpgradeRoutes } from './workspace-upgrades.ts';
 
 class SourceError extends Error {
@@ -18,7 +18,7 @@ class SourceError extends Error {
 }
 
 async function desk(template = 'desk') {
-  const made = await madeWorkspace();
+  const made = await openUpgradeWorkspace();
   const options = { ...made.options, commands: { nerith: { issue: ['list'] } } };
   const harness = createHarnessUpgrades(options);
   const asked: unknown[][] = [];
@@ -75,7 +75,7 @@ test.for([
   expect(await its.call('GET', `/w/${path}`)).toMatchObject([status, answer]);
 });
 
-test('which skills and commands agents have is set while nobody else works on the files', async () => {
+test('which skills and commands agents have is set while no other operation works on the files', async () => {
   await using its = await desk();
   const config = { schemaVersion: 1, cli: { nerith: { enabled: false } } };
   expect(await its.call('PUT', '/w/nerith-harness/config', '{')).toMatchObject([400, {}]);
@@ -85,7 +85,7 @@ test('which skills and commands agents have is set while nobody else works on th
   expect(await its.call('PUT', '/none/nerith-harness/config', config)).toEqual([400, { error: 'Workspace not found' }]);
 });
 
-test('releases that nobody verified are offered as the owner wants it', async () => {
+test('unverified releases are offered when the owner wants them', async () => {
   await using its = await desk('verdane-v2');
   const { root } = its.home;
   await its.call('GET', '/w/source-upgrade?targetVersion=');

@@ -52,7 +52,7 @@ interface WorkspaceUpgradeRouteOptions {
 export function workspaceUpgradeRoutes({ service, home, log }: WorkspaceUpgradeRouteOptions) {
   const { registry, nerithHarnessUpgrades: harness, sourceUpgrades, publicMeta } = service;
 
-  const applied = async (id: string, result: object) => {
+  const upgradeAnswer = async (id: string, result: object) => {
     const workspace = registry.get(id);
     return { result, workspace: workspace && (await publicMeta(workspace)) };
   };
@@ -74,10 +74,10 @@ export function workspaceUpgradeRoutes({ service, home, log }: WorkspaceUpgradeR
         const chosen = choicesOf(resolutions, ['workspace', 'template']);
         const request = { planDigest, ...(chosen && { resolutions: chosen }), ...parseProjection(projection, isBySkill) };
         const failed = reviewFailedAs(log, 'workspace.template_upgrade_apply_failed', 'upgrade_apply_failed');
-        return c.json(await applied(id, await manager.apply(id, request).catch(failed)));
+        return c.json(await upgradeAnswer(id, await manager.apply(id, request).catch(failed)));
       });
 
-  /** Whether releases that nobody has verified are offered too. */
+  /** Whether unverified releases are offered too. */
   async function includesUnverified(id: string): Promise<boolean> {
     if ((await readHarnessPreferences(preferencesPath(home))).showUnverifiedHarnessReleases) return true;
     const { autoUpdateVerdane, autoUpdateAutoPrediction } = await readUpdatePreferences(updatePreferencesPath(home));
@@ -117,6 +117,6 @@ export function workspaceUpgradeRoutes({ service, home, log }: WorkspaceUpgradeR
       }
       const apply = async () => sourceUpgrades.apply(id, await includesUnverified(id), { planDigest, targetVersion });
       const failed = reviewFailedAs(log, 'workspace.source_upgrade_apply_failed', 'upgrade_apply_failed');
-      return c.json(await applied(id, await apply().catch(failed)));
+      return c.json(await upgradeAnswer(id, await apply().catch(failed)));
     });
 }

@@ -34,8 +34,8 @@ const creationStatuses: Partial<Record<WorkspaceCreateFailure, number>> = {
   tag_in_use: 409,
   insufficient_storage: 507,
 };
-/** How much of what a template's script has said the owner gets to see. */
-const SHOWN_ERRORS = 4000;
+/** How many characters of a template script's output the owner sees. */
+const MAX_SCRIPT_ERRORS = 4000;
 
 const agentId = z.string().trim().min(1).max(64);
 /** Both modes whole: what is left out by mistake must not be taken for a wish to have none. */
@@ -62,7 +62,7 @@ export function workspacesRoutes({ service, home, log }: { service: WorkspacesSe
       const created = await creator.create({ tag, template, sourceVersion: text(body['sourceVersion']) });
       if (!created.ok) {
         const { code, message, stderr } = created;
-        throw new HttpError(creationStatuses[code] ?? 500, code, { message, ...(stderr && { stderr: stderr.slice(-SHOWN_ERRORS) }) });
+        throw new HttpError(creationStatuses[code] ?? 500, code, { message, ...(stderr && { stderr: stderr.slice(-MAX_SCRIPT_ERRORS) }) });
       }
       return c.json({ workspace: await publicMeta(created.workspace) }, 201);
     })
@@ -96,7 +96,7 @@ export function workspacesRoutes({ service, home, log }: { service: WorkspacesSe
 
 type Adapters = Pick<AdapterRegistry, 'get'>;
 
-/** Throws the answer to the first choice that cannot be. */
+/** Refuses the first invalid choice. */
 function checkDefaults(defaults: RuntimeDefaults, credentials: Readonly<Record<string, Credential>>, adapters: Adapters): void {
   for (const mode of ['interactive', 'headless'] as const) {
     const { defaultAgent, agents } = defaults[mode];

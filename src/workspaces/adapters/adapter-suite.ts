@@ -15,7 +15,7 @@ export interface AdapterCase {
   /** The adapter of a user with this home directory. */
   create: (home: string) => CliAdapter;
   /** A recorded headless run, and what it says. */
-  run: { lines: readonly string[]; sessionId: string; answer: string; events: readonly HeadlessOutputEvent[] };
+  run: { lines: readonly string[]; agentSessionId: string; answer: string; events: readonly HeadlessOutputEvent[] };
   /** What the program makes of a run's command line, when the prompt is more than one argument there. */
   readPrompt?: (command: readonly string[]) => string;
   /** The owner's own configuration in a workspace, by path, for programs that the system writes a provider for. */
@@ -51,7 +51,7 @@ export function describeAdapter({ create, run, readPrompt, ownConfig }: AdapterC
 
   describe('a prompt that looks like', () => {
     test.for(Object.entries(prompts))('%s reaches the program as a prompt', ([, prompt]) => {
-      const resumes = [undefined, ...(capabilities.resumeLast ? (['last'] as const) : []), { sessionId: 'session' }];
+      const resumes = [undefined, ...(capabilities.resumeLast ? (['last'] as const) : []), { agentSessionId: 'session' }];
       const runs = resumes.map(
         (resume) => adapter.composeHeadlessCommand?.(['agent'], { ...context, ...(resume && { resume }) }, prompt) ?? [],
       );
@@ -83,7 +83,7 @@ export function describeAdapter({ create, run, readPrompt, ownConfig }: AdapterC
       const commands = [
         adapter.composeCommand(['agent'], launch),
         adapter.composeHeadlessCommand?.(['agent'], launch, 'prompt'),
-        adapter.composeWebCommand?.(['agent'], { ...launch, resume: { sessionId: 'session' } }),
+        adapter.composeWebCommand?.(['agent'], { ...launch, resume: { agentSessionId: 'session' } }),
       ];
       expect(JSON.stringify(commands)).not.toContain(SECRET);
     }
@@ -96,7 +96,7 @@ export function describeAdapter({ create, run, readPrompt, ownConfig }: AdapterC
 
   test('decodes a recorded run', () => {
     const answers = run.lines.map((line) => adapter.extractHeadlessAssistantText?.(line)).filter((text) => text !== undefined);
-    expect(run.lines.map((line) => adapter.extractHeadlessSessionId?.(line)).find((id) => id !== undefined)).toBe(run.sessionId);
+    expect(run.lines.map((line) => adapter.extractHeadlessSessionId?.(line)).find((id) => id !== undefined)).toBe(run.agentSessionId);
     expect(answers.at(-1)).toBe(run.answer);
     expect(run.lines.flatMap((line) => adapter.extractHeadlessOutputEvents?.(line) ?? [])).toEqual(run.events);
   });

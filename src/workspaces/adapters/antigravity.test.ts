@@ -8,9 +8,9 @@ import { createAgyAdapter } from './antigravity.ts';
 
 const create = (home: string) => createAgyAdapter({ env: { HOME: home } });
 const agy = create('/home/nobody');
-const sessionId = '11111111-2222-4333-8444-555555555555';
+const agentSessionId = '11111111-2222-4333-8444-555555555555';
 const line = (record: object) => JSON.stringify(record);
-const step = (update: object) => line({ event: 'step_update', step_update: { conversation_id: sessionId, ...update } });
+const step = (update: object) => line({ event: 'step_update', step_update: { conversation_id: agentSessionId, ...update } });
 const tool = (index: number, state: string, more: object) => step({ step_type: 'tool', step_index: index, state, ...more });
 
 describeAdapter({
@@ -24,12 +24,12 @@ describeAdapter({
       tool(3, 'WAITING', { tool_name: 'run' }),
       tool(3, 'DONE', { tool_name: ' ', tool_info: { name: 'run', output: 'a' } }),
       tool(4, 'DONE', { tool_info: { error: { code: 2 }, output: 'a' } }),
-      line({ event: 'result', result: { conversation_id: sessionId, status: 'INVALID' } }),
+      line({ event: 'result', result: { conversation_id: agentSessionId, status: 'INVALID' } }),
       line({ event: 'result', result: { status: 'SUCCESS', response: 'streamed' } }),
       line({ status: 'ERROR', response: 'no answer' }),
       line({ status: 'SUCCESS', response: 'done' }),
     ],
-    sessionId,
+    agentSessionId,
     answer: 'done',
     events: [
       { type: 'text', text: 'Loo', delta: true },
@@ -53,7 +53,7 @@ test('command lines', () => {
   expect(sessionRuntime).toEqual({ env: {}, interactiveArgs: chosen, headlessArgs: chosen, webArgs: chosen });
   const launch = { ...context, ...(sessionRuntime && { sessionRuntime }) };
   const head = ['agy', '--dangerously-skip-permissions', ...chosen];
-  expect(agy.composeCommand([], { ...launch, resume: { sessionId } })).toEqual([...head, '--conversation', sessionId]);
+  expect(agy.composeCommand([], { ...launch, resume: { agentSessionId } })).toEqual([...head, '--conversation', agentSessionId]);
   expect(agy.composeCommand([], { ...launch, initialPrompt: 'hi' })).toEqual([...head, '--prompt-interactive', 'hi']);
   expect(agy.composeCommand([], { ...launch, initialPrompt: 'hi', resume: 'last' })).toEqual([...head, '--continue']);
   const headless = ['agy', '--output-format', 'stream-json', '--dangerously-skip-permissions'];
@@ -86,15 +86,15 @@ test('finds the last conversation of the workspace, whichever way it was opened'
   await using home = await tempHome({ 'ws/file': '', '.gemini/antigravity-cli/cache/x': '' });
   await symlink(home.path('ws'), home.path('link'));
   const cache = home.path('.gemini/antigravity-cli/cache/last_conversations.json');
-  const other = sessionId.replaceAll('1', 'a');
+  const other = agentSessionId.replaceAll('1', 'a');
   const find = async (last: object) => {
     await writeFile(cache, JSON.stringify(last));
     return create(home.root).listOnDisk?.(home.path('link'));
   };
-  const cached = { sessionId, file: cache, mtime: expect.stringMatching(/Z$/), sizeBytes: expect.any(Number) };
-  expect(await find({ [home.path('ws')]: sessionId, [home.path('link')]: sessionId, [home.root]: other })).toEqual([cached]);
+  const cached = { agentSessionId, file: cache, mtime: expect.stringMatching(/Z$/), sizeBytes: expect.any(Number) };
+  expect(await find({ [home.path('ws')]: agentSessionId, [home.path('link')]: agentSessionId, [home.root]: other })).toEqual([cached]);
   await mkdir(home.path('.gemini/antigravity-cli/conversations', other), { recursive: true });
   expect(await find({ [home.path('ws')]: other, [home.path('link')]: '../../escape' })).toEqual([
-    { ...cached, sessionId: other, file: home.path('.gemini/antigravity-cli/conversations', other) },
+    { ...cached, agentSessionId: other, file: home.path('.gemini/antigravity-cli/conversations', other) },
   ]);
 });

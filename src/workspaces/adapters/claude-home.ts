@@ -48,8 +48,8 @@ function shortHash(text: string): string {
 }
 
 /** The title that the user gave a session, else the one that the program made. */
-export async function readTranscriptTitle(home: ClaudeHome, cwd: string, sessionId: string): Promise<string | undefined> {
-  const name = `${sessionId}.jsonl`;
+export async function readTranscriptTitle(home: ClaudeHome, cwd: string, agentSessionId: string): Promise<string | undefined> {
+  const name = `${agentSessionId}.jsonl`;
   if (!transcriptFileRe.test(name)) return undefined;
   let custom: string | undefined;
   let generated: string | undefined;

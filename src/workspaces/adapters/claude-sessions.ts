@@ -12,15 +12,15 @@ const CLOCK_SLACK_MS = 5000;
  * Opens a conversation by its id. The program goes on only with one that has begun; before that, the id is one for it to take.
  * It finds a conversation wherever it was begun, so a workspace may have moved.
  */
-export function conversationArgs(directory: string, sessionId: string): string[] {
-  const isNew = isSessionId(sessionId) && !hasConversation(directory, sessionId);
-  return [isNew ? '--session-id' : '--resume', sessionId];
+export function conversationArgs(directory: string, agentSessionId: string): string[] {
+  const isNew = isSessionId(agentSessionId) && !hasConversation(directory, agentSessionId);
+  return [isNew ? '--session-id' : '--resume', agentSessionId];
 }
 
-export function hasConversation(directory: string, sessionId: string): boolean {
+export function hasConversation(directory: string, agentSessionId: string): boolean {
   const projects = join(directory, 'projects');
   try {
-    return readdirSync(projects).some((project) => existsSync(join(projects, project, `${sessionId}.jsonl`)));
+    return readdirSync(projects).some((project) => existsSync(join(projects, project, `${agentSessionId}.jsonl`)));
   } catch {
     return false; // the program has never run
   }
@@ -29,7 +29,7 @@ export function hasConversation(directory: string, sessionId: string): boolean {
 /** The program notes its conversation by its process id, also when its user begins or opens another one. */
 export async function readLiveClaudeSession(directory: string, pid: number, startedAt: number): Promise<string | undefined> {
   const note = parseObject(await readFile(join(directory, 'sessions', `${pid}.json`), 'utf8').catch(() => ''));
-  const sessionId = asText(note?.['sessionId']);
+  const agentSessionId = asText(note?.['sessionId']);
   // An earlier process may have had that id, and left its note.
-  return Number(note?.['startedAt']) >= startedAt - CLOCK_SLACK_MS && isSessionId(sessionId ?? '') ? sessionId : undefined;
+  return Number(note?.['startedAt']) >= startedAt - CLOCK_SLACK_MS && isSessionId(agentSessionId ?? '') ? agentSessionId : undefined;
 }

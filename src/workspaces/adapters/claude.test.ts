@@ -7,11 +7,11 @@ import type { AdapterLaunchContext } from '../cli-adapter.ts';
 import { describeAdapter } from './adapter-suite.ts';
 import { createClaudeAdapter } from './claude.ts';
 
-const sessionId = '11111111-2222-4333-8444-555555555555';
+const agentSessionId = '11111111-2222-4333-8444-555555555555';
 const create = (home: string) => createClaudeAdapter({ env: { HOME: home }, appHome: '/app' });
 const claude = create('/home/nobody');
 
-const line = (event: object) => JSON.stringify({ ...event, session_id: sessionId });
+const line = (event: object) => JSON.stringify({ ...event, session_id: agentSessionId });
 const message = (role: 'assistant' | 'user', ...content: object[]) => line({ type: role, message: { role, content } });
 
 describeAdapter({
@@ -27,7 +27,7 @@ describeAdapter({
       line({ type: 'result', subtype: 'success', is_error: true, result: 'done' }),
       line({ type: 'result', subtype: 'error_max_turns', is_error: true }),
     ],
-    sessionId,
+    agentSessionId,
     answer: 'done',
     events: [
       { type: 'text', text: 'Looking.' },
@@ -53,10 +53,10 @@ const head = [
 const base = ['my', 'claude'];
 
 test('command lines', async () => {
-  await using home = await tempHome({ [`.claude/projects/where-it-began/${sessionId}.jsonl`]: '' });
+  await using home = await tempHome({ [`.claude/projects/where-it-began/${agentSessionId}.jsonl`]: '' });
   const adapter = create(home.root);
-  const unused = sessionId.replace('1', '9');
-  expect(adapter.composeCommand(base, { ...context, resume: { sessionId: unused }, initialPrompt: 'Hi' })).toEqual([
+  const unused = agentSessionId.replace('1', '9');
+  expect(adapter.composeCommand(base, { ...context, resume: { agentSessionId: unused }, initialPrompt: 'Hi' })).toEqual([
     ...head,
     '--session-id',
     unused,
@@ -64,11 +64,11 @@ test('command lines', async () => {
     'Hi',
   ]);
   expect(adapter.composeCommand(base, context)).toEqual(head);
-  expect(adapter.composeCommand(base, { ...context, resume: { sessionId } })).toEqual([...head, '--resume', sessionId]);
-  expect(adapter.composeHeadlessCommand?.(base, { ...context, resume: { sessionId } }, '--help')).toEqual([
+  expect(adapter.composeCommand(base, { ...context, resume: { agentSessionId } })).toEqual([...head, '--resume', agentSessionId]);
+  expect(adapter.composeHeadlessCommand?.(base, { ...context, resume: { agentSessionId } }, '--help')).toEqual([
     ...head,
     '--resume',
-    sessionId,
+    agentSessionId,
     '-p',
     '--output-format',
     'stream-json',
@@ -78,12 +78,12 @@ test('command lines', async () => {
   ]);
   const web = ['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'];
   const tail = [...web, '--include-partial-messages', '--permission-prompt-tool', 'stdio'];
-  expect(adapter.composeWebCommand?.(base, { ...context, resume: { sessionId }, appendSystemPrompt: 'be' })).toEqual([
+  expect(adapter.composeWebCommand?.(base, { ...context, resume: { agentSessionId }, appendSystemPrompt: 'be' })).toEqual([
     ...head,
     '--append-system-prompt',
     'be',
     '--resume',
-    sessionId,
+    agentSessionId,
     ...tail,
   ]);
   expect(adapter.composeWebCommand?.(base, context)).toEqual([...head, '--session-id', expect.stringMatching(/^[0-9a-f-]{36}$/), ...tail]);
@@ -91,10 +91,10 @@ test('command lines', async () => {
 });
 
 test('a terminal says which conversation it is in', async () => {
-  const note = (startedAt: number) => ({ pid: 7, sessionId, startedAt });
+  const note = (startedAt: number) => ({ pid: 7, sessionId: agentSessionId, startedAt });
   await using home = await tempHome({ '.claude/sessions/7.json': note(100_300), '.claude/sessions/8.json': note(50_000) });
   const read = (pid: number) => create(home.root).readLiveSession?.(pid, 100_000);
-  expect(await Promise.all([read(7), read(8), read(9)])).toEqual([sessionId, undefined, undefined]);
+  expect(await Promise.all([read(7), read(8), read(9)])).toEqual([agentSessionId, undefined, undefined]);
 });
 
 describe('a Session’s AI access', () => {
@@ -202,8 +202,8 @@ test('transcripts lie in the directory that the program makes of the workspace�
   expect(directory).toBe(`/home/nobody/.claude/projects/${home.root.replaceAll(/[/.]/g, '-')}-my-work-space-1`);
   // As the program itself named it.
   expect(claude.transcriptDir?.(`/var/tmp/owner/é${'/deep'.repeat(40)}`)).toMatch(/-var-tmp-owner--(?:-deep){36}-dee-1vyx9e$/);
-  expect(claude.extractSessionId?.(`${sessionId.toUpperCase()}.jsonl`)).toBe(sessionId.toUpperCase());
-  expect(claude.extractSessionId?.(`agent-${sessionId}.jsonl`)).toBeUndefined();
+  expect(claude.extractSessionId?.(`${agentSessionId.toUpperCase()}.jsonl`)).toBe(agentSessionId.toUpperCase());
+  expect(claude.extractSessionId?.(`agent-${agentSessionId}.jsonl`)).toBeUndefined();
 });
 
 const ai = (aiTitle: string) => ({ type: 'ai-title', aiTitle });
@@ -224,6 +224,6 @@ test.for([
   const adapter = create(home.path('home'));
   const directory = adapter.transcriptDir?.(home.path('ws')) ?? '';
   await mkdir(directory, { recursive: true });
-  await writeFile(join(directory, `${sessionId}.jsonl`), `cut off\r\n${records.map((record) => JSON.stringify(record)).join('\r\n')}`);
-  expect(await adapter.readSessionTitle?.(home.path('ws'), sessionId)).toBe(title);
+  await writeFile(join(directory, `${agentSessionId}.jsonl`), `cut off\r\n${records.map((record) => JSON.stringify(record)).join('\r\n')}`);
+  expect(await adapter.readSessionTitle?.(home.path('ws'), agentSessionId)).toBe(title);
 });

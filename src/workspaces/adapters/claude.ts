@@ -43,7 +43,7 @@ export function createClaudeAdapter({
   /** The program goes on only with a session that is named. */
   const resumeArgs = (resume: AdapterLaunchContext['resume'], refusal: string): string[] => {
     if (resume === 'last') throw new Error(refusal);
-    return resume === undefined ? [] : conversationArgs(home.directory, resume.sessionId);
+    return resume === undefined ? [] : conversationArgs(home.directory, resume.agentSessionId);
   };
   return {
     models: claudeModels,
@@ -126,8 +126,8 @@ export function createClaudeAdapter({
     transcriptFileRe,
     extractSessionId: (fileName) => transcriptFileRe.exec(fileName)?.[1],
     readLiveSession: (pid, startedAt) => readLiveClaudeSession(home.directory, pid, startedAt),
-    readSessionTitle: (cwd, sessionId) => readTranscriptTitle(home, cwd, sessionId),
-    hasConversation: (_, sessionId) => hasConversation(home.directory, sessionId),
+    readSessionTitle: (cwd, agentSessionId) => readTranscriptTitle(home, cwd, agentSessionId),
+    hasConversation: (_, agentSessionId) => hasConversation(home.directory, agentSessionId),
   };
 }
 
@@ -145,7 +145,7 @@ const OTHER_ACCESS = [
 ];
 
 /**
- * Settings that no file of the project or the user overrules, so that the key goes to its own endpoint, and nobody else's key
+ * Settings that no file of the project or the user overrules, so that the key goes to its own endpoint, and no other key
  * goes there. As a variable of the program's own, the key would be used on a terminal only after a question to the user, whose
  * login would else go to the endpoint. What the helper prints is sent in either header.
  */

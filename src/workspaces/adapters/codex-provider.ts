@@ -87,13 +87,13 @@ async function removeLegacyProvider(cwd: string): Promise<void> {
   const text = await readWorkspaceFile(cwd, CODEX_CONFIG_PATH);
   if (text === undefined) return;
   let table: string | undefined;
-  const kept = splitToml(text).filter((line) => {
+  const remainingLines = splitToml(text).filter((line) => {
     if (/^\s*\[/.test(line)) table = /^\s*\[([^[\]]+)\]/.exec(line)?.[1]?.trim() ?? '';
     if (table === undefined) return !/^\s*(?:model|model_reasoning_effort|model_provider)\s*=/.test(line);
     return !/^model_providers\.workspace(?:\.|$)/.test(table);
   });
-  while (kept.at(-1)?.trim() === '') kept.pop();
-  const edited = joinToml(kept);
+  while (remainingLines.at(-1)?.trim() === '') remainingLines.pop();
+  const edited = joinToml(remainingLines);
   const isProviderOnly = changesOnly(text, edited, (config) => {
     for (const key of [...projectKeys, 'model_provider']) delete config[key];
     const providers = config['model_providers'];

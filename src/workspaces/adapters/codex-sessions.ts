@@ -20,8 +20,8 @@ export async function listRollouts(codexHome: string, cwd: string): Promise<Nati
   const files = await Promise.all(
     days.map(async (day) => (await namesIn(day)).filter((name) => CODEX_ROLLOUT_RE.test(name)).map((name) => join(day, name))),
   );
-  const found = await Promise.all(files.flat().map((file) => readRollout(file, targets).catch(() => undefined)));
-  return found.filter((rollout) => rollout !== undefined);
+  const sessions = await Promise.all(files.flat().map((file) => readRollout(file, targets).catch(() => undefined)));
+  return sessions.filter((rollout) => rollout !== undefined);
 }
 
 async function readRollout(file: string, targets: readonly string[]): Promise<NativeSessionFile | undefined> {
@@ -60,7 +60,7 @@ const namesIn = (directory: string): Promise<string[]> => readdir(directory).cat
 
 const indexBuilds = new Map<string, Promise<Map<string, string>>>();
 
-/** Titles by conversation. Whoever asks while the index of the same home is being read shares that reading. */
+/** Titles by conversation. Calls made while the index of the same home is being read share that reading. */
 export function readCodexSessionTitleIndex(codexHome: string): Promise<Map<string, string>> {
   const running = indexBuilds.get(codexHome);
   if (running !== undefined) return running;

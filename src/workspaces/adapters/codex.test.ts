@@ -30,7 +30,7 @@ describeAdapter({
       line({ type: 'turn.failed', error: { message: 'no credit' } }),
       line({ type: 'error', message: 'cut off' }),
     ],
-    sessionId: 'thread',
+    agentSessionId: 'thread',
     answer: 'done',
     events: [
       { type: 'tool-start', id: 'i1', name: 'Shell', input: { command: 'ls' } },
@@ -66,7 +66,7 @@ describe('command lines', () => {
     );
     expect(codex.composeCommand([], launch)).toEqual(head);
     expect(codex.composeCommand([], { ...launch, resume: 'last' })).toEqual([...head, 'resume', '--last']);
-    expect(codex.composeCommand([], { ...launch, resume: { sessionId: 's' }, env: mcp })).toEqual([
+    expect(codex.composeCommand([], { ...launch, resume: { agentSessionId: 's' }, env: mcp })).toEqual([
       ...head,
       ...words('-c mcp_servers.brivora.url="http://127.0.0.1:1/mcp" -c mcp_servers.brivora-workspace.url="http://127.0.0.1:1/mcp/ws"'),
       'resume',
@@ -79,8 +79,8 @@ describe('command lines', () => {
     [undefined, 'hi', '--json -- hi'],
     ['last', 'hi', 'resume --json --last hi'],
     ['last', '-x', 'resume --json --last -- -x'],
-    [{ sessionId: 's' }, 'hi', 'resume --json s hi'],
-    [{ sessionId: 's' }, '-x', 'resume --json -- s -x'],
+    [{ agentSessionId: 's' }, 'hi', 'resume --json s hi'],
+    [{ agentSessionId: 's' }, '-x', 'resume --json -- s -x'],
   ])('of a run that resumes %o with "%s"', ([resume, prompt, tail]) => {
     expect(codex.composeHeadlessCommand?.([], { ...context, env: mcp, ...(resume && { resume }) }, prompt)).toEqual(
       words(`codex -c approval_policy="never" -c sandbox_mode="danger-full-access" -c allow_login_shell=false exec ${tail}`),
@@ -165,7 +165,7 @@ test('finds the workspace’s conversations of the two newest days, and those of
     await writeFile(home.path(`.codex/sessions/2999/02/09/rollout-helper-${index}.jsonl`), meta);
   }
   const found = (await create(home.root).listOnDisk?.(home.path('link'))) ?? [];
-  expect(found.map(({ sessionId }) => sessionId).toSorted()).toEqual(['now', 'today', 'yesterday']);
+  expect(found.map(({ agentSessionId }) => agentSessionId).toSorted()).toEqual(['now', 'today', 'yesterday']);
   expect(found[0]).toMatchObject({ mtime: expect.stringMatching(/Z$/), file: expect.stringContaining('.codex/sessions') });
 });
 

@@ -80,10 +80,10 @@ export function createCodexAdapter({ env }: Pick<AdapterContext, 'env'>): CliAda
     writeAiConfig,
     readAiConfig,
 
-    adoptSession: (context, sessionId) => adoptThread(appServer(context), context, sessionId),
+    adoptSession: (context, agentSessionId) => adoptThread(appServer(context), context, agentSessionId),
     listOnDisk: (cwd) => listRollouts(codexHome(cwd, userCodexHome), cwd),
     readBeginning,
-    readSessionTitle: async (cwd, sessionId) => (await readCodexSessionTitleIndex(codexHome(cwd, userCodexHome))).get(sessionId),
+    readSessionTitle: async (cwd, agentSessionId) => (await readCodexSessionTitleIndex(codexHome(cwd, userCodexHome))).get(agentSessionId),
   };
 }
 
@@ -131,14 +131,14 @@ function codexMcpConfigArgs({ env }: AdapterLaunchContext): string[] {
 
 function interactiveStart({ resume, initialPrompt }: AdapterLaunchContext): string[] {
   if (resume === undefined) return initialPrompt ? ['--', initialPrompt] : [];
-  return resume === 'last' ? ['resume', '--last'] : ['resume', resume.sessionId];
+  return resume === 'last' ? ['resume', '--last'] : ['resume', resume.agentSessionId];
 }
 
-/** Runs without MCP servers: nobody is there to allow their calls, and the agent has the system's commands on its PATH. */
+/** Runs without MCP servers: the owner isn't there to allow their calls, and the agent has the system's commands on its PATH. */
 function headlessStart({ resume }: AdapterLaunchContext, prompt: string): string[] {
   if (resume === undefined) return ['--json', '--', prompt];
   const endOfOptions = prompt.startsWith('-') ? ['--'] : [];
   return resume === 'last'
     ? ['resume', '--json', '--last', ...endOfOptions, prompt]
-    : ['resume', '--json', ...endOfOptions, resume.sessionId, prompt];
+    : ['resume', '--json', ...endOfOptions, resume.agentSessionId, prompt];
 }

@@ -50,8 +50,8 @@ function toolEvents({ call_id: id, subtype, tool_call: toolCall }: ForeignObject
 // A call is either a `function` or one member named after the tool, such as `readToolCall`.
 
 function cursorToolName(call: ForeignObject): string {
-  const given = asText(asObject(call['function'])?.['name']);
-  if (given?.trim()) return given;
+  const functionName = asText(asObject(call['function'])?.['name']);
+  if (functionName?.trim()) return functionName;
   const member = Object.keys(call).find((name) => name.endsWith('ToolCall'));
   return member === undefined ? 'tool' : member.slice(0, -'ToolCall'.length) || member;
 }
@@ -61,9 +61,9 @@ function cursorToolEntry(call: ForeignObject): ForeignObject | undefined {
     const entry = asObject(value);
     return entry === undefined ? [] : [{ name, entry }];
   });
-  const found =
+  const toolMember =
     members.find(({ name }) => name === 'function') ??
     members.find(({ name }) => name.endsWith('ToolCall')) ??
     members.find(({ entry }) => ['args', 'arguments', 'result'].some((key) => entry[key] !== undefined));
-  return found?.entry;
+  return toolMember?.entry;
 }

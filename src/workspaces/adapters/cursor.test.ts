@@ -31,7 +31,7 @@ describeAdapter({
       line({ type: 'result', subtype: 'success', is_error: false, result: 'done' }),
       line({ type: 'result', is_error: true }),
     ],
-    sessionId: 'chat',
+    agentSessionId: 'chat',
     answer: 'done',
     events: [
       { type: 'text', text: 'Two\nparts' },
@@ -62,10 +62,10 @@ test('command lines', () => {
   expect(cursor.composeCommand([], { ...launch, initialPrompt: 'hi', resume: 'last' })).toEqual(
     words('cursor-agent --model auto --trust --force --sandbox disabled --continue'),
   );
-  expect(cursor.composeHeadlessCommand?.([], { ...launch, resume: { sessionId: 'chat' } }, 'hi')).toEqual(
+  expect(cursor.composeHeadlessCommand?.([], { ...launch, resume: { agentSessionId: 'chat' } }, 'hi')).toEqual(
     words('cursor-agent -p --output-format stream-json --force --sandbox disabled --trust --model auto --resume chat -- hi'),
   );
-  expect(cursor.composeWebCommand?.([], { ...launch, resume: { sessionId: 'chat' } })).toEqual(
+  expect(cursor.composeWebCommand?.([], { ...launch, resume: { agentSessionId: 'chat' } })).toEqual(
     words('cursor-agent --model auto --trust --force --sandbox disabled acp'),
   );
 });
@@ -94,6 +94,6 @@ test('finds the chats of the workspace', async () => {
   await Promise.all([add('ws', 'drafts'), add('ws', chat('d'), 'other.db')]);
   const adapter = createCursorAdapter({ env: { HOME: home.root, CURSOR_DATA_DIR: ' ~/data ' } });
   const found = (await adapter.listOnDisk?.(home.path('link'))) ?? [];
-  expect(found.map(({ sessionId }) => sessionId).toSorted()).toEqual([chat('B'), chat('a')]);
+  expect(found.map(({ agentSessionId }) => agentSessionId).toSorted()).toEqual([chat('B'), chat('a')]);
   expect(found[0]).toMatchObject({ file: expect.stringMatching(/store\.db$/), sizeBytes: 5 });
 });

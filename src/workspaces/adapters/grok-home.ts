@@ -84,10 +84,10 @@ export async function listGrokOnDisk(home: string, cwd: string): Promise<NativeS
   });
 }
 
-export async function readGrokSessionTitle(home: string, cwd: string, sessionId: string): Promise<string | undefined> {
-  if (!isSessionId(sessionId)) return undefined;
+export async function readGrokSessionTitle(home: string, cwd: string, agentSessionId: string): Promise<string | undefined> {
+  if (!isSessionId(agentSessionId)) return undefined;
   for (const directory of await sessionDirectories(home, cwd)) {
-    const summary = parseObject(await readFile(join(directory, sessionId, 'summary.json'), 'utf8').catch(() => ''));
+    const summary = parseObject(await readFile(join(directory, agentSessionId, 'summary.json'), 'utf8').catch(() => ''));
     const title = ['generated_title', 'session_summary'].map((key) => asText(summary?.[key])?.trim()).find(Boolean);
     if (title) return title;
   }

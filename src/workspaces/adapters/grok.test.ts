@@ -7,9 +7,9 @@ import { createGrokAdapter } from './grok.ts';
 
 const create = (home: string) => createGrokAdapter({ env: { HOME: home } });
 const grok = create('/home/nobody');
-const sessionId = '11111111-2222-4333-8444-555555555555';
+const agentSessionId = '11111111-2222-4333-8444-555555555555';
 const line = (record: object) => JSON.stringify(record);
-const update = (sessionUpdate: string, more: object) => line({ params: { sessionId, update: { sessionUpdate, ...more } } });
+const update = (sessionUpdate: string, more: object) => line({ params: { sessionId: agentSessionId, update: { sessionUpdate, ...more } } });
 
 describeAdapter({
   create,
@@ -28,7 +28,7 @@ describeAdapter({
       line({ type: 'error', error: 'no credit' }),
       line({ type: 'result', text: 'done' }),
     ],
-    sessionId,
+    agentSessionId,
     answer: 'done',
     events: [
       { type: 'text', text: 'Looking', delta: true },
@@ -89,13 +89,13 @@ describe('command lines', () => {
   const launch: AdapterLaunchContext = { ...context, ...(sessionRuntime && { sessionRuntime }), appendSystemPrompt: 'be' };
 
   test('of a run', () => {
-    expect(grok.composeHeadlessCommand?.([], { ...launch, resume: { sessionId } }, '-v')).toEqual([
+    expect(grok.composeHeadlessCommand?.([], { ...launch, resume: { agentSessionId } }, '-v')).toEqual([
       ...head,
       ...chosen,
       '--rules',
       'be',
       '--resume',
-      sessionId,
+      agentSessionId,
       '--output-format',
       'streaming-json',
       '--single=-v',
@@ -115,7 +115,7 @@ describe('command lines', () => {
 
   test('of the Web surface', () => {
     const agent = ['agent', '--no-leader', '--always-approve', ...chosen, 'stdio'];
-    expect(grok.composeWebCommand?.([], { ...launch, resume: { sessionId } })).toEqual([
+    expect(grok.composeWebCommand?.([], { ...launch, resume: { agentSessionId } })).toEqual([
       'grok',
       '--sandbox',
       'off',
@@ -174,7 +174,7 @@ test.for([
   expect(await create(home.root).readInteractiveSetupStatus?.(home.path('link'))).toBe('runtime-onboarding-required');
 });
 
-const id = (digit: string) => sessionId.replaceAll('1', digit);
+const id = (digit: string) => agentSessionId.replaceAll('1', digit);
 
 test('finds the sessions of a workspace whose path is too long for a name', async () => {
   const cwd = `/home/${'ü'.repeat(60)}`;
@@ -184,7 +184,7 @@ test('finds the sessions of a workspace whose path is too long for a name', asyn
     '.grok/sessions/ws-2/.cwd': '/other',
     [`.grok/sessions/ws-2/${id('b')}/summary.json`]: {},
   });
-  expect(await create(home.root).listOnDisk?.(cwd)).toMatchObject([{ sessionId: id('a') }]);
+  expect(await create(home.root).listOnDisk?.(cwd)).toMatchObject([{ agentSessionId: id('a') }]);
   expect(await create(home.root).readSessionTitle?.(cwd, id('a'))).toBe('Title');
 });
 
@@ -201,7 +201,9 @@ test('finds the sessions of the workspace with their titles', async () => {
   const adapter = createGrokAdapter({ env: { HOME: home.root, GROK_HOME: user.path('grok') } });
   const found = (await adapter.listOnDisk?.(home.path('my ws'))) ?? [];
   const sessions = await Promise.all(
-    found.map(async (session) => [session.sessionId, await adapter.readSessionTitle?.(home.path('my ws'), session.sessionId)] as const),
+    found.map(
+      async (session) => [session.agentSessionId, await adapter.readSessionTitle?.(home.path('my ws'), session.agentSessionId)] as const,
+    ),
   );
   expect(Object.fromEntries(sessions)).toEqual({ [id('a')]: 'Summary', [id('b')]: 'Title', [id('c')]: undefined });
 });

@@ -90,7 +90,7 @@ export function createGrokAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdap
     keepHeadlessDiagnosticLine,
 
     listOnDisk: (cwd) => listGrokOnDisk(home, cwd),
-    readSessionTitle: (cwd, sessionId) => readGrokSessionTitle(home, cwd, sessionId),
+    readSessionTitle: (cwd, agentSessionId) => readGrokSessionTitle(home, cwd, agentSessionId),
   };
 }
 

@@ -8,7 +8,7 @@ export const SESSION_KEY_VARIABLE = 'BRIVORA_SESSION_KEY';
 /** Goes on with the last session of the directory, or with the one whose id is the value of `option`. */
 export function resumeArgs({ resume }: AdapterLaunchContext, option: string): string[] {
   if (resume === undefined) return [];
-  return resume === 'last' ? ['--continue'] : [option, resume.sessionId];
+  return resume === 'last' ? ['--continue'] : [option, resume.agentSessionId];
 }
 
 export const modelArgs = ({ model, reasoningEffort }: SessionRuntimeBinding): string[] => [

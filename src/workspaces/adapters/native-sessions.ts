@@ -12,15 +12,15 @@ export const workspaceSpellings = (cwd: string): string[] => [...new Set([resolv
 
 /** A conversation with the time of its beginning and the size of its file or directory, undefined when there is none. */
 export async function nativeSessionFile(
-  sessionId: string,
+  agentSessionId: string,
   file: string,
   kind: 'file' | 'directory' = 'file',
 ): Promise<NativeSessionFile | undefined> {
-  const found = await stat(file).catch(() => undefined);
-  if (found === undefined || (kind === 'file' ? !found.isFile() : !found.isDirectory())) return undefined;
+  const stats = await stat(file).catch(() => undefined);
+  if (stats === undefined || (kind === 'file' ? !stats.isFile() : !stats.isDirectory())) return undefined;
   // A file that was put back is younger than what it holds, and not every disk tells when one was made.
-  const began = Math.min(found.birthtimeMs || Infinity, found.mtimeMs);
-  return { sessionId, file, mtime: new Date(began).toISOString(), sizeBytes: found.size };
+  const began = Math.min(stats.birthtimeMs || Infinity, stats.mtimeMs);
+  return { agentSessionId, file, mtime: new Date(began).toISOString(), sizeBytes: stats.size };
 }
 
 /** As much holds what the program is told about itself, and the first prompt. */
@@ -41,7 +41,7 @@ export async function listSessions(
   for (const directory of directories) {
     const entries = await readdir(directory).catch(() => []);
     for (const session of await Promise.all(entries.map((entry) => read(directory, entry)))) {
-      if (session !== undefined && !sessions.has(session.sessionId)) sessions.set(session.sessionId, session);
+      if (session !== undefined && !sessions.has(session.agentSessionId)) sessions.set(session.agentSessionId, session);
     }
   }
   return [...sessions.values()];

@@ -48,13 +48,13 @@ export async function listOmpOnDisk(cwd: string, env: NodeJS.ProcessEnv): Promis
   const root = join(ompAgentDir(env), 'sessions');
   const directories = chosen === undefined ? ompSessionBucketNames(cwd, userHome(env)).map((name) => join(root, name)) : [chosen];
   return listSessions(directories, async (directory, name) => {
-    const sessionId = OMP_SESSION_FILE_RE.exec(name)?.[1];
-    return sessionId === undefined ? undefined : nativeSessionFile(sessionId, join(directory, name));
+    const agentSessionId = OMP_SESSION_FILE_RE.exec(name)?.[1];
+    return agentSessionId === undefined ? undefined : nativeSessionFile(agentSessionId, join(directory, name));
   });
 }
 
-export async function readOmpSessionTitle(cwd: string, sessionId: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
-  const session = (await listOmpOnDisk(cwd, env)).find((entry) => entry.sessionId === sessionId);
+export async function readOmpSessionTitle(cwd: string, agentSessionId: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
+  const session = (await listOmpOnDisk(cwd, env)).find((entry) => entry.agentSessionId === agentSessionId);
   if (session === undefined) return undefined;
   try {
     for await (const line of readLines(session.file)) {

@@ -9,13 +9,13 @@ import { ompSessionBucketNames } from './omp-sessions.ts';
 
 const create = (home: string) => createOmpAdapter({ env: { HOME: home }, appHome: process.cwd() });
 const omp = create('/home/nobody');
-const sessionId = '01a2aabc-5179-7605-8769-26c787266a32';
+const agentSessionId = '01a2aabc-5179-7605-8769-26c787266a32';
 
 describeAdapter({
   create,
   run: {
     lines: [
-      { type: 'session', version: 3, id: sessionId },
+      { type: 'session', version: 3, id: agentSessionId },
       { type: 'tool_execution_start', toolCallId: 'c1', toolName: 'bash', args: { command: 'echo' } },
       { type: 'tool_execution_end', toolCallId: 'c1', toolName: 'bash', isError: false },
       { type: 'message_end', message: { role: 'toolResult', stopReason: 'aborted', content: [{ type: 'text', text: 'no news' }] } },
@@ -30,7 +30,7 @@ describeAdapter({
         },
       },
     ].map((line) => JSON.stringify(line)),
-    sessionId,
+    agentSessionId,
     answer: 'Two\nparts',
     events: [
       { type: 'tool-start', id: 'c1', name: 'bash', input: { command: 'echo' } },
@@ -42,19 +42,19 @@ describeAdapter({
 });
 
 const context: AdapterLaunchContext = { cwd: '/work/space', env: {}, appendSystemPrompt: 'be' };
-const resume = { sessionId };
+const resume = { agentSessionId };
 
 test('command lines', () => {
   const resumed = { ...context, resume };
   expect(omp.composeCommand([], { ...context, initialPrompt: 'go' }).join(' ')).toBe('omp --auto-approve --append-system-prompt be -- go');
   expect(omp.composeCommand([], { ...resumed, initialPrompt: 'go' }).join(' ')).toBe(
-    `omp --auto-approve --append-system-prompt be --resume ${sessionId}`,
+    `omp --auto-approve --append-system-prompt be --resume ${agentSessionId}`,
   );
   expect(omp.composeHeadlessCommand?.([], resumed, '--help').join(' ')).toBe(
-    `omp --append-system-prompt be -p --mode json --auto-approve --resume ${sessionId} --  --help`,
+    `omp --append-system-prompt be -p --mode json --auto-approve --resume ${agentSessionId} --  --help`,
   );
   expect(omp.composeWebCommand?.([], resumed).join(' ')).toBe(
-    `omp --append-system-prompt be --mode rpc --auto-approve --resume ${sessionId}`,
+    `omp --append-system-prompt be --mode rpc --auto-approve --resume ${agentSessionId}`,
   );
 });
 
@@ -97,21 +97,21 @@ describe('sessions', () => {
     };
     const file = await write(
       '-link',
-      sessionId,
+      agentSessionId,
       { type: 'title', title: ' ' },
       { type: 'session', title: ' Mine ' },
       { type: 'title', title: 'x' },
     );
-    await write('-ws', sessionId);
-    const other = await write('-ws', sessionId.replace('0', 'F'));
-    await write('-other', sessionId.replace('0', 'a'));
+    await write('-ws', agentSessionId);
+    const other = await write('-ws', agentSessionId.replace('0', 'F'));
+    await write('-other', agentSessionId.replace('0', 'a'));
     const adapter = create(home.path('home'));
     const found = { mtime: '1970-01-01T00:00:01.000Z', sizeBytes: expect.any(Number) as number };
     expect(await adapter.listOnDisk?.(home.path('home/link'))).toEqual([
-      { ...found, sessionId, file },
-      { ...found, sessionId: sessionId.replace('0', 'F'), file: other },
+      { ...found, agentSessionId, file },
+      { ...found, agentSessionId: agentSessionId.replace('0', 'F'), file: other },
     ]);
-    expect(await adapter.readSessionTitle?.(home.path('home/link'), sessionId)).toBe('Mine');
+    expect(await adapter.readSessionTitle?.(home.path('home/link'), agentSessionId)).toBe('Mine');
   });
 
   test.for([
@@ -120,7 +120,7 @@ describe('sessions', () => {
     [{ PI_CONFIG_DIR: '.other' }, '.other/agent/sessions/-ws'],
     [{ PI_CODING_AGENT_SESSION_DIR: '~/all' }, 'all'],
   ] as const)('with %o lie in %s', async ([env, directory]) => {
-    await using home = await tempHome({ [`${directory}/x_${sessionId}.jsonl`]: '' });
+    await using home = await tempHome({ [`${directory}/x_${agentSessionId}.jsonl`]: '' });
     const adapter = createOmpAdapter({ env: { HOME: home.root, ...env }, appHome: process.cwd() });
     expect(await adapter.listOnDisk?.(home.path('ws'))).toHaveLength(1);
   });

@@ -72,7 +72,7 @@ export const createOmpAdapter = ({ env, appHome }: AdapterContext): CliAdapter =
 
   listOnDisk: (cwd) => listOmpOnDisk(cwd, env),
   readBeginning,
-  readSessionTitle: (cwd, sessionId) => readOmpSessionTitle(cwd, sessionId, env),
+  readSessionTitle: (cwd, agentSessionId) => readOmpSessionTitle(cwd, agentSessionId, env),
 });
 
 /** The program shows its help for these two words even behind "--". */

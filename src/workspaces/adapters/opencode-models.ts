@@ -17,14 +17,15 @@ export const readOpencodeModels = (list: unknown): DiscoveredModel[] =>
 /** The JSON objects, between other lines, whose first and last lines are a brace alone. */
 function readBlocks(lines: readonly string[]): unknown[] {
   const blocks: unknown[] = [];
-  let open: string[] | undefined;
+  let blockLines: string[] | undefined;
   for (const line of lines) {
-    if (line === '{') open ??= [];
-    open?.push(line);
-    if (line !== '}' || open === undefined) continue;
-    blocks.push(JSON.parse(open.join('\n')));
-    open = undefined;
+    if (line === '{') blockLines ??= [];
+    blockLines?.push(line);
+    if (line !== '}' || blockLines === undefined) continue;
+    blocks.push(JSON.parse(blockLines.join('\n')));
+    blockLines = undefined;
   }
-  if (open !== undefined || (blocks.length === 0 && lines.some((line) => line.trim() !== ''))) throw new Error('no whole list of models');
+  if (blockLines !== undefined || (blocks.length === 0 && lines.some((line) => line.trim() !== '')))
+    throw new Error('no whole list of models');
   return blocks;
 }

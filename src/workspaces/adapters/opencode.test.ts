@@ -24,7 +24,7 @@ describeAdapter({
       JSON.stringify({ type: 'error', sessionID, error: { name: 'APIError', data: { message: 'invalid API key' } } }),
       JSON.stringify({ type: 'error', sessionID, error: { name: 'APIError' } }),
     ],
-    sessionId: sessionID,
+    agentSessionId: sessionID,
     answer: 'Done.',
     events: [
       { type: 'tool-start', id: 'c1', name: 'bash', input: { command: 'ls' } },
@@ -44,7 +44,7 @@ describeAdapter({
 });
 
 const context: AdapterLaunchContext = { cwd: '/work/space', env: {} };
-const resume = { sessionId: sessionID };
+const resume = { agentSessionId: sessionID };
 
 test('command lines', () => {
   const sessionRuntime = { env: {}, interactiveArgs: ['--model', 'm'], headlessArgs: ['--variant', 'high'], webArgs: [] };
@@ -178,8 +178,8 @@ describe('sessions', () => {
       adapter.readSessionTitle?.(root, 'b'),
     ]);
     expect(listed).toEqual([
-      { sessionId: 'a', file: '', mtime: '1970-01-01T00:00:00.005Z', sizeBytes: 0 },
-      { sessionId: 'b', file: '', mtime: 'then', sizeBytes: 0 },
+      { agentSessionId: 'a', file: '', mtime: '1970-01-01T00:00:00.005Z', sizeBytes: 0 },
+      { agentSessionId: 'b', file: '', mtime: 'then', sizeBytes: 0 },
     ]);
     expect([title, none]).toEqual(['Mine', undefined]);
     expect(await readFile(home.path('calls'), 'utf8')).toBe('session list --format json1\n');

@@ -20,7 +20,7 @@ const offline = { OPENCODE_DISABLE_MODELS_FETCH: '1', OPENCODE_DISABLE_AUTOUPDAT
 
 export function createOpencodeAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdapter {
   const listings = new Map<string, Promise<ForeignObject[]>>();
-  /** opencode keeps its sessions in a database of its own, so it is asked. Whoever asks meanwhile shares the answer. */
+  /** opencode keeps its sessions in a database of its own, so it is asked. Calls made meanwhile share the answer. */
   function readOpenCodeSessionRows(cwd: string): Promise<ForeignObject[]> {
     const running = listings.get(cwd);
     if (running !== undefined) return running;
@@ -92,10 +92,10 @@ export function createOpencodeAdapter({ env }: Pick<AdapterContext, 'env'>): Cli
     readAiConfig,
 
     listOnDisk: async (cwd) => (await readOpenCodeSessionRows(cwd)).flatMap(sessionFile),
-    readBeginning: (cwd, { sessionId }) =>
-      queryAgent({ argv: ['opencode', 'export', sessionId], cwd, env: buildSpawnEnv(env, offline, cwd), parse: String }),
-    readSessionTitle: async (cwd, sessionId) => {
-      const row = (await readOpenCodeSessionRows(cwd).catch(() => [])).find(({ id }) => id === sessionId);
+    readBeginning: (cwd, { agentSessionId }) =>
+      queryAgent({ argv: ['opencode', 'export', agentSessionId], cwd, env: buildSpawnEnv(env, offline, cwd), parse: String }),
+    readSessionTitle: async (cwd, agentSessionId) => {
+      const row = (await readOpenCodeSessionRows(cwd).catch(() => [])).find(({ id }) => id === agentSessionId);
       return asText(row?.['title'])?.trim() || undefined;
     },
   };
@@ -144,5 +144,5 @@ function sessionFile({ id, updated, created }: ForeignObject): NativeSessionFile
   if (typeof id !== 'string') return [];
   const time = created ?? updated;
   const mtime = typeof time === 'number' && Math.abs(time) <= 8.64e15 ? new Date(time).toISOString() : (asText(time) ?? '');
-  return [{ sessionId: id, file: '', mtime, sizeBytes: 0 }];
+  return [{ agentSessionId: id, file: '', mtime, sizeBytes: 0 }];
 }

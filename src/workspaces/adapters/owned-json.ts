@@ -55,9 +55,9 @@ export function writeOwnedJsonConfig({ entries, ...file }: OwnedJsonFile & { ent
     const state = await readOwnershipState(file, 'JSON', stateSchema);
     const injections = entries.map(({ path, value }) => {
       if (!isSafeOwnedPath(path)) throw new Error(`Invalid Brivora JSON ownership path: ${JSON.stringify(path)}`);
-      const known = state?.entries.find((entry) => isDeepStrictEqual(entry.path, path));
+      const ownedEntry = state?.entries.find((entry) => isDeepStrictEqual(entry.path, path));
       const injected: JsonSavedValue = value === undefined ? { present: false } : { present: true, value };
-      const injection = recordInjection(known, snapshot(config, path), injected);
+      const injection = recordInjection(ownedEntry, snapshot(config, path), injected);
       apply(config, path, injected);
       return { path, ...injection };
     });

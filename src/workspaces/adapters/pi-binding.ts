@@ -178,8 +178,8 @@ async function giveSettingsBack(cwd: string, state: BindingState | undefined): P
 function selectedProvider(settings: ForeignObject | undefined, state: BindingState | undefined): string | undefined {
   const defaultProvider = settings?.['defaultProvider'];
   if (typeof defaultProvider !== 'string') return undefined;
-  const known = state === undefined ? defaultProvider.startsWith(PI_PROVIDER_PREFIX) : state.providerId === defaultProvider;
-  return known ? defaultProvider : undefined;
+  const isOwnProvider = state === undefined ? defaultProvider.startsWith(PI_PROVIDER_PREFIX) : state.providerId === defaultProvider;
+  return isOwnProvider ? defaultProvider : undefined;
 }
 
 /** Moves a provider that an older release put into the user's list into the project, and renews the extension of a bound one. */
@@ -239,9 +239,9 @@ export async function syncPiWorkspaceShellPath(cwd: string, shellPath: string): 
   const state = await readBindingState(cwd);
   if (state === undefined) return;
   const settings = await readSettings(cwd);
-  const wanted = saved(shellPath);
-  if (isDeepStrictEqual([snapshot(settings, ['shellPath']), state.injected.shellPath], [wanted, wanted])) return;
+  const savedPath = saved(shellPath);
+  if (isDeepStrictEqual([snapshot(settings, ['shellPath']), state.injected.shellPath], [savedPath, savedPath])) return;
   await writeSettings(cwd, { ...settings, shellPath });
-  const next = { ...state, injected: { ...state.injected, shellPath: wanted } };
+  const next = { ...state, injected: { ...state.injected, shellPath: savedPath } };
   await writeWorkspaceFile(cwd, PI_BINDING_STATE_PATH, jsonText(next), PI_FILE);
 }

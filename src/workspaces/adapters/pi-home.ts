@@ -90,7 +90,7 @@ const withMissing = (own: ForeignObject, source: ForeignObject): ForeignObject =
 });
 
 /**
- * Lets Pi trust a project that it has no decision for, since nobody can answer its question in a run without a terminal.
+ * Lets Pi trust a project that it has no decision for, since its question can't be answered in a run without a terminal.
  * A trust file that is not as Pi writes it stays as it is.
  */
 export async function syncPiProjectTrust(cwd: string, agentDir: string): Promise<void> {

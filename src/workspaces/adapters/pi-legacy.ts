@@ -17,8 +17,8 @@ const MERGED_FILES = ['models.json', 'settings.json', 'auth.json', 'trust.json']
 /** Gives false when there is nothing to migrate. */
 export async function migrateLegacyPiAgentDir(cwd: string, env: NodeJS.ProcessEnv): Promise<boolean> {
   const legacy = join(cwd, LEGACY_PI_AGENT_DIR);
-  const found = await lstat(legacy).catch(() => undefined);
-  if (!found?.isDirectory() || (await isTracked(cwd, env))) return false;
+  const stats = await lstat(legacy).catch(() => undefined);
+  if (!stats?.isDirectory() || (await isTracked(cwd, env))) return false;
 
   const agentDir = resolvePiAgentDir(env);
   await mkdir(agentDir, { recursive: true, mode: 0o700 });

@@ -11,7 +11,7 @@ export const PI_FILE = { mode: 0o600, directoryMode: 0o700, throughLink: true } 
 
 const PI_PROVIDER_EXTENSION_PATH = '.pi/extensions/brivora-provider.ts';
 
-/** Any change of this text replaces the copies that nobody edited. Pi wants complete providers, and "$$" for a "$" in a key. */
+/** Any change of this text replaces the copies in workspaces, except edited ones. Pi wants complete providers, and "$$" for a "$" in a key. */
 const PI_PROVIDER_EXTENSION_SOURCE = `// Managed by Brivora. Changes may be replaced by the Workspace AI settings.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -65,16 +65,16 @@ async function findExtension(cwd: string, state: Recorded): Promise<Extension> {
 
 /** Puts the current text in place; throws, with nothing written, when the user edited the file. */
 export async function ensureProviderExtension(cwd: string, state: Recorded): Promise<void> {
-  const found = await findExtension(cwd, state);
-  if (found === 'edited') throw new Error(`Refusing to overwrite user-edited Pi extension: ${join(cwd, PI_PROVIDER_EXTENSION_PATH)}`);
-  if (found === 'current') return;
+  const extension = await findExtension(cwd, state);
+  if (extension === 'edited') throw new Error(`Refusing to overwrite user-edited Pi extension: ${join(cwd, PI_PROVIDER_EXTENSION_PATH)}`);
+  if (extension === 'current') return;
   await writeWorkspaceFile(cwd, PI_PROVIDER_EXTENSION_PATH, PI_PROVIDER_EXTENSION_SOURCE, PI_FILE);
 }
 
 /** Gives false, and leaves the file, when the user edited it. */
 export async function removeProviderExtension(cwd: string, state: Recorded): Promise<boolean> {
-  const found = await findExtension(cwd, state);
-  if (found === 'edited') return false;
+  const extension = await findExtension(cwd, state);
+  if (extension === 'edited') return false;
   await removeWorkspaceFile(cwd, PI_PROVIDER_EXTENSION_PATH);
   return true;
 }

@@ -20,18 +20,18 @@ export function chosenSessionDir(env: NodeJS.ProcessEnv): string | undefined {
 const piSessionDir = (cwd: string, env: NodeJS.ProcessEnv): string =>
   chosenSessionDir(env) ?? join(resolvePiAgentDir(env), 'sessions', `--${encodeSessionPath(canonicalPath(cwd))}--`);
 
-export function piSessionFile(cwd: string, sessionId: string, env: NodeJS.ProcessEnv): string | undefined {
+export function piSessionFile(cwd: string, agentSessionId: string, env: NodeJS.ProcessEnv): string | undefined {
   const directory = piSessionDir(cwd, env);
   try {
-    const name = readdirSync(directory).find((candidate) => candidate.endsWith(`_${sessionId}.jsonl`));
+    const name = readdirSync(directory).find((candidate) => candidate.endsWith(`_${agentSessionId}.jsonl`));
     return name && join(directory, name);
   } catch {
     return undefined; // the program has never run there
   }
 }
 
-export async function readPiSessionTitle(cwd: string, sessionId: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
-  const file = piSessionFile(cwd, sessionId, env);
+export async function readPiSessionTitle(cwd: string, agentSessionId: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
+  const file = piSessionFile(cwd, agentSessionId, env);
   return file === undefined ? undefined : readTitle(file).catch(() => undefined);
 }
 

@@ -9,7 +9,7 @@ import { createPiAdapter } from './pi.ts';
 
 const create = (home: string) => createPiAdapter({ env: { HOME: home }, appHome: process.cwd() });
 const pi = create('/home/nobody');
-const sessionId = '01a2aabb-c201-7773-96ed-adf4c76afd12';
+const agentSessionId = '01a2aabb-c201-7773-96ed-adf4c76afd12';
 
 const message = (role: string, content: object[], rest = {}) =>
   JSON.stringify({ type: 'message_end', message: { role, content, ...rest } });
@@ -19,7 +19,7 @@ describeAdapter({
   create,
   run: {
     lines: [
-      JSON.stringify({ type: 'session', version: 3, id: sessionId, cwd: '/work/space' }),
+      JSON.stringify({ type: 'session', version: 3, id: agentSessionId, cwd: '/work/space' }),
       JSON.stringify({ type: 'agent_start' }),
       message('user', [{ type: 'text', text: 'hello' }], { stopReason: 'error' }),
       message('assistant', [{ type: 'toolCall', id: 'c1', name: 'bash' }], { stopReason: 'toolUse' }),
@@ -32,7 +32,7 @@ describeAdapter({
         { type: 'text', text: 'parts' },
       ]),
     ],
-    sessionId,
+    agentSessionId,
     answer: 'Two\nparts',
     events: [
       { type: 'tool-start', id: 'c1', name: 'bash', input: { command: 'echo' } },
@@ -55,13 +55,13 @@ test('a run’s log goes without the updates', () => {
 });
 
 const context: AdapterLaunchContext = { cwd: '/work/space', env: {} };
-const resume = { sessionId };
+const resume = { agentSessionId };
 
 test('command lines', () => {
   const args = ['--model', 'm'];
   const sessionRuntime = { env: {}, interactiveArgs: args, headlessArgs: args, webArgs: args };
   const launch = { ...context, sessionRuntime, resume };
-  const byId = `--session-id ${sessionId}`;
+  const byId = `--session-id ${agentSessionId}`;
   expect(pi.composeCommand([], { ...launch, initialPrompt: 'go' }).join(' ')).toBe(`pi --model m ${byId} go`);
   expect(pi.composeHeadlessCommand?.([], launch, '@sig').join(' ')).toBe(`pi --model m ${byId} -p --mode json  @sig`);
   const manager = { ...launch, approveProject: true, appendSystemPrompt: 'be', skills: ['/a', '/b'] };
@@ -164,8 +164,8 @@ test.for([
   await using home = await tempHome({ 'my ws/file': '' });
   await symlink(home.path('my ws'), home.path('link'));
   const directory = `--${home.path('my ws').slice(1).replaceAll('/', '-')}--`;
-  const file = join(home.path('home/.pi/agent/sessions'), directory, `2026-12-25T01-06-38-073Z_${sessionId}.jsonl`);
+  const file = join(home.path('home/.pi/agent/sessions'), directory, `2026-12-25T01-06-38-073Z_${agentSessionId}.jsonl`);
   await mkdir(dirname(file), { recursive: true });
   await writeFile(file, `cut\r\n${names.map((name) => JSON.stringify({ type: 'session_info', name })).join('\r\n')}`);
-  expect(await create(home.path('home')).readSessionTitle?.(home.path('link'), sessionId)).toBe(title);
+  expect(await create(home.path('home')).readSessionTitle?.(home.path('link'), agentSessionId)).toBe(title);
 });

@@ -130,8 +130,8 @@ export function createPiAdapter({
         return readProjectBinding(cwd, agentDir);
       }),
 
-    readSessionTitle: (cwd, sessionId) => readPiSessionTitle(cwd, sessionId, env),
-    hasConversation: (cwd, sessionId) => piSessionFile(cwd, sessionId, env) !== undefined,
+    readSessionTitle: (cwd, agentSessionId) => readPiSessionTitle(cwd, agentSessionId, env),
+    hasConversation: (cwd, agentSessionId) => piSessionFile(cwd, agentSessionId, env) !== undefined,
   };
 }
 

@@ -27,7 +27,7 @@ const tamed = (text) => text.replace(/[\0-\x08\x0b-\x1f\x7f-\x9f]/g, '');
 /** For the agent, beside the result. */
 const say = (text) => process.stderr.write(`${tamed(text)}\n`);
 
-/** Where the system answers: as the launch says, or as the data home does for whoever works outside of its workspaces. */
+/** The address of the runtime: from the launch, or from the data home for a command that runs outside of a workspace. */
 function findSystem() {
   const { VD_WS_ID: workspace, VD_RUN_ID: run, VD_SESSION_ID: session, BRIVORA_TOOL_URL: url, BRIVORA_TOOL_SOCKET: socket } = env;
   if (workspace && (url || socket)) {
@@ -95,7 +95,7 @@ function request(system, method, name, body) {
       });
     });
     outgoing.on('error', lost);
-    outgoing.on('finish', () => (sent = method === 'POST')); // before that, nobody can have understood it
+    outgoing.on('finish', () => (sent = method === 'POST')); // before that, the runtime can't have acted on it
     outgoing.end(content);
   });
 }
@@ -116,7 +116,7 @@ function typesOf(schema) {
   return parts ? [].concat(...parts.map(typesOf)) : [].concat(schema.type || 'any');
 }
 
-/** Text stays text, so that "0.10" remains a price and a quotation keeps its quotes. It becomes anything else only where the field takes that. */
+/** Text stays text, so that "0.10" remains a price and a quotation keeps its quotes, unless the field accepts no text. */
 function valueOf(text, schema) {
   const choices = (schema.enum || []).filter((choice) => String(choice).toLowerCase() === text.toLowerCase());
   if (choices.length === 1) return choices[0];
@@ -165,7 +165,7 @@ function readFlags(flags, { properties = {}, required = [] }) {
   return Object.fromEntries(args);
 }
 
-/** The result itself. Whoever reads it from a pipe gets it unchanged. */
+/** The result itself. A pipe gets it unchanged. */
 function print(lines) {
   const text = lines.join('\n');
   process.stdout.write(`${process.stdout.isTTY ? tamed(text) : text}\n`);
@@ -208,7 +208,7 @@ function commandHelp(command, { description, schema: { properties = {}, required
   return lines;
 }
 
-/** A refusal with what the flags take that did not fit, so that nobody has to ask for it. */
+/** A refusal with the accepted values of the flags that did not fit, so that the agent need not ask for the help. */
 function explained(error, { properties }) {
   const wrong = Object.entries(properties).filter(([name]) => [':', '.'].some((end) => error.message.includes(`\n${name}${end}`)));
   // Of choices, all have been named.
@@ -279,7 +279,7 @@ async function main() {
   if (result.ok === false || (result.error && result.ok === undefined)) process.exitCode = FAILED;
 }
 
-// Whoever reads the output may have seen enough of it.
+// A program such as `head` closes the pipe once it has read enough.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined);
 // Only the status is set: what was written may still be on its way when the process would be ended.
 main().catch((error) => {

@@ -15,7 +15,7 @@ export const NERITH_HARNESS_SKILLS = [
 ] as const;
 export type NerithHarnessSkill = (typeof NERITH_HARNESS_SKILLS)[number];
 
-/** With one that is no longer given out, but still lies in older workspaces. */
+/** Includes a skill that new workspaces don't get, but older ones still have. */
 export const LEGACY_NERITH_HARNESS_SKILLS: readonly string[] = [...NERITH_HARNESS_SKILLS, 'nerith-workspace'];
 
 /** Whether a path in a workspace belongs to one of these skills. */
@@ -50,8 +50,8 @@ export const isCliGroupEnabled = ({ cli }: NerithHarnessConfig, program: string,
 export function parseNerithHarnessConfig(value: unknown, commands: CliCommands): NerithHarnessConfig {
   const config = nerithHarnessConfigSchema.parse(value);
   for (const [program, { groups = {} }] of Object.entries(config.cli)) {
-    const known = Object.hasOwn(commands, program) ? commands[program] : undefined;
-    if (known === undefined || Object.keys(groups).some((group) => !Object.hasOwn(known, group))) {
+    const existingGroups = Object.hasOwn(commands, program) ? commands[program] : undefined;
+    if (existingGroups === undefined || Object.keys(groups).some((group) => !Object.hasOwn(existingGroups, group))) {
       throw new Error(`Unknown CLI or command group in ${program}`);
     }
   }

@@ -14,7 +14,7 @@ const receiptSchema = z.object({
 /** The release of its template's source that a workspace is on. The template's bootstrap script writes it, and each upgrade anew. */
 export type HarnessSourceReceipt = z.infer<typeof receiptSchema>;
 
-/** Null without a receipt that can be used. */
+/** Null when the receipt is missing or invalid. */
 export async function readHarnessSource(workspace: string): Promise<HarnessSourceReceipt | null> {
   try {
     return receiptSchema.parse(JSON.parse((await readWorkspaceFile(workspace, HARNESS_SOURCE_PATH)) ?? ''));

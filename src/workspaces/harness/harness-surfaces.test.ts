@@ -66,7 +66,7 @@ test('runs one program for a surface, on a route that leads to this start only',
   expect(manager.hasWorkspace('w')).toBe(true);
   await manager.restart('w', 'studio');
   expect(manager.resolveHost(routeHost)).toBe(null);
-  await eventually(() => expect(pidExists(pid)).toBe(false)); // it keeps its id until somebody has asked for its end
+  await eventually(() => expect(pidExists(pid)).toBe(false)); // the id exists until its parent has read the exit code
   expect(await settled('studio')).toMatchObject({ phase: 'ready', generation: 2 });
   await manager.stopWorkspace('w');
   expect([manager.snapshot('w', 'studio').phase, manager.hasWorkspace('w')]).toEqual(['stopped', false]);

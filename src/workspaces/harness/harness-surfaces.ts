@@ -1,4 +1,4 @@
-// The web applications of workspaces: each runs as a process of its own while its owner wants it, on ports that nobody else knows.
+// The web applications of workspaces: each runs as a process of its own while it is open, on ports that only the runtime knows.
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type AddressInfo } from 'node:net';
@@ -31,9 +31,9 @@ interface Surface {
   workspaceId: string;
   capability: string;
   manifest: HarnessManifest;
-  /** Tells the starts apart, over all surfaces. */
+  /** The number of this start, over all surfaces. */
   generation: number;
-  /** Leads to this very start. */
+  /** The host name that leads to this start alone. */
   routeHost: string;
   entryPort: number;
   ports: readonly number[];
@@ -63,7 +63,7 @@ export interface SurfaceTarget {
   port: number;
 }
 
-/** What finds the surface that a request is for. */
+/** Finds the surface that a request is for. */
 export interface SurfaceLookup {
   harnessSurfaces: { resolveHost(host: string | undefined): SurfaceTarget | null };
 }
@@ -88,24 +88,24 @@ export class HarnessSurfaceManager {
     this.#options = options;
   }
 
-  /** One that runs or is starting stays as it is. What goes wrong once its program was called shows in the surface. */
+  /** Does nothing for a surface that runs or is starting. A failure of its program shows in the view, not as an error. */
   start(workspaceId: string, capability: string): Promise<HarnessSurfaceView> {
-    return this.#alone(workspaceId, capability, () => this.#start(workspaceId, capability));
+    return this.#inTurn(workspaceId, capability, () => this.#start(workspaceId, capability));
   }
 
   restart(workspaceId: string, capability: string): Promise<HarnessSurfaceView> {
-    return this.#alone(workspaceId, capability, async () => {
+    return this.#inTurn(workspaceId, capability, async () => {
       await this.#stop(this.#surfaces.get(keyOf(workspaceId, capability)));
       await this.#start(workspaceId, capability);
     });
   }
 
   stop(workspaceId: string, capability: string): Promise<HarnessSurfaceView> {
-    return this.#alone(workspaceId, capability, () => this.#stop(this.#surfaces.get(keyOf(workspaceId, capability))));
+    return this.#inTurn(workspaceId, capability, () => this.#stop(this.#surfaces.get(keyOf(workspaceId, capability))));
   }
 
   async stopWorkspace(id: string): Promise<void> {
-    await Promise.all(this.#of(id).map(({ workspaceId, capability }) => this.stop(workspaceId, capability)));
+    await Promise.all(this.#surfacesOf(id).map(({ workspaceId, capability }) => this.stop(workspaceId, capability)));
   }
 
   /** Nothing starts any more. */
@@ -129,12 +129,12 @@ export class HarnessSurfaceManager {
       startedAt,
       ...(readyAt !== undefined && { readyAt }),
       ...(error !== undefined && { error }),
-      logs: shown(surface),
+      logs: visibleLogs(surface),
     };
   }
 
   hasWorkspace(id: string): boolean {
-    return this.#of(id).some(({ phase }) => phase === 'starting' || phase === 'ready' || phase === 'stopping');
+    return this.#surfacesOf(id).some(({ phase }) => phase === 'starting' || phase === 'ready' || phase === 'stopping');
   }
 
   /** Where to find the ready surface that a Host header names. */
@@ -144,11 +144,11 @@ export class HarnessSurfaceManager {
     return surface === undefined ? null : { host: HOST, port: surface.entryPort, generation: surface.generation };
   }
 
-  #of(id: string): Surface[] {
+  #surfacesOf(id: string): Surface[] {
     return [...this.#surfaces.values()].filter(({ workspaceId }) => workspaceId === id);
   }
 
-  #alone(workspaceId: string, capability: string, task: () => Promise<void>): Promise<HarnessSurfaceView> {
+  #inTurn(workspaceId: string, capability: string, task: () => Promise<void>): Promise<HarnessSurfaceView> {
     return inQueue(`harness surface ${keyOf(workspaceId, capability)}`, async () => {
       await task();
       return this.snapshot(workspaceId, capability);
@@ -210,13 +210,13 @@ export class HarnessSurfaceManager {
 
   #spawn(surface: Surface, { dir: cwd }: WorkspaceMeta, { command }: HarnessCapability, ports: Record<string, number>): void {
     const { workspaceId, capability, generation } = surface;
-    const given = {
+    const harnessVariables = {
       HARNESS_CAPABILITY: capability,
       HARNESS_HOST: HOST,
       HARNESS_PORTS: JSON.stringify(ports),
       HARNESS_NO_OPEN: '1',
     };
-    const env = buildSpawnEnv(this.#options.env, given, cwd);
+    const env = buildSpawnEnv(this.#options.env, harnessVariables, cwd);
     const launch = resolveLaunchCommand(command, { env, cwd });
     assertShellSafe(launch);
     const [program = '', ...args] = launch.argv;
@@ -229,12 +229,12 @@ export class HarnessSurfaceManager {
       detached: process.platform !== 'win32', // so that its children are found after it has ended
     });
     if (child.pid !== undefined) surface.terminate = sessionProcessStop(child.pid, STOP_GRACE_MS);
-    const keep = (text: string) => {
+    const appendOutput = (text: string) => {
       surface.output = (surface.output + text).slice(-2 * LOG_CHARS);
     };
-    for (const stream of [child.stdout, child.stderr] as (Readable | undefined)[]) stream?.setEncoding('utf8').on('data', keep);
+    for (const stream of [child.stdout, child.stderr] as (Readable | undefined)[]) stream?.setEncoding('utf8').on('data', appendOutput);
     child.on('error', (error) => {
-      keep(`${error.message}\n`);
+      appendOutput(`${error.message}\n`);
       this.#fail(surface, `Could not start ${command[0]}`);
     });
     child.on('exit', (code, signal) => {
@@ -256,17 +256,17 @@ export class HarnessSurfaceManager {
       if (isReady && this.#isStarting(surface)) {
         surface.phase = 'ready';
         surface.readyAt = new Date(clock.now()).toISOString();
-        log.info('harness_surface.ready', factsOf(surface));
+        log.info('harness_surface.ready', logFields(surface));
       } else {
         await new Promise<void>((resolve) => clock.after(PAUSE_MS, resolve));
       }
     }
     if (!this.#isStarting(surface)) return;
     this.#fail(surface, `Studio readiness timed out after ${READY_MS / 1000} seconds`);
-    await this.#terminate(surface);
+    await this.#endProcess(surface);
   }
 
-  /** It may have come to its end while something else was waited for. */
+  /** A function, since the phase may have changed during an `await`. */
   #isStarting({ phase }: Surface): boolean {
     return phase === 'starting';
   }
@@ -275,19 +275,19 @@ export class HarnessSurfaceManager {
     if (surface.phase !== 'starting' && surface.phase !== 'ready') return;
     surface.phase = 'failed';
     surface.error = error;
-    this.#options.log.warn('harness_surface.failed', { ...factsOf(surface), error });
+    this.#options.log.warn('harness_surface.failed', { ...logFields(surface), error });
   }
 
   async #stop(surface: Surface | undefined): Promise<void> {
     if (surface === undefined || surface.phase === 'stopped') return;
     surface.phase = 'stopping';
-    await this.#terminate(surface);
+    await this.#endProcess(surface);
     surface.phase = 'stopped';
     delete surface.error;
-    this.#options.log.info('harness_surface.stopped', factsOf(surface));
+    this.#options.log.info('harness_surface.stopped', logFields(surface));
   }
 
-  async #terminate(surface: Surface): Promise<void> {
+  async #endProcess(surface: Surface): Promise<void> {
     await surface.terminate().catch((error: unknown) => {
       surface.output += `Brivora cleanup: ${errorMessage(error)}\n`;
     });
@@ -295,10 +295,10 @@ export class HarnessSurfaceManager {
 }
 
 const keyOf = (workspaceId: string, capability: string): string => `${workspaceId}/${capability}`;
-const factsOf = ({ workspaceId, capability, generation }: Surface) => ({ workspaceId, capability, generation });
+const logFields = ({ workspaceId, capability, generation }: Surface) => ({ workspaceId, capability, generation });
 
-/** Whole lines, so that no secret loses the name by which it is known; and without the ports, which belong to the route alone. */
-function shown({ output, ports }: Surface): string {
+/** Whole lines, since a secret is recognised by the name before it; and without the ports, which only the route may know. */
+function visibleLogs({ output, ports }: Surface): string {
   const text = output.length < 2 * LOG_CHARS ? output : output.slice(output.indexOf('\n') + 1);
   return redact(text)
     .replace(/(?<!\w)(?:127\.0\.0\.1|localhost):\d+(?!\w)|\[::1\]:\d+/gi, '[HARNESS_LOOPBACK]')
@@ -306,7 +306,7 @@ function shown({ output, ports }: Surface): string {
     .slice(-LOG_CHARS);
 }
 
-/** Free at this moment, and each another one. */
+/** One free port for each name. */
 async function freePorts(names: readonly string[]): Promise<Record<string, number>> {
   const servers = names.map(() => createServer().listen(0, HOST));
   try {

@@ -14,18 +14,18 @@ export interface SkillSource {
 }
 
 /** A file that the system puts into a workspace. */
-export interface GivenFile {
+export interface ShippedFile {
   path: string;
   bytes: Buffer;
   executable?: boolean;
 }
 
 /** The regular files of a skill by their path in it, in an order that is the same on every machine. */
-async function readSkill(appHome: string, name: string): Promise<GivenFile[]> {
+async function readSkill(appHome: string, name: string): Promise<ShippedFile[]> {
   const root = defaultPath(appHome, 'skills', name);
-  const walk = async (directory: string): Promise<GivenFile[]> => {
+  const walk = async (directory: string): Promise<ShippedFile[]> => {
     const entries = await readdir(join(root, directory), { withFileTypes: true });
-    const files: GivenFile[] = [];
+    const files: ShippedFile[] = [];
     for (const entry of entries.toSorted((a, b) => (a.name < b.name ? -1 : 1))) {
       const path = directory === '' ? entry.name : `${directory}/${entry.name}`;
       if (entry.isDirectory()) files.push(...(await walk(path)));
@@ -46,7 +46,7 @@ export const nerithHarnessSkillCatalog = (appHome: string): Promise<SkillSource[
     })),
   );
 
-/** Changes with every byte and name in the shipped harness skills, also when nobody has raised their release. */
+/** Changes with every byte and name in the shipped harness skills, also without a new release number. */
 export async function nerithHarnessSourceVersion(appHome: string): Promise<string> {
   const { version } = await readJson(defaultPath(appHome, 'nerith-harness.json'), z.object({ version: z.string() }), { version: '' });
   if (version === '') throw new Error(`nerith-harness.json in ${appHome} names no version`);
@@ -58,18 +58,18 @@ export async function nerithHarnessSourceVersion(appHome: string): Promise<strin
 }
 
 /** Shipped skills where the agents of a workspace look for them. */
-export async function skillFiles(appHome: string, names: readonly string[]): Promise<GivenFile[]> {
+export async function skillFiles(appHome: string, names: readonly string[]): Promise<ShippedFile[]> {
   const skills = await Promise.all(names.map(async (name) => ({ name, files: await readSkill(appHome, name) })));
   return ['.agents', '.claude'].flatMap((agent) =>
     skills.flatMap(({ name, files }) => files.map((file) => ({ ...file, path: `${agent}/skills/${name}/${file.path}` }))),
   );
 }
 
-/** Whether a workspace has a harness skill: as its policy says, else as its template does. One needs no tools, so everybody gets it. */
+/** Whether a workspace has a harness skill, by its policy or else by its template. The one that needs no tools goes to every workspace. */
 export const hasHarnessSkill = (skill: NerithHarnessSkill, injectTools: boolean, { skills }: NerithHarnessConfig): boolean =>
   skills?.[skill] ?? (injectTools || skill === 'self-scheduling');
 
-export const harnessSkillFiles = (appHome: string, injectTools: boolean, config: NerithHarnessConfig): Promise<GivenFile[]> =>
+export const harnessSkillFiles = (appHome: string, injectTools: boolean, config: NerithHarnessConfig): Promise<ShippedFile[]> =>
   skillFiles(
     appHome,
     NERITH_HARNESS_SKILLS.filter((skill) => hasHarnessSkill(skill, injectTools, config)),

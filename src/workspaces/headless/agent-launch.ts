@@ -1,11 +1,11 @@
-// What is started when nobody watches: the program behind an agent's command line, or the reason why there is none.
+// Finds the program that an unattended run of an agent starts, or the reason why there is none.
 import { statSync } from 'node:fs';
 import { CodedError, errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { assertShellSafe, resolveLaunchCommand, type LaunchCommandOptions, type ResolvedLaunchCommand } from '../launch/launch-command.ts';
 
 export type LaunchErrorCode = 'executable_not_found' | 'spawn_failed' | 'unsupported_windows_batch_shim';
 
-/** An agent that was not started, told as a sentence for the owner. */
+/** An agent could not be started. The message is a sentence for the owner. */
 export class AgentLaunchError extends CodedError<LaunchErrorCode> {
   override name = 'AgentLaunchError';
 }
@@ -32,7 +32,7 @@ export function resolveUnattendedLaunch(command: readonly string[], options: Una
   return launch;
 }
 
-/** What it means that the system did not start a program. */
+/** Puts the error of a program that did not start into words. */
 export function launchError(command: string, cwd: string, error: unknown): AgentLaunchError {
   const name = `"${commandName(command)}"`;
   const isDirectory = statSync(cwd, { throwIfNoEntry: false })?.isDirectory() ?? false;

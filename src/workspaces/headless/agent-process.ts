@@ -4,21 +4,21 @@ import { basename } from 'node:path';
 import type { Readable } from 'node:stream';
 import type { Clock } from '@corvask/base/clock.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
-import { atWork } from '#src/core/at-work.ts';
+import { trackWork } from '#src/core/at-work.ts';
 import { sessionProcessStop } from '../sessions/process-stop.ts';
 import { launchError } from './agent-launch.ts';
 import type { RunOutput } from './run-output.ts';
 import { supervise, type RunInterruption, type RunLimits } from './supervision.ts';
 
 const STOP_GRACE_MS = 5000;
-/** How long what an agent leaves behind may hold its output open. */
+/** How long the children of an agent that has ended may keep its output open. */
 const OUTPUT_GRACE_MS = 2000;
 
 export interface AgentProcessOptions extends RunLimits {
   cwd: string;
   /** The whole environment of the process. */
   env: NodeJS.ProcessEnv;
-  /** Told the id as soon as the process exists. */
+  /** Gets the process id as soon as there is one. */
   ready?: ((pid: number) => void) | undefined;
 }
 
@@ -48,7 +48,7 @@ export async function runAgentProcess(
   if (pid === undefined) throw launchError(program, cwd, (await once(child, 'error'))[0]);
 
   const name = `output of ${basename(program)} in ${cwd}`;
-  stdout.on('data', (bytes: Buffer) => atWork(name, () => output.stdout(bytes)));
+  stdout.on('data', (bytes: Buffer) => trackWork(name, () => output.stdout(bytes)));
   stderr.on('data', (bytes: Buffer) => output.stderr(bytes));
   const exited = Promise.withResolvers<void>();
   const ended = Promise.withResolvers<AgentExit>();

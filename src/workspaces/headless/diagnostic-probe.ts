@@ -50,16 +50,16 @@ export interface HeadlessProbeResult extends RunInterruption {
 }
 
 /**
- * Starts an agent as for its user, in a terminal, but with a prompt and nobody there, and tells what came of it. Throws an
+ * Starts an agent in a terminal as for its user, but unattended and with a prompt, and reports the result. Throws an
  * `AgentLaunchError` for a prompt that could be run as a command, and a `SessionTerminationError` when the agent cannot be ended.
  */
 export async function runHeadlessProbe(options: HeadlessProbeOptions): Promise<HeadlessProbeResult> {
   const { cwd, env, prompt, transcriptDir, transcriptFileRe, pty, ready, timeoutMs, signal, clock = systemClock, log } = options;
   if (!options.command[0]) throw new Error('probe: empty command');
   const [program, ...args] = [...resolveUnattendedLaunch(options.command, options).argv, prompt];
-  const before = await transcriptSizes(transcriptDir, transcriptFileRe);
+  const sizesBefore = await transcriptSizes(transcriptDir, transcriptFileRe);
   signal?.throwIfAborted();
-  const begun = clock.elapsed();
+  const startedAt = clock.elapsed();
   const terminal = pty.spawn(program, args, { cols: 80, rows: 24, cwd, env });
 
   const decoder = new StringDecoder();
@@ -74,8 +74,8 @@ export async function runHeadlessProbe(options: HeadlessProbeOptions): Promise<H
   const announce = () => ready?.(terminal.pid);
   const end = await supervise({ exited: exit.promise, ended: exit.promise, stop, announce }, { timeoutMs, signal, clock });
 
-  const durationMs = Math.round(clock.elapsed() - begun);
-  const jsonlDelta = await transcriptGrowth(transcriptDir, transcriptFileRe, before);
+  const durationMs = Math.round(clock.elapsed() - startedAt);
+  const jsonlDelta = await transcriptGrowth(transcriptDir, transcriptFileRe, sizesBefore);
   log.info('probe.complete', { command: commandName(program), durationMs, ...end, jsonlFilesGrown: jsonlDelta.length });
   return {
     command: [program, ...args],

@@ -25,7 +25,7 @@ function run(script: string, options: Partial<HeadlessRunOptions> = {}) {
     ...options,
   });
   result.catch(() => undefined);
-  /** The processes that the script has named by then. */
+  /** The process ids that the script has written so far. */
   const pids = async (count: number) => {
     await eventually(() => expect(lines.length).toBe(count));
     return lines.map(Number);

@@ -43,7 +43,7 @@ export async function runHeadlessTask(options: HeadlessRunOptions): Promise<Head
   const [program] = command;
   if (!program) throw new Error('headless: empty command');
   signal?.throwIfAborted();
-  const begun = clock.elapsed();
+  const startedAt = clock.elapsed();
   const output = new RunOutput({ ...options, clock });
   let end: AgentExit & RunInterruption & Pick<HeadlessTaskResult, 'processStarted' | 'launchErrorCode' | 'error'>;
   try {
@@ -60,11 +60,11 @@ export async function runHeadlessTask(options: HeadlessRunOptions): Promise<Head
     log.error('headless.launch_failed', { command: commandName(program), launchErrorCode: code, err: error.cause });
     end = { processStarted: false, launchErrorCode: code, error: message, exitCode: -1, signal: null, killed: false };
   }
-  const { structured, ...found } = await output.finish();
+  const { structured, ...outcome } = await output.finish();
   const { assistantText } = structured;
-  const durationMs = Math.round(clock.elapsed() - begun);
+  const durationMs = Math.round(clock.elapsed() - startedAt);
   log.info('headless.complete', { command: commandName(program), ...end, durationMs, assistantReply: assistantText !== null });
-  return { command: [...command], cwd, ...end, durationMs, ...found, assistantText, structured };
+  return { command: [...command], cwd, ...end, durationMs, ...outcome, assistantText, structured };
 }
 
 /** An agent that ended with an error and did not go on talking has failed, whatever its exit code. */

@@ -6,7 +6,7 @@ const TAIL_BYTES = 16_384;
 const LOG_BYTES = 16 * 1024 * 1024;
 const FULL = '\n… diagnostic log capped at 16MB; use structured output …\n';
 
-/** One output stream of an agent: its end stays in memory, and what comes first goes into a log for its owner's eyes only. */
+/** One output stream of an agent: its end stays in memory, its beginning goes into a log that only the owner can read. */
 export class KeptOutput {
   readonly #log: WriteStream | undefined;
   #room = LOG_BYTES;

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { turn } from '@corvask/base/turns.ts';
 
-/** What an agent has printed is of use while somebody looks for a fault. What it has said and done is kept for good, in other files. */
+/** Raw output only helps to find faults. What an agent has said and done is kept for good, in other files. */
 const KEPT_MS = 90 * 86_400_000;
 
 /** Removes what agents had printed long ago. Gives the number of files. */

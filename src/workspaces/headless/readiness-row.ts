@@ -1,4 +1,4 @@
-// Whether an agent is there and answers, as the owner is told it, and what the failure of a trial run means.
+// Whether an agent is installed and answers, in the owner's words, and what the failure of a trial run means.
 import { redact } from '@corvask/base/redact.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { AgentAvailability } from '../launch/agent-detection.ts';
@@ -15,7 +15,7 @@ export interface RuntimeReadinessRow {
   fingerprint: string | null;
   status: 'unknown' | 'checking' | 'not_installed' | 'ready' | ReadinessFailure;
   ready: boolean;
-  /** Where the agent had its AI access from when it was tried. */
+  /** The source of the agent's AI access during the trial run. */
   source: 'unknown' | 'managed-runtime' | 'global-login' | 'global-config' | 'launcher-vault';
   checkedAt: string | null;
   /** Of the trial run. */
@@ -25,7 +25,7 @@ export interface RuntimeReadinessRow {
   message?: string;
 }
 
-/** What is known before the agent is tried. */
+/** The row of an agent before its trial run. */
 export function untriedRow({ id, displayName }: CliAdapter, availability: AgentAvailability): RuntimeReadinessRow {
   const { installed, path, fingerprint = null } = availability;
   return {
@@ -43,7 +43,7 @@ export function untriedRow({ id, displayName }: CliAdapter, availability: AgentA
   };
 }
 
-/** What a trial run has shown. */
+/** The result of a trial run. */
 export type TrialRun = Pick<
   HeadlessTaskResult,
   'killed' | 'exitCode' | 'durationMs' | 'assistantText' | 'stdoutTail' | 'stderrTail' | 'structured'
@@ -66,16 +66,16 @@ export function verdict({ capabilities, displayName }: CliAdapter, run: TrialRun
   };
 }
 
-const noLogin = /\b(?:unauthori[sz]ed|forbidden|401|403|oauth|log in|login|sign in|signin|auth|authentication|not authenticated)\b/;
-const noProvider =
+const loginErrors = /\b(?:unauthori[sz]ed|forbidden|401|403|oauth|log in|login|sign in|signin|auth|authentication|not authenticated)\b/;
+const providerErrors =
   /api[_ -]?key|base[_ -]?url|(?:missing|no) (?:key|provider)|(?:provider|model) (?:is )?required|missing model|no model configured/;
 
 function failureOf(run: TrialRun): ReadinessFailure {
   if (run.killed) return 'timeout';
   const error = lastError(run);
-  const said = [error, run.stderrTail, run.stdoutTail].join('\n').toLowerCase();
-  if (noLogin.test(said)) return 'auth_required';
-  if (noProvider.test(said)) return 'provider_required';
+  const output = [error, run.stderrTail, run.stdoutTail].join('\n').toLowerCase();
+  if (loginErrors.test(output)) return 'auth_required';
+  if (providerErrors.test(output)) return 'provider_required';
   return run.exitCode === 0 && error === undefined ? 'output_unrecognized' : 'failed';
 }
 

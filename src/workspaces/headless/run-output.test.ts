@@ -8,7 +8,7 @@ import { headlessLogPaths } from './task-registry.ts';
 import { RunOutput, type HeadlessDecoders, type RunOutputOptions } from './run-output.ts';
 import type { HeadlessStructuredOutput } from './structured-output.ts';
 
-/** Of a program that prints one word a line for what it does. */
+/** The decoders of a program that prints one word a line. */
 const decoders: HeadlessDecoders = {
   extractHeadlessSessionId: (line) => /^id (.+)/.exec(line)?.[1],
   extractHeadlessOutputEvents(line) {
@@ -25,14 +25,14 @@ const quiet: HeadlessDecoders = { ...decoders, keepHeadlessDiagnosticLine: (line
 function opened(options: Partial<RunOutputOptions> = {}) {
   const clock = manualClock();
   const { logger: log, taken } = recordedLogger();
-  const told: HeadlessStructuredOutput[] = [];
-  const output = new RunOutput({ decoders, clock, log, onProgress: ({ output: all }) => told.push(all()), ...options });
-  return { clock, taken, told, output, print: (text: string) => output.stdout(Buffer.from(text)) };
+  const snapshots: HeadlessStructuredOutput[] = [];
+  const output = new RunOutput({ decoders, clock, log, onProgress: ({ output: all }) => snapshots.push(all()), ...options });
+  return { clock, taken, told: snapshots, output, print: (text: string) => output.stdout(Buffer.from(text)) };
 }
 
 test('lines are read whole, however they arrive', async () => {
   const ids: string[] = [];
-  const { output, told, print, taken } = opened({ onSessionId: (id) => ids.push(id) });
+  const { output, told, print, taken } = opened({ onAgentSessionId: (id) => ids.push(id) });
   for (const byte of Buffer.from('id one\r\n\nsay Grüße 🙂\nbroken\nid two\n')) output.stdout(Buffer.from([byte]));
   print(`tool ${'x'.repeat(300_000)}`);
   print(' and\ntool a');

@@ -11,9 +11,9 @@ import { HeadlessOutputAccumulator, type RunStep } from './structured-output.ts'
 const MAX_LINE_CHARS = 262_144;
 const MAX_REPLY_CHARS = 65_536;
 const WRITE_EVERY_MS = 100;
-/** Writing all of a long output takes longer, and is done less often. */
+/** Writing takes at most this part of the time: a long output is written less often. */
 const MOST_OF_TIME = 0.05;
-const TELL_GROWTH_EVERY_MS = 1000;
+const PUBLISH_GROWTH_EVERY_MS = 1000;
 
 /** How an adapter reads the lines of its program. */
 export type HeadlessDecoders = Pick<
@@ -25,15 +25,15 @@ export interface RunOutputOptions {
   decoders: HeadlessDecoders;
   /** Where the output is kept; nothing is written without it. */
   files?: ReturnType<typeof headlessLogPaths> | undefined;
-  /** Told once, as soon as the output names the agent's own id of the conversation. */
-  onSessionId?: ((id: string) => void) | undefined;
-  /** Told each step, and the outcome at the end. A text that grows word by word is told once a second. */
+  /** Called once, as soon as the output names the agent's own id of the conversation. */
+  onAgentSessionId?: ((id: string) => void) | undefined;
+  /** Called for each step, and with the outcome at the end; once a second for a text that grows word by word. */
   onProgress?: ((step: RunStep) => void) | undefined;
   clock: Clock;
   log: StructuredLogger;
 }
 
-/** All that one agent prints, and what it means. However much it is, memory holds only so much of it. */
+/** The output of one agent, raw and decoded. However long it is, only a limited part stays in memory. */
 export class RunOutput {
   readonly #options: RunOutputOptions;
   readonly #stdout: KeptOutput;
@@ -42,11 +42,11 @@ export class RunOutput {
   readonly #structured = new HeadlessOutputAccumulator();
   readonly #decoder = new StringDecoder();
   #line = '';
-  #sessionId: string | null = null;
-  #over = false;
+  #agentSessionId: string | null = null;
+  #isFinished = false;
   #writePause = WRITE_EVERY_MS;
   #cancelWrite: (() => void) | undefined;
-  #cancelTell: (() => void) | undefined;
+  #cancelPublish: (() => void) | undefined;
 
   constructor(options: RunOutputOptions) {
     const { files, log, clock } = options;
@@ -56,89 +56,89 @@ export class RunOutput {
     const content = async () => {
       const began = clock.elapsed();
       const text: Uint8Array[] = [];
-      for await (const piece of longJson(this.#structured.snapshot(!this.#over))) text.push(piece);
+      for await (const piece of longJson(this.#structured.snapshot(!this.#isFinished))) text.push(piece);
       this.#writePause = Math.max(WRITE_EVERY_MS, (clock.elapsed() - began) / MOST_OF_TIME);
       return text;
     };
     // After a power cut it is made again from the log.
     if (files !== undefined)
-      this.#structuredFile = new SnapshotFile(files.structured, content, { mode: 0o600, sync: false, onOther: () => undefined });
+      this.#structuredFile = new SnapshotFile(files.structured, content, { mode: 0o600, sync: false, onForeignFile: () => undefined });
   }
 
   stdout(bytes: Buffer): void {
     if (this.#options.decoders.keepHeadlessDiagnosticLine === undefined) this.#stdout.write(bytes);
-    this.#read(this.#decoder.write(bytes));
+    this.#splitLines(this.#decoder.write(bytes));
   }
 
   stderr(bytes: Buffer): void {
     this.#stderr.write(bytes);
   }
 
-  /** Puts something that the system has to say among the errors of the agent. */
+  /** Adds a message of the system to the errors of the agent. */
   note(message: string): void {
     this.#stderr.write(Buffer.from(`${message}\n`));
   }
 
   /** To be called when nothing comes any more; settles once all files are written. */
   async finish() {
-    this.#read(this.#decoder.end());
-    if (this.#line !== '') this.#take(this.#line, '');
-    this.#over = true;
+    this.#splitLines(this.#decoder.end());
+    if (this.#line !== '') this.#readLine(this.#line, '');
+    this.#isFinished = true;
     this.#options.onProgress?.(this.#structured.step());
     await Promise.all([this.close(), this.#write()]);
     return {
       stdoutTail: this.#stdout.tail(),
       stderrTail: this.#stderr.tail(),
-      agentSessionId: this.#sessionId,
+      agentSessionId: this.#agentSessionId,
       structured: this.#structured.snapshot(),
     };
   }
 
-  /** For a run without an outcome: nothing is told any more. Settles once the logs are written. */
+  /** For a run without an outcome: stops all reports. Settles once the logs are written. */
   async close(): Promise<void> {
     this.#cancelWrite?.();
-    this.#cancelTell?.();
+    this.#cancelPublish?.();
     await Promise.all([this.#stdout.close(), this.#stderr.close()]);
   }
 
-  /** Takes the lines out of the output. One that is too long is dropped as far as it has come. */
-  #read(text: string): void {
+  /** Splits the output into lines. The beginning of a line that is too long is dropped. */
+  #splitLines(text: string): void {
     const [rest = '', ...next] = text.split('\n');
     this.#line += rest;
-    for (const begun of next) {
-      this.#take(this.#line, '\n');
-      this.#line = begun;
+    for (const nextLine of next) {
+      this.#readLine(this.#line, '\n');
+      this.#line = nextLine;
     }
     if (this.#line.length > MAX_LINE_CHARS) this.#line = '';
   }
 
-  #take(raw: string, end: string): void {
-    const { decoders, onSessionId, log } = this.#options;
+  #readLine(raw: string, end: string): void {
+    const { decoders, onAgentSessionId, log } = this.#options;
     const line = raw.trim();
     const keep = decoders.keepHeadlessDiagnosticLine;
-    if (keep !== undefined && (line === '' || this.#ask(() => keep(line)) !== false)) this.#stdout.write(Buffer.from(raw + end));
+    if (keep !== undefined && (line === '' || this.#tryDecoding(() => keep(line)) !== false)) this.#stdout.write(Buffer.from(raw + end));
     if (line === '') return;
-    if (this.#sessionId === null) {
-      this.#sessionId = this.#ask(() => decoders.extractHeadlessSessionId?.(line)) || null;
-      if (this.#sessionId !== null) {
-        log.info('headless.session_id_captured', { agentSessionId: this.#sessionId });
-        onSessionId?.(this.#sessionId);
+    if (this.#agentSessionId === null) {
+      this.#agentSessionId = this.#tryDecoding(() => decoders.extractHeadlessSessionId?.(line)) || null;
+      if (this.#agentSessionId !== null) {
+        log.info('headless.session_id_captured', { agentSessionId: this.#agentSessionId });
+        onAgentSessionId?.(this.#agentSessionId);
       }
     }
     if (decoders.extractHeadlessOutputEvents !== undefined) {
-      const events = this.#ask(() => decoders.extractHeadlessOutputEvents?.(line)) ?? [];
+      const events = this.#tryDecoding(() => decoders.extractHeadlessOutputEvents?.(line)) ?? [];
       this.#structured.add(events);
-      if (events.length > 0) this.#changed(events.every(isPiece));
+      if (events.length > 0) this.#scheduleUpdates(events.every(isPiece));
       return;
     }
-    const reply = this.#ask(() => decoders.extractHeadlessAssistantText?.(line))?.trim();
+    const reply = this.#tryDecoding(() => decoders.extractHeadlessAssistantText?.(line))?.trim();
     if (!reply) return;
     this.#structured.setAssistantText(reply.slice(-MAX_REPLY_CHARS));
-    this.#changed(false);
+    this.#scheduleUpdates(false);
   }
 
-  /** A line that an adapter stumbles over costs no more than that line. */
-  #ask<T>(decode: () => T): T | undefined {
+  /** When an adapter throws on a line, only that line is lost. */
+  #tryDecoding<T>(decode: () => T): T | undefined {
     try {
       return decode();
     } catch (err) {
@@ -147,16 +147,16 @@ export class RunOutput {
     }
   }
 
-  #changed(onlyGrown: boolean): void {
+  #scheduleUpdates(onlyGrown: boolean): void {
     const { clock } = this.#options;
     if (this.#structuredFile !== undefined) this.#cancelWrite ??= clock.after(this.#writePause, () => void this.#write());
-    if (onlyGrown) this.#cancelTell ??= clock.after(TELL_GROWTH_EVERY_MS, () => this.#tell());
-    else this.#tell();
+    if (onlyGrown) this.#cancelPublish ??= clock.after(PUBLISH_GROWTH_EVERY_MS, () => this.#publishStep());
+    else this.#publishStep();
   }
 
-  #tell(): void {
-    this.#cancelTell?.();
-    this.#cancelTell = undefined;
+  #publishStep(): void {
+    this.#cancelPublish?.();
+    this.#cancelPublish = undefined;
     this.#options.onProgress?.(this.#structured.step(true));
   }
 

@@ -13,7 +13,7 @@ const output = (blocks: Blocks, assistantText: string | null = null): HeadlessSt
   truncated: false,
 });
 const tool = (n: number) => ({ type: 'tool', id: `t${n}`, name: 'x'.repeat(300), status: 'running', input: 'secret' }) as const;
-const said = (text: string) => projectTurnProgress(output([], text), 1);
+const progressOf = (text: string) => projectTurnProgress(output([], text), 1);
 
 test.for([
   ['0123456789', 10, '0123456789'],
@@ -35,21 +35,24 @@ test('progress is bounded, and carries neither what tools were given nor keys', 
 
   const failed = projectTurnProgress(output([{ type: 'error', message: 'Incorrect API key provided: sk-abcdefghijklmnop' }]));
   expect(failed.blocks).toEqual([{ type: 'error', message: 'Incorrect API key provided: [REDACTED]' }]);
-  expect([progressChanged(said('a'), { ...said('a'), updatedAt: 2 }), progressChanged(said('a'), said('b'))]).toEqual([false, true]);
+  expect([
+    progressChanged(progressOf('a'), { ...progressOf('a'), updatedAt: 2 }),
+    progressChanged(progressOf('a'), progressOf('b')),
+  ]).toEqual([false, true]);
 });
 
 test('the first progress goes out at once, later ones together with the newest', async () => {
   const published: (string | null)[] = [];
   const clock = manualClock();
   const publisher = createProgressPublisher({ publish: async ({ assistantText }) => published.push(assistantText), clock });
-  for (const text of ['1', '2', '3']) publisher.offer(() => said(text));
+  for (const text of ['1', '2', '3']) publisher.offer(() => progressOf(text));
   await clock.advance(999);
   expect(published).toEqual(['1']);
   await clock.advance(1);
   expect(published).toEqual(['1', '3']);
-  publisher.offer(() => ({ ...said('3'), updatedAt: 9 }));
+  publisher.offer(() => ({ ...progressOf('3'), updatedAt: 9 }));
   await publisher.flush();
-  publisher.offer(() => said('4'));
+  publisher.offer(() => progressOf('4'));
   await publisher.flush();
   expect([published, clock.waiting()]).toEqual([['1', '3', '4'], []]);
 });
@@ -65,7 +68,7 @@ test('publishes never overlap, and one that failed may be repeated', async () =>
     if (fail) throw new Error('no');
   };
   const publisher = createProgressPublisher({ publish });
-  for (const text of ['1', '2']) publisher.offer(() => said(text));
+  for (const text of ['1', '2']) publisher.offer(() => progressOf(text));
   await publisher.flush();
   fail = false;
   await publisher.flush();

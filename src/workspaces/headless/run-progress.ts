@@ -12,7 +12,7 @@ export const MAX_PROGRESS_ERROR_BYTES = 1024;
 export const MAX_PROGRESS_LABEL_BYTES = 256;
 export const CLIPPED_SUFFIX = '…';
 
-/** The bounded part of a run's output that is stored and shown while the run goes on; without what tools were given and gave. */
+/** The bounded part of a run's output that is stored and shown while the run goes on; without the input and output of tools. */
 export interface HeadlessTurnProgress {
   updatedAt: number;
   assistantText: string | null;
@@ -91,14 +91,14 @@ export function createProgressPublisher({
   };
 
   return {
-    /** Takes the way to the newest payload, which is not made before it is needed. */
+    /** Gets a function that makes the newest payload, and is called only when that is published. */
     offer(progress: () => HeadlessTurnProgress): void {
       const first = latest === undefined;
       latest = progress;
       if (first) queueLatest();
       else cancelTimer ??= clock.after(debounceMs, queueLatest);
     },
-    /** Settles, always well, once the newest payload and all before it were published or have failed. */
+    /** Settles once all payloads were published or have failed. Never rejects. */
     async flush(): Promise<void> {
       cancelTimer?.();
       queueLatest();

@@ -31,12 +31,12 @@ interface Probe {
   done: Promise<void>;
 }
 
-/** Which agents are installed and answer. What a trial has shown holds until the agent's executable changes, or the runtime ends. */
+/** Which agents are installed and answer. The result of a trial run holds until the agent's executable changes or the runtime ends. */
 export class RuntimeReadiness {
   readonly #options: RuntimeReadinessOptions;
   readonly #clock: Pick<Clock, 'now'>;
   readonly #rows = new Map<string, RuntimeReadinessRow>();
-  /** Of each agent the one whose outcome counts. */
+  /** The trial run of each agent whose result counts. */
   readonly #probes = new Map<string, Probe>();
 
   constructor(options: RuntimeReadinessOptions) {
@@ -45,7 +45,7 @@ export class RuntimeReadiness {
   }
 
   snapshot(): RuntimeReadinessSnapshot {
-    const rows = this.#options.adapters().map((adapter) => this.#current(adapter, this.#options.detect(adapter)));
+    const rows = this.#options.adapters().map((adapter) => this.#currentRow(adapter, this.#options.detect(adapter)));
     const checked = rows.flatMap(({ checkedAt }) => checkedAt ?? []).toSorted();
     return {
       agents: Object.fromEntries(rows.map((row) => [row.agent, row])),
@@ -54,25 +54,25 @@ export class RuntimeReadiness {
     };
   }
 
-  /** Tries one agent or all. They count as being checked at once; `done` settles, always well, when all have been tried. */
+  /** Tries one agent or all. They count as being checked at once; `done` settles when all have been tried, and never rejects. */
   probe(agent?: string): { agents: string[]; done: Promise<void> } {
     const adapters = this.#options.adapters().filter(({ id }) => agent === undefined || id === agent);
-    const probes = adapters.map((adapter) => this.#shared(adapter).done);
+    const probes = adapters.map((adapter) => this.#probeOnce(adapter).done);
     return { agents: adapters.map(({ id }) => id), done: Promise.all(probes).then(() => undefined) };
   }
 
-  #current(adapter: CliAdapter, availability: AgentAvailability): RuntimeReadinessRow {
+  #currentRow(adapter: CliAdapter, availability: AgentAvailability): RuntimeReadinessRow {
     const { id } = adapter;
     const fresh = untriedRow(adapter, availability);
     if (this.#probes.get(id)?.installation !== installationOf(fresh)) this.#probes.delete(id);
-    const known = this.#rows.get(id);
-    if (known !== undefined && installationOf(known) === installationOf(fresh)) return known;
+    const latest = this.#rows.get(id);
+    if (latest !== undefined && installationOf(latest) === installationOf(fresh)) return latest;
     this.#rows.set(id, fresh);
     return fresh;
   }
 
-  /** Whoever asks while an agent is being tried waits for the same outcome, unless it was installed anew meanwhile. */
-  #shared(adapter: CliAdapter): Probe {
+  /** Calls during a trial run share its result, unless the agent was installed anew meanwhile. */
+  #probeOnce(adapter: CliAdapter): Probe {
     const { id } = adapter;
     const row = untriedRow(adapter, this.#options.detect(adapter));
     const installation = installationOf(row);
@@ -83,19 +83,20 @@ export class RuntimeReadiness {
     const publish = (changes: Partial<RuntimeReadinessRow>) => {
       if (this.#probes.get(id) === probe) this.#rows.set(id, { ...row, ...changes });
     };
-    probe.done = this.#try(adapter, row, publish).finally(() => {
+    probe.done = this.#runTrial(adapter, row, publish).finally(() => {
       if (this.#probes.get(id) === probe) this.#probes.delete(id);
     });
     return probe;
   }
 
-  async #try(
+  async #runTrial(
     adapter: CliAdapter,
     { installed, binPath }: RuntimeReadinessRow,
     publish: (changes: Partial<RuntimeReadinessRow>) => void,
   ): Promise<void> {
     const end = (changes: Partial<RuntimeReadinessRow>) => publish({ ...changes, checkedAt: new Date(this.#clock.now()).toISOString() });
-    const fail = (reason: string, changes: Partial<RuntimeReadinessRow> = {}) => end({ ...verdict(adapter, neverRan(reason)), ...changes });
+    const fail = (reason: string, changes: Partial<RuntimeReadinessRow> = {}) =>
+      end({ ...verdict(adapter, failedTrial(reason)), ...changes });
     if (!installed) return end({});
     if (!adapter.capabilities.headless || adapter.composeHeadlessCommand === undefined) {
       return fail('Agent does not support headless probes.');
@@ -120,7 +121,7 @@ function sourceOf({ id, capabilities }: CliAdapter, path: string | null): Runtim
   return capabilities.aiProvider?.credentialSource === 'runtime-or-workspace' ? 'global-login' : 'global-config';
 }
 
-const neverRan = (reason: string): TrialRun => ({
+const failedTrial = (reason: string): TrialRun => ({
   killed: false,
   exitCode: -1,
   durationMs: 0,

@@ -44,7 +44,7 @@ export async function readStoredOutput({
   tailBytes: number;
 }): Promise<{ structured: HeadlessStructuredOutput; stdout: LogTail | null; stderr: LogTail | null }> {
   const files = headlessLogPaths(logsDir, taskId);
-  const parsed = async () => {
+  const parseOutput = async () => {
     const log = await readTail(files.stdout, PARSED_BYTES);
     return parseHeadlessOutputText({
       text: log?.text ?? '',
@@ -58,5 +58,5 @@ export async function readStoredOutput({
     readTail(files.stdout, tailBytes),
     readTail(files.stderr, tailBytes),
   ]);
-  return { structured: stored ?? (await parsed()), stdout, stderr };
+  return { structured: stored ?? (await parseOutput()), stdout, stderr };
 }

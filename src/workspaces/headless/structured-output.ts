@@ -21,7 +21,7 @@ export interface ToolBlock {
   id: string;
   name: string;
   status: 'running' | 'completed' | 'failed';
-  /** What the tool was given and what it gave; a text where the value was too large. */
+  /** The input and output of the tool; a text where the value was too large. */
   input?: unknown;
   output?: unknown;
 }
@@ -39,7 +39,7 @@ export interface HeadlessStructuredOutput {
   truncated: boolean;
 }
 
-/** What one step of a run has brought. However long the run is, telling it costs the same. */
+/** The changes of one step of a run. Their cost doesn't grow with the length of the run. */
 export interface RunStep {
   /** Blocks that are new or other than they were at the last step. */
   changed: readonly OutputBlock[];
@@ -70,12 +70,12 @@ export class HeadlessOutputAccumulator {
     this.#assistantText = clipText(text.trim()) || this.#assistantText;
   }
 
-  /** Tells that the output was cut before it got here. */
+  /** Marks that the output was cut before it got here. */
   markSourceTruncated(): void {
     this.#truncated = true;
   }
 
-  /** What has happened since it was asked last. */
+  /** The changes since the last call. */
   step(runStillActive = false): RunStep {
     if (!runStillActive) for (const [index, block] of this.#blocks.entries()) if (isRunning(block)) this.#changed.add(index);
     const changed = Array.from(this.#changed, (index) => this.#blocks[index]).filter((block) => block !== undefined);
@@ -125,14 +125,14 @@ export class HeadlessOutputAccumulator {
   #addTool(event: Extract<HeadlessOutputEvent, { id: string }>): void {
     const { type, id, name } = event;
     const index = this.#toolIndexes.get(id);
-    const known = index === undefined ? undefined : (this.#blocks[index] as ToolBlock);
+    const toolBlock = index === undefined ? undefined : (this.#blocks[index] as ToolBlock);
     let block: ToolBlock;
     if (type === 'tool-start') {
-      block = { ...known, type: 'tool', id, name: name || 'Tool', status: 'running' };
+      block = { ...toolBlock, type: 'tool', id, name: name || 'Tool', status: 'running' };
       if (event.input !== undefined) block.input = boundedValue(event.input);
     } else {
-      block = { type: 'tool', id, name: name || known?.name || 'Tool', status: event.isError ? 'failed' : 'completed' };
-      if (known?.input !== undefined) block.input = known.input;
+      block = { type: 'tool', id, name: name || toolBlock?.name || 'Tool', status: event.isError ? 'failed' : 'completed' };
+      if (toolBlock?.input !== undefined) block.input = toolBlock.input;
       if (event.output !== undefined) block.output = boundedValue(event.output);
     }
     if (index !== undefined) this.#set(index, block);

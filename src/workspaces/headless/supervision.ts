@@ -5,7 +5,7 @@ import { endRest } from '../sessions/process-stop.ts';
 export interface RunLimits {
   /** Without it, the agent takes as long as it takes. */
   timeoutMs?: number | undefined;
-  /** Raised to stop it; a text as its reason is told in the result. */
+  /** Stops the agent; a text as its reason goes into the result. */
   signal?: AbortSignal | undefined;
 }
 
@@ -15,7 +15,7 @@ export interface SupervisedProcess<End> {
   ended: Promise<End>;
   /** Ends it with all that it started; may be called again after it has failed. */
   stop: () => Promise<void>;
-  /** Tells others of the process. */
+  /** Reports that the process exists. */
   announce: () => void;
 }
 
@@ -36,13 +36,13 @@ export async function supervise<End extends { signal: unknown }>(
     stopping ??= endRest(stop);
     stopping.catch(unstoppable.reject);
   };
-  const found: RunInterruption = { killed: false };
+  const interruption: RunInterruption = { killed: false };
   const interrupt = () => {
-    found.interruptionReason = typeof signal?.reason === 'string' ? signal.reason : 'interrupted';
+    interruption.interruptionReason = typeof signal?.reason === 'string' ? signal.reason : 'interrupted';
     terminate();
   };
   const limit = () => {
-    found.killed = true;
+    interruption.killed = true;
     terminate();
   };
   const cancelLimit = timeoutMs === undefined ? () => undefined : clock.after(timeoutMs, limit);
@@ -51,10 +51,10 @@ export async function supervise<End extends { signal: unknown }>(
   try {
     announce();
     const end = await Promise.race([ended, unstoppable.promise]);
-    // What was killed may only have launched the agent, which would work on beside the next one.
+    // The killed process may have been a launcher, whose agent would work on beside the next one.
     if (end.signal !== null) terminate();
     await stopping;
-    return { ...end, ...found };
+    return { ...end, ...interruption };
   } catch (error) {
     terminate();
     await stopping; // that it cannot be ended counts before anything else

@@ -14,7 +14,7 @@ const trigger = { kind: 'issue', workspaceId: 'w', issueId: 'i' } as const;
 const stored = (taskId: string, more: object) => ({ taskId, ...input, status: 'done', ...more });
 const subject = (more: object): InquirySubject => ({ kind: 'issue', workspaceId: 'w', issueId: 'i', relation: 'owner', ...more });
 const inquiry = (about: InquirySubject) => ({ subject: about, question: '?', resolution: { mode: 'exact' } as const });
-const said = (text: string, at = 1) => projectTurnProgress({ ...parseHeadlessOutputText({ text: '' }), assistantText: text }, at);
+const progressOf = (text: string, at = 1) => projectTurnProgress({ ...parseHeadlessOutputText({ text: '' }), assistantText: text }, at);
 
 test('a run that goes on is the latest of its Session, also after the clock was put back', async () => {
   await using home = await tempHome();
@@ -47,7 +47,7 @@ test('a run is recorded from its creation to its end', async () => {
   expect([task.status, task.timeoutMs, registry.runningCount()]).toEqual(['running', null, 1]);
 
   await registry.setAgentSessionId(task.taskId, 'native');
-  registry.setProgress(task.taskId, said('half'));
+  registry.setProgress(task.taskId, progressOf('half'));
   await registry.complete(task.taskId, { durationMs: 3 });
   expect(task.progress?.assistantText).toBe('half');
   await registry.complete(task.taskId, { status: 'failed', durationMs: undefined, error: 'bad key: sk-abcdefghijklmnop' });
@@ -76,7 +76,7 @@ test('runs that a stopped runtime left behind are interrupted, and foreign commu
   const communication = buildDispatchCommunication({ target });
   const foreign = buildDispatchCommunication({ target: { ...target, agent: 'codex' } });
   const tasks = [
-    stored('a', { status: 'running', progress: said('half'), communication }),
+    stored('a', { status: 'running', progress: progressOf('half'), communication }),
     stored('b', { communication: foreign, terminalDelivery: { message: 'm', state: 'pending' }, custom: 1 }),
     'not a task',
   ];
@@ -111,15 +111,15 @@ test('runs are listed newest first by what they belong to', async () => {
     ids.push((await registry.create({ ...input, ...more })).taskId);
   }
   await registry.complete(ids[3] ?? '', { status: 'done' });
-  const found = (filter: Parameters<typeof registry.list>[0]) => registry.list(filter).map(({ taskId }) => ids.indexOf(taskId));
-  expect(found({})).toEqual([3, 2, 1, 0]);
-  expect(found({ issue: trigger })).toEqual([3, 0]);
-  expect(found({ issue: trigger, status: 'running' })).toEqual([0]);
-  expect(found({ inquiry: subject({ relation: 'run' }) })).toEqual([1]);
-  expect(found({ inquiry: { kind: 'inbox', entryId: 'e' } })).toEqual([2]);
-  expect(found({ wsId: 'w', cursor: ids[3], limit: 1 })).toEqual([1]);
-  expect(found({ wsId: 'w', cursor: ids[2] })).toEqual([]);
-  expect(found({ cursor: ids[0] })).toEqual([]);
+  const indexesOf = (filter: Parameters<typeof registry.list>[0]) => registry.list(filter).map(({ taskId }) => ids.indexOf(taskId));
+  expect(indexesOf({})).toEqual([3, 2, 1, 0]);
+  expect(indexesOf({ issue: trigger })).toEqual([3, 0]);
+  expect(indexesOf({ issue: trigger, status: 'running' })).toEqual([0]);
+  expect(indexesOf({ inquiry: subject({ relation: 'run' }) })).toEqual([1]);
+  expect(indexesOf({ inquiry: { kind: 'inbox', entryId: 'e' } })).toEqual([2]);
+  expect(indexesOf({ wsId: 'w', cursor: ids[3], limit: 1 })).toEqual([1]);
+  expect(indexesOf({ wsId: 'w', cursor: ids[2] })).toEqual([]);
+  expect(indexesOf({ cursor: ids[0] })).toEqual([]);
   expect([registry.count({ wsId: 'w' }), registry.latestForResumeId('r')?.taskId, registry.latestForResumeId('none')]).toEqual([
     3,
     ids[2],
@@ -133,7 +133,7 @@ test('what is no news is not written, and neither is progress', async () => {
   const { taskId } = await registry.create(input);
   await registry.setAgentSessionId(taskId, 'n');
   const before = await readFile(home.path('t.jsonl'), 'utf8');
-  registry.setProgress(taskId, said('a'));
+  registry.setProgress(taskId, progressOf('a'));
   await registry.setAgentSessionId(taskId, 'n');
   expect(await readFile(home.path('t.jsonl'), 'utf8')).toBe(before);
 });

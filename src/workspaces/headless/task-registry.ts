@@ -33,7 +33,7 @@ export interface HeadlessTaskInput {
   timeoutMs?: number | null | undefined;
 }
 
-/** What is known once a run has ended; a field given as undefined is cleared. */
+/** The outcome of a run; a field given as undefined is cleared. */
 export interface HeadlessCompletion {
   status?: HeadlessTaskStatus | undefined;
   finishedAt?: number | undefined;
@@ -69,7 +69,7 @@ export interface HeadlessTaskRecord extends HeadlessTaskInput, HeadlessCompletio
   terminalDelivery?: TerminalDelivery | undefined;
 }
 
-/** What an inquiry is about, without who asked for what. */
+/** The artifact that an inquiry is about. */
 type InquiryTopic = { kind: 'inbox'; entryId: string } | { kind: 'issue'; workspaceId: string; issueId: string };
 
 export interface HeadlessTaskFilter {
@@ -189,11 +189,11 @@ export class HeadlessTaskRegistry {
     return this.#inMemory.get(taskId) ?? this.#tasks.get(taskId) ?? null;
   }
 
-  /** The task created last, whatever became of it. One that goes on is that, whatever the clock has said before. */
+  /** The task created last, whatever its state. A running one counts as the last, even if the clock was set back since. */
   latestForResumeId(resumeId: string): HeadlessTaskRecord | null {
     const running = [...this.#inMemory.values()].findLast((task) => task.resumeId === resumeId && task.status === 'running');
     const latest = running ?? this.#tasks.newest({ list: listNames.session(resumeId), limit: 1 })[0];
-    return latest === undefined ? null : this.#shared(latest);
+    return latest === undefined ? null : this.#recordInMemory(latest);
   }
 
   /** Newest first. */
@@ -201,13 +201,14 @@ export class HeadlessTaskRegistry {
     const [list, ...others] = listsOfFilter(filter);
     const last = cursor ? this.#tasks.get(cursor) : undefined;
     if (cursor && !isIn([list, ...others], last)) return [];
-    if (others.length === 0) return this.#tasks.newest({ list, before: cursor || undefined, limit }).map((task) => this.#shared(task));
-    const found: HeadlessTaskRecord[] = [];
+    if (others.length === 0)
+      return this.#tasks.newest({ list, before: cursor || undefined, limit }).map((task) => this.#recordInMemory(task));
+    const tasks: HeadlessTaskRecord[] = [];
     for (const task of this.#tasks.each(list, cursor || undefined)) {
-      if (isIn(others, task)) found.push(this.#shared(task));
-      if (found.length >= limit) break;
+      if (isIn(others, task)) tasks.push(this.#recordInMemory(task));
+      if (tasks.length >= limit) break;
     }
-    return found;
+    return tasks;
   }
 
   count(filter: HeadlessTaskFilter = {}): number {
@@ -221,11 +222,11 @@ export class HeadlessTaskRegistry {
 
   /** The ended runs whose answer some chat still waits for, the oldest first. */
   undelivered(): HeadlessTaskRecord[] {
-    return [...this.#tasks.each(UNDELIVERED)].map((task) => this.#shared(task)).toReversed();
+    return [...this.#tasks.each(UNDELIVERED)].map((task) => this.#recordInMemory(task)).toReversed();
   }
 
-  /** The run that was to answer a comment. */
-  answering(comment: { workspaceId: string; issueId: string; commentId: string }): HeadlessTaskRecord | undefined {
+  /** The run that was started to answer a comment. */
+  findReplyTo(comment: { workspaceId: string; issueId: string; commentId: string }): HeadlessTaskRecord | undefined {
     return this.#tasks.newest({ list: listNames.comment(comment), limit: 1 })[0];
   }
 
@@ -238,7 +239,7 @@ export class HeadlessTaskRegistry {
     return this.get(taskId) === null ? taskId : this.#freeId();
   }
 
-  #shared(task: HeadlessTaskRecord): HeadlessTaskRecord {
+  #recordInMemory(task: HeadlessTaskRecord): HeadlessTaskRecord {
     return this.#inMemory.get(task.taskId) ?? task;
   }
 
@@ -249,12 +250,12 @@ export class HeadlessTaskRegistry {
   }
 
   async #save(task: HeadlessTaskRecord): Promise<void> {
-    const { progress: _, ...kept } = task;
-    if (task.status !== 'running') this.#remember(task);
-    await this.#tasks.put(kept).catch((err: unknown) => this.#logger.warn('headless_registry.flush_failed', { err }));
+    const { progress: _, ...storedFields } = task;
+    if (task.status !== 'running') this.#keepInMemory(task);
+    await this.#tasks.put(storedFields).catch((err: unknown) => this.#logger.warn('headless_registry.flush_failed', { err }));
   }
 
-  #remember(task: HeadlessTaskRecord): void {
+  #keepInMemory(task: HeadlessTaskRecord): void {
     this.#inMemory.set(task.taskId, task);
     const ended = [...this.#inMemory.values()].filter(({ status }) => status !== 'running');
     for (const { taskId } of ended.slice(0, -ENDED_IN_MEMORY)) this.#inMemory.delete(taskId);
@@ -262,7 +263,7 @@ export class HeadlessTaskRegistry {
 }
 
 const UNDELIVERED = 'undelivered';
-/** How the lists of runs are named. Ids of workspaces and comments have no blanks, names of Issues may. */
+/** The names of the lists of runs. Ids of workspaces and comments have no blanks, names of Issues may. */
 const listNames = {
   session: (resumeId: string) => `session ${resumeId}`,
   status: (status: HeadlessTaskStatus, wsId = '') => `${status} ${wsId}`,
@@ -278,8 +279,8 @@ function listsOf({ resumeId, wsId, status, trigger, inquiry, communication, term
   if (trigger?.kind === 'issue') lists.push(listNames.issue(trigger));
   if (inquiry !== undefined) lists.push(listNames.inquiry(inquiry.subject));
   if (communication?.reply.kind === 'issue-comment') lists.push(listNames.comment(communication.reply));
-  const isTold = terminalDelivery?.state === 'accepted' || terminalDelivery?.state === 'closed';
-  if (status !== 'running' && communication?.delivery !== undefined && !isTold) lists.push(UNDELIVERED);
+  const isDelivered = terminalDelivery?.state === 'accepted' || terminalDelivery?.state === 'closed';
+  if (status !== 'running' && communication?.delivery !== undefined && !isDelivered) lists.push(UNDELIVERED);
   return lists;
 }
 
@@ -289,10 +290,10 @@ const isIn = (lists: readonly (string | undefined)[], task: HeadlessTaskRecord |
 /** The lists that a record has to stand in, the shortest first; none means all records. */
 function listsOfFilter({ wsId, issue, inquiry, status }: HeadlessTaskFilter): string[] {
   const place = status === undefined ? wsId && listNames.workspace(wsId) : listNames.status(status, wsId);
-  const wanted = [inquiry && listNames.inquiry(inquiry), issue && listNames.issue(issue), place].filter((list) =>
+  const wantedLists = [inquiry && listNames.inquiry(inquiry), issue && listNames.issue(issue), place].filter((list) =>
     Boolean(list),
   ) as string[];
-  return status === 'running' ? wanted.toReversed() : wanted;
+  return status === 'running' ? wantedLists.toReversed() : wantedLists;
 }
 
 const isTask = (row: unknown): row is HeadlessTaskRecord =>

@@ -21,8 +21,8 @@ export async function transcriptSizes(directory: string | null, names: RegExp | 
   if (directory === null) return sizes;
   for (const name of await readdir(directory).catch(() => [])) {
     if (names !== undefined && !names.test(name)) continue;
-    const found = await stat(join(directory, name)).catch(() => undefined);
-    if (found?.isFile()) sizes.set(name, found.size);
+    const stats = await stat(join(directory, name)).catch(() => undefined);
+    if (stats?.isFile()) sizes.set(name, stats.size);
   }
   return sizes;
 }

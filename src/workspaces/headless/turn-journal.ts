@@ -10,13 +10,13 @@ export function createHeadlessTurnJournal({
   subject,
   record,
 }: {
-  /** Begins the payload of every event: who runs, and where. */
+  /** The first fields of every payload: the Session and its workspace. */
   subject: ActivityPayload;
   record: ActivityRecorder['record'];
 }) {
   const records = new WriteQueue();
-  /** What was told last, which is not told again. */
-  const known = new Set<string>();
+  /** The keys of the latest blocks, which are not recorded twice. */
+  const recordedKeys = new Set<string>();
   let reply: string | null = null;
   return {
     /** Takes each step of the run. */
@@ -24,12 +24,12 @@ export function createHeadlessTurnJournal({
       const events = [];
       for (const block of step.changed.map(clipBlock)) {
         const key = keyOf(block);
-        if (!known.has(key)) events.push(eventOf(block));
-        known.add(key);
+        if (!recordedKeys.has(key)) events.push(eventOf(block));
+        recordedKeys.add(key);
       }
-      for (const key of known) if (known.size > MAX_PROGRESS_BLOCKS) known.delete(key);
+      for (const key of recordedKeys) if (recordedKeys.size > MAX_PROGRESS_BLOCKS) recordedKeys.delete(key);
       const assistantText = clipReply(step.assistantText);
-      // Not every agent tells its reply block by block.
+      // Some agents give their reply only as a whole.
       if (assistantText && assistantText !== reply && !events.some(({ type }) => type === 'runtime.turn.text')) {
         events.push(eventOf({ type: 'text', text: assistantText }));
       }
@@ -41,7 +41,7 @@ export function createHeadlessTurnJournal({
   };
 }
 
-/** A tool is told once when it starts and once when it ends. */
+/** A tool has two events: its start and its end. */
 const keyOf = (block: Block): string =>
   block.type === 'tool' ? `tool:${block.id}:${block.status}` : block.type === 'text' ? `text:${block.text}` : `error:${block.message}`;
 
@@ -51,7 +51,7 @@ function eventOf(block: Block): { type: string; fields: ActivityPayload } {
   return { type: 'runtime.turn.tool', fields: { toolId: block.id, toolName: block.name, toolStatus: block.status } };
 }
 
-/** What the event of a run's end tells of its output. */
+/** The output of a run in the event of its end. */
 export function headlessCompletionAssets(output: HeadlessStructuredOutput) {
   const { metrics } = output;
   const assistantText = clipReply(output.assistantText);

@@ -16,7 +16,7 @@ export interface IssueAssigneeSession {
   runtime?: PublicSessionRuntime;
 }
 
-/** What is read of a Session's durable identity. */
+/** The fields of a resume identity that are used here. */
 export interface AssigneeIdentity {
   resumeId: string;
   wsId: string;

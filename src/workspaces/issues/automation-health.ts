@@ -46,7 +46,7 @@ const ownerProblems: Partial<Record<IssueOwnerState, string>> = {
   workspace_missing: 'Assigned Session Workspace is unavailable. Restore it or reassign the Issue before its next run.',
 };
 
-/** What keeps the next run from starting comes before what became of the last one. */
+/** An obstacle to the next run is shown before the result of the last one. */
 export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomationHealth {
   const { status, now, nextDueAtMs, ownerState, sessionBlock, runtime, refused, latestRun } = facts;
   const latest = latestRun && { latestTaskId: latestRun.taskId };

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
-import { askedAgents } from '#test/asked-agents.ts';
+import { conversationFixture } from '#test/conversation-fixture.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import type { HeadlessCompletion } from '../headless/task-registry.ts';
 import { settleLeftOpen } from '../service/left-open.ts';
@@ -16,7 +16,7 @@ const bob = { kind: 'session', workspaceId: 'desk', resumeId: 'resume-bob', agen
 
 /** The Issue "gold" with these settings, on which people and agents comment. */
 async function discussion(settings = 'assignee: "@resume-ada"') {
-  const at = await askedAgents({ [issueFile]: `---\ntitle: Gold\n${settings}\n---\n\nLook at gold.\n` });
+  const at = await conversationFixture({ [issueFile]: `---\ntitle: Gold\n${settings}\n---\n\nLook at gold.\n` });
   const [workspace] = at.workspaces;
   if (workspace === undefined) throw new Error('no workspace');
   await at.session('resume-ada');
@@ -37,7 +37,7 @@ async function discussion(settings = 'assignee: "@resume-ada"') {
       const thread = await readIssueComments(workspace.dir, 'gold');
       return thread.ok ? thread.comments : [];
     },
-    /** What the service does when a run is over. */
+    /** Completes a run as the workspace service does. */
     async answer(taskId: string, end: HeadlessCompletion & { text?: string } = {}) {
       await at.end(taskId, end);
       const task = at.headlessTasks.get(taskId);

@@ -17,10 +17,10 @@ export interface CommentReplyRequest {
   workspaceId: string;
   issue: IssueRecord;
   comment: IssueComment;
-  /** Who wrote it, when that was a Session. */
+  /** The Session that wrote the comment, if one did. */
   authorResumeId?: string | undefined;
   source: ConversationSource;
-  /** Told of the Session that is to answer, before it is asked: it may take days until it is free. */
+  /** Called with the Session that is to answer, before it is asked: it may take days until it is free. */
   beforeAsking?: ((resumeId: string) => Promise<void>) | undefined;
 }
 
@@ -32,8 +32,8 @@ export type CommentReplyDispatch =
   | { status: 'failed'; delivery: Delivery<'failed'> };
 
 /**
- * Has the comment answered by whoever does the Issue, or else made it. Between agents, only an Issue that belongs to one exact
- * Session gets an answer: other comments of theirs are notes. Never fails.
+ * Has the comment answered by the Issue's assignee, or else by the agent that created the Issue. An agent's comment is only answered
+ * when the Issue is assigned to one exact Session, and is a note otherwise. Never fails.
  */
 export async function dispatchIssueCommentReply(request: CommentReplyRequest): Promise<CommentReplyDispatch> {
   const { conversation, workspaceId, issue, comment, authorResumeId, source, beforeAsking } = request;
@@ -52,7 +52,7 @@ export async function dispatchIssueCommentReply(request: CommentReplyRequest): P
     if (issue.assignee === NEW_EACH_RUN_ASSIGNEE || issue.assignee === NEW_THEN_RESUME_ASSIGNEE) {
       return scheduled(await conversation.replyToIssue({ workspaceId, issueId, prompt, commentId, source }));
     }
-    const asked = await conversation.ask({
+    const question = await conversation.ask({
       prompt,
       target: owner === undefined ? { kind: 'issue', workspaceId, issueId, action: 'created' } : { kind: 'resume', resumeId: owner },
       timeoutMs: issueTimeoutMs(issue.timeout),
@@ -61,8 +61,8 @@ export async function dispatchIssueCommentReply(request: CommentReplyRequest): P
       subject: { kind: 'issue', workspaceId, issueId, relation: owner === undefined ? 'creator' : 'owner', commentId },
       beforeAsking,
     });
-    if (asked.status === 'dispatched') return scheduled(asked);
-    const { reason, attributedOrigin } = asked.resolution;
+    if (question.status === 'dispatched') return scheduled(question);
+    const { reason, attributedOrigin } = question.resolution;
     return failed(`Could not reach an Agent for this Issue: ${reason}.`, owner ?? attributedOrigin?.resumeId);
   } catch (error) {
     return failed(errorMessage(error));
@@ -74,11 +74,11 @@ const scheduled = ({ resumeId, taskId }: { resumeId: string; taskId: string }): 
   delivery: { state: 'pending', targetResumeId: resumeId, taskId },
 });
 
-/** The end of a run that answers a comment, as the comment gets it. */
+/** The result of a run that answers a comment. */
 export interface CommentReply {
   issueWorkspace: WorkspaceMeta;
   issueId: string;
-  /** The one that asked. */
+  /** The comment that asked. */
   commentId: string;
   task: HeadlessTaskRecord;
   assistantText: string | null;

@@ -1,11 +1,11 @@
 import type { IssueRecord } from './issue-document.ts';
 
-/** What sync programs call the other version of a file that two computers have changed, in whichever language they speak. */
+/** The names that sync programs give, in several languages, to the other version of a file that two computers have changed. */
 const CONFLICT_COPY = /[([][^()[\]]*(?:conflict|konflikt|conflit)[^()[\]]*[)\]]$|\.sync-conflict-[\w-]+$|[._]conflict[\d-]*$/i;
-/** People give such names as well. */
+/** Names that people also give themselves. */
 const PERHAPS_A_COPY = /^(.+?)(?: \(\d+\)| \d+|-(?:DESKTOP|LAPTOP)-[A-Z\d]{7,8})$/;
 
-/** Whether a sync program has left this beside the Issue proper: its work must not be done twice. */
+/** Whether a file is a sync program's copy of another Issue, whose work must not be done twice. */
 export function isConflictCopy({ id, title }: IssueRecord, titles: ReadonlyMap<string, string>): boolean {
   if (CONFLICT_COPY.test(id)) return true;
   const original = PERHAPS_A_COPY.exec(id)?.[1];

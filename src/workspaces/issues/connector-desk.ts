@@ -35,8 +35,8 @@ export interface ConnectorDesk {
 
 /** The desks of these workspaces; the first of each connector is the one that counts. */
 export async function findConnectorDesks(workspaces: readonly Workspace[], connectorId?: string): Promise<ConnectorDesk[]> {
-  const read = await Promise.all(workspaces.map(async ({ id, dir }) => ({ wsId: id, read: await readWorkspaceIssues(dir) })));
-  return connectorDesksOf(read).filter((desk) => connectorId === undefined || desk.connectorId === connectorId);
+  const workspaceIssues = await Promise.all(workspaces.map(async ({ id, dir }) => ({ wsId: id, read: await readWorkspaceIssues(dir) })));
+  return connectorDesksOf(workspaceIssues).filter((desk) => connectorId === undefined || desk.connectorId === connectorId);
 }
 
 /** The same of workspaces that were just read. */
@@ -81,23 +81,23 @@ export async function createConnectorDesk({
   connectorId: string;
   label: string;
   workspace: Workspace;
-  /** All there are: a connector has one desk. */
+  /** All workspaces, since a connector has only one desk. */
   workspaces: readonly Workspace[];
 }): Promise<Exclude<CreatedIssue, { reason: 'conflict' }> | { ok: false; reason: 'conflict'; id: string; wsId: string }> {
   const [existing] = await findConnectorDesks(workspaces, connectorId);
   if (existing !== undefined) return { ok: false, reason: 'conflict', id: existing.issue.id, wsId: existing.wsId };
   const id = connectorDeskIssueId(connectorId);
   const read = await readWorkspaceIssues(workspace.dir);
-  const left = read.ok ? read.issues.find((issue) => issue.id === id) : undefined;
-  if (left !== undefined) {
+  const disabledDesk = read.ok ? read.issues.find((issue) => issue.id === id) : undefined;
+  if (disabledDesk !== undefined) {
     const revived = await updateIssueFields(
       workspace.dir,
       id,
       {
-        status: left.status === 'canceled' ? 'todo' : undefined,
-        when: left.when === undefined ? CONNECTOR_DESK_DEFAULT_WHEN : undefined,
+        status: disabledDesk.status === 'canceled' ? 'todo' : undefined,
+        when: disabledDesk.when === undefined ? CONNECTOR_DESK_DEFAULT_WHEN : undefined,
         connectorDesk: connectorId,
-        commentPrompt: left.commentPrompt === undefined ? COMMENT_PROMPT : undefined,
+        commentPrompt: disabledDesk.commentPrompt === undefined ? COMMENT_PROMPT : undefined,
       },
       permitted,
     );

@@ -19,7 +19,7 @@ import type { IssueComment } from './issue-thread.ts';
 
 export interface DeskInboundOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'answering'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'findReplyTo'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   conversation: Pick<WorkspaceConversationControl, 'ask' | 'replyToIssue'>;
   connector: Pick<ConnectorClient, 'claimInbound' | 'ackInbound' | 'sendOwnerMessage'>;
@@ -28,19 +28,19 @@ export interface DeskInboundOptions {
 }
 
 const POLL_MS = 1500;
-/** How long the connector service lends a message. What it does not lend again then is gone. */
+/** How long a claim of a message lasts. A message that can't be claimed again after that has left the queue. */
 const LEASE_MS = 30_000;
 const NO_DESK = 'no workspace answers in this chat. Choose one on the page Connectors.';
 
 type LiveDesk = ConnectorDesk & { dir: string };
-/** Which of the messages need not come again. Those that are `asked` about are settled once the agent was asked. */
-interface Taken {
+/** `done` can leave the queue at once; the messages of `question` leave it when the agent has been asked. */
+interface SortedMessages {
   done: readonly QueuedOwnerMessage[];
-  asked?: { desk: LiveDesk; comment: IssueComment; messages: readonly QueuedOwnerMessage[] };
+  question?: { desk: LiveDesk; comment: IssueComment; messages: readonly QueuedOwnerMessage[] };
 }
 
 /**
- * A message leaves the connector's queue only once an agent was asked, or the owner was told why not; until then it comes again
+ * A message leaves the connector's queue only once an agent was asked, or the owner was told why not. Until then it is claimed again
  * and again, also after a restart. To be stopped before the workspace service, whose refusals would else count as answers.
  */
 export function startDeskInbound(options: DeskInboundOptions) {
@@ -54,13 +54,13 @@ export function startDeskInbound(options: DeskInboundOptions) {
    */
   const questions = new Map<string, boolean>();
   /**
-   * What was claimed and is not settled, oldest first, with its newest claim. It is kept and not given back while nobody can take
-   * it, which may be for ever: the queue is written to the disk each time that something is claimed or given back.
+   * What was claimed and is not settled, oldest first, with its newest claim. It is kept and not given back while no agent can be
+   * asked, which may be for ever: each claim and each return of one writes the queue to the disk.
    */
-  const held = new Map<string, { claimId: string; until: number; message: QueuedOwnerMessage }>();
+  const claims = new Map<string, { claimId: string; until: number; message: QueuedOwnerMessage }>();
   const lastDesks = new Map<string, LiveDesk>();
-  /** Why a connector's messages are not taken, and whether its owner knows. */
-  const refusals = new Map<string, { reason: string; isTold: boolean }>();
+  /** Why no agent can get a connector's messages, and whether the owner was told so. */
+  const refusals = new Map<string, { reason: string; isOwnerInformed: boolean }>();
 
   const isBusy = (desk: LiveDesk): boolean => {
     const issue = { workspaceId: desk.wsId, issueId: desk.issue.id };
@@ -70,7 +70,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
   };
   /** A stop may have come between the comment and the question, or between the question and its mark on the comment. */
   const wasAsked = ({ wsId: workspaceId, issue }: LiveDesk, { id: commentId, delivery }: IssueComment): boolean =>
-    delivery !== undefined || headlessTasks.answering({ workspaceId, issueId: issue.id, commentId }) !== undefined;
+    delivery !== undefined || headlessTasks.findReplyTo({ workspaceId, issueId: issue.id, commentId }) !== undefined;
 
   async function findLiveDesk(connectorId: string): Promise<LiveDesk | undefined> {
     const [desk] = await findConnectorDesks(registry.list(), connectorId);
@@ -79,17 +79,17 @@ export function startDeskInbound(options: DeskInboundOptions) {
   }
 
   async function isLive({ connectorId, dir, issue }: LiveDesk): Promise<boolean> {
-    const now = await readStoredIssue(dir, issue.id);
-    return now.ok && now.issue.connectorDesk === connectorId && now.issue.status !== 'canceled';
+    const stored = await readStoredIssue(dir, issue.id);
+    return stored.ok && stored.issue.connectorDesk === connectorId && stored.issue.status !== 'canceled';
   }
 
-  async function take(connectorId: string, messages: readonly QueuedOwnerMessage[]): Promise<Taken> {
+  async function sortMessages(connectorId: string, messages: readonly QueuedOwnerMessage[]): Promise<SortedMessages> {
     if (!builtinConnectorHasCapability(connectorId, 'desk')) {
       log.warn('desk_inbound.dropped', { connectorId, reason: 'unsupported_connector', count: messages.length });
       return { done: messages };
     }
     const last = lastDesks.get(connectorId);
-    if (last !== undefined && isBusy(last) && (await isLive(last))) return { done: [] }; // without a look at all the others
+    if (last !== undefined && isBusy(last) && (await isLive(last))) return { done: [] }; // without reading all the other desks
     const desk = await findLiveDesk(connectorId);
     if (desk === undefined) throw new Error((await connectorDeskTrouble(registry.list(), connectorId)) ?? NO_DESK);
     if (isBusy(desk)) return { done: [] };
@@ -107,14 +107,14 @@ export function startDeskInbound(options: DeskInboundOptions) {
       if (comment === undefined) return message.text.trim() === '' ? 'done' : 'fresh';
       return wasAsked(desk, comment) ? 'done' : 'unasked';
     });
-    const left = unasked[0] && commentOf(unasked[0]);
-    const batch = left ? unasked.filter((message) => commentOf(message) === left) : fittingBatch(fresh);
+    const unaskedComment = unasked[0] && commentOf(unasked[0]);
+    const batch = unaskedComment ? unasked.filter((message) => commentOf(message) === unaskedComment) : fittingBatch(fresh);
     if (batch.length === 0) return { done };
-    const comment = left ?? (await keep(desk, batch));
-    return wasAsked(desk, comment) ? { done: [...done, ...batch] } : { done, asked: { desk, comment, messages: batch } };
+    const comment = unaskedComment ?? (await saveAsComment(desk, batch));
+    return wasAsked(desk, comment) ? { done: [...done, ...batch] } : { done, question: { desk, comment, messages: batch } };
   }
 
-  async function keep({ wsId: workspaceId, connectorId, dir, issue }: LiveDesk, batch: readonly QueuedOwnerMessage[]) {
+  async function saveAsComment({ wsId: workspaceId, connectorId, dir, issue }: LiveDesk, batch: readonly QueuedOwnerMessage[]) {
     const text = formatInboundStack(batch.map((message) => message.text));
     const id = `${connectorId}-${batchId(batch)}`;
     const queueIds = batch.map(({ queueId }) => queueId);
@@ -129,14 +129,14 @@ export function startDeskInbound(options: DeskInboundOptions) {
     return saved.comment;
   }
 
-  /** A file may only be half saved, so the owner hears of what holds at a second look. */
+  /** The owner is told of a reason only when it is there twice in a row: the first time, a file may be half saved. */
   function refuse(connectorId: string, reason: string, [first]: readonly QueuedOwnerMessage[]): void {
-    const known = refusals.get(connectorId);
-    if (known?.reason !== reason) {
+    const refusal = refusals.get(connectorId);
+    if (refusal?.reason !== reason) {
       log.warn('desk_inbound.refused', { connectorId, reason });
-      refusals.set(connectorId, { reason, isTold: false });
-    } else if (!known.isTold) {
-      known.isTold = true;
+      refusals.set(connectorId, { reason, isOwnerInformed: false });
+    } else if (!refusal.isOwnerInformed) {
+      refusal.isOwnerInformed = true;
       const about = `${first?.queueId}-${hash('sha256', reason).slice(0, 8)}`;
       void tellFailure(connectorId, about, `Your message waits, and no Agent has read it: ${reason}`);
     }
@@ -154,15 +154,15 @@ export function startDeskInbound(options: DeskInboundOptions) {
       .catch(() => undefined);
 
   /** Gives whether the messages are settled. */
-  async function ask({ desk, comment }: NonNullable<Taken['asked']>): Promise<boolean> {
+  async function askAgent({ desk, comment }: NonNullable<SortedMessages['question']>): Promise<boolean> {
     const { wsId: workspaceId, connectorId, dir, issue } = desk;
     asking.add(keyOf(desk));
     try {
       const reply = await dispatchIssueCommentReply({ conversation, workspaceId, issue, comment, source: { kind: 'human' } });
       if (reply.status !== 'scheduled' && stopping.signal.aborted) return false;
       if (reply.status !== 'not_requested') {
-        const kept = await updateIssueCommentDelivery(dir, issue.id, comment.id, reply.delivery);
-        if (!kept.ok) log.warn('desk_inbound.delivery_failed', { connectorId, commentId: comment.id, error: kept.error });
+        const update = await updateIssueCommentDelivery(dir, issue.id, comment.id, reply.delivery);
+        if (!update.ok) log.warn('desk_inbound.delivery_failed', { connectorId, commentId: comment.id, error: update.error });
       }
       if (reply.status === 'scheduled') return true;
       const reason = reply.status === 'failed' ? reply.delivery.error : 'No Agent reply was scheduled for this message.';
@@ -174,55 +174,55 @@ export function startDeskInbound(options: DeskInboundOptions) {
   }
 
   async function acknowledge(ids: readonly string[]): Promise<void> {
-    for (const [claimId, claimed] of Map.groupBy(ids, (id) => held.get(id)?.claimId)) {
+    for (const [claimId, claimed] of Map.groupBy(ids, (id) => claims.get(id)?.claimId)) {
       if (claimId !== undefined) await connector.ackInbound(claimId, claimed);
-      for (const id of claimed) held.delete(id);
+      for (const id of claimed) claims.delete(id);
     }
   }
 
-  async function settle(asked: NonNullable<Taken['asked']>): Promise<void> {
-    const ids = idsOf(asked.messages);
+  async function settle(question: NonNullable<SortedMessages['question']>): Promise<void> {
+    const ids = idsOf(question.messages);
     for (const id of ids) questions.set(id, false);
-    const isSettled = await ask(asked).catch((err: unknown) => {
-      log.warn('desk_inbound.ask_failed', { connectorId: asked.desk.connectorId, err });
+    const isSettled = await askAgent(question).catch((err: unknown) => {
+      log.warn('desk_inbound.ask_failed', { connectorId: question.desk.connectorId, err });
       return false;
     });
     for (const id of ids) {
       if (isSettled) questions.set(id, true);
       else questions.delete(id);
     }
-    if (isSettled) await acknowledge(ids).catch(() => undefined); // the next look tries again
+    if (isSettled) await acknowledge(ids).catch(() => undefined); // the next tick tries again
   }
 
   async function tick(): Promise<void> {
     const began = clock.elapsed();
     const { claimId, items } = await connector.claimInbound(stopping.signal);
-    for (const message of items) held.set(message.queueId, { claimId, until: clock.elapsed() + LEASE_MS, message });
-    for (const [id, { until }] of held) if (until <= began) held.delete(id);
-    const messagesHeld = Array.from(held.values(), ({ message }) => message);
+    for (const message of items) claims.set(message.queueId, { claimId, until: clock.elapsed() + LEASE_MS, message });
+    for (const [id, { until }] of claims) if (until <= began) claims.delete(id);
+    const claimedMessages = Array.from(claims.values(), ({ message }) => message);
     const done: string[] = [];
-    for (const [connectorId, messages] of Map.groupBy(messagesHeld, (message) => message.connectorId)) {
+    for (const [connectorId, messages] of Map.groupBy(claimedMessages, (message) => message.connectorId)) {
       const settled = messages.filter(({ queueId }) => questions.get(queueId));
       const open = messages.filter(({ queueId }) => !questions.has(queueId));
       done.push(...idsOf(settled));
       if (open.length === 0) continue;
-      const taken = await take(connectorId, open).then(
+      const sorted = await sortMessages(connectorId, open).then(
         (result) => {
           refusals.delete(connectorId);
           return result;
         },
-        (error: unknown): Taken => {
+        (error: unknown): SortedMessages => {
           refuse(connectorId, errorMessage(error), open);
           return { done: [] };
         },
       );
-      if (taken.asked !== undefined) void settle(taken.asked);
-      done.push(...idsOf(taken.done));
+      if (sorted.question !== undefined) void settle(sorted.question);
+      done.push(...idsOf(sorted.done));
     }
     await acknowledge(done);
   }
 
-  // Without a connector service there is nothing to take, and nothing to tell.
+  // `tick` fails while there is no connector service. Then there are no messages, and no chat to report to.
   const pump = createPump({ name: 'desk-inbound', every: POLL_MS, onTick: () => tick().catch(() => undefined), clock });
   pump.start();
   void pump.runNow();

@@ -10,7 +10,7 @@ import type { IssueComment } from './issue-thread.ts';
 import type { IssueRecord } from './issue-document.ts';
 import { readStoredIssue } from './issue-file.ts';
 
-/** What the chat is told of a comment; undefined where there is no chat, or where the comment came from it. */
+/** The message that shows a comment in the chat; undefined where there is no chat, or where the comment came from it. */
 export function deskCommentMessage({
   workspaceId,
   issue,
@@ -20,7 +20,7 @@ export function deskCommentMessage({
   workspaceId: string;
   issue: IssueRecord;
   comment: IssueComment;
-  /** The run that wrote it, when it was one. */
+  /** The run that wrote the comment, if one did. */
   run?: HeadlessTaskRecord | undefined;
 }): OwnerChatMessage | undefined {
   if (!issue.connectorDesk || comment.via) return undefined;

@@ -1,4 +1,4 @@
-// Who does an Issue: nobody, the owner, a new Session for each run or the first one for good, or one exact Session.
+// The assignee of an Issue: none, the owner, a new Session for each run, the first run's Session for good, or one exact Session.
 import * as z from 'zod';
 
 export const NEW_EACH_RUN_ASSIGNEE = '@new-each-run';
@@ -10,7 +10,7 @@ export const UNASSIGNED_ASSIGNEE = '@unassigned';
 const keywords: readonly string[] = [NEW_EACH_RUN_ASSIGNEE, NEW_THEN_RESUME_ASSIGNEE, HUMAN_ASSIGNEE, UNASSIGNED_ASSIGNEE];
 const signature = /^@(resume-\S+)$/;
 
-/** How a Session signs comments, and how an Issue names the Session that it belongs to. */
+/** The signature of a Session below its comments, and the name by which an Issue is assigned to it. */
 export const sessionSignature = (resumeId: string): string => `@${resumeId}`;
 
 export const resumeIdFromSignature = (value: string): string | undefined => signature.exec(value)?.[1];
@@ -21,9 +21,9 @@ export const issueAssigneeClaimsFirstSession = (assignee: string): boolean => as
 const isAssignee = (value: string): boolean => keywords.includes(value) || signature.test(value);
 const message = 'Session assignee must be @<resumeId>';
 
-/** What writers accept. */
+/** The values that can be written. */
 export const issueAssigneeSchema = z.string().refine(isAssignee, message);
-/** What files may say: older ones have "@workspace" and "@new". */
+/** The values that files may have: older ones have "@workspace" and "@new". */
 export const issueAssigneeFileSchema = z
   .string()
   .refine((value) => isAssignee(value) || value === '@workspace' || value === '@new', message);

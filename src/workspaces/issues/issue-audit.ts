@@ -1,4 +1,4 @@
-// How an Issue looked when it was last seen, short enough to be kept of every Issue, and what has changed since.
+// A short snapshot of an Issue, which is kept of every Issue, and the changes since.
 import { hash } from 'node:crypto';
 import type { ProvenanceMutation } from '../../core/provenance.ts';
 import type { IssueWhen } from '../../core/schedule.ts';
@@ -21,17 +21,17 @@ const settingLabels = {
 } as const;
 
 type Setting = keyof typeof settingLabels;
-type Always = 'title' | 'status' | 'priority' | 'assignee';
+type RequiredSetting = 'title' | 'status' | 'priority' | 'assignee';
 
-export type IssueAuditSnapshot = Record<Always | 'whatHash', string> & { [key in Exclude<Setting, Always>]?: string };
+export type IssueAuditSnapshot = Record<RequiredSetting | 'whatHash', string> & { [key in Exclude<Setting, RequiredSetting>]?: string };
 
-/** Every look at the board compares all Issues, most of which are the same ones as before. */
-const made = new WeakMap<IssueRecord, IssueAuditSnapshot>();
+/** Each request for the board compares all Issues, and most of them are the same objects as before. */
+const snapshots = new WeakMap<IssueRecord, IssueAuditSnapshot>();
 
 /** The order of its keys is part of the fingerprint. */
 export function issueAuditSnapshot(issue: IssueRecord): IssueAuditSnapshot {
-  const snapshot = made.get(issue) ?? snapshotOf(issue);
-  made.set(issue, snapshot);
+  const snapshot = snapshots.get(issue) ?? snapshotOf(issue);
+  snapshots.set(issue, snapshot);
   return snapshot;
 }
 
@@ -65,10 +65,10 @@ export function issueMutation(
   before: IssueRecord | IssueAuditSnapshot,
   after: IssueRecord | IssueAuditSnapshot,
 ): ProvenanceMutation | undefined {
-  const [old, now] = [asSnapshot(before), asSnapshot(after)];
+  const [previous, current] = [asSnapshot(before), asSnapshot(after)];
   const fields: ProvenanceMutation['fields'] = [];
   for (const [key, field] of Object.entries(settingLabels) as [Setting, string][]) {
-    const [from, to] = [old[key], now[key]];
+    const [from, to] = [previous[key], current[key]];
     if (from === to) continue;
     fields.push({
       field,
@@ -76,10 +76,10 @@ export function issueMutation(
       ...(to !== undefined && { after: compactAuditValue(to) }),
     });
   }
-  if (old.whatHash !== now.whatHash) fields.push({ field: 'what' });
+  if (previous.whatHash !== current.whatHash) fields.push({ field: 'what' });
   return fields.length > 0 ? { fields } : undefined;
 }
 
-/** Names the state that an Issue has reached, so that the way there is recorded once. */
+/** The fingerprint of an Issue's new state, by which its change is recorded only once. */
 export const issueMutationFingerprint = (workspaceId: string, issueId: string, state: IssueRecord | IssueAuditSnapshot): string =>
   `issue-state:${workspaceId}:${issueId}:${hash('sha256', JSON.stringify(asSnapshot(state)))}`;

@@ -4,7 +4,7 @@ import type { IssueAutomationHealth } from './automation-health.ts';
 import { runSettingsOf, type IssueRecord, type IssueRunSettings } from './issue-document.ts';
 import type { InvalidIssue } from './workspace-issues.ts';
 
-/** How things stand with the schedule of an Issue. */
+/** The state of an Issue's schedule. */
 export interface ScheduleStanding {
   lastFiredAtMs: number | null;
   nextDueAtMs: number | null;
@@ -39,7 +39,7 @@ export interface IssueBoardSnapshot {
   duplicateNames: string[];
 }
 
-/** An Issue that somebody named. */
+/** An Issue that was looked up by its title. */
 export interface IssueNameMatch {
   wsId: string;
   wsTag: string;
@@ -48,18 +48,18 @@ export interface IssueNameMatch {
 }
 
 /** The settings that every view of an Issue shows; those that it does not have are left out. */
-export function shownSettings(issue: IssueRecord): Settings {
+export function issueSettings(issue: IssueRecord): Settings {
   const { id, title, status, priority, assignee } = issue;
   return { id, title, status, priority, assignee, ...runSettingsOf(issue) };
 }
 
-export const shownDesk = ({ connectorDesk }: IssueRecord): Pick<IssueBoardRow, 'connectorDesk' | 'telegramConnector'> => ({
+export const connectorDeskFields = ({ connectorDesk }: IssueRecord): Pick<IssueBoardRow, 'connectorDesk' | 'telegramConnector'> => ({
   ...(connectorDesk && { connectorDesk, ...(connectorDesk === 'telegram' && { telegramConnector: true }) }),
 });
 
 export const snapshotBoardIssue = (issue: IssueRecord, schedule?: ScheduleStanding): IssueBoardRow => ({
-  ...shownSettings(issue),
-  ...shownDesk(issue),
+  ...issueSettings(issue),
+  ...connectorDeskFields(issue),
   ...(issue.when && { when: issue.when }),
   ...schedule,
 });
@@ -69,11 +69,11 @@ const nameOf = (title: string): string => title.trim().toLowerCase();
 /** Marks the rows whose title there is in another workspace as well, and gives those titles. */
 export function annotateNameCollisions(workspaces: readonly IssueBoardWorkspace[]): string[] {
   const rows = workspaces.flatMap(({ wsId, issues }) => issues.map((row) => ({ wsId, row })));
-  const named = Map.groupBy(
+  const rowsByTitle = Map.groupBy(
     rows.filter(({ row }) => nameOf(row.title) !== ''),
     ({ row }) => nameOf(row.title),
   );
-  return [...named.values()].flatMap((same) => {
+  return [...rowsByTitle.values()].flatMap((same) => {
     if (new Set(same.map(({ wsId }) => wsId)).size < 2) return [];
     for (const { row } of same) row.nameCollision = true;
     return [same[0]?.row.title.trim() ?? ''];
@@ -106,6 +106,6 @@ export function flattenBoardRows({ workspaces }: Pick<IssueBoardSnapshot, 'works
 }
 
 function flatRow(row: IssueBoardRow, workspace: FlatIssueRow['workspace']): FlatIssueRow {
-  const { when, lastFiredAtMs: _fired, nextDueAtMs, connectorDesk: _desk, telegramConnector: _telegram, ...shown } = row;
-  return { ...shown, scheduled: when !== undefined, ...(nextDueAtMs && { nextDueAt: localTime(nextDueAtMs) }), workspace };
+  const { when, lastFiredAtMs: _fired, nextDueAtMs, connectorDesk: _desk, telegramConnector: _telegram, ...settings } = row;
+  return { ...settings, scheduled: when !== undefined, ...(nextDueAtMs && { nextDueAt: localTime(nextDueAtMs) }), workspace };
 }

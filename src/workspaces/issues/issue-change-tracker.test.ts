@@ -73,7 +73,7 @@ test('a change is its author’s, also for those who read the Issue before it an
   await home.see([old]);
   const change = (previous: IssueRecord, next: IssueRecord) => {
     const changed = home.tracker.change({ workspaceId: 'w', origin: owner }, async () => ({ ok: true, issue: next, previous }) as const);
-    return Promise.all([changed, home.see([next])]); // somebody reads the new file before the change is recorded
+    return Promise.all([changed, home.see([next])]); // a scan reads the new file before the change is recorded
   };
   await change(old, first);
   await change(first, second);

@@ -6,7 +6,7 @@ import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { turn } from '@corvask/base/turns.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, tellOfOthers } from '../../core/owner-notices.ts';
+import { readStored, noticeOfForeignChange } from '../../core/owner-notices.ts';
 import { ACTIVITY_UPDATE_COALESCE_MS, type ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { ProvenanceMutation, ProvenanceOrigin } from '../../core/provenance.ts';
 import { issueAuditSnapshot, issueMutation, issueMutationFingerprint, type IssueAuditSnapshot } from './issue-audit.ts';
@@ -28,7 +28,7 @@ const fileSchema = z.object({ version: z.literal(1), workspaces: z.record(text, 
 export interface IssueObservation extends Partial<Pick<ReadIssues, 'invalid'>> {
   workspaceId: string;
   issues: readonly IssueRecord[];
-  /** Who gets the credit for what has changed. */
+  /** The author of the changes. */
   origin: ProvenanceOrigin;
   now?: number;
 }
@@ -40,9 +40,9 @@ interface IssueAct {
   at: number;
 }
 
-type SeenIssues = Map<string, Map<string, IssueAuditSnapshot>>;
+type SnapshotsByWorkspace = Map<string, Map<string, IssueAuditSnapshot>>;
 
-/** How long somebody may still hold an Issue as he read it before it was changed. */
+/** How long after a change a reader may still report the Issue as it was before. */
 const STALE_READ_MS = 10_000;
 
 export interface IssueChangeTrackerOptions {
@@ -53,33 +53,33 @@ export interface IssueChangeTrackerOptions {
 }
 
 /**
- * Notices what was changed in Issues, whoever did it and however, and records it as somebody's. For that it remembers every
- * Issue as it was last seen. The first sight of a workspace records nothing.
+ * Records every change of an Issue with its author, also those that are made in the file itself. For that it keeps a snapshot of each
+ * Issue. The first snapshots of a workspace record nothing.
  */
 export class IssueChangeTracker {
   readonly #options: Required<IssueChangeTrackerOptions>;
-  readonly #seen: SeenIssues;
+  readonly #snapshots: SnapshotsByWorkspace;
   readonly #file: SnapshotFile;
   readonly #queue = new WriteQueue();
-  /** What `change` has replaced a moment ago. */
+  /** The latest version that `change` has replaced, by Issue. */
   readonly #replaced = new Map<string, { row: IssueAuditSnapshot; at: number }>();
 
-  private constructor(options: Required<IssueChangeTrackerOptions>, seen: SeenIssues) {
+  private constructor(options: Required<IssueChangeTrackerOptions>, snapshots: SnapshotsByWorkspace) {
     this.#options = options;
-    this.#seen = seen;
-    const workspaces = () => Object.fromEntries([...seen].map(([id, rows]) => [id, Object.fromEntries(rows)]));
+    this.#snapshots = snapshots;
+    const workspaces = () => Object.fromEntries([...snapshots].map(([id, rows]) => [id, Object.fromEntries(rows)]));
     this.#file = new SnapshotFile(options.path, () => jsonText({ version: 1, workspaces: workspaces() }), {
       mode: 0o600,
-      ...tellOfOthers(options.log),
+      ...noticeOfForeignChange(options.log),
     });
   }
 
   static async load({ clock = systemClock, ...options }: IssueChangeTrackerOptions): Promise<IssueChangeTracker> {
-    const seen = await readRows(options.path, options.log).catch((err: unknown) => {
+    const snapshots = await readRows(options.path, options.log).catch((err: unknown) => {
       options.log.warn('issue_change_tracker.read_failed', { err });
       return new Map<string, Map<string, IssueAuditSnapshot>>();
     });
-    return new IssueChangeTracker({ ...options, clock }, seen);
+    return new IssueChangeTracker({ ...options, clock }, snapshots);
   }
 
   /** Takes in the Issues of a workspace as they were just read; what changed since is recorded as the origin's. */
@@ -101,7 +101,7 @@ export class IssueChangeTracker {
       if (!result.ok) return result;
       const { issue, previous } = result;
       const act = { workspaceId, issueId: issue.id, origin, at: this.#options.clock.now() };
-      const rows = this.#seen.get(workspaceId);
+      const rows = this.#snapshots.get(workspaceId);
       rows?.set(issue.id, issueAuditSnapshot(issue));
       if (previous !== undefined) this.#replaced.set(keyOf(act), { row: issueAuditSnapshot(previous), at: this.#options.clock.elapsed() });
       try {
@@ -118,29 +118,29 @@ export class IssueChangeTracker {
   /** Gives whether anything is to be written. */
   async #observe(observation: IssueObservation): Promise<boolean> {
     const { workspaceId, issues, invalid = [], origin, now: at = this.#options.clock.now() } = observation;
-    const known = this.#seen.get(workspaceId);
-    // A file that somebody is just saving, or has to repair, is no new Issue afterwards.
-    const rows = new Map([...(known ?? [])].filter(([issueId]) => invalid.some(({ id }) => id === issueId)));
-    let changed = known?.size !== issues.length + rows.size;
+    const previousRows = this.#snapshots.get(workspaceId);
+    // An unreadable file is half saved or damaged. Its Issue keeps its snapshot, so that it doesn't count as new afterwards.
+    const rows = new Map([...(previousRows ?? [])].filter(([issueId]) => invalid.some(({ id }) => id === issueId)));
+    let changed = previousRows?.size !== issues.length + rows.size;
     for (const issue of issues) {
       await turn();
       const act = { workspaceId, issueId: issue.id, origin, at };
-      const before = known?.get(issue.id);
-      const read = issueAuditSnapshot(issue);
-      const row = before !== undefined && this.#wasReplaced(act, read) ? before : read;
+      const before = previousRows?.get(issue.id);
+      const current = issueAuditSnapshot(issue);
+      const row = before !== undefined && this.#wasReplaced(act, current) ? before : current;
       rows.set(issue.id, row);
-      if (known === undefined) continue;
+      if (previousRows === undefined) continue;
       const mutation = before && issueMutation(before, row);
       if (before !== undefined && mutation === undefined) continue;
       changed = true;
       if (before === undefined) await this.#recordCreated(act);
       else await this.#recordUpdated(act, mutation, row);
     }
-    if (changed) this.#seen.set(workspaceId, rows);
+    if (changed) this.#snapshots.set(workspaceId, rows);
     return changed;
   }
 
-  /** Whether the Issue was read before its last `change`, and is only told of now. */
+  /** Whether the Issue was read before its last `change`, and is only reported now. */
   #wasReplaced(act: IssueAct, row: IssueAuditSnapshot): boolean {
     const replaced = this.#replaced.get(keyOf(act));
     if (replaced === undefined) return false;
@@ -166,9 +166,9 @@ export class IssueChangeTracker {
     mutation: ProvenanceMutation | undefined,
     state: IssueAuditSnapshot,
   ): Promise<void> {
-    const reached = mutation && { mutation, fingerprint: issueMutationFingerprint(workspaceId, issueId, state) };
+    const change = mutation && { mutation, fingerprint: issueMutationFingerprint(workspaceId, issueId, state) };
     await this.#options.provenance.append(
-      { artifact: { kind: 'issue', workspaceId, issueId }, action: 'updated', origin, at, ...reached },
+      { artifact: { kind: 'issue', workspaceId, issueId }, action: 'updated', origin, at, ...change },
       { coalesceWithinMs: ACTIVITY_UPDATE_COALESCE_MS },
     );
   }
@@ -176,7 +176,7 @@ export class IssueChangeTracker {
 
 const keyOf = ({ workspaceId, issueId }: IssueAct): string => `${workspaceId} ${issueId}`;
 
-async function readRows(path: string, log: Pick<StructuredLogger, 'tellOwner'>): Promise<SeenIssues> {
+async function readRows(path: string, log: Pick<StructuredLogger, 'tellOwner'>): Promise<SnapshotsByWorkspace> {
   const { workspaces = {} } = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? {};
   return new Map(
     Object.entries(workspaces)

@@ -1,4 +1,4 @@
-// Creates Issues and changes their settings and What, for everybody: the owner's pages, agents' tools, desks and schedules.
+// Creates Issues and changes their settings and What, for the owner's pages, agents' tools, desks and schedules.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { Document } from 'yaml';
 import { MODEL_REASONING_EFFORTS } from '#src/ai-providers/model-semantics.ts';
@@ -65,7 +65,7 @@ export type CreatedIssue =
 
 export type UpdatedIssue = { ok: true; issue: IssueRecord; previous: IssueRecord } | IssueRefusal;
 
-/** Why a value is not taken, for whoever gave it. */
+/** A value that is refused. The message is for the agent or person who gave it. */
 class Refusal extends Error {}
 
 const refuse = (message: string): never => {
@@ -93,9 +93,9 @@ export async function createIssue(workspace: string, input: IssueInput, options:
     throw error;
   }
   const what = cleanWhat(input.what ?? '') || cleanWhat(input.body ?? '') || cleanWhat(title);
-  const written = issueText(id, { settings, what });
-  if (!written.ok) return invalidIssue(written.error);
-  return (await createIssueFile(workspace, id, written.text)) ? { ok: true, issue: written.issue } : { ok: false, reason: 'conflict', id };
+  const content = issueText(id, { settings, what });
+  if (!content.ok) return invalidIssue(content.error);
+  return (await createIssueFile(workspace, id, content.text)) ? { ok: true, issue: content.issue } : { ok: false, reason: 'conflict', id };
 }
 
 const slugify = (title: string): string =>
@@ -111,8 +111,8 @@ function newSettings(title: string, input: IssueInput, { allowConnectorDesk }: I
   if (assignee !== undefined) checkAssignee(assignee);
   const prompt = commentPrompt === undefined ? undefined : checkedPrompt(commentPrompt);
   if (connectorDesk && !allowConnectorDesk) refuse('connectorDesk can only be set from Connector Settings');
-  const chosen = { title, status, priority, assignee, when, agent, credential, credentialSource, model, effort, timeout };
-  return { ...chosen, commentPrompt: prompt, connectorDesk: connectorDesk || undefined };
+  const values = { title, status, priority, assignee, when, agent, credential, credentialSource, model, effort, timeout };
+  return { ...values, commentPrompt: prompt, connectorDesk: connectorDesk || undefined };
 }
 
 function checkAssignee(assignee: string): void {
@@ -154,8 +154,9 @@ export function updateIssueFields(
 
 /** Writes what older files say in today's words. */
 function modernize(settings: Document, { assignee, connectorDesk }: IssueRecord): void {
-  const stored = settings.get('assignee');
-  if (typeof stored === 'string' && deprecatedIssueAssigneeReplacement(stored) !== undefined) setSetting(settings, 'assignee', assignee);
+  const assigneeInFile = settings.get('assignee');
+  if (typeof assigneeInFile === 'string' && deprecatedIssueAssigneeReplacement(assigneeInFile) !== undefined)
+    setSetting(settings, 'assignee', assignee);
   if (settings.has('telegramConnector')) {
     settings.delete('telegramConnector');
     setSetting(settings, 'connectorDesk', connectorDesk);

@@ -20,7 +20,7 @@ import {
   type IssueThread,
 } from './issue-thread.ts';
 
-/** Longer threads are read elsewhere. */
+/** Longer threads are read in the room for foreign work. */
 const SHORT_BYTES = 1 << 18;
 
 /** Oldest first. Never throws. */
@@ -50,19 +50,19 @@ export async function appendIssueComment(
     const stored = await readStoredIssue(workspace, issueId);
     if (!stored.ok) return stored;
     const { issue } = stored;
-    const written = { author: author.trim(), markdown: markdown.trim() };
-    if (written.author === '' || written.markdown === '') return invalidIssue('author and comment markdown must be non-empty');
+    const entry = { author: author.trim(), markdown: markdown.trim() };
+    if (entry.author === '' || entry.markdown === '') return invalidIssue('author and comment markdown must be non-empty');
     const thread = await readIssueComments(workspace, issueId);
     if (!thread.ok) return invalidIssue(thread.error);
-    const known = thread.comments.find(({ id }) => id === options.id);
-    if (known !== undefined) return { ok: true, issue, comment: known, created: false };
+    const existing = thread.comments.find(({ id }) => id === options.id);
+    if (existing !== undefined) return { ok: true, issue, comment: existing, created: false };
     const { id = `comment-${randomUUID()}`, at = new Date().toISOString(), ...rest } = options;
     const saved = await saveComment(workspace, issueId, thread.comments, {
       id,
-      author: written.author,
+      author: entry.author,
       at,
       ...rest,
-      markdown: written.markdown,
+      markdown: entry.markdown,
     });
     return saved.ok ? { ok: true, issue, comment: saved.comment, created: true } : invalidIssue(saved.error);
   });
@@ -70,7 +70,7 @@ export async function appendIssueComment(
 
 export type ChangedComment = { ok: true; comment: IssueComment } | { ok: false; error: string };
 
-/** Sets what became of a comment's answer. A run may end before whoever asked for it says "pending": then the end stands. */
+/** Sets the state of a comment's answer. A run may end before its caller has written "pending": then the final state stays. */
 export function updateIssueCommentDelivery(
   workspace: string,
   issueId: string,
@@ -78,13 +78,17 @@ export function updateIssueCommentDelivery(
   delivery: IssueCommentDelivery,
 ): Promise<ChangedComment> {
   return changeComment(workspace, issueId, commentId, (comment) => {
-    const { delivery: known } = comment;
-    const ended = delivery.state === 'pending' && known !== undefined && known.state !== 'pending' && known.taskId === delivery.taskId;
+    const { delivery: storedDelivery } = comment;
+    const ended =
+      delivery.state === 'pending' &&
+      storedDelivery !== undefined &&
+      storedDelivery.state !== 'pending' &&
+      storedDelivery.taskId === delivery.taskId;
     return ended ? comment : { ...comment, delivery };
   });
 }
 
-/** Shows how far the agent is that answers a comment. */
+/** Stores the progress of the agent that answers a comment. */
 export async function updateIssueCommentProgress(
   workspace: string,
   issueId: string,

@@ -3,7 +3,7 @@ import type { InboxEntry } from '../../core/inbox-store.ts';
 import { ACTIVITY_UPDATE_COALESCE_MS } from '../../core/provenance-store.ts';
 import { artifactOriginsMatch, type ProvenanceRecord } from '../../core/provenance.ts';
 import type { IssueAssigneeSession } from './assignee-session.ts';
-import { shownDesk, shownSettings, type ScheduleStanding } from './issue-board.ts';
+import { connectorDeskFields, issueSettings, type ScheduleStanding } from './issue-board.ts';
 import type { IssueComment } from './issue-thread.ts';
 import type { IssueRecord } from './issue-document.ts';
 import type { IssueRunRecord } from './issue-runs.ts';
@@ -27,15 +27,15 @@ export interface IssueDetail {
 }
 
 export const detailIssue = (issue: IssueRecord, schedule?: ScheduleStanding) => ({
-  ...shownSettings(issue),
+  ...issueSettings(issue),
   what: issue.what,
   ...(issue.when && { when: issue.when }),
   ...(issue.commentPrompt && { commentPrompt: issue.commentPrompt }),
-  ...shownDesk(issue),
+  ...connectorDeskFields(issue),
   ...schedule,
 });
 
-/** What is answered when there is no more to tell than the Issue itself. */
+/** The detail of an Issue without its history. */
 export const bareIssueDetail = (issue: IssueRecord, comments: IssueComment[] = []): IssueDetail => ({
   issue: detailIssue(issue),
   comments,
@@ -45,24 +45,24 @@ export const bareIssueDetail = (issue: IssueRecord, comments: IssueComment[] = [
   activity: [],
 });
 
-/** The newest first. Of what somebody changes again and again, only the last time of a quarter of an hour is shown. */
+/** The newest first. Of repeated changes by one author, only the last within a quarter of an hour is shown. */
 export function issueProvenanceRecords(records: readonly ProvenanceRecord[]): IssueProvenanceEntry[] {
-  const shown: ProvenanceRecord[] = [];
+  const visibleRecords: ProvenanceRecord[] = [];
   for (const record of records.toSorted((a, b) => b.at - a.at)) {
-    const later = shown.at(-1);
+    const later = visibleRecords.at(-1);
     const isRepeated =
       later?.action === 'updated' &&
       record.action === 'updated' &&
       artifactOriginsMatch(later.origin, record.origin) &&
       later.at - record.at <= ACTIVITY_UPDATE_COALESCE_MS;
-    if (!isRepeated) shown.push(record);
+    if (!isRepeated) visibleRecords.push(record);
   }
-  return shown.map(({ id, action, origin, at, mutation }) => ({ id, action, origin, at, ...(mutation && { mutation }) }));
+  return visibleRecords.map(({ id, action, origin, at, mutation }) => ({ id, action, origin, at, ...(mutation && { mutation }) }));
 }
 
 /** The oldest first. */
 export function issueActivityRecords(provenance: readonly IssueProvenanceEntry[], comments: readonly IssueComment[]): IssueActivityEntry[] {
   const changes = provenance.filter(({ action }) => action !== 'commented').map((entry) => ({ ...entry, kind: 'change' as const }));
-  const said = comments.map((comment) => ({ kind: 'comment' as const, id: comment.id, at: Date.parse(comment.at), comment }));
-  return [...changes, ...said.filter(({ at }) => !Number.isNaN(at))].toSorted((a, b) => a.at - b.at);
+  const commentEntries = comments.map((comment) => ({ kind: 'comment' as const, id: comment.id, at: Date.parse(comment.at), comment }));
+  return [...changes, ...commentEntries.filter(({ at }) => !Number.isNaN(at))].toSorted((a, b) => a.at - b.at);
 }

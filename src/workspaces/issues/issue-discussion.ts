@@ -39,9 +39,9 @@ export interface CommentPost {
 
 export type PostedComment = IssueRefusal | { ok: true; issue: IssueRecord; comment: IssueComment; delivery: CommentReplyDispatch };
 
-/** Nobody waits longer than that for an agent to be asked; whose terminal is open is only asked with its owner's approval. */
+/** How long a post waits for its agent. An agent whose terminal is open is only asked with the owner's approval, which can take days. */
 const PATIENCE_MS = 3000;
-/** Stands for a run, and for a Session, that there is none of yet, so that the next start sees what this one has left. */
+/** Takes the place of the ids of a run and a Session that don't exist yet, so that the next start finds an unanswered comment. */
 export const NOT_STARTED = 'not-started';
 
 export type IssueDiscussion = ReturnType<typeof createIssueDiscussion>;
@@ -53,20 +53,20 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
     issue: IssueRecord,
     comment: IssueComment,
   ): Promise<CommentReplyDispatch> {
-    const keep = async (delivery: IssueCommentDelivery): Promise<string | undefined> => {
+    const saveDelivery = async (delivery: IssueCommentDelivery): Promise<string | undefined> => {
       const fields = { wsId: workspace.id, issueId, commentId: comment.id };
       try {
-        const kept = await updateIssueCommentDelivery(workspace.dir, issueId, comment.id, delivery);
-        if (kept.ok) return undefined;
-        log.warn('issue.comment_delivery_state_failed', { ...fields, error: kept.error });
-        return kept.error;
+        const update = await updateIssueCommentDelivery(workspace.dir, issueId, comment.id, delivery);
+        if (update.ok) return undefined;
+        log.warn('issue.comment_delivery_state_failed', { ...fields, error: update.error });
+        return update.error;
       } catch (err) {
         log.warn('issue.comment_delivery_state_failed', { ...fields, err });
         return errorMessage(err);
       }
     };
-    const enough = Promise.withResolvers<CommentReplyDispatch>();
-    const asked = dispatchIssueCommentReply({
+    const patienceOver = Promise.withResolvers<CommentReplyDispatch>();
+    const pendingReply = dispatchIssueCommentReply({
       conversation,
       workspaceId: workspace.id,
       issue,
@@ -75,29 +75,29 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
       source,
       async beforeAsking(targetResumeId) {
         const delivery = { state: 'pending', targetResumeId, taskId: NOT_STARTED } as const;
-        await keep(delivery);
-        clock.after(PATIENCE_MS, () => enough.resolve({ status: 'scheduled', delivery }));
+        await saveDelivery(delivery);
+        clock.after(PATIENCE_MS, () => patienceOver.resolve({ status: 'scheduled', delivery }));
       },
     }).then(async (reply): Promise<CommentReplyDispatch> => {
-      const problem = reply.status === 'not_requested' ? undefined : await keep(reply.delivery);
+      const problem = reply.status === 'not_requested' ? undefined : await saveDelivery(reply.delivery);
       if (problem === undefined || reply.status === 'not_requested') return reply;
       const { targetResumeId, taskId } = reply.delivery;
       const error = `Comment saved, but delivery state could not be recorded: ${problem}`;
       return { status: 'failed', delivery: { state: 'failed', targetResumeId, taskId, error } };
     });
-    return Promise.race([asked, enough.promise]);
+    return Promise.race([pendingReply, patienceOver.promise]);
   }
 
-  async function show({ workspace, run }: CommentPost, issue: IssueRecord, comment: IssueComment): Promise<void> {
+  async function showInChat({ workspace, run }: CommentPost, issue: IssueRecord, comment: IssueComment): Promise<void> {
     const message = deskCommentMessage({ workspaceId: workspace.id, issue, comment, run });
     if (message !== undefined) await connector.sendOwnerMessage(message);
   }
 
   return {
     /** A comment that was saved stays saved, whatever fails after it. */
-    async post(given: CommentPost): Promise<PostedComment> {
-      const { workspace, issueId, author, text, origin, source } = given;
-      // What a person writes is always answered: should the runtime stop before it has asked anybody, the next start says so.
+    async post(commentPost: CommentPost): Promise<PostedComment> {
+      const { workspace, issueId, author, text, origin, source } = commentPost;
+      // What a person writes is always answered: should the runtime stop before an agent was asked, the next start says so.
       const delivery =
         source.kind === 'human' ? ({ state: 'pending', targetResumeId: NOT_STARTED, taskId: NOT_STARTED } as const) : undefined;
       const saved = await appendIssueComment(workspace.dir, issueId, author, text, { delivery });
@@ -107,9 +107,9 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
       const attempt = (failure: string, step: Promise<unknown>) => step.catch((err: unknown) => log.warn(failure, { ...fields, err }));
       const artifact = { kind: 'issue', workspaceId: workspace.id, issueId } as const;
       const [reply] = await Promise.all([
-        askForReply(given, issue, comment),
+        askForReply(commentPost, issue, comment),
         attempt('issue.comment_provenance_failed', provenanceStore.append({ artifact, action: 'commented', origin, at: clock.now() })),
-        attempt('telegram_desk.comment_project_failed', show(given, issue, comment)),
+        attempt('telegram_desk.comment_project_failed', showInChat(commentPost, issue, comment)),
       ]);
       log.info('issue.comment_added', { ...fields, author });
       return { ok: true, issue, comment, delivery: reply };

@@ -12,14 +12,14 @@ export interface IssueRecord extends Omit<z.output<typeof issueFrontmatterSchema
   what: string;
 }
 
-/** Who does the work, with which access and how long. */
+/** The agent of a run, its AI access and its time limit. */
 export type IssueRunSettings = {
   [key in 'agent' | 'credential' | 'credentialSource' | 'model' | 'effort' | 'timeout']?: NonNullable<IssueRecord[key]>;
 };
 
 export type ParsedIssue = { ok: true; issue: IssueRecord } | { ok: false; error: string };
 
-/** Words, marks and lines. The library compares each key with all others, and takes seconds for what is no size for a file. */
+/** The most words, marks and lines. The library compares each key with all others, which takes seconds even for a small file. */
 const MAX_PIECES = 2000;
 
 export function parseIssueContent(id: string, text: string): ParsedIssue {
@@ -55,7 +55,7 @@ export function splitFrontmatter(text: string): { frontmatter: string; body: str
   };
 }
 
-/** Older documents have their comments below a line "## Comments". Nobody reads them, and nobody deletes them. */
+/** Older documents have their comments below a line "## Comments". They are no longer read, and never deleted. */
 export function splitLegacyIssueDocument(body: string): { what: string; legacyComments: string } {
   const lines = body.split('\n');
   const heading = lines.findIndex((line) => /^##\s+Comments$/.test(line.trim()));

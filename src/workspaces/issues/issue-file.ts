@@ -14,7 +14,7 @@ import { ISSUES_DIR_REL, MAX_ISSUE_BYTES, readOneIssue } from './workspace-issue
 /** Whether the system may make an Issue of this id. */
 export const isIssueId = (id: string): boolean => /^[a-zA-Z0-9][a-zA-Z0-9_-]*$/.test(id);
 
-/** Whether a file can be called so. People name theirs with blanks and dots, and what runs has to be stopped like any other. */
+/** Whether an existing Issue can have this name. People use blanks and dots, and such Issues must be stoppable as well. */
 export const isIssueName = (id: string): boolean => !/[/\\\0]/.test(id);
 
 const pathOf = (id: string): string => `${ISSUES_DIR_REL}/${id}.md`;
@@ -24,7 +24,7 @@ const inIssueQueue = <T>(workspace: string, id: string, task: () => Promise<T>):
 export type StoredIssue = { ok: true; issue: IssueRecord; text: string } | IssueRefusal;
 export type IssueRefusal =
   | { ok: false; reason: 'not_found' }
-  /** "changed" comes only to those who asked for a certain state. */
+  /** "changed" is only possible for callers that expect a certain state. */
   | { ok: false; reason: 'invalid' | 'changed'; error: string };
 
 export const invalidIssue = (error: string) => ({ ok: false, reason: 'invalid', error }) as const;
@@ -34,10 +34,10 @@ export async function readStoredIssue(workspace: string, id: string): Promise<St
   for (let attempt = 1; ; attempt += 1) {
     // A disk that ignores case would also open "report.md" as "Report".
     const names: string[] = await readdir(resolveInside(workspace, ISSUES_DIR_REL)).catch(() => []);
-    const found = names.includes(`${id}.md`) ? await readOneIssue(workspace, `${id}.md`) : undefined;
-    if (found === undefined) return { ok: false, reason: 'not_found' };
-    if (found.ok) return { ok: true, issue: found.issue, text: found.text ?? '' };
-    if (attempt === 4) return invalidIssue(found.error);
+    const parsed = names.includes(`${id}.md`) ? await readOneIssue(workspace, `${id}.md`) : undefined;
+    if (parsed === undefined) return { ok: false, reason: 'not_found' };
+    if (parsed.ok) return { ok: true, issue: parsed.issue, text: parsed.text ?? '' };
+    if (attempt === 4) return invalidIssue(parsed.error);
     await delay(attempt * 20);
   }
 }
@@ -56,17 +56,17 @@ export function changeIssueFile(
     for (let attempt = 0; attempt < 50; attempt += 1) {
       const stored = await readStoredIssue(workspace, id);
       if (!stored.ok) return stored;
-      if (stored.text.includes('\uFFFD') && !isUtf8(bytesNow(workspace, id) ?? Buffer.of())) {
+      if (stored.text.includes('\uFFFD') && !isUtf8(currentBytes(workspace, id) ?? Buffer.of())) {
         return invalidIssue('the file is not saved as UTF-8, and a change would lose some of its letters');
       }
       const next = rewrite(stored.issue, stored.text);
       if (!next.ok) return next;
       const before = Buffer.from(stored.text);
-      const onlyIf = () => bytesNow(workspace, id)?.equals(before) === true;
+      const onlyIf = () => currentBytes(workspace, id)?.equals(before) === true;
       if (next.text === stored.text || (await writeWorkspaceFile(workspace, pathOf(id), next.text, { onlyIf }))) {
         return { ok: true, issue: next.issue, previous: stored.issue };
       }
-      await delay(10); // somebody is saving it
+      await delay(10); // the file may be half saved
     }
     return invalidIssue('another program keeps saving this Issue; try again once it has finished');
   });
@@ -80,7 +80,7 @@ export const hasIssueFile = (workspace: string, id: string): boolean =>
 export const createIssueFile = (workspace: string, id: string, text: string): Promise<boolean> =>
   inIssueQueue(workspace, id, () => writeWorkspaceFile(workspace, pathOf(id), text, { onlyIfFree: true }));
 
-function bytesNow(workspace: string, id: string): Buffer | undefined {
+function currentBytes(workspace: string, id: string): Buffer | undefined {
   try {
     return readForeignFile(resolveInside(workspace, pathOf(id)), MAX_ISSUE_BYTES);
   } catch {

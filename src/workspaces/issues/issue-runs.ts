@@ -8,7 +8,7 @@ export interface IssueRunFailure {
   retryable: true;
 }
 
-const keptFields = [
+const taskFields = [
   'taskId',
   'resumeId',
   'parentTaskId',
@@ -31,7 +31,7 @@ const keptFields = [
   'output',
 ] as const satisfies readonly (keyof HeadlessTaskRecord)[];
 
-export interface IssueRunRecord extends Pick<HeadlessTaskRecord, (typeof keptFields)[number]> {
+export interface IssueRunRecord extends Pick<HeadlessTaskRecord, (typeof taskFields)[number]> {
   retryOfTaskId?: string | undefined;
   issueId?: string | undefined;
   failure?: IssueRunFailure | undefined;
@@ -40,9 +40,12 @@ export interface IssueRunRecord extends Pick<HeadlessTaskRecord, (typeof keptFie
 }
 
 export function issueRunRecord(task: HeadlessTaskRecord, resumable: boolean): IssueRunRecord {
-  const kept = Object.fromEntries(keptFields.map((field) => [field, task[field]])) as Pick<HeadlessTaskRecord, (typeof keptFields)[number]>;
+  const fields = Object.fromEntries(taskFields.map((field) => [field, task[field]])) as Pick<
+    HeadlessTaskRecord,
+    (typeof taskFields)[number]
+  >;
   const { retryOfTaskId, issueId } = task.trigger ?? {};
-  return { ...kept, retryOfTaskId, issueId, failure: issueRunFailure(task), resumable };
+  return { ...fields, retryOfTaskId, issueId, failure: issueRunFailure(task), resumable };
 }
 
 /** Records of older runs do not tell the limit that they all had. */
@@ -64,12 +67,12 @@ export function issueRunFailure(task: HeadlessTaskRecord): IssueRunFailure | und
       : failure('launcher_restarted', 'Launcher restarted', 'Brivora stopped while this run was active. It was not automatically retried.');
   }
   if (killed && timeoutMs !== null) {
-    const late = (task.durationMs ?? timeoutMs) - timeoutMs;
-    return late >= ASLEEP_MS
+    const delayMs = (task.durationMs ?? timeoutMs) - timeoutMs;
+    return delayMs >= ASLEEP_MS
       ? failure(
           'system_paused',
           'Computer or launcher was paused',
-          `The ${compactDuration(timeoutMs)} watchdog ran ${compactDuration(late)} late. The computer likely slept or Brivora was paused; this run was not automatically retried.`,
+          `The ${compactDuration(timeoutMs)} watchdog ran ${compactDuration(delayMs)} late. The computer likely slept or Brivora was paused; this run was not automatically retried.`,
         )
       : failure('timeout', 'Run timed out', `The agent did not finish within the ${compactDuration(timeoutMs)} execution limit.`);
   }
@@ -97,8 +100,8 @@ const neverStarted = ({ processStarted, exitCode, signal }: HeadlessTaskRecord):
   processStarted === false || (processStarted === undefined && exitCode === undefined && signal === undefined);
 
 function compactDuration(ms: number): string {
-  const all = Math.round(ms / 1000);
-  const [minutes, seconds] = [Math.floor(all / 60), all % 60];
+  const totalSeconds = Math.round(ms / 1000);
+  const [minutes, seconds] = [Math.floor(totalSeconds / 60), totalSeconds % 60];
   if (minutes === 0) return `${seconds}s`;
   return seconds === 0 ? `${minutes}m` : `${minutes}m ${seconds}s`;
 }

@@ -27,21 +27,21 @@ export function setSetting(settings: Document, key: string, value: unknown): voi
   const node = settings.createNode(value);
   visit(node, {
     Scalar: (_, scalar) => {
-      if (typeof scalar.value === 'string' && unusual.test(scalar.value)) scalar.type = styleOf(scalar.value);
+      if (typeof scalar.value === 'string' && yamlSyntax.test(scalar.value)) scalar.type = styleOf(scalar.value);
     },
   });
-  const old = settings.get(key, true);
-  if (isNode(old) && old.comment) node.comment = old.comment;
+  const currentNode = settings.get(key, true);
+  if (isNode(currentNode) && currentNode.comment) node.comment = currentNode.comment;
   settings.set(key, node);
 }
 
 /** What YAML may take for a part of its own layout. */
-const unusual = /[^\S ]|\p{Cc}/u;
+const yamlSyntax = /[^\S ]|\p{Cc}/u;
 
 /** Several lines are easiest to read as they are, unless one of them would end the settings. */
 function styleOf(text: string): 'BLOCK_LITERAL' | 'QUOTE_DOUBLE' {
   const lines = text.split('\n');
-  const plain = text.trim() === text && lines.every((line) => line.trim() !== '---' && !unusual.test(line));
+  const plain = text.trim() === text && lines.every((line) => line.trim() !== '---' && !yamlSyntax.test(line));
   return plain ? 'BLOCK_LITERAL' : 'QUOTE_DOUBLE';
 }
 
@@ -64,7 +64,7 @@ export interface IssueParts {
   legacyComments?: string;
 }
 
-/** The text of a file that says exactly what the parts say. When there is none, the reason is for whoever wrote them. */
+/** The text of a file that says exactly what the parts say. When there is none, the reason is for the agent or person who wrote them. */
 export function issueText(id: string, { settings, what, legacyComments = '' }: IssueParts): IssueRewrite {
   const body = legacyComments === '' ? what : `${what}\n\n## Comments\n\n${legacyComments}`;
   let text: string;

@@ -27,7 +27,7 @@ export const headlessTurnProgressSchema = z.object({
   metrics: z.object({ textBlocks: count, toolCalls: count, toolFailures: count }),
 });
 
-/** What became of the answer that a comment asked for; a comment that asked for none has no delivery. */
+/** The state of the answer to a comment; a comment that asks for none has no delivery. */
 export const issueCommentDeliverySchema = z.discriminatedUnion('state', [
   z.object({ state: z.literal('pending'), targetResumeId: text, taskId: text, progress: headlessTurnProgressSchema.optional() }),
   z.object({ state: z.literal('replied'), targetResumeId: text, taskId: text, replyCommentId: text }),

@@ -25,20 +25,20 @@ export async function completeOneShotIssueAfterRun({
   workspaceDir: string;
   issueId?: string | undefined;
   run: Pick<HeadlessTaskRecord, 'status' | 'exitCode' | 'killed' | 'startedAt'>;
-  /** Runs the change of the Issue, as with `IssueChangeTracker.change`. */
+  /** Runs and records the change, like `IssueChangeTracker.change`. */
   change?: (write: () => Promise<UpdatedIssue>) => Promise<UpdatedIssue>;
 }): Promise<OneShotCompletion> {
   if (issueId.trim() === '') return { updated: false, reason: 'not_issue_run' };
   if (status !== 'done' || exitCode !== 0 || killed === true) return { updated: false, reason: 'not_success', issueId };
-  let kept: Extract<OneShotCompletion, { updated: false }> | undefined;
+  let unchanged: Extract<OneShotCompletion, { updated: false }> | undefined;
   const expected = (issue: IssueRecord) => {
-    kept = reasonToKeep(issue, startedAt);
-    return kept === undefined;
+    unchanged = reasonToKeep(issue, startedAt);
+    return unchanged === undefined;
   };
   const changed = await change(() => updateIssueFields(workspaceDir, issueId, { status: 'done' }, { expected }));
   if (changed.ok) return { updated: true, issueId, previousStatus: changed.previous.status };
   if (changed.reason === 'not_found') return { updated: false, reason: 'not_found', issueId };
-  return kept ?? { updated: false, reason: 'mutation_failed', issueId, error: changed.error };
+  return unchanged ?? { updated: false, reason: 'mutation_failed', issueId, error: changed.error };
 }
 
 function reasonToKeep({ id: issueId, when, status }: IssueRecord, startedAt: number) {

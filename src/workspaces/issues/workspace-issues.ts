@@ -40,7 +40,7 @@ export async function readWorkspaceIssues(workspace: string): Promise<WorkspaceI
     const read = [];
     for (const name of files) {
       await turn();
-      read.push({ id: name.slice(0, -3), read: await readUnlessKnown(workspace, directory, name) });
+      read.push({ id: name.slice(0, -3), read: await readCached(workspace, directory, name) });
     }
     const readable = read.flatMap((one) => (one.read?.ok ? [one.read.issue] : []));
     const titles = new Map(readable.map(({ id, title }) => [id, title]));
@@ -79,28 +79,28 @@ export async function readWorkspaceIssues(workspace: string): Promise<WorkspaceI
 
 type OneIssue = ParsedIssue & { text?: string };
 
-const MOST_KNOWN = 20_000;
-/** So many long ones would take all memory. */
-const MOST_KNOWN_BYTES = 8192n;
-/** Issues stay for years, and are looked at every minute. By path, what was read of a file that has not changed since. */
-const known = new Map<string, { stamp: string; read: OneIssue | undefined }>();
+const MAX_CACHED = 20_000;
+/** Larger files are read each time: thousands of them would take too much memory. */
+const MAX_CACHED_BYTES = 8192n;
+/** Parsed files by path, since Issues stay for years and are read every minute. */
+const issueCache = new Map<string, { stamp: string; read: OneIssue | undefined }>();
 
-async function readUnlessKnown(workspace: string, directory: string, name: string): Promise<OneIssue | undefined> {
+async function readCached(workspace: string, directory: string, name: string): Promise<OneIssue | undefined> {
   const path = join(directory, name);
-  const found = statNow(path);
-  const stamp = [found?.ino, found?.size, found?.mtimeNs, found?.ctimeNs].join(' ');
-  const before = known.get(path);
-  if (before?.stamp === stamp) return before.read;
+  const stats = statOrNone(path);
+  const stamp = [stats?.ino, stats?.size, stats?.mtimeNs, stats?.ctimeNs].join(' ');
+  const cached = issueCache.get(path);
+  if (cached?.stamp === stamp) return cached.read;
   const read = await readOneIssue(workspace, name);
   // A file that was changed just now may be changed again within the same tick of the disk's clock.
-  const isSettled = found !== undefined && Date.now() - Number(found.ctimeMs) > 1000;
-  if (isSettled && found.size <= MOST_KNOWN_BYTES) known.set(path, { stamp, read });
-  if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!);
+  const isSettled = stats !== undefined && Date.now() - Number(stats.ctimeMs) > 1000;
+  if (isSettled && stats.size <= MAX_CACHED_BYTES) issueCache.set(path, { stamp, read });
+  if (issueCache.size > MAX_CACHED) issueCache.delete(issueCache.keys().next().value!);
   return read;
 }
 
 /** Undefined also for a link that leads nowhere or to itself; reading it tells what is wrong. */
-function statNow(path: string): BigIntStats | undefined {
+function statOrNone(path: string): BigIntStats | undefined {
   try {
     return statSync(path, { bigint: true });
   } catch {
@@ -121,13 +121,13 @@ export async function readOneIssue(workspace: string, name: string): Promise<One
   }
 }
 
-/** The Issue as it is at this moment, or a moment later when somebody is just saving it. Undefined when there is none to be read. */
+/** The Issue as it is at this moment, or a moment later when its file is half saved. Undefined when it is missing or unreadable. */
 export async function readIssue(workspace: string, issueId: string): Promise<IssueRecord | undefined> {
   for (let attempt = 1; ; attempt += 1) {
     const read = await readWorkspaceIssues(workspace);
-    const found = read.ok ? read.issues.find(({ id }) => id === issueId) : undefined;
+    const issue = read.ok ? read.issues.find(({ id }) => id === issueId) : undefined;
     const isUnread = read.ok ? read.invalid.some(({ id }) => id === issueId) : read.reason === 'invalid';
-    if (found !== undefined || !isUnread || attempt === 4) return found;
+    if (issue !== undefined || !isUnread || attempt === 4) return issue;
     await delay(attempt * 20);
   }
 }
@@ -137,11 +137,11 @@ export const deskOrder = new Intl.Collator('en').compare;
 
 /** The desks that do not count, since the workspace has an earlier one for the same connector. */
 export function extraConnectorDeskIssueIds(issues: readonly IssueRecord[]): Set<string> {
-  const taken = new Set<string | undefined>();
+  const connectors = new Set<string | undefined>();
   const extra = new Set<string>();
   for (const { id, connectorDesk } of issues.filter(isConnectorDeskIssue).toSorted((a, b) => deskOrder(a.id, b.id))) {
-    if (taken.has(connectorDesk)) extra.add(id);
-    taken.add(connectorDesk);
+    if (connectors.has(connectorDesk)) extra.add(id);
+    connectors.add(connectorDesk);
   }
   return extra;
 }

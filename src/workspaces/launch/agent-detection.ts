@@ -34,8 +34,8 @@ export const isRegularFile = (path: string): boolean => fileStats(path) !== unde
 /** The first regular file with one of these names. The order of the directories counts before that of the names. */
 export function findFileIn(directories: readonly string[], names: readonly string[]): string | undefined {
   for (const directory of directories) {
-    const found = names.map((name) => join(directory, name)).find(isRegularFile);
-    if (found !== undefined) return found;
+    const path = names.map((name) => join(directory, name)).find(isRegularFile);
+    if (path !== undefined) return path;
   }
   return undefined;
 }
@@ -85,9 +85,9 @@ export function detectAgentBinary(id: string, name: string, options: DetectionOp
 /** What a scripted onboarding run pretends to be installed; undefined when the machine itself is to be asked. */
 export function runtimeInstallOverride(id: string, env: NodeJS.ProcessEnv): AgentAvailability | undefined {
   if (env['BRIVORA_ONBOARDING_TEST'] !== '1') return undefined;
-  const wanted = filledVariable(env, 'BRIVORA_AGENT_RUNTIME_INSTALLS')?.toLowerCase() ?? '';
-  if (wanted === 'none' || wanted === 'all') return { installed: wanted === 'all', path: null };
-  const [, rule, list = ''] = /^(only|missing):(.*)$/s.exec(wanted) ?? [];
+  const override = filledVariable(env, 'BRIVORA_AGENT_RUNTIME_INSTALLS')?.toLowerCase() ?? '';
+  if (override === 'none' || override === 'all') return { installed: override === 'all', path: null };
+  const [, rule, list = ''] = /^(only|missing):(.*)$/s.exec(override) ?? [];
   if (rule === undefined) return undefined;
   const listed = list.split(',').some((item) => item.trim() === id);
   return { installed: listed === (rule === 'only'), path: null };

@@ -57,7 +57,7 @@ test('PATH holds the shims once and first, what was inherited, and only those ot
   const own = (path: string) => path.split(':').filter((entry) => entry === '/gone' || entry.startsWith(home.root));
   const expected = ['shims', 'pi', 'tools', '/gone', 'pnpm', '.bun/bin'].map((name) => (name === '/gone' ? name : home.path(name)));
   expect(own(buildCliPath(env, { platform: 'linux' }))).toEqual(expected);
-  // A script is started through its interpreter, so its directory is of no use to anybody.
+  // A script is started through its interpreter, so its directory isn't needed on the PATH.
   const script = { ...env, BRIVORA_MANAGED_PI_NODE_PATH: home.path('tools/x') };
   expect(own(buildCliPath(script, { platform: 'linux' }))).not.toContain(home.path('pi'));
 });

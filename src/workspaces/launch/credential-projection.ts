@@ -118,20 +118,20 @@ export function credentialToWorkspaceAiCred(
     authMode: shape === 'anthropic' ? resolveAnthropicAuthMode({ authMode: overrides.authMode, baseUrl }) : undefined,
     wireApi,
   };
-  const known = stored && model ? createAIProvider(stored.slug, credential).resolveModel(model, stored.home).semantics : undefined;
-  return applyRegisteredModelSemantics(cred, agent, vendor, known);
+  const semantics = stored && model ? createAIProvider(stored.slug, credential).resolveModel(model, stored.home).semantics : undefined;
+  return applyRegisteredModelSemantics(cred, agent, vendor, semantics);
 }
 
 const isPositive = (value: number | undefined): value is number => value !== undefined && Number.isFinite(value) && value > 0;
 
-/** Corrects what the agent is told of the model by what is known of it; without `known`, by the published facts. */
+/** Corrects what the agent is told of the model by its `semantics`, or by the published facts when there are none. */
 export function applyRegisteredModelSemantics(
   cred: WorkspaceAiCred,
   { modelRegistration }: Pick<AgentAiProvider, 'modelRegistration'>,
   vendor: CredentialVendor,
-  known?: ModelSemantics | null,
+  semantics?: ModelSemantics | null,
 ): WorkspaceAiCred {
-  const facts = known ?? resolveModelSemantics(vendor, cred.model ?? '');
+  const facts = semantics ?? resolveModelSemantics(vendor, cred.model ?? '');
   const contextWindow = facts?.contextWindow;
   const reasoning = modelSupportsReasoning(facts);
   return {
@@ -142,7 +142,7 @@ export function applyRegisteredModelSemantics(
   };
 }
 
-/** The model when nobody chose one: the one last used with the credential, else its vendor's default. */
+/** The model when none was chosen: the one last used with the credential, else its vendor's default. */
 export const resolveInjectionModel = ({ lastModel, vendor }: Credential): string | undefined =>
   lastModel || DEFAULT_MODEL_BY_VENDOR[vendor];
 

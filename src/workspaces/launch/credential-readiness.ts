@@ -76,7 +76,7 @@ export async function getAgentCredentialReadiness(given: {
 
   const credentials = given.credentials ?? (await readCredentials(home));
   const injectable = injectableCredentials(credentials, adapter, home).map(([slug]) => slug);
-  const known = {
+  const details = {
     agent,
     requiresCredential,
     hasWorkspaceConfig: config !== undefined,
@@ -85,9 +85,9 @@ export async function getAgentCredentialReadiness(given: {
     injectableCredentialSlugs: injectable,
   };
   if (!requiresCredential || isWholeAccess(config)) {
-    return { ...known, ready: true, source: 'workspace-config', hasUsableWorkspaceConfig: true };
+    return { ...details, ready: true, source: 'workspace-config', hasUsableWorkspaceConfig: true };
   }
-  if (injectable.length > 0) return { ...known, ready: true, source: 'launcher-vault', hasUsableWorkspaceConfig: false };
+  if (injectable.length > 0) return { ...details, ready: true, source: 'launcher-vault', hasUsableWorkspaceConfig: false };
   const message = `agent "${agent}" needs a workspace AI config or an Nerith credential with a remembered/default model`;
-  return { ...known, ready: false, source: 'missing', hasUsableWorkspaceConfig: false, settingsTarget: 'ai-provider', message };
+  return { ...details, ready: false, source: 'missing', hasUsableWorkspaceConfig: false, settingsTarget: 'ai-provider', message };
 }

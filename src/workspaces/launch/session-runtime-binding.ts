@@ -148,7 +148,7 @@ export async function resolveSessionRuntimeBinding({
 
 /**
  * To be called before a launch. An agent that registers its models takes a credential only together with a model; without one
- * it would go on with another account of its user, and nobody would notice.
+ * it would go on with another account of its user, without a word to the owner.
  */
 export function assertModelChosen({ capabilities, displayName }: CliAdapter, { binding, ai }: ResolvedSessionRuntime): void {
   const ownAccess = ai?.apiKey || ai?.baseUrl;

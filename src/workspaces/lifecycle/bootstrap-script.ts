@@ -53,7 +53,7 @@ export async function runBootstrapScript({ script, args, env, timeoutMs }: Boots
   const output: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] };
   const text = (name: 'stdout' | 'stderr') => Buffer.concat(output[name]).toString();
   const run = randomUUID();
-  const given = { ...env, BRIVORA_BOOTSTRAP_RUN: run };
+  const scriptEnv = { ...env, BRIVORA_BOOTSTRAP_RUN: run };
   try {
     const { command, args: all } = shellScript
       ? windowsShell
@@ -61,7 +61,7 @@ export async function runBootstrapScript({ script, args, env, timeoutMs }: Boots
         : { command: script, args }
       : bootstrapInvocation(script, args);
     const child = spawnChild(command, all, {
-      env: shellScript ? given : { ...given, ELECTRON_RUN_AS_NODE: '1' },
+      env: shellScript ? scriptEnv : { ...scriptEnv, ELECTRON_RUN_AS_NODE: '1' },
       stdio: ['ignore', 'pipe', 'pipe'],
       detached: process.platform !== 'win32',
     });
@@ -83,7 +83,7 @@ export async function runBootstrapScript({ script, args, env, timeoutMs }: Boots
     }, timeoutMs);
     const exitCode = await exited;
     clearTimeout(timer);
-    // What it left behind could write on into the directory, and hold the output open for ever.
+    // Processes that the script left behind could write on into the directory, and keep the output open for ever.
     await stop();
     await Promise.race([closed, delay(GRACE_MS, undefined, { ref: false })]);
     child.stdout.destroy();

@@ -15,7 +15,7 @@ interface Kind {
   template: string;
   /** Numbered when it is taken. */
   starterTag: string;
-  remembered(preferences: Preferences): string | null;
+  rememberedId(preferences: Preferences): string | null;
   remember(id: string, preferencesFile: string): Promise<unknown>;
 }
 
@@ -23,19 +23,19 @@ export const defaultWorkspaces = {
   chat: {
     template: 'chat',
     starterTag: 'chat',
-    remembered: ({ quickChat }) => quickChat.recentChatWorkspaceId,
+    rememberedId: ({ quickChat }) => quickChat.recentChatWorkspaceId,
     remember: rememberRecentChatWorkspace,
   },
   verdane: {
     template: 'verdane-v2',
     starterTag: 'verdane',
-    remembered: ({ verdane }) => verdane.defaultWorkspaceId,
+    rememberedId: ({ verdane }) => verdane.defaultWorkspaceId,
     remember: rememberVerdaneDefaultWorkspace,
   },
   'auto-prediction': {
     template: 'auto-prediction',
     starterTag: 'prediction',
-    remembered: ({ autoPrediction }) => autoPrediction.defaultWorkspaceId,
+    rememberedId: ({ autoPrediction }) => autoPrediction.defaultWorkspaceId,
     remember: rememberAutoPredictionDefaultWorkspace,
   },
 } satisfies Record<string, Kind>;
@@ -56,7 +56,7 @@ export function createWorkspaceResolver(kind: DefaultWorkspaceKind, { registry, 
   const { template, starterTag } = defaultWorkspaces[kind];
   const calls = new WriteQueue(); // two requests at once must not make two workspaces
 
-  /** The one that somebody has worked in last. */
+  /** The workspace with the latest active Session. */
   async function mostRecent(): Promise<WorkspaceMeta | undefined> {
     const candidates = registry.list().filter((workspace) => workspace.template === template);
     if (candidates.length < 2) return candidates[0];
@@ -80,8 +80,8 @@ export function createWorkspaceResolver(kind: DefaultWorkspaceKind, { registry, 
     resolveOrCreate: (preferredId?: string | null, sourceVersion?: string): Promise<WorkspaceResolution> =>
       calls.run(async () => {
         const preferred = registry.get(preferredId ?? '');
-        const found = preferred?.template === template ? preferred : await mostRecent();
-        if (found !== undefined) return { ok: true, workspace: found };
+        const existing = preferred?.template === template ? preferred : await mostRecent();
+        if (existing !== undefined) return { ok: true, workspace: existing };
         const created = await creator
           .create({ tag: freeTag(), template, sourceVersion })
           .catch((error: unknown) => ({ ok: false as const, code: 'create_failed' as const, message: errorMessage(error) }));

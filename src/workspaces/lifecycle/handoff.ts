@@ -1,4 +1,4 @@
-// What an offboarded workspace tells whoever opens its directory.
+// The handoff note in the directory of an offboarded workspace.
 import { writeWorkspaceFile } from '../workspace-files.ts';
 import type { OffboardingAssessment, OffboardRequest } from './offboarding-assessment.ts';
 import type { WorkspaceHandoff } from './workspace-catalog.ts';

@@ -5,19 +5,19 @@ export interface HeadlessActivity {
   startedAt: number;
 }
 
-/** What runs without a terminal, also before it has a process and when no record tells of it. */
+/** The unattended runs of each workspace, also those without a process yet or without a record. */
 export class WorkspaceHeadlessActivityTracker {
   readonly #workspaces = new Map<string, Set<HeadlessActivity>>();
 
-  begin(given: { workspaceId: string; taskId?: string | undefined; agent: string; startedAt?: number }): { release(): void } {
-    const { workspaceId, taskId = null, agent, startedAt = Date.now() } = given;
+  begin(run: { workspaceId: string; taskId?: string | undefined; agent: string; startedAt?: number }): { release(): void } {
+    const { workspaceId, taskId = null, agent, startedAt = Date.now() } = run;
     const activity: HeadlessActivity = { taskId, agent, startedAt };
-    const all = this.#workspaces.get(workspaceId) ?? new Set();
-    this.#workspaces.set(workspaceId, all.add(activity));
+    const activities = this.#workspaces.get(workspaceId) ?? new Set();
+    this.#workspaces.set(workspaceId, activities.add(activity));
     return {
       release: () => {
-        all.delete(activity);
-        if (all.size === 0 && this.#workspaces.get(workspaceId) === all) this.#workspaces.delete(workspaceId);
+        activities.delete(activity);
+        if (activities.size === 0 && this.#workspaces.get(workspaceId) === activities) this.#workspaces.delete(workspaceId);
       },
     };
   }

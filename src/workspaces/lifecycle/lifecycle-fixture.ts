@@ -1,4 +1,4 @@
-// A launcher root with workspaces that can be sent away and brought back, for the tests of all that does so.
+// A launcher root with workspaces, for the tests that offboard and restore them.
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { recordedLogger } from '#test/recorded-logger.ts';

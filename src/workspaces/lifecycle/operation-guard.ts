@@ -1,4 +1,4 @@
-/** What keeps a workspace to itself for a while. */
+/** An operation that has a workspace to itself for a while. */
 export type WorkspaceOperation =
   | 'template-upgrade-preview'
   | 'template-upgrade'
@@ -42,28 +42,28 @@ export interface WorkspacesOperationLease extends Lease {
 }
 
 /**
- * Lets one operation at a time change a workspace's directory or start something in it. Whoever changes something is refused
- * while another one does; whoever only looks waits. Knows nothing of other processes, and nothing is left after a restart.
+ * Lets one operation at a time change a workspace's directory or start something in it. A change is refused
+ * during another operation; a preview waits for its end. Knows nothing of other processes, and nothing is left after a restart.
  */
 export class WorkspaceOperationGuard {
-  readonly #held = new Map<string, WorkspaceOperation>();
+  readonly #operations = new Map<string, WorkspaceOperation>();
   /** In the order in which they came. One that needs a second workspace, still held, lets the others pass. */
-  readonly #waiting = new Set<{ ids: readonly string[]; take(): void }>();
+  readonly #waiters = new Set<{ ids: readonly string[]; grant(): void }>();
 
-  /** What the workspace is busy with. */
+  /** The operation that holds the workspace. */
   current(workspaceId: string): WorkspaceOperation | null {
-    return this.#held.get(workspaceId) ?? null;
+    return this.#operations.get(workspaceId) ?? null;
   }
 
   acquire(workspaceId: string, operation: WorkspaceOperation): WorkspaceOperationLease | null {
-    return this.#free([workspaceId]) ? { workspaceId, ...this.#hold([workspaceId], operation) } : null;
+    return this.#areFree([workspaceId]) ? { workspaceId, ...this.#lease([workspaceId], operation) } : null;
   }
 
   async acquireWhenAvailable(workspaceId: string, operation: WorkspaceOperation): Promise<WorkspaceOperationLease> {
-    return { workspaceId, ...(await this.#holdWhenFree([workspaceId], operation)) };
+    return { workspaceId, ...(await this.#leaseWhenFree([workspaceId], operation)) };
   }
 
-  /** For the start of something on the owner's word: waits for other starts. Gives null while anything else is done to the workspace. */
+  /** For the start of something on the owner's word: waits for other starts. Gives null during any other operation. */
   async acquireForStart(workspaceId: string, operation: WorkspaceOperation): Promise<WorkspaceOperationLease | null> {
     const current = this.current(workspaceId);
     return current === null || starts.includes(current) ? this.acquireWhenAvailable(workspaceId, operation) : null;
@@ -72,36 +72,36 @@ export class WorkspaceOperationGuard {
   /** All of the workspaces or none. */
   acquireMany(ids: readonly string[], operation: WorkspaceOperation): WorkspacesOperationLease | null {
     const workspaceIds = inOrder(ids);
-    return this.#free(workspaceIds) ? { workspaceIds, ...this.#hold(workspaceIds, operation) } : null;
+    return this.#areFree(workspaceIds) ? { workspaceIds, ...this.#lease(workspaceIds, operation) } : null;
   }
 
   async acquireManyWhenAvailable(ids: readonly string[], operation: WorkspaceOperation): Promise<WorkspacesOperationLease> {
     const workspaceIds = inOrder(ids);
-    return { workspaceIds, ...(await this.#holdWhenFree(workspaceIds, operation)) };
+    return { workspaceIds, ...(await this.#leaseWhenFree(workspaceIds, operation)) };
   }
 
-  #free(ids: readonly string[]): boolean {
-    return ids.every((id) => !this.#held.has(id));
+  #areFree(ids: readonly string[]): boolean {
+    return ids.every((id) => !this.#operations.has(id));
   }
 
-  #holdWhenFree(ids: readonly string[], operation: WorkspaceOperation): Promise<Lease> | Lease {
-    if (this.#free(ids)) return this.#hold(ids, operation);
-    return new Promise((resolve) => this.#waiting.add({ ids, take: () => resolve(this.#hold(ids, operation)) }));
+  #leaseWhenFree(ids: readonly string[], operation: WorkspaceOperation): Promise<Lease> | Lease {
+    if (this.#areFree(ids)) return this.#lease(ids, operation);
+    return new Promise((resolve) => this.#waiters.add({ ids, grant: () => resolve(this.#lease(ids, operation)) }));
   }
 
-  #hold(ids: readonly string[], operation: WorkspaceOperation): Lease {
-    for (const id of ids) this.#held.set(id, operation);
+  #lease(ids: readonly string[], operation: WorkspaceOperation): Lease {
+    for (const id of ids) this.#operations.set(id, operation);
     let released = false;
     return {
       operation,
       release: () => {
         if (released) return;
         released = true;
-        for (const id of ids) this.#held.delete(id);
-        for (const waiter of this.#waiting) {
-          if (!this.#free(waiter.ids)) continue;
-          this.#waiting.delete(waiter);
-          waiter.take();
+        for (const id of ids) this.#operations.delete(id);
+        for (const waiter of this.#waiters) {
+          if (!this.#areFree(waiter.ids)) continue;
+          this.#waiters.delete(waiter);
+          waiter.grant();
         }
       },
     };

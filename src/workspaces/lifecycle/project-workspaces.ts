@@ -1,4 +1,4 @@
-// Sees to it that a new owner finds his workspaces, without being asked for them.
+// Creates the default workspaces of a new owner.
 import { join } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { readJson, writeJson } from '@corvask/base/json-file.ts';
@@ -44,11 +44,11 @@ export function createProjectWorkspaces({ home, registry, catalog, resolvers }: 
   const readSetup = () => readJson(file, setupSchema, { schemaVersion: 1, pending: [], errors: {} });
   const writeSetup = (setup: Pick<ProjectWorkspaceSetup, 'pending' | 'errors'>) =>
     writeJson(file, { schemaVersion: 1, ...setup }, { mode: 0o600 });
-  const remembered = async (kind: DefaultWorkspaceKind) => defaultWorkspaces[kind].remembered(await readPreferences(preferencesFile));
+  const rememberedId = async (kind: DefaultWorkspaceKind) => defaultWorkspaces[kind].rememberedId(await readPreferences(preferencesFile));
 
-  /** One that the owner has sent away counts too: it must not come back by itself. */
+  /** An offboarded workspace counts too: it must not come back by itself. */
   async function isSettled(kind: DefaultWorkspaceKind): Promise<boolean> {
-    const id = (await remembered(kind)) ?? '';
+    const id = (await rememberedId(kind)) ?? '';
     const record = catalog.get(id);
     const sentAway = record !== null && record.lifecycle !== 'active' ? record : undefined;
     return (registry.get(id) ?? sentAway)?.template === defaultWorkspaces[kind].template;
@@ -64,7 +64,7 @@ export function createProjectWorkspaces({ home, registry, catalog, resolvers }: 
     for (const kind of missing) {
       onProgress(kind);
       try {
-        const resolved = await resolvers[kind].resolveOrCreate(await remembered(kind));
+        const resolved = await resolvers[kind].resolveOrCreate(await rememberedId(kind));
         if (!resolved.ok) throw new Error(resolved.message);
         await defaultWorkspaces[kind].remember(resolved.workspace.id, preferencesFile);
         const { [kind]: _solved, ...others } = errors;
@@ -80,15 +80,15 @@ export function createProjectWorkspaces({ home, registry, catalog, resolvers }: 
 
   return {
     read: async (): Promise<ProjectWorkspaceSetup> => ({ ...(await readSetup()), phase }),
-    /** Runs after an earlier call has ended. What fails for one kind is told and kept; only a setup file that cannot be used throws. */
+    /** Runs after an earlier call has ended. The failure of one kind is reported and stored; only an unusable setup file throws. */
     async prepare(onProgress: (kind: DefaultWorkspaceKind, error?: string) => void = () => undefined): Promise<void> {
       phase = 'preparing';
       latest += 1;
-      const own = latest;
+      const ownRun = latest;
       try {
         await runs.run(() => run(onProgress));
       } finally {
-        if (own === latest) phase = 'complete';
+        if (ownRun === latest) phase = 'complete';
       }
     },
   };

@@ -9,14 +9,14 @@ import type { AgentCredentialDeclaration, TemplateMeta } from './template-regist
  * Lets the agents of a new workspace start with the AI access that the template names for them, or else the owner. An agent
  * that cannot use its access is left without one.
  */
-export async function seedRuntimeSettings(given: {
+export async function seedRuntimeSettings(options: {
   workspace: string;
   template: TemplateMeta;
   adapters: Pick<AdapterRegistry, 'get'>;
   home: string;
   log: StructuredLogger;
 }): Promise<void> {
-  const { workspace, template, adapters, home, log } = given;
+  const { workspace, template, adapters, home, log } = options;
   const declared: Record<string, AgentCredentialDeclaration> = {
     ...(await readWorkspaceCredentialDefaults(home)),
     ...template.agentCredentials,

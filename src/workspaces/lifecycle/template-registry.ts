@@ -176,7 +176,7 @@ async function readManifest(path: string): Promise<z.infer<typeof manifestSchema
   try {
     if ((await kindOf(path)) === 'file') content = JSON.parse(await readFile(path, 'utf8'));
   } catch {
-    // as if there were none
+    // an unusable manifest counts as a missing one
   }
   if (!isRecord(content)) return manifestSchema.parse({});
   return manifestSchema.parse({

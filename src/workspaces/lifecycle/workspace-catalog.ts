@@ -5,10 +5,10 @@ import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { directoriesHere } from '#src/core/workspace-places.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, tellOfOthers } from '../../core/owner-notices.ts';
+import { readStored, noticeOfForeignChange } from '../../core/owner-notices.ts';
 import type { WorkspaceMeta } from './workspace-registry.ts';
 
-/** What an offboarded workspace leaves behind for whoever goes on with its work. */
+/** What an offboarded workspace leaves to the Sessions that continue its work. */
 export interface WorkspaceHandoff {
   preparedAt: string;
   reason: string;
@@ -58,8 +58,8 @@ type Records = ReadonlyMap<string, WorkspaceCatalogRecord>;
 type Changes = Partial<WorkspaceCatalogRecord> & Pick<WorkspaceCatalogRecord, 'lifecycle'>;
 
 /**
- * Every workspace there ever was, so that no id is given out twice. It records each change that it is told; which ones are
- * allowed is for the callers to know. Memory follows the file: a change that cannot be written has not happened.
+ * Every workspace there ever was, so that no id is given out twice. Callers check
+ * whether a change is allowed. Memory follows the file: a change that cannot be written has not happened.
  */
 export class WorkspaceCatalog {
   readonly #file: OwnFile;
@@ -72,20 +72,20 @@ export class WorkspaceCatalog {
   }
 
   /**
-   * Takes in active workspaces that it does not know yet, after a file that cannot be used all of them.
+   * Adds the active workspaces that the file doesn't have, which are all of them when the file can't be used.
    * A restore that was cut off stays "restoring" for the recovery, which also recalls the workspace's Sessions.
    */
-  static async load(given: { launcherRoot: string; active: readonly WorkspaceMeta[]; log: StructuredLogger }): Promise<WorkspaceCatalog> {
-    const { launcherRoot, active, log } = given;
+  static async load(options: { launcherRoot: string; active: readonly WorkspaceMeta[]; log: StructuredLogger }): Promise<WorkspaceCatalog> {
+    const { launcherRoot, active, log } = options;
     const path = join(launcherRoot, 'state', 'workspace-catalog.json');
     const stored = (await readStored(path, parseRecords, log)) ?? [];
     log.info('workspace_catalog.loaded', { path, count: stored.length });
-    const known = new Set(stored.map(({ id }) => id));
+    const listedIds = new Set(stored.map(({ id }) => id));
     const records = [
       ...stored.map((record) => ({ ...record, ...directoriesHere(launcherRoot, record.id, record) })),
-      ...active.filter(({ id }) => !known.has(id)).map((workspace) => recordFromMeta(workspace)),
+      ...active.filter(({ id }) => !listedIds.has(id)).map((workspace) => recordFromMeta(workspace)),
     ];
-    const catalog = new WorkspaceCatalog(new OwnFile(path, tellOfOthers(log).onOther), byId(records));
+    const catalog = new WorkspaceCatalog(new OwnFile(path, noticeOfForeignChange(log).onForeignFile), byId(records));
     if (records.length === 0 || JSON.stringify(records) !== JSON.stringify(stored)) {
       await catalog.#replace(records).catch((err: unknown) => log.warn('workspace_catalog.write_failed', { path, err })); // the next change writes it
     }
@@ -102,9 +102,9 @@ export class WorkspaceCatalog {
 
   /** Those in one of the given lifecycles, or all; the last changed first. */
   list({ lifecycle }: { lifecycle?: WorkspaceLifecycle | readonly WorkspaceLifecycle[] } = {}): WorkspaceCatalogRecord[] {
-    const wanted = lifecycle === undefined ? undefined : [lifecycle].flat();
+    const lifecycles = lifecycle === undefined ? undefined : [lifecycle].flat();
     return [...this.#records.values()]
-      .filter((record) => wanted?.includes(record.lifecycle) ?? true)
+      .filter((record) => lifecycles?.includes(record.lifecycle) ?? true)
       .toSorted((a, b) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));
   }
 
@@ -115,13 +115,13 @@ export class WorkspaceCatalog {
     });
   }
 
-  beginOffboarding(given: {
+  beginOffboarding(request: {
     meta: WorkspaceMeta;
     departedDir: string;
     reason: string;
     handoff: WorkspaceHandoff;
   }): Promise<WorkspaceCatalogRecord> {
-    const { meta, ...offboarding } = given;
+    const { meta, ...offboarding } = request;
     return this.#writes.run(() => {
       const record = this.get(meta.id) ?? recordFromMeta(meta);
       return this.#put({ ...record, activeDir: meta.dir, lifecycle: 'offboarding', updatedAt: now(), ...offboarding });
@@ -137,8 +137,8 @@ export class WorkspaceCatalog {
     return this.#change(id, { lifecycle: 'departed', departedAt: at, updatedAt: at });
   }
 
-  markAbsorbed(given: { id: string; targetWorkspaceId: string; commit: string; at?: string }): Promise<WorkspaceCatalogRecord> {
-    const { id, targetWorkspaceId, commit, at = now() } = given;
+  markAbsorbed(absorption: { id: string; targetWorkspaceId: string; commit: string; at?: string }): Promise<WorkspaceCatalogRecord> {
+    const { id, targetWorkspaceId, commit, at = now() } = absorption;
     const absorbed = { absorbedIntoWorkspaceId: targetWorkspaceId, absorbedAt: at, absorbCommit: commit };
     return this.#change(id, { lifecycle: 'departed', ...absorbed, updatedAt: at });
   }

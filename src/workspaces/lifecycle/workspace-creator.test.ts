@@ -22,7 +22,7 @@ execFileSync('git', ['init', '-q'], { cwd: dir });
 writeFileSync(dir + '/README.md', tag);
 ${more}`;
 
-/** A home that lies inside somebody's repository and belongs to a person whom git asks for a signature. */
+/** A home inside another repository, of an owner whose git signs each commit. */
 async function desk(script = bootstrap(), change: Partial<WorkspaceCreatorOptions> = {}) {
   const home = await tempHome({
     '.gitconfig': '[commit]\ngpgSign = true\n[gpg]\nprogram = /bin/false\n[user]\nuseConfigOnly = true\n',

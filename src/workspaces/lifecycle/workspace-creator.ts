@@ -63,8 +63,8 @@ export type WorkspaceCreator = ReturnType<typeof createWorkspaceCreator>;
 export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
   const { templates, adapters, registry, catalog } = options;
   const root = workspacesRoot(options.launcherRoot);
-  /** Also of workspaces that came to nothing: an agent may have noted their directory. */
-  const givenIds = new Set<string>();
+  /** Includes the ids of workspaces that could not be finished: an agent may have noted their directory. */
+  const usedIds = new Set<string>();
   /** One empty file for each workspace that is being made, in case this process is killed meanwhile. */
   const marks = join(options.launcherRoot, 'state', 'unfinished-workspaces');
 
@@ -83,9 +83,9 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
     const { ok, availableBytes } = await inspectWorkspaceStorage(root);
     if (!ok) return insufficientStorage(availableBytes);
 
-    const isTaken = (id: string) => givenIds.has(id) || registry.hasId(id) || catalog.hasId(id) || existsSync(join(root, id));
+    const isTaken = (id: string) => usedIds.has(id) || registry.hasId(id) || catalog.hasId(id) || existsSync(join(root, id));
     const id = generatePetnameId(name, { isTaken, fallbackPrefix: 'workspace' });
-    givenIds.add(id);
+    usedIds.add(id);
     const dir = join(root, id);
     const installed = adapters.list().map((adapter) => adapter.id);
     const agents = orderCreateAdapters(template.defaultAgents, installed);
@@ -100,7 +100,7 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
       };
       return { ok: true, workspace: await build({ ...options, id, tag, dir, template, agents, sourceEnv, log }) };
     } catch (error) {
-      // It is still registered when the registry cannot be written any more; then the next start takes it for what it is, a whole workspace.
+      // When the registry can't be written, the workspace stays registered: it is complete, and the next start keeps it.
       if (!registry.hasId(id)) await cleanupIncompleteWorkspace(dir, log);
       if (error instanceof CreationError) return error.refusal;
       if (lacksSpace(errorCode(error), errorMessage(error))) return insufficientStorage();
@@ -206,12 +206,12 @@ async function build({ id, tag, dir, template, agents, sourceEnv, log, ...option
 
 /** The agents in the order in which they are prepared: the template's own first, the plain shell last. */
 export function orderCreateAdapters(defaultAgents: readonly string[], installed: readonly string[]): string[] {
-  const wanted = defaultAgents.filter((agent) => installed.includes(agent));
-  const agents = [...new Set([...wanted, ...installed])];
+  const preferred = defaultAgents.filter((agent) => installed.includes(agent));
+  const agents = [...new Set([...preferred, ...installed])];
   return [...agents.filter((agent) => agent !== 'shell'), ...agents.filter((agent) => agent === 'shell')];
 }
 
-/** Whether there is room for one more workspace. A file system that does not tell is no reason to refuse. */
+/** Whether there is room for one more workspace. True when the file system gives no numbers. */
 export async function inspectWorkspaceStorage(
   root: string,
   minimum = MIN_FREE_BYTES,
@@ -257,11 +257,11 @@ function insufficientStorage(availableBytes: number | null = null): Refusal {
 
 function bootstrapFailure({ exitCode, stderr }: ScriptRunResult): Refusal {
   const headline = exitCode === null ? 'bootstrap could not start' : `bootstrap script exited with code ${exitCode}`;
-  const told = stderr.trim();
-  const message = told === '' ? headline : `${headline}:\n${told.slice(-500)}`;
+  const output = stderr.trim();
+  const message = output === '' ? headline : `${headline}:\n${output.slice(-500)}`;
   return { ...refusal('bootstrap_failed', message), stderr, ...(exitCode !== null && { exitCode }) };
 }
 
-/** Git and scripts tell it in their words only. */
+/** Git and scripts report a full disk only in their messages. */
 const lacksSpace = (code: string | undefined, text: string): boolean =>
   code === 'ENOSPC' || /\bENOSPC\b|no space left on device/i.test(text);

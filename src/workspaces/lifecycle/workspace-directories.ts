@@ -6,8 +6,8 @@ import { isTemporaryName, syncDirectory, syncTree, temporarySibling } from '@cor
 import { errorCode } from '@corvask/base/error-code.ts';
 import { departedRoot, workspacesRoot } from '#src/core/workspace-places.ts';
 
-/** Whether something has this name, were it a link to a drive that is not there now. */
-export const isTaken = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+/** Whether there is anything at the path, even a link to a drive that isn't connected. */
+export const isPathTaken = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 
 /**
  * Brings a workspace to one of its two places, wherever a move that was cut off has left it. When both are taken, the workspace
@@ -15,9 +15,9 @@ export const isTaken = (path: string): boolean => lstatSync(path, { throwIfNoEnt
  * Gives false when there is none at all.
  */
 export async function settleDirectory({ from, to }: { from: string; to: string }): Promise<boolean> {
-  if (!isTaken(from)) return isTaken(to);
-  if (isTaken(to)) {
-    const hasArrived = isTaken(join(to, '.git')) || !isTaken(join(from, '.git'));
+  if (!isPathTaken(from)) return isPathTaken(to);
+  if (isPathTaken(to)) {
+    const hasArrived = isPathTaken(join(to, '.git')) || !isPathTaken(join(from, '.git'));
     const other = hasArrived ? from : to;
     await rename(other, `${other}.leftover-${Date.now()}`);
     if (hasArrived) return true;
@@ -66,9 +66,9 @@ async function moveAcrossDrives(source: string, destination: string): Promise<vo
   }
   await syncDirectory(dirname(destination));
   // In one step, so that no half-deleted directory is ever taken for the workspace.
-  const old = await temporarySibling(source);
-  await rename(source, old);
-  await removeDirectory(old).catch(() => undefined); // the next start tries again
+  const discarded = await temporarySibling(source);
+  await rename(source, discarded);
+  await removeDirectory(discarded).catch(() => undefined); // the next start tries again
 }
 
 /** Deletes what moves that were cut off have left of their copies. For the start, when nothing is being moved. */

@@ -8,7 +8,7 @@ import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { existingDirectory, workspacesRoot } from '#src/core/workspace-places.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, tellOfOthers } from '../../core/owner-notices.ts';
+import { readStored, noticeOfForeignChange } from '../../core/owner-notices.ts';
 
 const optionalText = z.string().optional().catch(undefined);
 
@@ -42,19 +42,19 @@ export class WorkspaceRegistry {
     const path = join(launcherRoot, 'workspaces.json');
     const stored = (await readStored(path, parseWorkspaces, log)) ?? (await activeInCatalog(launcherRoot));
     const file = new OwnFile(path, (message) => {
-      tellOfOthers(log).onOther(`${message} Workspaces that it knows alone appear with the next start.`);
+      noticeOfForeignChange(log).onForeignFile(`${message} Workspaces that it knows alone appear with the next start.`);
     });
     if (!(await fileExists(path))) await write(file, stored);
     // The home may have been moved or copied since: then the stored directories are those of the old one.
-    const here = [...stored, ...(await madeElsewhere(launcherRoot, stored))].map((workspace) => ({
+    const workspaces = [...stored, ...(await workspacesFromElsewhere(launcherRoot, stored))].map((workspace) => ({
       ...workspace,
       dir: existingDirectory(workspacesRoot(launcherRoot), workspace.id) ?? workspace.dir,
     }));
-    if (here.some(({ dir }, index) => dir !== stored[index]?.dir)) {
-      await write(file, here).catch((err: unknown) => log.warn('registry.write_failed', { path, err })); // the next change writes it
+    if (workspaces.some(({ dir }, index) => dir !== stored[index]?.dir)) {
+      await write(file, workspaces).catch((err: unknown) => log.warn('registry.write_failed', { path, err })); // the next change writes it
     }
-    log.info('registry.loaded', { path, count: here.length });
-    return new WorkspaceRegistry(file, here);
+    log.info('registry.loaded', { path, count: workspaces.length });
+    return new WorkspaceRegistry(file, workspaces);
   }
 
   /** The newest first. */
@@ -107,26 +107,26 @@ async function activeInCatalog(launcherRoot: string): Promise<WorkspaceMeta[]> {
   return active.flatMap((record) => workspaceMetaSchema.safeParse({ ...record, dir: record['activeDir'] }).data ?? []);
 }
 
-/** What another computer's lists tell of, which were put in the place of this one, as long as the directories have come along. */
-async function madeElsewhere(launcherRoot: string, stored: readonly WorkspaceMeta[]): Promise<WorkspaceMeta[]> {
+/** The workspaces of lists from another computer that had replaced this one's file, as far as their directories are here. */
+async function workspacesFromElsewhere(launcherRoot: string, stored: readonly WorkspaceMeta[]): Promise<WorkspaceMeta[]> {
   const lists = (await readdir(launcherRoot)).filter((name) => name.startsWith('workspaces.json.from-elsewhere-'));
   if (lists.length === 0) return [];
-  const known = new Set([...stored, ...(await catalogRecords(launcherRoot))].map(({ id }) => id));
+  const listedIds = new Set([...stored, ...(await catalogRecords(launcherRoot))].map(({ id }) => id));
   const tags = new Set(stored.map(({ tag }) => tag));
-  const found: WorkspaceMeta[] = [];
+  const arrived: WorkspaceMeta[] = [];
   for (const name of lists.toSorted().toReversed()) {
     const list = await loadJsonFile(join(launcherRoot, name))
       .then(parseWorkspaces)
       .catch(() => []);
     for (const workspace of list) {
-      if (known.has(workspace.id) || tags.has(workspace.tag)) continue;
+      if (listedIds.has(workspace.id) || tags.has(workspace.tag)) continue;
       if (existingDirectory(workspacesRoot(launcherRoot), workspace.id) === undefined) continue;
-      known.add(workspace.id);
+      listedIds.add(workspace.id);
       tags.add(workspace.tag);
-      found.push(workspace);
+      arrived.push(workspace);
     }
   }
-  return found;
+  return arrived;
 }
 
 const byId = (workspaces: readonly WorkspaceMeta[]): ReadonlyMap<string, WorkspaceMeta> =>

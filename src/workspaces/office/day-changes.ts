@@ -3,7 +3,7 @@ import type { OfficeDay, OfficeDayCommand } from './day-record.ts';
 /** Why a command changed nothing; the page then goes on from the day as it is. */
 export type OfficeDayRefusal = 'stale-day' | 'no-change' | 'stale-shift' | 'duty-not-pending' | 'shift-not-complete';
 
-/** The revision that a change will have, and its time. */
+/** The revision and the time of a change. */
 interface Change {
   revision: number;
   at: number;
@@ -20,8 +20,8 @@ export function changeOfficeDay(day: OfficeDay, command: OfficeDayCommand, chang
   const { shift, evidenceReceipts } = day;
   const { at } = change;
   if (command.type === 'forget-evidence') {
-    const kept = evidenceReceipts.filter(({ subjectKey }) => subjectKey !== command.subjectKey);
-    return kept.length === evidenceReceipts.length ? 'no-change' : { ...day, evidenceReceipts: kept, updatedAt: at };
+    const otherReceipts = evidenceReceipts.filter(({ subjectKey }) => subjectKey !== command.subjectKey);
+    return otherReceipts.length === evidenceReceipts.length ? 'no-change' : { ...day, evidenceReceipts: otherReceipts, updatedAt: at };
   }
   if (command.shiftId !== shift.id) return 'stale-shift';
   const { order, slots } = shift;
@@ -58,7 +58,7 @@ export function changeOfficeDay(day: OfficeDay, command: OfficeDayCommand, chang
   }
 }
 
-/** With the duties among those proposed that no shift of the day has had. */
+/** Adds a shift of the proposed duties that no shift of the day has had. */
 function withNextShift(day: OfficeDay, proposed: string[], { revision, at }: Change): OfficeDay | 'no-change' {
   const slots = proposed.filter((id) => !day.seenDutyIds.includes(id));
   if (slots.length === 0) return 'no-change';

@@ -5,7 +5,7 @@ import { readJson, jsonText } from '@corvask/base/json-file.ts';
 import { OwnFile } from '@corvask/base/own-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { tellOfOthers } from '#src/core/owner-notices.ts';
+import { noticeOfForeignChange } from '#src/core/owner-notices.ts';
 import { nextCronFire, resolveScheduleTimezone } from '#src/core/schedule.ts';
 import { changeOfficeDay, newOfficeDay, type OfficeDayRefusal } from './day-changes.ts';
 import { officeDayCommandSchema, officeDayFileSchema, openOfficeDaySchema, type OfficeDay } from './day-record.ts';
@@ -42,7 +42,7 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
     return undefined;
   });
 
-  const stored = new OwnFile(path, tellOfOthers(log).onOther);
+  const storedFile = new OwnFile(path, noticeOfForeignChange(log).onForeignFile);
 
   const today = (): Calendar => calendarOf(clock.now(), timeZone ?? resolveScheduleTimezone());
   const observed = (calendar: Calendar) => ({
@@ -63,7 +63,7 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
       const next = dayKey === calendar.dayKey ? change(day, calendar, revision + 1) : 'stale-day';
       if (typeof next === 'string') return { ...observed(calendar), applied: false as const, reason: next };
       const written = officeDayFileSchema.parse({ version: 1, revision: revision + 1, day: next });
-      await stored.replace(jsonText(written), { mode: 0o600 });
+      await storedFile.replace(jsonText(written), { mode: 0o600 });
       file = written;
       return { ...observed(calendar), applied: true as const };
     });

@@ -16,9 +16,15 @@ export function projectOfficeDrawer(workspaceId: string, resumeId: string, recor
   return [...items.values()].slice(0, DRAWER_LIMIT).map(({ reference, ...item }) => ({ ...item, ...reference }));
 }
 
-const itemOf = ({ id, artifact, action, at }: ProvenanceRecord) => ({ id, kind: artifact.kind, action, at, ...shown(artifact) });
+const itemOf = ({ id, artifact, action, at }: ProvenanceRecord) => ({
+  id,
+  kind: artifact.kind,
+  action,
+  at,
+  ...labelAndReference(artifact),
+});
 
-function shown(artifact: ArtifactRef): { label: string; reference?: object } {
+function labelAndReference(artifact: ArtifactRef): { label: string; reference?: object } {
   if (artifact.kind === 'trade-decision') return { label: artifact.decisionId };
   if (artifact.kind === 'inbox') return { label: artifact.inboxEntryId, reference: { inboxEntryId: artifact.inboxEntryId } };
   if (artifact.kind === 'issue') return { label: artifact.issueId, reference: { issueId: artifact.issueId } };

@@ -1,4 +1,4 @@
-// Each workspace as a room, with its Sessions at their desks: what each is doing, by what the activity journal tells of it.
+// Each workspace as a room, with its Sessions at their desks. The activity journal tells what each of them is doing.
 import type { ActivityEvent } from '../activity-journal.ts';
 
 /** How long a finished run is shown for review, and how long a conversation seems to go on after its last event. */
@@ -28,9 +28,9 @@ export interface OfficeRosterEntry {
   sessionRecordId?: string | undefined;
   presence?: 'archived' | 'deleted' | undefined;
   lifecycle: 'active' | 'retired';
-  /** It runs now. */
+  /** Whether a process of the Session runs now. */
   active: boolean;
-  /** Unknown of the past. */
+  /** Whether a turn is under way; unknown for the past. */
   atWork?: boolean | undefined;
   lastInteractionAt: number;
 }
@@ -60,7 +60,7 @@ export function projectOfficeFloor(
   }
   const employees = roster.filter(isOnFloor).map((entry) => {
     const { resumeId, agent, name, title, displayName, sessionRecordId, active, atWork } = entry;
-    const { mood, bubble, surface, lastSeq, lastTs } = settled(activities.get(resumeId) ?? UNSEEN, now, atWork);
+    const { mood, bubble, surface, lastSeq, lastTs } = withoutStaleWork(activities.get(resumeId) ?? UNSEEN, now, atWork);
     return {
       resumeId,
       agent,
@@ -101,16 +101,16 @@ function appearance({ type, ts, payload }: ActivityEvent, now: number): Pick<Act
       return { mood: payload['toolStatus'] === 'failed' ? 'failed' : 'working', bubble: name ? { kind: 'tool', name } : null };
     }
     case 'runtime.turn.text':
-      return { mood: 'talking', bubble: said('text', payload['text']) };
+      return { mood: 'talking', bubble: speechBubble('text', payload['text']) };
     case 'runtime.turn.error':
     case 'runtime.spawn_failed':
-      return { mood: 'failed', bubble: said('error', payload['message']) ?? said('error', payload['error']) };
+      return { mood: 'failed', bubble: speechBubble('error', payload['message']) ?? speechBubble('error', payload['error']) };
     case 'runtime.rejected':
       return { mood: 'waiting', bubble: { kind: 'rejected' } };
     case 'runtime.stopped': {
       const { status, error, assistantText } = payload;
-      if (status === 'failed') return { mood: 'failed', bubble: said('error', error) };
-      if (status === 'done' && now - ts < HOLD_MS) return { mood: 'review', bubble: said('text', assistantText) };
+      if (status === 'failed') return { mood: 'failed', bubble: speechBubble('error', error) };
+      if (status === 'done' && now - ts < HOLD_MS) return { mood: 'review', bubble: speechBubble('text', assistantText) };
       return { mood: 'idle', bubble: null };
     }
     default:
@@ -118,8 +118,8 @@ function appearance({ type, ts, payload }: ActivityEvent, now: number): Pick<Act
   }
 }
 
-/** Events tell nothing of a turn in a chat, and not when one ends in a terminal or with the runtime. */
-function settled(activity: Activity, now: number, atWork: boolean | undefined): Activity {
+/** Corrects the mood where events are missing: for turns in a chat, and for the end of turns in a terminal or with the runtime. */
+function withoutStaleWork(activity: Activity, now: number, atWork: boolean | undefined): Activity {
   const { surface, mood, lastTs } = activity;
   const isBusy = mood === 'working' || mood === 'talking';
   if (atWork && !isBusy) return { ...activity, mood: 'working', bubble: null };
@@ -129,7 +129,7 @@ function settled(activity: Activity, now: number, atWork: boolean | undefined): 
 
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value !== '' ? value : undefined);
 
-function said(kind: 'text' | 'error', value: unknown): OfficeBubble | null {
+function speechBubble(kind: 'text' | 'error', value: unknown): OfficeBubble | null {
   const words = text(value);
   return words === undefined ? null : { kind, text: words };
 }

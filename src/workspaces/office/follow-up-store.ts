@@ -6,7 +6,7 @@ import { OwnFile } from '@corvask/base/own-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { tellOfOthers } from '#src/core/owner-notices.ts';
+import { noticeOfForeignChange } from '#src/core/owner-notices.ts';
 
 const identity = z
   .string()
@@ -14,7 +14,7 @@ const identity = z
   .refine((value) => value === value.trim(), 'identity must not have leading or trailing whitespace');
 const timestamp = z.int().min(0);
 
-/** What a run of a scheduled Issue has told the owner. */
+/** A report to the owner by a run of a scheduled Issue. */
 export const routineReportSchema = z.strictObject({
   inboxEntryId: identity,
   reportTs: timestamp,
@@ -30,7 +30,7 @@ const note = z.string().trim().min(1).max(280);
 export const routineDecisionInputSchema = z.discriminatedUnion('outcome', [
   z.strictObject({ outcome: z.literal('maintain-plan') }),
   z.strictObject({ outcome: z.literal('revise-plan'), note }),
-  /** The report or its Issue is gone, so that nobody can judge. */
+  /** The report or its Issue is gone, so that the owner can no longer judge it. */
   z.strictObject({ outcome: z.literal('evidence-unavailable') }),
 ]);
 export type RoutineDecisionInput = z.infer<typeof routineDecisionInputSchema>;
@@ -62,8 +62,8 @@ export class RoutineFollowUpError extends CodedError {
 export type RoutineFollowUpStore = Awaited<ReturnType<typeof openRoutineFollowUpStore>>;
 
 /**
- * Reports that the owner comes back to, and what he then decided. Whoever adds one first observes the entry, looks into the
- * matter, and passes on the revision that he saw: if another request was quicker, his is refused. A file that cannot be used
+ * Reports that the owner comes back to, and what he then decided. Callers first observe the entry, check the report, and pass on the
+ * observed revision: if another request was quicker, theirs is refused. A file that cannot be used
  * stays as it is, and everything fails until the next start.
  */
 export async function openRoutineFollowUpStore({
@@ -85,7 +85,7 @@ export async function openRoutineFollowUpStore({
     unavailable = new RoutineFollowUpError('routine_follow_up_unavailable', message, { cause: err });
     return { active: [], decisions: [] };
   });
-  const stored = new OwnFile(path, tellOfOthers(log).onOther);
+  const storedFile = new OwnFile(path, noticeOfForeignChange(log).onForeignFile);
   decisions = inOrder(decisions); // other languages sort otherwise
 
   function assertAvailable(): void {
@@ -96,7 +96,7 @@ export async function openRoutineFollowUpStore({
   const decisionOf = (id: string) => decisions.find(({ inboxEntryId }) => inboxEntryId === id);
 
   async function write(id: string, next: { active: RoutineFollowUp[]; decisions: RoutineDecision[] }): Promise<void> {
-    await stored.replace(jsonText(fileSchema.parse({ version: 2, ...next })), { mode: 0o600 });
+    await storedFile.replace(jsonText(fileSchema.parse({ version: 2, ...next })), { mode: 0o600 });
     ({ active, decisions } = next);
     revisions.set(id, revisionOf(id) + 1);
   }
@@ -113,7 +113,7 @@ export async function openRoutineFollowUpStore({
       return { followUp: followUpOf(id) ?? null, decision: decisionOf(id) ?? null, revision: revisionOf(id) };
     },
 
-    /** Gives the one that is there already, if it is about the same report. */
+    /** Gives the existing follow-up, if it is about the same report. */
     async put(
       report: z.infer<typeof routineReportSchema>,
       { allowCreate, observedRevision }: { allowCreate: boolean; observedRevision: number },
@@ -122,9 +122,9 @@ export async function openRoutineFollowUpStore({
       const candidate = followUpSchema.parse({ ...report, createdAt: clock.now() });
       const { inboxEntryId: id } = candidate;
       return writes.run(async () => {
-        const known = followUpOf(id);
-        if (known !== undefined) {
-          if (isSameReport(known, candidate)) return { followUp: known, created: false };
+        const existing = followUpOf(id);
+        if (existing !== undefined) {
+          if (isSameReport(existing, candidate)) return { followUp: existing, created: false };
           const message = `Routine follow-up already exists with different authority for Inbox entry ${id}`;
           throw new RoutineFollowUpError('routine_follow_up_conflict', message);
         }
@@ -156,9 +156,9 @@ export async function openRoutineFollowUpStore({
       assertAvailable();
       const decidedAt = clock.now();
       return writes.run(async () => {
-        const known = decisionOf(id);
-        if (known !== undefined) {
-          if (isSameDecision(known, input)) return { decision: known, created: false };
+        const existing = decisionOf(id);
+        if (existing !== undefined) {
+          if (isSameDecision(existing, input)) return { decision: existing, created: false };
           const message = `Routine follow-up ${id} already has a different decision receipt.`;
           throw new RoutineFollowUpError('routine_follow_up_decision_conflict', message);
         }

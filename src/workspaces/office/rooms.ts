@@ -9,7 +9,7 @@ import type { SessionDirectory, SessionDirectoryEntry } from '../sessions/sessio
 import { projectOfficeDrawer } from './drawer.ts';
 import { OFFICE_CONFIG, projectOfficeFloor, type OfficeRosterEntry } from './floor.ts';
 
-/** Those that were last at work, of each workspace. */
+/** The Sessions of a workspace that are shown: those that were active last. */
 const MAX_SESSIONS = 30;
 const NEWEST_RECORDS = 24;
 const SHOWN_CHARS = 200;
@@ -24,7 +24,7 @@ const HARNESSES = new Map([
 const FIRST_TAGS = ['chat', 'verdane', 'prediction'];
 const { compare } = new Intl.Collator('en');
 
-export interface OfficeNeeds {
+export interface OfficeOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   sessionDirectory: (wsId: string, limit: number) => Promise<SessionDirectory | undefined>;
   sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
@@ -39,12 +39,15 @@ interface Moment {
   /** The last event that counts; undefined for the present. */
   until: number | undefined;
   now: number;
-  /** What Sessions have last said is known of the present only. */
+  /** The latest words of Sessions are known for the present only. */
   isLive: boolean;
 }
 
 /** Every room, or that of one workspace; undefined when there is no such workspace. */
-export async function projectOffice(needs: OfficeNeeds, { workspaceId, asOfSeq }: { workspaceId?: string; asOfSeq?: number | undefined }) {
+export async function projectOffice(
+  needs: OfficeOptions,
+  { workspaceId, asOfSeq }: { workspaceId?: string; asOfSeq?: number | undefined },
+) {
   const { registry, activityJournal, clock = systemClock } = needs;
   const lastSeq = activityJournal.lastSeq();
   const only = workspaceId === undefined ? undefined : registry.get(workspaceId);
@@ -66,9 +69,9 @@ export async function projectOffice(needs: OfficeNeeds, { workspaceId, asOfSeq }
 const rankOf = ({ tag }: WorkspaceMeta): number => (FIRST_TAGS.includes(tag) ? FIRST_TAGS.indexOf(tag) : FIRST_TAGS.length);
 const byRank = (a: WorkspaceMeta, b: WorkspaceMeta): number => rankOf(a) - rankOf(b) || compare(a.id, b.id);
 
-async function roomOf(needs: OfficeNeeds, { id, template }: WorkspaceMeta, { until, now, isLive }: Moment) {
+async function roomOf(needs: OfficeOptions, { id, template }: WorkspaceMeta, { until, now, isLive }: Moment) {
   const directory = await needs.sessionDirectory(id, MAX_SESSIONS);
-  if (directory === undefined) return undefined; // it has left meanwhile
+  if (directory === undefined) return undefined; // the workspace was offboarded meanwhile
   const { workspace, sessions } = directory;
   const latest = new Map(sessions.map(({ resumeId, latestExecution }) => [resumeId, latestExecution]));
   const roster = sessions.map((entry) => ({
@@ -93,7 +96,7 @@ async function roomOf(needs: OfficeNeeds, { id, template }: WorkspaceMeta, { unt
   };
 }
 
-function rosterEntry({ sessionRegistry, headlessTasks }: OfficeNeeds, wsId: string, entry: SessionDirectoryEntry): OfficeRosterEntry {
+function rosterEntry({ sessionRegistry, headlessTasks }: OfficeOptions, wsId: string, entry: SessionDirectoryEntry): OfficeRosterEntry {
   const { resumeId, agent, displayName, presence, lifecycle, active, latestExecution, interactive, updatedAt } = entry;
   const record = sessionRegistry.findByResumeId(wsId, resumeId);
   const prompt = latestExecution && headlessTasks.get(latestExecution.taskId)?.prompt.trim().slice(0, SHOWN_CHARS);

@@ -1,4 +1,4 @@
-// What starts a run of an Issue: the request to the workspace service, made of the Issue and of what set it off.
+// Makes the request to the workspace service that starts a run of an Issue.
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { ConversationDispatch } from '../conversation.ts';
 import type { ConversationSource, InquiryRecord, IssueRunTrigger } from '../dispatch-communication.ts';
@@ -9,7 +9,7 @@ import type { SessionRuntimeSelection } from '../launch/session-runtime-binding.
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { ExecutionOrigin } from '../sessions/execution.ts';
 
-/** What set a run off. */
+/** The cause of a run. */
 export type IssueFire =
   /** `scannedAt` is the scan that found the Issue due. */
   | { kind: 'schedule'; scannedAt: number }
@@ -18,7 +18,7 @@ export type IssueFire =
   /** A comment that is to be answered. */
   | { kind: 'comment'; commentId: string; prompt: string; source?: ConversationSource | undefined };
 
-/** How a Session that such a run makes came to be. */
+/** The origin of a Session that a run of an Issue has created. */
 export interface IssueSessionBirth {
   kind: 'issue';
   workspaceId: string;
@@ -40,13 +40,13 @@ export interface IssueRunRequest {
   selection?: SessionRuntimeSelection | undefined;
   conversation?: ConversationDispatch | undefined;
   createdBy?: IssueSessionBirth | undefined;
-  /** Asked right before the Session of `resumeId` is taken, which can be days later. A failure calls the run off. */
+  /** Called right before the run gets the Session of `resumeId`, which can be days later. An error calls the run off. */
   confirm?: (() => Promise<void>) | undefined;
 }
 
 const entries = { schedule: 'issue-schedule', manual: 'issue-manual', retry: 'issue-retry', comment: 'issue-comment' } as const;
 
-/** `workspace` and `adapter` are those that the run takes place in, which an exact Session has of its own. */
+/** `workspace` and `adapter` are those of the run. An exact Session has its own, not those of the Issue. */
 export function issueRunRequest({
   issue,
   issueWorkspaceId: workspaceId,
@@ -94,7 +94,7 @@ export function issueRunRequest({
   };
 }
 
-/** A Session that has the Issue for good knows it; any other is told what it is about. */
+/** The assigned Session knows the Issue; any other gets its text with the prompt. */
 function promptOf({ id, title, what, assignee }: IssueRecord, fire: IssueFire): string {
   if (fire.kind !== 'comment') return what;
   if (issueAssigneeResumeId(assignee) !== undefined) return fire.prompt;
@@ -119,7 +119,7 @@ const birthOf = ({ id: issueId, assignee }: IssueRecord, workspaceId: string, { 
   fire,
 });
 
-/** What brings the run's answer back to the comment. */
+/** The records by which the run's answer gets back to the comment. */
 function commentRecords(
   { workspace, adapter, prompt, resumeId }: Pick<IssueRunRequest, 'workspace' | 'adapter' | 'prompt' | 'resumeId'>,
   { workspaceId, issueId, fire }: { workspaceId: string; issueId: string; fire: Extract<IssueFire, { kind: 'comment' }> },

@@ -21,7 +21,7 @@ test('markers are kept, of older files too, and each write holds them all', asyn
   const stored = { 'w a': 5, 'w b': { fired: 6, held: 'x' }, 'w c': { held: 7 }, 'w d': {}, 'w e': 'x' };
   await using home = await markersOf({ markers: stored });
   expect(home.marks('a', 'b', 'c', 'd', 'e')).toEqual([{ fired: 5 }, { fired: 6 }, { held: 7 }, {}, {}]);
-  await Promise.all([home.markers.set('w', 'c', 8), home.markers.hold('w', 'a', 9), home.markers.prune((key) => key !== 'w b')]);
+  await Promise.all([home.markers.setFired('w', 'c', 8), home.markers.setHeld('w', 'a', 9), home.markers.prune((key) => key !== 'w b')]);
   const written = await readFile(home.path('state/markers.json'), 'utf8');
   expect(written).toBe(JSON.stringify({ version: 2, markers: { 'w a': { fired: 5, held: 9 }, 'w c': { fired: 8 } } }, null, 2));
   expect((await home.open()).marks('w', 'a')).toEqual({ fired: 5, held: 9 });
@@ -60,7 +60,7 @@ test('a first start has no markers and says nothing; a failed write is told', as
     latestRun: () => undefined,
     log: recordedLogger().logger,
   });
-  await blocked.set('w', 'a', 5);
+  await blocked.setFired('w', 'a', 5);
   const { logger, taken } = recordedLogger();
   const lost = await ScheduleMarkerStore.load({
     path: home.path('markers.json/x.json'),
@@ -68,7 +68,7 @@ test('a first start has no markers and says nothing; a failed write is told', as
     latestRun: () => undefined,
     log: logger,
   });
-  await lost.set('w', 'a', 5);
+  await lost.setFired('w', 'a', 5);
   expect(lost.marks('w', 'a')).toEqual({ fired: 5 });
   expect(taken().at(-1)).toMatchObject({ level: 'warn', msg: 'schedule_marker.flush_failed' });
 });

@@ -3,7 +3,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, tellOfOthers } from '../../core/owner-notices.ts';
+import { readStored, noticeOfForeignChange } from '../../core/owner-notices.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 
 const fileSchema = z.object({ markers: z.record(z.string(), z.unknown()) });
@@ -38,7 +38,7 @@ export class ScheduleMarkerStore {
     this.#file = new SnapshotFile(
       path,
       () => JSON.stringify({ version: 2, markers: Object.fromEntries(markers) }, null, 2),
-      tellOfOthers(log),
+      noticeOfForeignChange(log),
     );
   }
 
@@ -69,7 +69,7 @@ export class ScheduleMarkerStore {
     return `${workspaceId} ${issueId}`;
   }
 
-  /** Without markers, as after its file was away for a while, an Issue has its newest run. */
+  /** An Issue without markers, whose file may have been away for a while, gets the time of its newest run. */
   marks(workspaceId: string, issueId: string): Readonly<ScheduleMarker> {
     const key = this.key(workspaceId, issueId);
     const latest = this.#markers.has(key) ? undefined : this.#latestRun(workspaceId, issueId);
@@ -77,8 +77,8 @@ export class ScheduleMarkerStore {
     return this.#markers.get(key) ?? {};
   }
 
-  /** Markers of a time that is still to come count as of now, until that time has come. */
-  async settle(now: number): Promise<void> {
+  /** The clock may have been set back: markers in the future count as of now, until their time has come. */
+  async limitFutureMarkers(now: number): Promise<void> {
     let changed = false;
     for (const [key, { since, ...marker }] of this.#markers) {
       const isAhead = Math.max(marker.fired ?? 0, marker.held ?? 0) > now + CLOCK_PLAY_MS;
@@ -91,21 +91,21 @@ export class ScheduleMarkerStore {
   }
 
   /** The Issue has run. */
-  async set(workspaceId: string, issueId: string, fired: number): Promise<void> {
+  async setFired(workspaceId: string, issueId: string, fired: number): Promise<void> {
     this.#markers.set(this.key(workspaceId, issueId), { fired });
     await this.flush();
   }
 
-  /** The Issue could not run; its next run is sought from there. */
-  async hold(workspaceId: string, issueId: string, held: number): Promise<void> {
+  /** The Issue could not run. Its next run is the first one after `held`. */
+  async setHeld(workspaceId: string, issueId: string, held: number): Promise<void> {
     const key = this.key(workspaceId, issueId);
     const marker = this.#markers.get(key);
     this.#markers.set(key, { ...marker, ...(marker?.since === undefined ? { held } : { since: held }) });
     await this.flush();
   }
 
-  /** Why the last scheduled run did not start; nothing once one did. */
-  async refuse(workspaceId: string, issueId: string, reason: string | undefined): Promise<void> {
+  /** Sets why the last scheduled run did not start; undefined once one did. */
+  async setRefusal(workspaceId: string, issueId: string, reason: string | undefined): Promise<void> {
     const key = this.key(workspaceId, issueId);
     const { refused, ...marker } = this.#markers.get(key) ?? {};
     if (refused === reason) return;
@@ -117,7 +117,7 @@ export class ScheduleMarkerStore {
    * The Issue has never run, and no time for it has passed until now. The next one counts also when the runtime is off then, or
    * its file cannot be read. Only the first call for an Issue writes.
    */
-  async moveOn(workspaceId: string, issueId: string, now: number): Promise<void> {
+  async markNotDueYet(workspaceId: string, issueId: string, now: number): Promise<void> {
     const key = this.key(workspaceId, issueId);
     const isNew = !this.#markers.has(key);
     const { held = now, since, ...marker } = this.#markers.get(key) ?? {};
@@ -127,9 +127,9 @@ export class ScheduleMarkerStore {
 
   /** Forgets every Issue that is not to be kept. */
   async prune(isKept: (key: string) => boolean): Promise<void> {
-    const gone = [...this.#markers.keys()].filter((key) => !isKept(key));
-    for (const key of gone) this.#markers.delete(key);
-    if (gone.length > 0) await this.flush();
+    const staleKeys = [...this.#markers.keys()].filter((key) => !isKept(key));
+    for (const key of staleKeys) this.#markers.delete(key);
+    if (staleKeys.length > 0) await this.flush();
   }
 
   async flush(): Promise<void> {

@@ -99,7 +99,7 @@ test('the first time of a new cron Issue counts however far apart the scans are,
   await home.write('a/late', daily());
   expect(await home.at(HOUR + 7 * MINUTE)).toEqual([]);
   await home.at(25 * HOUR - 30_000);
-  await home.write('a/late', ''); // somebody is just saving it
+  await home.write('a/late', ''); // half saved
   await home.at(25 * HOUR + 30_000);
   await home.write('a/late', daily());
   expect(await home.at(25 * HOUR + 90_000 + 1)).toEqual(['a/late']);

@@ -35,9 +35,9 @@ export interface ScheduleScannerOptions {
   log: StructuredLogger;
   /** Starts a run and settles once it is recorded. Throws when it cannot start. */
   dispatch: (request: IssueRunRequest) => Promise<StartedRun>;
-  /** The agent of a Session, of an Issue's choice, or of the workspace. Throws why there is none. */
+  /** The agent of the Session, else of the Issue, else of the workspace. Throws when there is none. */
   resolveAdapter: (workspace: WorkspaceMeta, agentId: string | undefined, resumeId: string | undefined) => Promise<CliAdapter> | CliAdapter;
-  /** Where a Session that can go on has its home. */
+  /** The workspace of a Session that can go on. */
   resolveResumeWorkspace: (resumeId: string) => WorkspaceMeta | undefined;
   /**
    * Makes a run's new Session the assignee of its Issue once it is known that the Session can go on. Settles when that is
@@ -69,11 +69,11 @@ export class ScheduledIssueRunNowError extends CodedError<RunNowErrorCode> {
   override name = 'ScheduledIssueRunNowError';
 }
 
-/** How long an owner who keeps his Session is left alone by the Issue that wanted it. */
+/** How long an Issue doesn't ask for its Session again after the owner has refused. */
 const DECLINED_MS = 15 * 60_000;
 
-/** The codes of refusals that pass by themselves. */
-const turnCodes = new Set<string | undefined>(['already_running', 'busy', 'capacity']);
+/** The codes of refusals after which the run is simply tried again. */
+const passingRefusals = new Set<string | undefined>(['already_running', 'busy', 'capacity']);
 
 const keyOf = (workspaceId: string, issueId: string): string => `${workspaceId}:${issueId}`;
 
@@ -84,7 +84,7 @@ interface Scan {
   extraDesks: ReadonlySet<string>;
 }
 
-/** A chat has one desk: a second Issue that is meant for it never runs. */
+/** The scheduled Issues of a workspace. A chat has one desk: a second desk Issue of the same chat never runs. */
 const scheduledIn = (wsId: string, { issues }: ReadIssues, extraDesks: Scan['extraDesks']): ScheduledIssue[] =>
   issues.filter(isScheduledIssue).filter(({ id }) => !extraDesks.has(keyOf(wsId, id)));
 
@@ -94,13 +94,13 @@ interface DueIssue {
   since: number;
 }
 
-/** Where there are more than can run: those first that wait longest, and one of each workspace before a second one of any. */
-const inTurn = (dueByWorkspace: readonly DueIssue[][]): DueIssue[] =>
+/** The order when not all can run at once: the overdue first, and one of each workspace before a second one of any. */
+const inFairOrder = (dueByWorkspace: readonly DueIssue[][]): DueIssue[] =>
   dueByWorkspace
     .flatMap((due) => due.toSorted((a, b) => a.since - b.since).map((issue, turn) => ({ ...issue, turn })))
     .toSorted((a, b) => a.turn - b.turn || a.since - b.since);
 
-/** Starts each scheduled Issue when it is due, and runs and answers of Issues that somebody asks for. */
+/** Starts each scheduled Issue when it is due, and the runs and answers that the owner or an agent asks for. */
 export class ScheduleScanner {
   readonly #options: Omit<ScheduleScannerOptions, 'clock' | 'intervalMs'>;
   readonly #clock: Clock;
@@ -110,13 +110,13 @@ export class ScheduleScanner {
   readonly #dispatching = new Set<string>();
   /** The runs that scans are starting, by Issue; one that waits for its Session can take days. */
   readonly #pendingFires = new Map<string, Promise<void>>();
-  /** When an Issue may ask for its Session again, after the owner has said no; by the time that has elapsed. */
+  /** When an Issue may ask for its Session again after the owner has refused, on the clock of elapsed time. */
   readonly #declinedUntil = new Map<string, number>();
   #snapshot: ScheduleSnapshot | null = null;
   #scanning = false;
   #lastScanAt: number | undefined;
-  /** The markers that the last scan found to be of use. */
-  #lastKept: (key: string) => boolean = () => true;
+  /** Whether the last scan wanted to keep the markers of an Issue. */
+  #isKeptByLastScan: (key: string) => boolean = () => true;
   #stopped = false;
 
   constructor({ clock = systemClock, intervalMs = DEFAULT_INTERVAL_MS, ...options }: ScheduleScannerOptions) {
@@ -165,7 +165,7 @@ export class ScheduleScanner {
     this.#scanning = true;
     try {
       const at = this.#clock.now();
-      await markers.settle(at);
+      await markers.limitFutureMarkers(at);
       const workspaces = await Promise.all(
         registry.list().map(async (workspace) => ({ workspace, wsId: workspace.id, read: await readWorkspaceIssues(workspace.dir) })),
       );
@@ -175,40 +175,40 @@ export class ScheduleScanner {
         lookbackMs: Math.max(this.#intervalMs, at - (this.#lastScanAt ?? at)),
         extraDesks: extraConnectorDeskKeys(connectorDesksOf(workspaces)),
       };
-      const looks = await Promise.all(workspaces.map(({ workspace, read }) => this.#look(workspace, read, scan)));
-      for (const { workspace, issue } of inTurn(looks.map(({ due }) => due))) {
+      const scanned = await Promise.all(workspaces.map(({ workspace, read }) => this.#scanWorkspace(workspace, read, scan)));
+      for (const { workspace, issue } of inFairOrder(scanned.map(({ due }) => due))) {
         if (this.#stopped) break;
         const fire = this.#startFire(workspace, issue, scan);
         if (waitForDispatch) await fire;
       }
       // Programs that replace a file, Git among them, remove it first: only what two scans have missed is gone.
-      const [before, isKept] = [this.#lastKept, this.#keptMarkers(workspaces, scan)];
-      this.#lastKept = isKept;
-      await markers.prune((key) => isKept(key) || before(key));
-      this.#snapshot = { workspaces: looks.map(({ row }) => row()) };
+      const [isKeptByEarlierScan, isKept] = [this.#isKeptByLastScan, this.#markerFilter(workspaces, scan)];
+      this.#isKeptByLastScan = isKept;
+      await markers.prune((key) => isKept(key) || isKeptByEarlierScan(key));
+      this.#snapshot = { workspaces: scanned.map(({ row }) => row()) };
       this.#lastScanAt = at;
     } finally {
       this.#scanning = false;
     }
   }
 
-  /** Files are often cut while somebody saves them: what could not be read is still there. */
-  #keptMarkers(workspaces: { wsId: string; read: WorkspaceIssues }[], { extraDesks }: Scan): (key: string) => boolean {
+  /** Gives which markers to keep. A file that can't be read may be half saved, so its Issue keeps them. */
+  #markerFilter(workspaces: { wsId: string; read: WorkspaceIssues }[], { extraDesks }: Scan): (key: string) => boolean {
     const { markers } = this.#options;
-    const kept = new Set<string>();
+    const keptKeys = new Set<string>();
     const unread: string[] = [];
     for (const { wsId, read } of workspaces) {
       if (!read.ok) {
         if (read.reason === 'invalid') unread.push(markers.key(wsId, ''));
         continue;
       }
-      for (const { id } of [...scheduledIn(wsId, read, extraDesks), ...read.invalid]) kept.add(markers.key(wsId, id));
+      for (const { id } of [...scheduledIn(wsId, read, extraDesks), ...read.invalid]) keptKeys.add(markers.key(wsId, id));
     }
-    return (key) => kept.has(key) || unread.some((prefix) => key.startsWith(prefix));
+    return (key) => keptKeys.has(key) || unread.some((prefix) => key.startsWith(prefix));
   }
 
-  /** Gives what is to run now, and how the schedule of the workspace stands once that has begun. */
-  async #look(
+  /** Gives the due Issues of a workspace, and a function for its row, which is called once their runs have started. */
+  async #scanWorkspace(
     workspace: WorkspaceMeta,
     read: WorkspaceIssues,
     { at, lookbackMs, extraDesks }: Scan,
@@ -230,7 +230,7 @@ export class ScheduleScanner {
       if (since !== null && since <= at) {
         if (this.#mayFire(keyOf(wsId, issue.id))) due.push({ workspace, issue, since });
       } else if (issue.when.kind === 'cron' && markers.marks(wsId, issue.id).fired === undefined) {
-        await markers.moveOn(wsId, issue.id, at);
+        await markers.markNotDueYet(wsId, issue.id, at);
       }
     }
     const tasks = () => scheduled.map((issue) => snapshotScheduledIssue(issue, moment(issue)));
@@ -261,28 +261,28 @@ export class ScheduleScanner {
       const reason = errorMessage(error);
       const key = keyOf(workspace.id, issue.id);
       if (errorCode(error) === 'takeover_declined') this.#declinedUntil.set(key, this.#clock.elapsed() + DECLINED_MS);
-      const waitsForItsTurn = turnCodes.has(errorCode(error)) && scheduleCatchesUp(issue.when);
-      if (!waitsForItsTurn) await this.#options.markers.refuse(workspace.id, issue.id, reason.slice(0, 500));
+      const waitsForItsTurn = passingRefusals.has(errorCode(error)) && scheduleCatchesUp(issue.when);
+      if (!waitsForItsTurn) await this.#options.markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
       await this.#noteCronMiss(workspace.id, issue, scan);
       log.info('schedule.fire_skipped', { ...fields, reason });
     }
   }
 
-  /** A run that waited for its Session for long counts from when it got it: else it would be due again at once. */
-  #settledAt(scannedAt: number): number {
+  /** A run that waited long for its Session is marked with the present, not with its scan: else it would be due again at once. */
+  #markerTime(scannedAt: number): number {
     const now = this.#clock.now();
     return now - scannedAt > this.#intervalMs ? now : scannedAt;
   }
 
-  /** Keeps the time that a cron schedule has missed due, or gives it up. The others stay due by themselves. */
+  /** Keeps a missed time of a cron schedule due, or gives it up. Other schedules stay due by themselves. */
   async #noteCronMiss(wsId: string, { id, when }: ScheduledIssue, { at, lookbackMs }: Scan): Promise<void> {
     if (when.kind !== 'cron') return;
     const { markers } = this.#options;
     const marks = markers.marks(wsId, id);
     const missed = nextIssueRun(when, { marks, now: at, lookbackMs });
     if (missed === null || missed > at) return;
-    if (!scheduleCatchesUp(when)) await markers.hold(wsId, id, this.#settledAt(at));
-    else if (marks.fired === undefined && marks.held !== missed - 1) await markers.hold(wsId, id, missed - 1);
+    if (!scheduleCatchesUp(when)) await markers.setHeld(wsId, id, this.#markerTime(at));
+    else if (marks.fired === undefined && marks.held !== missed - 1) await markers.setHeld(wsId, id, missed - 1);
   }
 
   /** A scheduled Issue that may run now, as it is. Throws a `ScheduledIssueRunNowError` for any other. */
@@ -318,7 +318,7 @@ export class ScheduleScanner {
     return { taskId };
   }
 
-  /** Has a comment answered by whoever does the Issue. */
+  /** Has the assignee of the Issue answer a comment. */
   async runIssueComment({
     workspaceId,
     issueId,
@@ -335,8 +335,8 @@ export class ScheduleScanner {
     return this.#dispatch(workspace, { id: issueId }, { kind: 'comment', ...comment });
   }
 
-  async #dispatch(issueWorkspace: WorkspaceMeta, found: IssueRecord | { id: string }, fire: IssueFire): Promise<StartedRun> {
-    const [wsId, issueId] = [issueWorkspace.id, found.id];
+  async #dispatch(issueWorkspace: WorkspaceMeta, issueOrId: IssueRecord | { id: string }, fire: IssueFire): Promise<StartedRun> {
+    const [wsId, issueId] = [issueWorkspace.id, issueOrId.id];
     const key = keyOf(wsId, issueId);
     if (this.#options.isIssueRunning(wsId, issueId)) {
       throw new ScheduledIssueRunNowError('already_running', 'This Issue already has a run in progress.');
@@ -347,8 +347,8 @@ export class ScheduleScanner {
     this.#dispatching.add(key);
     const done = () => this.#dispatching.delete(key);
     try {
-      const { claim, ...run } = await this.#startRun(issueWorkspace, found, fire);
-      void claim.finally(done); // no other Session is made meanwhile
+      const { claim, ...run } = await this.#startRun(issueWorkspace, issueOrId, fire);
+      void claim.finally(done); // until then, the Issue gets no other new Session
       return run;
     } catch (error) {
       done();
@@ -358,17 +358,17 @@ export class ScheduleScanner {
 
   async #startRun(
     issueWorkspace: WorkspaceMeta,
-    found: IssueRecord | { id: string },
+    issueOrId: IssueRecord | { id: string },
     fire: IssueFire,
   ): Promise<StartedRun & { claim: Promise<void> }> {
     const { log, markers, ...hooks } = this.#options;
-    const [wsId, issueId] = [issueWorkspace.id, found.id];
+    const [wsId, issueId] = [issueWorkspace.id, issueOrId.id];
     if (fire.kind === 'retry' && !hooks.canRetryIssueRun(wsId, issueId, fire.taskId)) {
       throw new ScheduledIssueRunNowError('not_retryable', 'The failed run is no longer this Issue’s latest occurrence.');
     }
-    // Another run may have found the Issue its Session since it was read.
-    const isCurrent = 'assignee' in found && !issueAssigneeClaimsFirstSession(found.assignee);
-    const issue = isCurrent ? found : await readIssue(issueWorkspace.dir, issueId);
+    // Another run may have assigned the Issue to its Session since it was read.
+    const isCurrent = 'assignee' in issueOrId && !issueAssigneeClaimsFirstSession(issueOrId.assignee);
+    const issue = isCurrent ? issueOrId : await readIssue(issueWorkspace.dir, issueId);
     if (issue === undefined) throw new Error('Issue not found.');
     const claims = issueAssigneeClaimsFirstSession(issue.assignee);
     const resumeId = issueAssigneeResumeId(issue.assignee);
@@ -387,8 +387,8 @@ export class ScheduleScanner {
       if (!isSame) throw new Error('The Issue was changed while its run waited for its Session.');
     };
     const run = await hooks.dispatch({ ...request, ...(fire.kind !== 'comment' && { confirm }) });
-    if (fire.kind === 'schedule') await markers.set(wsId, issueId, this.#settledAt(fire.scannedAt));
-    else if (fire.kind !== 'comment') await markers.refuse(wsId, issueId, undefined);
+    if (fire.kind === 'schedule') await markers.setFired(wsId, issueId, this.#markerTime(fire.scannedAt));
+    else if (fire.kind !== 'comment') await markers.setRefusal(wsId, issueId, undefined);
     log.info('schedule.issue_dispatched', {
       wsId,
       executionWsId: workspace.id,

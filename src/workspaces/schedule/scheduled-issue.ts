@@ -17,7 +17,7 @@ export interface ScheduledIssueSnapshot extends Pick<ScheduledIssue, 'id' | 'whe
   nextDueAtMs: number | null;
 }
 
-/** How things stand with a schedule. */
+/** The state of a schedule at one moment. */
 export interface ScheduleMoment {
   marks: ScheduleMarks;
   now: number;

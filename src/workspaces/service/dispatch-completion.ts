@@ -1,4 +1,4 @@
-// What follows when a recorded run has ended, however it ended: its record, and everybody who is to hear of it.
+// What follows when a recorded run has ended, however it ended: its record, then the chats, comments and logs that report it.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
@@ -73,8 +73,8 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     };
   }
 
-  /** The answers to comments that a full disk has refused, with the time until which they are tried again; the next start settles the rest. */
-  const owed = new Map<() => Promise<unknown>, number>();
+  /** Answers to comments that couldn't be written, such as to a full disk, with the time until which they are retried. The next start writes the rest. */
+  const unwrittenReplies = new Map<() => Promise<unknown>, number>();
 
   /** To be called as soon as the run's record tells its end. Each step is taken, whatever became of the others. */
   async function follow({ task, workspace, conversation, subject }: DispatchedTurn, end: TurnEnd): Promise<void> {
@@ -89,7 +89,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
       }
     };
 
-    // First, since nobody does it after a stop, and the chat may take its time.
+    // First: the next start doesn't make up for it, and the chat may take long to answer.
     if (trigger !== undefined) await attempt('issue.oneshot_complete_failed', () => completeOneShot(task));
     await attempt('dispatch.delivery_finish_failed', () => delivery.finish(task, assistantText));
     await attempt('dispatch.conversation_end_failed', async () => {
@@ -121,7 +121,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
         const answer = () => recordIssueCommentReply({ issueWorkspace, ...where, task, assistantText }, provenanceStore);
         await attempt('issue.comment_reply_record_failed', () =>
           answer().catch((err: unknown) => {
-            owed.set(answer, elapsed() + OWED_MS);
+            unwrittenReplies.set(answer, elapsed() + REPLY_RETRY_MS);
             throw err;
           }),
         );
@@ -158,19 +158,19 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     follow,
     /** Writes down what could not be written before; to be called now and then. Never fails. */
     async settle(): Promise<void> {
-      for (const [answer, until] of owed) {
+      for (const [answer, until] of unwrittenReplies) {
         const isDone = await answer().then(
           () => true,
           () => elapsed() > until,
         );
-        if (isDone) owed.delete(answer);
+        if (isDone) unwrittenReplies.delete(answer);
       }
     },
   };
 }
 
 const PREVIEW_CHARS = 1000;
-const OWED_MS = 86_400_000;
+const REPLY_RETRY_MS = 86_400_000;
 
 function completionOfResult(result: HeadlessTaskResult): HeadlessCompletion & { status: HeadlessTaskStatus } {
   const { durationMs, processStarted, launchErrorCode, exitCode, signal, killed, interruptionReason, assistantText, structured } = result;

@@ -1,4 +1,4 @@
-// Every background turn of an agent starts here: it is admitted, recorded and then followed to its end, which nobody waits for.
+// Every background turn of an agent starts here: it is admitted and recorded. The call returns then, and the turn is followed to its end.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { conversationCause, issueCause, type ProductActivityJournal } from '../activity-journal.ts';
@@ -29,8 +29,8 @@ import type { SessionWaits } from './session-waits.ts';
 /** A turn to be run. Without `resumeId` it makes a new Session. */
 export interface HeadlessDispatchRequest extends Omit<IssueRunRequest, 'createdBy'> {
   createdBy?: SessionCreatedBy | undefined;
-  /** Fires when whoever asked is gone: he then waits for the Session no longer. */
-  gone?: AbortSignal | undefined;
+  /** Fires when the caller has gone, such as by closing its connection. A turn that still waits for its Session is then dropped. */
+  callerGone?: AbortSignal | undefined;
 }
 
 export interface StartedTurn {
@@ -72,21 +72,21 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   const turns = new Map<string, { conversation: PromiseWithResolvers<void>; ended: Promise<void>; over: Promise<void> }>();
 
   /**
-   * Waits for a place and until whoever uses the Session gives it up, which nobody has to for a turn that could not start. A
-   * terminal is closed only with its owner's approval.
+   * Waits for a place and until the Session is free. Whether the turn can start is checked first, so that no chat or terminal is closed
+   * for nothing. A terminal is closed only with the owner's approval.
    */
-  async function takeOver(
+  async function acquireSession(
     request: HeadlessDispatchRequest,
     resumeId: string,
   ): Promise<{ giveBack: ReleaseSession; freePlace: () => void }> {
-    const { workspace, origin, trigger, inquiry, gone } = request;
+    const { workspace, origin, trigger, inquiry, callerGone } = request;
     const { takeovers, admission } = executions;
     admission.assertAllowed(resumeId);
-    headlessSessions.resumable(resumeId, request);
+    headlessSessions.requireResumable(resumeId, request);
     const row = sessionRegistry.findByResumeId(workspace.id, resumeId);
     let freePlace = nothing;
     const needs: TurnNeeds = {
-      takePlace: () => (places.isFull ? undefined : (freePlace = places.reserve())),
+      reservePlace: () => (places.isFull ? undefined : (freePlace = places.reserve())),
       async confirm() {
         assertActive(catalog, workspace);
         await headlessSessions.accessFor(resumeId, turnOf(request));
@@ -98,16 +98,16 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       return { giveBack: async () => undefined, freePlace: places.reserve() };
     }
     const issue = trigger ?? (inquiry?.subject.kind === 'issue' ? inquiry.subject : undefined);
-    const asking = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
-    const doneWaiting = waits.begin(origin.resumeId, resumeId);
+    const takeoverOrigin = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
+    const endWait = waits.begin(origin.resumeId, resumeId);
     try {
       const session = { workspaceId: workspace.id, recordId: row.id, resumeId };
-      const giveBack = await takeovers.acquire(session, asking, takeovers.idleSeconds, gone, needs);
+      const giveBack = await takeovers.acquire(session, takeoverOrigin, takeovers.idleSeconds, callerGone, needs);
       return { giveBack, freePlace };
     } catch (error) {
       throw error instanceof SessionTakeoverDeclinedError ? new HeadlessResumeError('takeover_declined', error.message) : error;
     } finally {
-      doneWaiting();
+      endWait();
     }
   }
 
@@ -142,13 +142,13 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     return comment && { connectorId, inboundConnectorId: comment.via };
   }
 
-  /** From here on the run is on record, and its record always tells how it ended. */
+  /** Creates the run's record. Whatever fails from here on, the record gets an end. */
   async function record(request: HeadlessDispatchRequest, session: HeadlessSession): Promise<DispatchedTurn> {
     const { workspace, adapter, prompt, trigger, inquiry, conversation, timeoutMs } = request;
     const { resumeId, recordId, runtime, isNew } = session;
     const { activityJournal, conversationLog } = options;
     const owner = { workspaceId: workspace.id, resumeId, agent: adapter.id };
-    const born = isNew ? await activityJournal.record('session.born', { ...owner, sessionRecordId: recordId }) : null;
+    const birthEvent = isNew ? await activityJournal.record('session.born', { ...owner, sessionRecordId: recordId }) : null;
     const desk = await deskOf(request);
     const task = await headlessTasks.create({
       communication: buildDispatchCommunication({ target: owner, inquiry, trigger, conversation, desk }),
@@ -169,7 +169,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     try {
       await resumeRegistry.ensure({ resumeId, wsId: workspace.id, agent: adapter.id, latestTaskId: taskId });
       if (conversation !== undefined) await conversationLog.recordDispatch(task, conversation);
-      await activityJournal.record('runtime.started', { ...subject, cause: causeOf(request) }, { causedBy: born?.seq });
+      await activityJournal.record('runtime.started', { ...subject, cause: causeOf(request) }, { causedBy: birthEvent?.seq });
     } catch (error) {
       await completion.record({ task }, { error });
       throw error;
@@ -195,7 +195,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
           journal.offer(step);
           progress.offer(() => projectTurnProgress(step.output(), clock.now()));
         },
-        onSessionId: (id) => void learnConversation(task, id),
+        onAgentSessionId: (id) => void recordAgentSessionId(task, id),
       })
       .then(
         (result) => ({ result }),
@@ -208,7 +208,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     log.info('dispatch.completed', { taskId, resumeId, status: task.status });
   }
 
-  async function learnConversation({ taskId, resumeId }: HeadlessTaskRecord, agentSessionId: string): Promise<void> {
+  async function recordAgentSessionId({ taskId, resumeId }: HeadlessTaskRecord, agentSessionId: string): Promise<void> {
     try {
       await Promise.all([
         headlessTasks.setAgentSessionId(taskId, agentSessionId),
@@ -227,8 +227,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     const dir = reply?.kind === 'issue-comment' ? registry.get(reply.workspaceId)?.dir : undefined;
     if (reply?.kind === 'issue-comment' && dir !== undefined) {
       const { workspaceId: wsId, issueId, commentId } = reply;
-      const shown = await updateIssueCommentProgress(dir, issueId, commentId, progress).catch((error: unknown) => ({ ok: false, error }));
-      if (!shown.ok) log.warn('issue.comment_progress_failed', { taskId, wsId, issueId, commentId, ...shown });
+      const updated = await updateIssueCommentProgress(dir, issueId, commentId, progress).catch((error: unknown) => ({ ok: false, error }));
+      if (!updated.ok) log.warn('issue.comment_progress_failed', { taskId, wsId, issueId, commentId, ...updated });
     }
     await delivery.offer(task, progress);
   }
@@ -244,21 +244,21 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       if (prompt.length > MAX_PROMPT) throw new Error(`the prompt is too long (${prompt.length} characters, at most ${MAX_PROMPT})`);
       assertActive(catalog, workspace);
       composeHeadlessCommandOf(adapter);
-      places.assertFree(); // before anybody has to leave his terminal
-      await using held = new AsyncDisposableStack();
+      places.assertFree(); // before a terminal is closed for the turn
+      await using resources = new AsyncDisposableStack();
       let freePlace: () => void;
       let session: HeadlessSession;
       if (resumeId === undefined) {
-        freePlace = held.adopt(places.reserve(), (free) => free());
+        freePlace = resources.adopt(places.reserve(), (free) => free());
         session = await headlessSessions.create({ workspace, adapter, prompt, selection, createdBy });
         claims.claim(session.resumeId);
-        held.defer(() => void claims.release(session.resumeId));
+        resources.defer(() => void claims.release(session.resumeId));
       } else {
-        const taken = await takeOver(request, resumeId);
-        held.defer(taken.giveBack);
-        freePlace = held.adopt(taken.freePlace, (free) => free());
+        const acquired = await acquireSession(request, resumeId);
+        resources.defer(acquired.giveBack);
+        freePlace = resources.adopt(acquired.freePlace, (free) => free());
         await claim(resumeId);
-        held.defer(() => void claims.release(resumeId));
+        resources.defer(() => void claims.release(resumeId));
         session = await resume(request, resumeId);
       }
       if (catalog.get(workspace.id)?.lifecycle !== 'active') {
@@ -267,7 +267,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       const turn = await record(request, session);
       const { taskId } = turn.task;
       const [conversation, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
-      const owned = held.move();
+      const turnResources = resources.move();
       const isOver = () => {
         freePlace();
         ended.resolve();
@@ -275,7 +275,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       const over = Promise.all([delivery.accepted(turn.task), run(request, session, turn, isOver)])
         .catch((err: unknown) => log.error('dispatch.post_execution_failed', { taskId, err }))
         .finally(async () => {
-          await owned.disposeAsync();
+          await turnResources.disposeAsync();
           turns.delete(taskId);
           conversation.resolve();
           ended.resolve();
@@ -296,7 +296,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       await turns.get(taskId)?.ended;
     },
 
-    /** Settles when no run is left and everybody knows, at the latest after `limitMs`. What is cut off then, the next start completes. */
+    /** Settles when all runs and their follow-up are done, at the latest after `limitMs`. The next start completes what is cut off then. */
     async settled(limitMs?: number): Promise<void> {
       const late = Promise.withResolvers<void>();
       const cancel = limitMs === undefined ? undefined : clock.after(limitMs, late.resolve);
@@ -306,7 +306,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   };
 }
 
-/** Only whoever asks in a conversation may choose another AI access for it. */
+/** Only a question in a conversation may choose another AI access for its Session; a scheduled run may not. */
 const turnOf = (request: HeadlessDispatchRequest) => ({ ...request, mayChoose: request.conversation !== undefined });
 
 /** Why the run was started, as its first event tells it. */

@@ -36,8 +36,8 @@ export function discloseEnvironmentValue(key: string, value: string, source: Dis
     const entries = value.split(pathListSeparator(process.platform)).filter((entry) => entry !== '');
     return { ...row, presentation: 'path-count', count: entries.length };
   }
-  const open = source !== 'adapter' || key === 'CODEX_HOME' || key.startsWith('OPENCODE_DISABLE_');
-  return open && !addresses.includes(key) ? { ...row, presentation: 'value', value } : { ...row, presentation: 'configured' };
+  const isPublic = source !== 'adapter' || key === 'CODEX_HOME' || key.startsWith('OPENCODE_DISABLE_');
+  return isPublic && !addresses.includes(key) ? { ...row, presentation: 'value', value } : { ...row, presentation: 'configured' };
 }
 
 /** The variables that say where the agent is and what it was given; of inherited ones, those that the adapter changed. */

@@ -1,4 +1,5 @@
-// What a Session was begun with in its terminal: whoever pauses it in its first seconds may have ended the agent before it took that.
+// The first prompt of a Session that began in a terminal. When the Session is paused in its first seconds, the agent may have ended
+// before it read the prompt: then the next start sends it.
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
@@ -12,8 +13,8 @@ export interface FirstPromptOptions {
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
 }
 
-/** An agent that may be set to keep no conversations has had the prompt by then. */
-const TAKEN_MS = 300_000;
+/** After so long an agent has read its prompt, even when it is set to keep no conversations and none is found. */
+const PROMPT_READ_MS = 300_000;
 
 export type FirstPrompts = ReturnType<typeof createFirstPrompts>;
 
@@ -27,7 +28,7 @@ export function createFirstPrompts({ resolveRuntimeWorkspace, adapters, sessionR
 
   return {
     /** The first prompt of a Session whose agent has not begun the conversation. */
-    unsaid(resumeId: string): string | undefined {
+    pendingFirstPrompt(resumeId: string): string | undefined {
       const { wsId = '' } = resumeRegistry.get(resumeId) ?? {};
       const prompt = sessionRegistry.findByResumeId(wsId, resumeId)?.firstPrompt;
       return prompt === undefined || hasBegun(resumeId) ? undefined : prompt;
@@ -37,7 +38,7 @@ export function createFirstPrompts({ resolveRuntimeWorkspace, adapters, sessionR
     async follow(execution: SessionExecutionRecord): Promise<void> {
       const { workspaceId, recordId, resumeId, startedAt = Infinity, finishedAt = 0 } = execution;
       if (!isFinished(execution) || sessionRegistry.findByResumeId(workspaceId, resumeId)?.firstPrompt === undefined) return;
-      if (hasBegun(resumeId) || finishedAt - startedAt > TAKEN_MS)
+      if (hasBegun(resumeId) || finishedAt - startedAt > PROMPT_READ_MS)
         await sessionRegistry.update(workspaceId, recordId, { firstPrompt: undefined });
     },
   };

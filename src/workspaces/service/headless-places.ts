@@ -14,18 +14,18 @@ export const MAX_CONCURRENT_HEADLESS = 8;
 /** How many headless runs there may be at once, in all workspaces together. */
 export class HeadlessPlaces {
   readonly limit: number;
-  #taken = 0;
+  #used = 0;
 
   constructor(limit: number = MAX_CONCURRENT_HEADLESS) {
     this.limit = limit;
   }
 
-  get taken(): number {
-    return this.#taken;
+  get used(): number {
+    return this.#used;
   }
 
   get isFull(): boolean {
-    return this.#taken >= this.limit;
+    return this.#used >= this.limit;
   }
 
   /** Throws `HeadlessCapacityError` while no place is free. */
@@ -36,11 +36,11 @@ export class HeadlessPlaces {
   /** Takes a place, or throws like `assertFree`. Gives the way to free it again, of which only the first call counts. */
   reserve(): () => void {
     this.assertFree();
-    this.#taken += 1;
-    let taken = true;
+    this.#used += 1;
+    let isReserved = true;
     return () => {
-      if (taken) this.#taken -= 1;
-      taken = false;
+      if (isReserved) this.#used -= 1;
+      isReserved = false;
     };
   }
 }

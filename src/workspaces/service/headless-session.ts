@@ -27,7 +27,7 @@ export interface HeadlessSession {
   isNew: boolean;
 }
 
-interface Wish {
+interface SessionRequest {
   workspace: WorkspaceMeta;
   adapter: CliAdapter;
   /** The title of a Session that has none. */
@@ -36,7 +36,7 @@ interface Wish {
 }
 
 /** A turn of a Session that is there. Only `mayChoose` lets a selection change the Session's AI access. */
-type Turn = Wish & { mayChoose: boolean };
+type TurnRequest = SessionRequest & { mayChoose: boolean };
 
 export type HeadlessSessions = ReturnType<typeof createHeadlessSessions>;
 
@@ -50,12 +50,12 @@ export function createHeadlessSessions({
 }: {
   home: string;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
-  firstPrompts: Pick<FirstPrompts, 'unsaid'>;
+  firstPrompts: Pick<FirstPrompts, 'pendingFirstPrompt'>;
   coordinator: Pick<ProductSessionCoordinator, 'ensure'>;
   replaceRuntime: ReplaceSessionRuntime;
 }) {
-  async function ensured(
-    { workspace, adapter, prompt }: Wish,
+  async function ensureSession(
+    { workspace, adapter, prompt }: SessionRequest,
     runtime: ResolvedSessionRuntime,
     more: { resumeId: string } | { metadata?: { createdBy: SessionCreatedBy } },
   ): Promise<Pick<HeadlessSession, 'resumeId' | 'recordId' | 'runtime'>> {
@@ -72,9 +72,9 @@ export function createHeadlessSessions({
   }
 
   /** The Session's identity, when it can go on in this workspace with this agent. Throws why not. */
-  function resumable(
+  function requireResumable(
     resumeId: string,
-    { workspace, adapter }: Pick<Wish, 'workspace' | 'adapter'>,
+    { workspace, adapter }: Pick<SessionRequest, 'workspace' | 'adapter'>,
   ): ResumeIdentityRecord & { agentSessionId: string } {
     const identity = resumeRegistry.get(resumeId);
     if (identity === undefined) throw new HeadlessResumeError('not_found', 'resume conversation not found');
@@ -84,15 +84,18 @@ export function createHeadlessSessions({
     if (wsId !== workspace.id) throw new HeadlessResumeError('wrong_workspace', 'resume conversation belongs to another workspace');
     if (agent !== adapter.id) throw new HeadlessResumeError('wrong_agent', `resume conversation belongs to ${agent}`);
     if (!agentSessionId) throw new HeadlessResumeError('not_ready', 'runtime session id has not been captured yet');
-    if (firstPrompts.unsaid(resumeId) !== undefined)
+    if (firstPrompts.pendingFirstPrompt(resumeId) !== undefined)
       throw new HeadlessResumeError('not_ready', 'the agent has not begun yet with what the owner told it first');
     return { ...identity, agentSessionId };
   }
 
   /** The access of the Session's next turn, and whether that is a new one. Changes nothing; throws why there can be no such turn. */
-  async function accessFor(resumeId: string, { mayChoose, ...wish }: Turn) {
-    const { workspace, adapter, selection = {} } = wish;
-    const binding: SessionRuntimeBinding = resumable(resumeId, wish).runtimeBinding ?? { version: 1, credential: { source: 'native' } };
+  async function accessFor(resumeId: string, { mayChoose, ...request }: TurnRequest) {
+    const { workspace, adapter, selection = {} } = request;
+    const binding: SessionRuntimeBinding = requireResumable(resumeId, request).runtimeBinding ?? {
+      version: 1,
+      credential: { source: 'native' },
+    };
     const isNew = Object.values(selection).some(Boolean);
     if (isNew && !mayChoose) {
       throw new HeadlessResumeError(
@@ -108,19 +111,19 @@ export function createHeadlessSessions({
 
   return {
     accessFor,
-    resumable,
+    requireResumable,
 
-    async create({ createdBy, ...wish }: Wish & { createdBy?: SessionCreatedBy | undefined }): Promise<HeadlessSession> {
-      const runtime = await workspaceRuntime({ home, mode: 'headless', ...wish });
-      return { ...(await ensured(wish, runtime, createdBy ? { metadata: { createdBy } } : {})), isNew: true };
+    async create({ createdBy, ...request }: SessionRequest & { createdBy?: SessionCreatedBy | undefined }): Promise<HeadlessSession> {
+      const runtime = await workspaceRuntime({ home, mode: 'headless', ...request });
+      return { ...(await ensureSession(request, runtime, createdBy ? { metadata: { createdBy } } : {})), isNew: true };
     },
 
     /** Goes on with a Session that its caller holds. */
-    async resume(resumeId: string, wish: Turn): Promise<HeadlessSession> {
-      const { runtime, isNew } = await accessFor(resumeId, wish);
-      if (isNew) await replaceRuntime(wish.workspace, wish.adapter, resumeId, runtime);
-      const { agentSessionId: sessionId } = resumable(resumeId, wish); // another access may have given it another id
-      return { ...(await ensured(wish, runtime, { resumeId })), conversation: { sessionId }, isNew: false };
+    async resume(resumeId: string, request: TurnRequest): Promise<HeadlessSession> {
+      const { runtime, isNew } = await accessFor(resumeId, request);
+      if (isNew) await replaceRuntime(request.workspace, request.adapter, resumeId, runtime);
+      const { agentSessionId } = requireResumable(resumeId, request); // another access may have given it another id
+      return { ...(await ensureSession(request, runtime, { resumeId })), conversation: { agentSessionId }, isNew: false };
     },
   };
 }

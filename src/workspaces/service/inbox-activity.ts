@@ -12,9 +12,9 @@ export function recordInboxActivity(inboxStore: Pick<InboxStore, 'onAppended'>, 
 
 function payloadOf(entry: InboxEntry): Record<string, unknown> {
   const { workspaceId, id: inboxEntryId, workspaceLabel, origin, body } = entry;
-  const { agent, resumeId, sessionId: sessionRecordId, runId: taskId, kind: originKind } = origin ?? {};
+  const { agent, resumeId, sessionId: recordId, runId: taskId, kind: originKind } = origin ?? {};
   const summary = body.replace(/\s+/g, ' ').trim().slice(0, SUMMARY_CHARS);
-  const known = { workspaceLabel, agent, resumeId, sessionRecordId, taskId, originKind, summary };
-  const given = Object.fromEntries(Object.entries(known).filter(([, value]) => value));
-  return { workspaceId, inboxEntryId, ...given, documentCount: inboxFiles(entry).length };
+  const details = { workspaceLabel, agent, resumeId, sessionRecordId: recordId, taskId, originKind, summary };
+  const presentDetails = Object.fromEntries(Object.entries(details).filter(([, value]) => value));
+  return { workspaceId, inboxEntryId, ...presentDetails, documentCount: inboxFiles(entry).length };
 }

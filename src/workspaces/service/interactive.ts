@@ -47,7 +47,7 @@ interface LaunchNeeds {
   launch: Pick<AgentLaunch, 'composeSpawnInputs'>;
   sessionRegistry: Pick<SessionRegistry, 'get'>;
   /** Keeps the agent's own id of a Session's conversation. */
-  rememberConversation: (record: SessionRecord, nativeId: string) => void;
+  rememberConversation: (record: SessionRecord, agentSessionId: string) => void;
   log: StructuredLogger;
 }
 
@@ -62,15 +62,15 @@ export const createTerminalLaunches =
     resolveRuntimeWorkspace,
     log,
   }: LaunchNeeds & { resolveRuntimeWorkspace: (id: string) => WorkspaceMeta | undefined }): PoolConfigFactory =>
-  (wsId, { recordId, agentId, resume: asked, initialPrompt, sessionRuntime: runtime, initialReplayBytes }) => {
+  (wsId, { recordId, agentId, resume: requestedResume, initialPrompt, sessionRuntime: runtime, initialReplayBytes }) => {
     const workspace = resolveRuntimeWorkspace(wsId);
     if (workspace === undefined) throw new Error(`workspace not found: ${wsId}`);
     const adapter = adapters.resolve(agentId);
     const record = sessionRegistry.get(wsId, recordId);
-    const isFresh = asked === undefined;
+    const isFresh = requestedResume === undefined;
     const assigned = isFresh ? mintAssignedSessionId(adapter) : undefined;
     if (assigned !== undefined && record !== undefined) rememberConversation(record, assigned);
-    const resume = assigned === undefined ? asked : { sessionId: assigned };
+    const resume = assigned === undefined ? requestedResume : { agentSessionId: assigned };
     const { command, cwd, env, transcriptDir } = launch.composeSpawnInputs({
       workspace,
       adapter,
@@ -94,7 +94,7 @@ export const createTerminalLaunches =
       projectKey: transcriptDir === undefined ? null : basename(transcriptDir),
       composedCommand: redactLaunchCommand(command),
       resumeMode: resume === undefined ? 'fresh' : resume === 'last' ? 'last' : 'by-id',
-      resumeId: typeof resume === 'object' ? resume.sessionId : null,
+      resumeId: typeof resume === 'object' ? resume.agentSessionId : null,
       seeded: isFresh && Boolean(initialPrompt),
     });
     return {
@@ -118,8 +118,8 @@ interface InteractiveNeeds extends LaunchNeeds {
   home: string;
   executions: SessionExecutionManager;
   pool: Pick<SessionPool, 'spawn' | 'get'>;
-  conversations: Pick<SessionConversations, 'learn' | 'isUnused' | 'settleFirstPrompt' | 'unsaid'>;
-  lastSaid: Pick<LastSaid, 'keep'>;
+  conversations: Pick<SessionConversations, 'identifyConversation' | 'isUnusedTerminal' | 'settleFirstPrompt' | 'pendingFirstPrompt'>;
+  lastSaid: Pick<LastSaid, 'save'>;
   webHost: Pick<WebSessionHost, 'get' | 'start' | 'stop' | 'prompt' | 'respond'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
   replaceSessionRuntime: ReplaceSessionRuntime;
@@ -127,8 +127,8 @@ interface InteractiveNeeds extends LaunchNeeds {
   operationGuard: Pick<WorkspaceOperationGuard, 'acquireForStart' | 'current'>;
 }
 
-/** How long somebody who opens a terminal as a chat waits for its conversation. */
-const LEARN_MS = 20_000;
+/** How long opening a terminal's Session as a chat waits until its conversation is known. */
+const CONVERSATION_WAIT_MS = 20_000;
 const LOOK_EVERY_MS = 500;
 /** A terminal that was started with a prompt has begun its conversation by then, and one that was typed into some seconds later. */
 const BEGINS_MS = 60_000;
@@ -141,7 +141,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
   const { conversations, lastSaid } = needs;
   const { admission, takeovers } = executions;
 
-  /** Its caller keeps the Session from being started otherwise. */
+  /** The caller has to hold the claim on the Session. */
   async function terminal(wsId: string, context: TerminalSpawnContext, by: ExecutionOrigin): Promise<PersistentSession> {
     const origin = executionOriginSchema.parse(by);
     const record = sessionRegistry.get(wsId, context.recordId);
@@ -178,7 +178,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     let release: (() => void) | undefined;
     try {
       if (takeovers.isHandingOff(resumeId)) throw handingOff();
-      await learnConversation(workspace, record);
+      await awaitConversationId(workspace, record);
       admission.assertAllowed(resumeId);
       const lease = await operationGuard.acquireForStart(workspace.id, 'web-session-start');
       if (lease === null) throw new Error(`workspace is busy with ${operationGuard.current(workspace.id)}`);
@@ -195,9 +195,9 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     }
   }
 
-  /** What was begun in a terminal is to go on. An agent may take a while to begin its conversation there, and to list it. */
-  async function learnConversation(workspace: WorkspaceMeta, record: SessionRecord): Promise<void> {
-    const deadline = performance.now() + LEARN_MS;
+  /** Waits until the conversation of a terminal is known, so that the chat can go on with it. Agents begin and list it with a delay. */
+  async function awaitConversationId(workspace: WorkspaceMeta, record: SessionRecord): Promise<void> {
+    const deadline = performance.now() + CONVERSATION_WAIT_MS;
     const live = pool.get(record.id);
     const ended = live?.completed.then(() => {
       throw new HeadlessResumeError('busy', 'The Session was paused meanwhile.');
@@ -205,12 +205,13 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     ended?.catch(() => undefined); // it also ends when the chat takes its place
     const unlessEnded = <T>(task: Promise<T>): Promise<T> => (ended === undefined ? task : Promise.race([task, ended]));
     for (;;) {
-      const found = await unlessEnded(conversations.learn(workspace, record));
-      if (found === 'known' || live === undefined) return;
+      const outcome = await unlessEnded(conversations.identifyConversation(workspace, record));
+      if (outcome === 'known' || live === undefined) return;
       const { startedAt, lastInputAt = 0 } = live;
       const now = Date.now();
-      const mayBegin = !conversations.isUnused(record.id) && (now - startedAt < BEGINS_MS || now - lastInputAt < LEARN_MS);
-      if (found === 'none' && !mayBegin) return;
+      const mayBegin =
+        !conversations.isUnusedTerminal(record.id) && (now - startedAt < BEGINS_MS || now - lastInputAt < CONVERSATION_WAIT_MS);
+      if (outcome === 'none' && !mayBegin) return;
       if (performance.now() >= deadline)
         throw new HeadlessResumeError('not_ready', 'The agent has not told yet which conversation this is. Try again in a moment.');
       await unlessEnded(delay(LOOK_EVERY_MS));
@@ -260,13 +261,13 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       throw new Error(`${adapter.displayName} has no Web conversation surface; open it in the terminal instead`);
     }
     await conversations.settleFirstPrompt(workspace, record, 'switch to Web');
-    const firstPrompt = conversations.unsaid(resumeId);
+    const firstPrompt = conversations.pendingFirstPrompt(resumeId);
     const recorded = resumeRegistry.get(resumeId)?.agentSessionId ?? record.resumeHint?.value;
-    const { resume, nativeSessionId, assigned } = resolveWebLaunchResume(adapter, recorded);
-    if (nativeSessionId === undefined && !capability.freshSession) {
+    const { resume, agentSessionId, assigned } = resolveWebLaunchResume(adapter, recorded);
+    if (agentSessionId === undefined && !capability.freshSession) {
       throw new Error(`${adapter.displayName} Session has no resumable native session id`);
     }
-    if (assigned && nativeSessionId !== undefined) rememberConversation(record, nativeSessionId);
+    if (assigned && agentSessionId !== undefined) rememberConversation(record, agentSessionId);
     const runtime = await runtimeOf(workspace, record, adapter);
     const { cwd, env, sessionRuntimeProjection } = launch.composeSpawnInputs({
       workspace,
@@ -290,13 +291,13 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       resumeId,
       agent,
       wire,
-      nativeSessionId: nativeSessionId ?? null,
+      nativeSessionId: agentSessionId ?? null,
       spawnCwd: cwd,
       composedCommand: redactLaunchCommand(command),
     });
     await executions.stop(resumeId, 'switch to Web');
     const { binding } = runtime;
-    const opened = await executions.start<WebSessionSnapshot>(
+    const snapshot = await executions.start<WebSessionSnapshot>(
       {
         workspaceId: wsId,
         resumeId,
@@ -309,16 +310,16 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       },
       {
         async start({ launched, report }) {
-          let shown = 'starting';
+          let lastPhase = 'starting';
           const onActivity = (phase: string) => {
-            if (phase !== shown) void lastSaid.keep(record, webHost.get(recordId)?.messages ?? []);
-            shown = phase;
+            if (phase !== lastPhase) void lastSaid.save(record, webHost.get(recordId)?.messages ?? []);
+            lastPhase = phase;
             report(phase).catch((err: unknown) => log.error('session_execution.activity_failed', { recordId, err }));
           };
           const { model, reasoningEffort } = binding;
           const end = Promise.withResolvers<ExecutionOutcome>();
           const value = await webHost.start(
-            { recordId, wsId, resumeId, agent, wire, command, cwd, env, nativeSessionId, model, reasoningEffort, onActivity },
+            { recordId, wsId, resumeId, agent, wire, command, cwd, env, agentSessionId, model, reasoningEffort, onActivity },
             ({ pid, completed }) => {
               launched(pid);
               onLaunched(); // the agent may take minutes to open a long conversation
@@ -333,11 +334,11 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
         },
       },
     );
-    return firstPrompt === undefined ? opened : webHost.prompt(recordId, firstPrompt);
+    return firstPrompt === undefined ? snapshot : webHost.prompt(recordId, firstPrompt);
   }
 
-  /** The owner is at work in the conversation: whoever waits for the Session waits on. */
-  function ownerActs(recordId: string): void {
+  /** The owner is at work in the conversation: background turns that wait for the Session wait longer. */
+  function noteOwnerActivity(recordId: string): void {
     const resumeId = webHost.get(recordId)?.resumeId;
     if (resumeId === undefined) return;
     if (takeovers.isHandingOff(resumeId)) throw handingOff();
@@ -348,11 +349,11 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     terminal,
     web,
     prompt: async (recordId: string, message: string): Promise<WebSessionSnapshot> => {
-      ownerActs(recordId);
+      noteOwnerActivity(recordId);
       return webHost.prompt(recordId, message);
     },
     respond: async (recordId: string, requestId: string, optionId: string, text?: string): Promise<WebSessionSnapshot> => {
-      ownerActs(recordId);
+      noteOwnerActivity(recordId);
       return webHost.respond(recordId, requestId, optionId, text);
     },
   };

@@ -1,4 +1,4 @@
-// What the schedule scanner asks of the workspace service, and the runs that somebody asks for by hand.
+// What the schedule scanner needs of the workspace service, and the runs of Issues that are started by hand.
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { SessionOrigin } from '#src/core/provenance.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';

@@ -7,7 +7,7 @@ import type { SessionRegistry } from '../session-registry.ts';
 
 export type IssueObservation = ReturnType<typeof createIssueObservation>;
 
-/** Credits changes of Issues that were made in their files to whoever is at work there. */
+/** Credits changes that were made in the files of Issues to the agent that is at work in the workspace. */
 export function createIssueObservation({
   registry,
   sessionRegistry,

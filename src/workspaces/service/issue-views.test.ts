@@ -30,7 +30,7 @@ async function viewed(files: Record<string, string>) {
     inboxStore,
     runs: createIssueRuns({ ...service, scanner }),
     async [Symbol.asyncDispose]() {
-      await service.held();
+      await service.remainingClaims();
       await home[Symbol.asyncDispose]();
     },
   });
@@ -43,7 +43,7 @@ test('the board shows the Issues of all workspaces, and whether their schedules 
     'desk/.nerith/issues/other.md': issue(`title: Other\nagent: pi\n${every4h}`),
     'desk/.nerith/issues/plain.md': issue('title: " Plain "'),
     'desk/.nerith/issues/week.md': issue(`title: Week\n${every4h}`),
-    'desk/.nerith/settings.json': 'no settings', // nobody knows the agent of its Issues then
+    'desk/.nerith/settings.json': 'no settings', // the agent of its Issues is unknown then
     'lab/.nerith/issues/plain.md': issue(`title: plain\nassignee: "@resume-gone"\n${every4h}`),
   });
   const { workspaces, duplicateNames } = await views.issuesSnapshot();
@@ -79,7 +79,7 @@ test('an Issue is shown with its runs, its Session, its reports and who changed 
   const { runs, service, inboxStore, home } = views;
   expect(await views.issueDetail('desk', 'a')).toMatchObject({ runs: [], issue: { automationHealth: { state: 'due' } } });
   const { taskId } = await runs.runNow('desk', 'a');
-  await service.held();
+  await service.remainingClaims();
   await writeFile(home.path('desk/.nerith/issues/a.md'), issue(`title: T\nassignee: "@human"`));
   const { resumeId } = service.headlessTasks.get(taskId)!;
   await inboxStore.append({

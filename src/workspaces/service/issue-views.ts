@@ -1,5 +1,5 @@
-// The Issues of all workspaces as the owner and agents see them. The files are read each time; whoever changed them by hand is
-// credited on the way.
+// The Issues of all workspaces as the owner and agents see them. The files are read each time, and changes found in them are credited
+// to their author on the way.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { InboxStore } from '#src/core/inbox-store.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
@@ -58,7 +58,7 @@ export interface IssueViewOptions {
   clock?: Pick<Clock, 'now'> | undefined;
 }
 
-/** What all Issues of one view are seen against. */
+/** The time, the installed agents and the latest runs, read once for all Issues of a view. */
 interface Moment {
   now: number;
   agents: ReturnType<AgentDetection['detectAgents']>;
@@ -70,8 +70,8 @@ export function createIssueViews(options: IssueViewOptions) {
   const { registry, sessionRegistry, resumeRegistry, headlessTasks, markers, scanner, adapters, detection, launch, claims, log } = options;
   const { now } = options.clock ?? systemClock;
 
-  /** A workspace that cannot tell something is shown without it. */
-  const orNothing = <T>(wsId: string, task: Promise<T>): Promise<T | undefined> =>
+  /** Logs a failure and gives undefined, so that the view shows the workspace without this part. */
+  const undefinedOnError = <T>(wsId: string, task: Promise<T>): Promise<T | undefined> =>
     task.catch((err: unknown) => {
       log.warn('issue.view_incomplete', { wsId, err });
       return undefined;
@@ -79,10 +79,10 @@ export function createIssueViews(options: IssueViewOptions) {
 
   /** Reads the Issues, and what else is told of their Sessions. */
   async function read(workspace: WorkspaceMeta) {
-    const found = await readWorkspaceIssues(workspace.dir);
-    if (!found.ok) return found;
-    await orNothing(workspace.id, options.observation.observeIssueRecords(workspace, found));
-    return found;
+    const issueFiles = await readWorkspaceIssues(workspace.dir);
+    if (!issueFiles.ok) return issueFiles;
+    await undefinedOnError(workspace.id, options.observation.observeIssueRecords(workspace, issueFiles));
+    return issueFiles;
   }
 
   function assigneeSession({ assignee }: IssueRecord): IssueAssigneeSession | undefined {
@@ -104,7 +104,7 @@ export function createIssueViews(options: IssueViewOptions) {
   async function standings(workspace: WorkspaceMeta, issues: readonly IssueRecord[], moment: Moment) {
     const withSchedule = issues.filter(isScheduledIssue);
     const needsDefault = withSchedule.some(({ assignee, agent }) => issueAssigneeResumeId(assignee) === undefined && !agent);
-    const defaultAgent = needsDefault ? await orNothing(workspace.id, launch.resolveHeadlessDefaultAgentId(workspace)) : undefined;
+    const defaultAgent = needsDefault ? await undefinedOnError(workspace.id, launch.resolveHeadlessDefaultAgentId(workspace)) : undefined;
     return new Map(withSchedule.map((issue) => [issue.id, standing(workspace.id, issue, { ...moment, defaultAgent })]));
   }
 
@@ -133,16 +133,16 @@ export function createIssueViews(options: IssueViewOptions) {
 
   async function boardOf(workspace: WorkspaceMeta, moment: Moment): Promise<IssueBoardWorkspace> {
     const { id: wsId, tag } = workspace;
-    const found = await read(workspace);
-    if (!found.ok) {
-      return found.reason === 'absent'
+    const issueFiles = await read(workspace);
+    if (!issueFiles.ok) {
+      return issueFiles.reason === 'absent'
         ? { wsId, tag, status: 'ok', issues: [] }
-        : { wsId, tag, status: 'invalid', error: found.error, issues: [] };
+        : { wsId, tag, status: 'invalid', error: issueFiles.error, issues: [] };
     }
-    const shown = found.issues.filter((issue) => !isConnectorDeskIssue(issue));
-    const schedules = await standings(workspace, shown, moment);
-    const issues = shown.map((issue) => snapshotBoardIssue(issue, schedules.get(issue.id)));
-    return { wsId, tag, status: 'ok', issues, ...(found.invalid.length > 0 && { unread: found.invalid }) };
+    const listedIssues = issueFiles.issues.filter((issue) => !isConnectorDeskIssue(issue));
+    const schedules = await standings(workspace, listedIssues, moment);
+    const issues = listedIssues.map((issue) => snapshotBoardIssue(issue, schedules.get(issue.id)));
+    return { wsId, tag, status: 'ok', issues, ...(issueFiles.invalid.length > 0 && { unread: issueFiles.invalid }) };
   }
 
   const isResumable = ({ resumeId }: HeadlessTaskRecord): boolean => {
@@ -151,7 +151,7 @@ export function createIssueViews(options: IssueViewOptions) {
   };
 
   /** The whole prompt is in the run's own record. */
-  const shownRun = (task: HeadlessTaskRecord): IssueRunRecord => {
+  const publicRun = (task: HeadlessTaskRecord): IssueRunRecord => {
     const run = issueRunRecord(task, isResumable(task));
     return { ...run, prompt: run.prompt.slice(0, SHOWN_PROMPT_CHARS) };
   };
@@ -159,15 +159,15 @@ export function createIssueViews(options: IssueViewOptions) {
   return {
     /** As the scanner has last seen it, or as it is when there was no scan yet. */
     async scheduleSnapshot(): Promise<ScheduleSnapshot> {
-      const known = scanner.snapshot();
-      if (known !== null) return known;
+      const lastSnapshot = scanner.snapshot();
+      if (lastSnapshot !== null) return lastSnapshot;
       const at = now();
       const rows = registry.list().map(async ({ id: wsId, tag, dir }): Promise<ScheduleSnapshot['workspaces'][number]> => {
-        const found = await readWorkspaceIssues(dir);
-        if (found.ok)
-          return { wsId, tag, status: 'ok', tasks: found.issues.filter(isScheduledIssue).map((issue) => scheduled(wsId, issue, at)) };
-        if (found.reason === 'absent') return { wsId, tag, status: 'absent', tasks: [] };
-        return { wsId, tag, status: 'invalid', error: found.error, tasks: [] };
+        const issueFiles = await readWorkspaceIssues(dir);
+        if (issueFiles.ok)
+          return { wsId, tag, status: 'ok', tasks: issueFiles.issues.filter(isScheduledIssue).map((issue) => scheduled(wsId, issue, at)) };
+        if (issueFiles.reason === 'absent') return { wsId, tag, status: 'absent', tasks: [] };
+        return { wsId, tag, status: 'invalid', error: issueFiles.error, tasks: [] };
       });
       return { workspaces: await Promise.all(rows) };
     },
@@ -185,15 +185,15 @@ export function createIssueViews(options: IssueViewOptions) {
     /** Undefined when there is no such Issue to be read. */
     async issueDetail(workspaceId: string, issueId: string): Promise<IssueDetail | undefined> {
       const workspace = registry.get(workspaceId);
-      const found = workspace && (await read(workspace));
-      const issue = found?.ok ? found.issues.find(({ id }) => id === issueId) : undefined;
+      const issueFiles = workspace && (await read(workspace));
+      const issue = issueFiles?.ok ? issueFiles.issues.find(({ id }) => id === issueId) : undefined;
       if (workspace === undefined || issue === undefined) return undefined;
       const runs = headlessTasks.list({ issue: { workspaceId, issueId }, limit: RUNS_AT_ONCE });
       const agents = issue.when === undefined ? {} : detection.detectAgents();
       const [schedules, thread, inbox] = await Promise.all([
         standings(workspace, [issue], { now: now(), agents, latestRun: () => runs[0] }),
         readIssueComments(workspace.dir, issueId),
-        orNothing(workspaceId, options.inboxStore.read({ issue: { workspaceId, issueId }, limit: NEWEST_REPORTS })),
+        undefinedOnError(workspaceId, options.inboxStore.read({ issue: { workspaceId, issueId }, limit: NEWEST_REPORTS })),
       ]);
       if (!thread.ok) log.warn('issue.comments_invalid', { wsId: workspaceId, issueId, error: thread.error });
       const comments = thread.ok ? thread.comments : [];
@@ -202,7 +202,7 @@ export function createIssueViews(options: IssueViewOptions) {
         issue: detailIssue(issue, schedules.get(issueId)),
         assigneeSession: assigneeSession(issue),
         comments,
-        runs: runs.map(shownRun),
+        runs: runs.map(publicRun),
         inboxReports: (inbox?.entries ?? []).map((entry) => ({
           ...entry,
           origin: originOfInboxEntry(entry, { headlessTasks, sessionRegistry }),
@@ -214,16 +214,16 @@ export function createIssueViews(options: IssueViewOptions) {
 
     /** The runs that come after one that is known, the newest first. */
     earlierIssueRuns: (workspaceId: string, issueId: string, before: string): IssueRunRecord[] =>
-      headlessTasks.list({ issue: { workspaceId, issueId }, cursor: before, limit: RUNS_AT_ONCE }).map(shownRun),
+      headlessTasks.list({ issue: { workspaceId, issueId }, cursor: before, limit: RUNS_AT_ONCE }).map(publicRun),
 
     /** The Issues with that id or title, whatever the case. */
     async resolveIssuesByName(name: string): Promise<IssueNameMatch[]> {
-      const wanted = name.trim().toLowerCase();
-      if (wanted === '') return [];
+      const normalizedName = name.trim().toLowerCase();
+      if (normalizedName === '') return [];
       const matches = registry.list().map(async ({ id: wsId, tag: wsTag, dir }) => {
-        const found = await readWorkspaceIssues(dir);
-        return (found.ok ? found.issues : [])
-          .filter(({ id, title }) => id.toLowerCase() === wanted || title.trim().toLowerCase() === wanted)
+        const issueFiles = await readWorkspaceIssues(dir);
+        return (issueFiles.ok ? issueFiles.issues : [])
+          .filter(({ id, title }) => id.toLowerCase() === normalizedName || title.trim().toLowerCase() === normalizedName)
           .map(({ id, title }) => ({ wsId, wsTag, id, title }));
       });
       return (await Promise.all(matches)).flat();

@@ -32,7 +32,7 @@ async function killed(step: string) {
     conversations: entries.map((entry) => entry.status),
     tasks: service.headlessTasks.list().map(({ status }) => status),
     running: agents.filter((pid) => processStartedAt(pid) !== undefined),
-    held: await service.held(),
+    held: await service.remainingClaims(),
     [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
   };
 }

@@ -13,15 +13,15 @@ test('the end of a chat can be read without its agent, with what a background ru
   await said.add(chat, [answer]);
   expect(await said.read(chat)).toBeUndefined(); // it was never a chat
   const messages = Array.from({ length: 10 }, (_, index) => ({ role: 'user' as const, content: `${index}\n`.padEnd(200_000, 'x') }));
-  await said.keep(chat, messages);
-  await said.keep(chat, []);
+  await said.save(chat, messages);
+  await said.save(chat, []);
   await said.add(chat, [answer]);
   const [notice, ...kept] = (await said.read(chat)) ?? [];
   expect(notice).toMatchObject({ role: 'notice' }); // what came before is left out
   expect(kept.length).toBeGreaterThan(3);
   expect(kept).toEqual([...messages, answer].slice(-kept.length));
   const long = { type: 'text', text: '€"\0'.repeat(300_000) } as const;
-  await said.keep(chat, [answer, { role: 'assistant', content: [long, long], timestamp: 0 }]);
+  await said.save(chat, [answer, { role: 'assistant', content: [long, long], timestamp: 0 }]);
   expect(await said.read(chat)).toMatchObject([
     answer,
     { role: 'assistant', content: [{ type: 'text' }, { text: expect.stringMatching(/^€.*…$/s) }] },

@@ -8,19 +8,19 @@ import { shortened } from '../web-session/message-size.ts';
 import type { WebSessionMessage } from '../web-session/web-message.ts';
 
 /** As much as a page shows at first, and a little more. */
-const KEPT = 200;
-const EARLIER: WebSessionMessage = { role: 'notice', text: 'Resume the conversation to see what was said before.' };
+const KEPT_MESSAGES = 200;
+const EARLIER_LEFT_OUT: WebSessionMessage = { role: 'notice', text: 'Resume the conversation to see what was said before.' };
 
-type Whose = Pick<SessionRecord, 'wsId' | 'id'>;
+type ChatRow = Pick<SessionRecord, 'wsId' | 'id'>;
 
-const nameOf = ({ id }: Whose): string => `${id}-said`;
-const fileOf = (whose: Whose): string => `${whose.wsId}/${nameOf(whose)}.bin`;
+const nameOf = ({ id }: ChatRow): string => `${id}-said`;
+const fileOf = (whose: ChatRow): string => `${whose.wsId}/${nameOf(whose)}.bin`;
 
 /** As many messages as fit, and a word where some are left out. */
 async function newestLines(messages: readonly WebSessionMessage[]): Promise<string[]> {
   const lines: string[] = [];
   let room = SCROLLBACK_CAP_BYTES - 1000;
-  for (const message of messages.slice(-KEPT).toReversed()) {
+  for (const message of messages.slice(-KEPT_MESSAGES).toReversed()) {
     const whole = JSON.stringify(message);
     // One that is too long would leave nothing of the chat.
     const line =
@@ -30,14 +30,14 @@ async function newestLines(messages: readonly WebSessionMessage[]): Promise<stri
     lines.unshift(line);
     await turn();
   }
-  return lines.length === messages.length ? lines : [JSON.stringify(EARLIER), ...lines];
+  return lines.length === messages.length ? lines : [JSON.stringify(EARLIER_LEFT_OUT), ...lines];
 }
 
 export type LastSaid = ReturnType<typeof createLastSaid>;
 
-/** How the chats end, to be read while no agent runs: only the agents themselves have them whole. A line is a message. */
+/** The last messages of each chat, to be read while no agent runs. Only the agents have the whole chats. A line is a message. */
 export function createLastSaid({ scrollbackStore, log }: { scrollbackStore: ScrollbackStore; log: Pick<StructuredLogger, 'warn'> }) {
-  async function read(whose: Whose): Promise<WebSessionMessage[] | undefined> {
+  async function read(whose: ChatRow): Promise<WebSessionMessage[] | undefined> {
     const bytes = await scrollbackStore.read(fileOf(whose));
     // Older releases cut off the beginning of the first line.
     return bytes
@@ -46,7 +46,7 @@ export function createLastSaid({ scrollbackStore, log }: { scrollbackStore: Scro
       .flatMap((line) => (jsonValue(line) as WebSessionMessage | undefined) ?? []);
   }
 
-  const write = async (whose: Whose, messages: readonly WebSessionMessage[]): Promise<void> => {
+  const write = async (whose: ChatRow, messages: readonly WebSessionMessage[]): Promise<void> => {
     await scrollbackStore.dump(whose.wsId, nameOf(whose), Buffer.from((await newestLines(messages)).join('\n')));
   };
 
@@ -54,20 +54,20 @@ export function createLastSaid({ scrollbackStore, log }: { scrollbackStore: Scro
     read,
 
     /** Never fails: the conversation itself goes on all the same. */
-    async keep(whose: Whose, messages: readonly WebSessionMessage[]): Promise<void> {
+    async save(whose: ChatRow, messages: readonly WebSessionMessage[]): Promise<void> {
       if (messages.length === 0) return; // it may not have been opened yet
       await inQueue(fileOf(whose), () => write(whose, messages)).catch((err: unknown) => {
         log.warn('web_session.said_not_kept', { wsId: whose.wsId, recordId: whose.id, err });
       });
     },
 
-    /** What was said elsewhere, in a conversation that is known here. */
-    add: (whose: Whose, messages: readonly WebSessionMessage[]): Promise<void> =>
+    /** Adds the messages of a background turn to a chat that was saved before. */
+    add: (whose: ChatRow, messages: readonly WebSessionMessage[]): Promise<void> =>
       inQueue(fileOf(whose), async () => {
         const before = await read(whose);
         if (before !== undefined) await write(whose, [...before, ...messages]);
       }),
 
-    remove: (whose: Whose): Promise<void> => scrollbackStore.remove(fileOf(whose)),
+    remove: (whose: ChatRow): Promise<void> => scrollbackStore.remove(fileOf(whose)),
   };
 }

@@ -47,7 +47,7 @@ test('an agent knows where it is and as whom it calls, and nothing of the agent 
     BRIVORA_TOOL_URL: '/cli',
     GIT_AUTHOR_NAME: 'My desk',
   });
-  expect(it.proofs.holds('run', 'run-1', inputs.env['BRIVORA_CALLER'] ?? '')).toBe(true);
+  expect(it.proofs.verifies('run', 'run-1', inputs.env['BRIVORA_CALLER'] ?? '')).toBe(true);
   expect(inputs.env['PATH']?.split(':')[0]).toBe(it.home.path('app/src/workspaces/cli/bin'));
   for (const name of ['VD_SESSION_ID', 'BRIVORA_MCP_URL', 'NO_COLOR', 'GIT_DIR', 'BRIVORA_WORKSPACE_CLI_BIN_PATH']) {
     expect(inputs.env).not.toHaveProperty(name);
@@ -106,6 +106,6 @@ test.for<[settings: object | undefined, owner: (string | null)[], expected: stri
 
 test('the plan of a launch tells which conversation goes on', async () => {
   await using it = await openLaunch();
-  const plan = it.launch.computeSpawnPlan(it.workspace, it.adapters.resolve('claude'), { sessionId: 'n-1' });
-  expect(plan).toMatchObject({ resumeMode: 'by-id', nativeSessionId: 'n-1', spawnCwd: it.workspace.dir });
+  const plan = it.launch.computeSpawnPlan(it.workspace, it.adapters.resolve('claude'), { agentSessionId: 'n-1' });
+  expect(plan).toMatchObject({ resumeMode: 'by-id', agentSessionId: 'n-1', spawnCwd: it.workspace.dir });
 });

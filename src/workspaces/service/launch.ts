@@ -94,12 +94,12 @@ export function createAgentLaunch(options: LaunchOptions) {
       sessionRuntime = adapter.sessionRuntime?.project({ cwd, env: base }, runtime);
       if (sessionRuntime === undefined) throw new Error(`agent adapter "${adapter.id}" has no Session runtime projection`);
     }
-    const given = { cwd, ...(resume !== undefined && { resume }), ...(sessionRuntime && { sessionRuntime }) };
-    const adapterEnv = { ...adapter.composeEnv?.({ ...given, env: base }), ...sessionRuntime?.env };
+    const baseContext = { cwd, ...(resume !== undefined && { resume }), ...(sessionRuntime && { sessionRuntime }) };
+    const adapterEnv = { ...adapter.composeEnv?.({ ...baseContext, env: base }), ...sessionRuntime?.env };
     const ownAccess = runtime?.binding.credential.source === 'vault';
     const env = { ...(ownAccess ? withoutInheritedCredentials(base, adapterEnv) : base), ...adapterEnv };
 
-    const context: AdapterLaunchContext = { ...given, env };
+    const context: AdapterLaunchContext = { ...baseContext, env };
     const resolve = (command: readonly string[]) => resolveLaunchCommand(command, { env, cwd });
     let command = adapter.composeCommand(config.command, { ...context, ...(initialPrompt && { initialPrompt }) });
     if (initialPrompt && resolve(command).viaShell) {
@@ -128,7 +128,7 @@ export function createAgentLaunch(options: LaunchOptions) {
     });
     return {
       resumeMode: resume === undefined ? ('fresh' as const) : resume === 'last' ? ('last' as const) : ('by-id' as const),
-      nativeSessionId: typeof resume === 'object' ? resume.sessionId : undefined,
+      agentSessionId: typeof resume === 'object' ? resume.agentSessionId : undefined,
       composedCommand: command,
       resolvedCommand,
       launchMode,
@@ -157,7 +157,7 @@ export function createAgentLaunch(options: LaunchOptions) {
     runtimeNamed(await readWorkspaceDefaultAgent(home).catch(() => undefined)) ??
     adapters.list().find(isAgentRuntime)?.id;
 
-  /** The agent of runs that nobody watches. */
+  /** The agent of background runs. */
   const resolveHeadlessDefaultAgentId = async (workspace: Pick<WorkspaceMeta, 'dir'>): Promise<string | undefined> =>
     (await chosenAgent(workspace, 'headless')) ??
     runtimeNamed(await readIssueDefaultAgent(home).catch(() => undefined)) ??

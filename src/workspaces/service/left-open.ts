@@ -1,4 +1,4 @@
-// What was under way when the runtime stopped, in the records that people look at: none of it may seem to go on for ever.
+// Ends the comments and conversations that were still open when the runtime stopped, so that none seems to go on for ever.
 import { readdir } from 'node:fs/promises';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { followInside } from '@corvask/base/inside-directory.ts';
@@ -16,7 +16,7 @@ import type { AgentConversationLog } from '../sessions/conversation-log.ts';
 
 export interface LeftOpenOptions {
   registry: Pick<WorkspaceRegistry, 'list'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'answering'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'findReplyTo'>;
   headlessLogsDir: string;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   conversationLog: Pick<AgentConversationLog, 'unfinished' | 'recordCompletion'>;
@@ -31,7 +31,7 @@ export async function settleLeftOpen(options: LeftOpenOptions): Promise<void> {
 const textOf = async ({ headlessLogsDir }: LeftOpenOptions, taskId: string): Promise<string | null> =>
   (await readStructuredOutput(headlessLogPaths(headlessLogsDir, taskId).structured))?.assistantText ?? null;
 
-/** Writes down the answers that agents had finished, and tells of the others that none will come. */
+/** Writes the answers that agents had finished, and marks the other open comments as failed. */
 async function settleComments(options: LeftOpenOptions): Promise<void> {
   const { registry, log } = options;
   for (const workspace of registry.list()) {
@@ -65,7 +65,7 @@ async function settleComment(
   { workspace, issueId, comment: { id: commentId, delivery } }: { workspace: WorkspaceMeta; issueId: string; comment: IssueComment },
 ): Promise<void> {
   if (delivery !== undefined && delivery.state !== 'pending') return;
-  const task = options.headlessTasks.answering({ workspaceId: workspace.id, issueId, commentId });
+  const task = options.headlessTasks.findReplyTo({ workspaceId: workspace.id, issueId, commentId });
   if (task !== undefined) {
     const assistantText = await textOf(options, task.taskId);
     await recordIssueCommentReply({ issueWorkspace: workspace, issueId, commentId, task, assistantText }, options.provenanceStore);

@@ -15,12 +15,12 @@ export interface NativeConversationOptions {
  */
 export const createNativeConversations =
   ({ sessionRegistry, resumeRegistry, log }: NativeConversationOptions) =>
-  ({ wsId, id: recordId, resumeId, resumeHint }: SessionRecord, nativeId: string): void => {
-    resumeRegistry.bindAgentSessionId(resumeId, nativeId).catch((err: unknown) => {
+  ({ wsId, id: recordId, resumeId, resumeHint }: SessionRecord, agentSessionId: string): void => {
+    resumeRegistry.bindAgentSessionId(resumeId, agentSessionId).catch((err: unknown) => {
       log.warn('native_conversation.identity_not_saved', { wsId, recordId, resumeId, err });
     });
-    if (resumeHint?.value === nativeId) return;
-    sessionRegistry.update(wsId, recordId, { resumeHint: { kind: 'agent-session-id', value: nativeId } }).catch((err: unknown) => {
+    if (resumeHint?.value === agentSessionId) return;
+    sessionRegistry.update(wsId, recordId, { resumeHint: { kind: 'agent-session-id', value: agentSessionId } }).catch((err: unknown) => {
       log.warn('native_conversation.roster_not_saved', { wsId, recordId, err });
     });
   };

@@ -58,12 +58,12 @@ export function createPublicView(options: PublicViewOptions) {
   const { home, sessionRegistry, resumeRegistry, headlessTasks, terminal, web, isResumeActive, isAtWork, log } = options;
   const { templates, templateUpgrades, sourceUpgrades, refreshSessionTitles } = options;
 
-  /** Those that run and the ones that were last active. */
+  /** The running Sessions and the ones that were last active. */
   function sessionsOf(workspace: WorkspaceMeta): PublicSession[] {
     void refreshSessionTitles(workspace).catch(() => undefined);
     const recent = sessionRegistry.listFor(workspace.id, SHOWN_SESSIONS);
-    const others = sessionRegistry.running(workspace.id).filter(({ id }) => !recent.some((record) => record.id === id));
-    return [...others, ...recent].flatMap((record) => {
+    const olderRunning = sessionRegistry.running(workspace.id).filter(({ id }) => !recent.some((record) => record.id === id));
+    return [...olderRunning, ...recent].flatMap((record) => {
       const identity = resumeRegistry.get(record.resumeId);
       if (identity === undefined || identity.lifecycle === 'retired' || identity.presence === 'deleted') return [];
       const { runtimeBinding, displayName, presence, metadata } = identity;
@@ -140,8 +140,8 @@ async function ownConfigurations(dir: string): Promise<Record<string, boolean>> 
       () => true,
       () => false,
     );
-  const found = Object.entries(OWN_CONFIGURATION).map(async ([agent, path]) => [agent, await exists(path)] as const);
-  return Object.fromEntries(await Promise.all(found));
+  const configured = Object.entries(OWN_CONFIGURATION).map(async ([agent, path]) => [agent, await exists(path)] as const);
+  return Object.fromEntries(await Promise.all(configured));
 }
 
 /** Positive when `a` is the newer one. Templates number their versions as they like: "2.0" and "2" are the same. */

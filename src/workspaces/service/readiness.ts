@@ -25,7 +25,7 @@ export interface AgentReadinessOptions {
   /** Where the owner chats, and where the agents are tried as he would use them. */
   chatWorkspace: Pick<WorkspaceResolver, 'resolveOrCreate'>;
   /** Told of each conversation that is begun for a trial; no Session goes on with it. */
-  onLooseConversation: (nativeId: string) => void;
+  onUnownedConversation: (agentSessionId: string) => void;
   log: StructuredLogger;
   clock?: Clock | undefined;
 }
@@ -73,7 +73,7 @@ export function createAgentReadiness(options: AgentReadinessOptions) {
           timeoutMs: RUNTIME_READINESS_TIMEOUT_MS,
           allowShellShim: true, // what it asks is always the same
           decoders: adapter,
-          onSessionId: options.onLooseConversation,
+          onAgentSessionId: options.onUnownedConversation,
           log: log.child({ scope: 'runtime-readiness', agent: adapter.id }),
           ...clock,
         }),
@@ -92,7 +92,7 @@ export function createAgentReadiness(options: AgentReadinessOptions) {
   return {
     getAgentRuntimeReadiness: () => readiness.snapshot(),
 
-    /** Tries one agent or all, for which nobody waits. */
+    /** Starts a trial of one agent or all, without waiting for the results. */
     beginAgentRuntimeReadinessProbe(agent?: string) {
       const { agents } = readiness.probe(agent);
       return { agents, snapshot: readiness.snapshot() };

@@ -15,29 +15,29 @@ export class HeadlessResumeError extends CodedError<HeadlessResumeErrorCode> {
   override name = 'HeadlessResumeError';
 }
 
-/** The Sessions that something in this process starts, continues or changes, each held by one holder at a time. */
+/** Claims on Sessions: a start, turn or change holds the claim, so that no other one touches the Session meanwhile. */
 export class ResumeClaims {
-  readonly #held = new Map<string, PromiseWithResolvers<void>>();
+  readonly #claims = new Map<string, PromiseWithResolvers<void>>();
 
   has(resumeId: string): boolean {
-    return this.#held.has(resumeId);
+    return this.#claims.has(resumeId);
   }
 
-  /** Gives false when somebody else holds the Session. */
+  /** False when the Session is already claimed. */
   claim(resumeId: string): boolean {
-    if (this.#held.has(resumeId)) return false;
-    this.#held.set(resumeId, Promise.withResolvers());
+    if (this.#claims.has(resumeId)) return false;
+    this.#claims.set(resumeId, Promise.withResolvers());
     return true;
   }
 
-  /** Gives whether it was held. */
+  /** Gives whether the Session was claimed. */
   release(resumeId: string): boolean {
-    this.#held.get(resumeId)?.resolve();
-    return this.#held.delete(resumeId);
+    this.#claims.get(resumeId)?.resolve();
+    return this.#claims.delete(resumeId);
   }
 
-  /** Settles when whoever holds the Session now has released it. Another one may be first to claim it then. */
+  /** Settles when the present claim is released. Another caller may claim the Session first. */
   async wait(resumeId: string): Promise<void> {
-    await this.#held.get(resumeId)?.promise;
+    await this.#claims.get(resumeId)?.promise;
   }
 }

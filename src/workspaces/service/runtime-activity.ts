@@ -15,12 +15,12 @@ export interface RuntimeActivityOptions {
 export const createRuntimeActivity =
   ({ sessionRegistry, pool, webHost, headlessActivity, servesPages }: RuntimeActivityOptions) =>
   (workspaceId: string): WorkspaceRuntimeActivity => {
-    const sessions = sessionRegistry.running(workspaceId).flatMap(({ id: sessionId, resumeId, name, agent }) => {
-      const terminal = pool.get(sessionId);
-      const live = terminal ?? webHost.get(sessionId);
+    const sessions = sessionRegistry.running(workspaceId).flatMap(({ id: recordId, resumeId, name, agent }) => {
+      const terminal = pool.get(recordId);
+      const live = terminal ?? webHost.get(recordId);
       if (!live) return [];
       return {
-        sessionId,
+        sessionId: recordId,
         resumeId,
         name,
         agent,

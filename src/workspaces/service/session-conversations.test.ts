@@ -4,20 +4,20 @@ import { headlessService } from '#test/headless-service.ts';
 import type { SessionRecord } from '../session-record.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 
-/** Sessions of an agent that lists its conversations, and tells its terminals' ones to nobody. */
+/** Sessions of an agent that lists its conversations, but doesn't say which one a terminal is in. */
 async function opened() {
   const home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '' });
   const service = await headlessService(home.root);
   const { adapters, executions, coordinator } = service;
-  const listed: { sessionId: string; file: string; mtime: string; sizeBytes: number }[] = [];
+  const listed: { agentSessionId: string; file: string; mtime: string; sizeBytes: number }[] = [];
   const adapter = adapters.resolve('claude');
   adapter.capabilities = { ...adapter.capabilities, resumeLast: true };
   adapter.listOnDisk = async () => listed;
-  adapter.readBeginning = async (_cwd, { sessionId }) => JSON.stringify({ said: sessionId });
+  adapter.readBeginning = async (_cwd, { agentSessionId }) => JSON.stringify({ said: agentSessionId });
   const ends = new Map<string, () => void>();
   return Object.assign(service, {
-    begin: (sessionId: string, at = Date.now()) =>
-      void listed.push({ sessionId, file: '', mtime: new Date(at).toISOString(), sizeBytes: 1 }),
+    begin: (agentSessionId: string, at = Date.now()) =>
+      void listed.push({ agentSessionId, file: '', mtime: new Date(at).toISOString(), sizeBytes: 1 }),
     enter: async (firstPrompt?: string, onStop: () => void = () => undefined): Promise<SessionRecord> => {
       const { session } = await coordinator.ensure({ wsId: 'desk', agent: 'claude', namePrefix: 'c', surface: 'terminal', firstPrompt });
       const { resumeId, id: recordId } = session;
@@ -50,19 +50,22 @@ test('a Session goes on with the conversation that only it can have begun, and n
   const { conversations, desk, enter, leave, begin } = it;
   begin('by-hand', Date.now() - 60_000);
   const first = await enter();
-  expect(await conversations.learn(desk, first)).toBe('none');
+  expect(await conversations.identifyConversation(desk, first)).toBe('none');
   expect(conversations.resume(first)).toBe('last');
   begin('n-1');
   await leave(first);
-  expect(await conversations.learn(desk, first)).toBe('known');
-  expect(conversations.resume(first)).toEqual({ sessionId: 'n-1' });
+  expect(await conversations.identifyConversation(desk, first)).toBe('known');
+  expect(conversations.resume(first)).toEqual({ agentSessionId: 'n-1' });
 
   const [second, third] = [await enter(), await enter()];
   begin('n-2');
-  expect(await conversations.learn(desk, second)).toBe('unclear');
+  expect(await conversations.identifyConversation(desk, second)).toBe('unclear');
   expect([conversations.resume(second), conversations.resume(third)]).toEqual([undefined, undefined]);
   it.rememberConversation(third, 'n-2');
-  expect([await conversations.learn(desk, second), await conversations.learn(desk, third)]).toEqual(['none', 'known']);
+  expect([await conversations.identifyConversation(desk, second), await conversations.identifyConversation(desk, third)]).toEqual([
+    'none',
+    'known',
+  ]);
   expect(conversations.resume(second)).toBeUndefined();
 });
 
@@ -73,11 +76,17 @@ test('where several began at once, the first prompts tell whose conversation is 
   begin('Sell B');
   begin('Buy "A"\nnow');
   for (const session of [first, second, early]) await leave(session);
-  expect(await conversations.learn(desk, early)).toBe('none');
-  expect([conversations.resume(early), conversations.unsaid(early.resumeId)]).toEqual([undefined, 'Look at C']);
-  expect([await conversations.learn(desk, first), await conversations.learn(desk, second)]).toEqual(['known', 'known']);
-  expect([first, second].map((session) => conversations.resume(session))).toEqual([{ sessionId: 'Buy "A"\nnow' }, { sessionId: 'Sell B' }]);
-  expect(conversations.unsaid(first.resumeId)).toBeUndefined();
+  expect(await conversations.identifyConversation(desk, early)).toBe('none');
+  expect([conversations.resume(early), conversations.pendingFirstPrompt(early.resumeId)]).toEqual([undefined, 'Look at C']);
+  expect([await conversations.identifyConversation(desk, first), await conversations.identifyConversation(desk, second)]).toEqual([
+    'known',
+    'known',
+  ]);
+  expect([first, second].map((session) => conversations.resume(session))).toEqual([
+    { agentSessionId: 'Buy "A"\nnow' },
+    { agentSessionId: 'Sell B' },
+  ]);
+  expect(conversations.pendingFirstPrompt(first.resumeId)).toBeUndefined();
 });
 
 test('a first prompt that was taken is not said again after the clock was put back, and one by hand is nobody’s', async () => {
@@ -87,18 +96,27 @@ test('a first prompt that was taken is not said again after the clock was put ba
   begin('Buy A', Date.now() - 60_000);
   begin('by-hand', Date.now() - 60_000);
   for (const session of [first, second]) await leave(session);
-  expect([await conversations.learn(desk, first), await conversations.learn(desk, second)]).toEqual(['known', 'none']);
-  expect([conversations.resume(first), conversations.unsaid(first.resumeId)]).toEqual([{ sessionId: 'Buy A' }, undefined]);
-  expect(conversations.unsaid(second.resumeId)).toBe('Sell B');
+  expect([await conversations.identifyConversation(desk, first), await conversations.identifyConversation(desk, second)]).toEqual([
+    'known',
+    'none',
+  ]);
+  expect([conversations.resume(first), conversations.pendingFirstPrompt(first.resumeId)]).toEqual([{ agentSessionId: 'Buy A' }, undefined]);
+  expect(conversations.pendingFirstPrompt(second.resumeId)).toBe('Sell B');
 });
 
 test('a first prompt that an agent takes while it is ended for a chat is not said again there', async () => {
   await using it = await opened();
   const { conversations, desk, enter, begin } = it;
   const session = await enter('Buy A', () => begin('Buy A'));
-  expect([await conversations.learn(desk, session), conversations.unsaid(session.resumeId)]).toEqual(['none', 'Buy A']);
+  expect([await conversations.identifyConversation(desk, session), conversations.pendingFirstPrompt(session.resumeId)]).toEqual([
+    'none',
+    'Buy A',
+  ]);
   await conversations.settleFirstPrompt(desk, session, 'switch to Web');
-  expect([conversations.resume(session), conversations.unsaid(session.resumeId)]).toEqual([{ sessionId: 'Buy A' }, undefined]);
+  expect([conversations.resume(session), conversations.pendingFirstPrompt(session.resumeId)]).toEqual([
+    { agentSessionId: 'Buy A' },
+    undefined,
+  ]);
 });
 
 test('a Session that may have a conversation begins another one only when its owner allows it', async () => {
@@ -107,21 +125,21 @@ test('a Session that may have a conversation begins another one only when its ow
   const { admission } = executions;
   const [first, second] = [await enter('Go'), await enter('Go')];
   begin('Go');
-  expect(await conversations.learn(desk, first)).toBe('unclear');
+  expect(await conversations.identifyConversation(desk, first)).toBe('unclear');
   admission.assertAllowed(first.resumeId); // at work, it may tell by itself
   await leave(first);
-  expect(await conversations.learn(desk, first)).toBe('unclear');
+  expect(await conversations.identifyConversation(desk, first)).toBe('unclear');
   expect(() => admission.assertAllowed(first.resumeId)).toThrow('Others worked with claude at the same time');
   const [block] = admission.blocks(first.resumeId);
   await admission.release(first.resumeId, block!.id, { kind: 'user', entry: 'session-control' });
-  expect(await conversations.learn(desk, first)).toBe('unclear');
+  expect(await conversations.identifyConversation(desk, first)).toBe('unclear');
   admission.assertAllowed(first.resumeId);
-  expect([conversations.resume(first), conversations.unsaid(first.resumeId)]).toEqual([undefined, undefined]);
+  expect([conversations.resume(first), conversations.pendingFirstPrompt(first.resumeId)]).toEqual([undefined, undefined]);
 
   await leave(second);
-  expect(await conversations.learn(desk, second)).toBe('unclear');
+  expect(await conversations.identifyConversation(desk, second)).toBe('unclear');
   expect(() => admission.assertAllowed(second.resumeId)).toThrow('Others worked with claude at the same time'); // the answer was for the first
   adapters.resolve('claude').listOnDisk = () => Promise.reject(new Error('no answer'));
-  expect(await conversations.learn(desk, second)).toBe('unclear');
+  expect(await conversations.identifyConversation(desk, second)).toBe('unclear');
   expect(() => admission.assertAllowed(second.resumeId)).toThrow('claude gave no answer');
 });

@@ -85,10 +85,10 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
     const attached = issueRosterAttachments({ issues, runningExecutions: headlessTasks.list({ wsId, status: 'running' }) });
     if (resumeId !== undefined && !attached.has(resumeId) && (await isAssignedElsewhere(workspace, resumeId))) attached.add(resumeId);
     const titles = new Map(issues.map(({ id, title }) => [id, title]));
-    const asked = resumeId === undefined ? undefined : resumeRegistry.get(resumeId);
+    const requestedIdentity = resumeId === undefined ? undefined : resumeRegistry.get(resumeId);
     return buildWorkspaceSessionDirectory({
       workspace,
-      identities: resumeId === undefined ? resumeRegistry.list(wsId, limit) : asked?.wsId === wsId ? [asked] : [],
+      identities: resumeId === undefined ? resumeRegistry.list(wsId, limit) : requestedIdentity?.wsId === wsId ? [requestedIdentity] : [],
       latestExecutionFor: (id) => headlessTasks.latestForResumeId(id),
       interactiveFor: (id) => sessionRegistry.findByResumeId(wsId, id),
       isActive: (id) => claims.has(id),

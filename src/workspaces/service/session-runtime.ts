@@ -16,8 +16,8 @@ export interface RuntimeReplacementOptions {
 export type ReplaceSessionRuntime = ReturnType<typeof createRuntimeReplacement>;
 
 /**
- * Gives a Session that does not run another AI access, and takes its conversation along. Whoever calls it keeps the Session from
- * being started meanwhile.
+ * Gives a Session that does not run another AI access, and takes its conversation along. The caller has to hold the claim on the
+ * Session, so that it isn't started meanwhile.
  */
 export const createRuntimeReplacement =
   ({ launch, resumeRegistry, sessionRegistry, log }: RuntimeReplacementOptions) =>
@@ -29,19 +29,19 @@ export const createRuntimeReplacement =
   ): Promise<void> => {
     const { id: wsId } = workspace;
     const record = sessionRegistry.findByResumeId(wsId, resumeId);
-    const nativeId = resumeRegistry.get(resumeId)?.agentSessionId ?? record?.resumeHint?.value;
-    let adopted = nativeId;
-    // Also tells whether the agent can start with it at all.
+    const agentSessionId = resumeRegistry.get(resumeId)?.agentSessionId ?? record?.resumeHint?.value;
+    let adopted = agentSessionId;
+    // Throws when the agent can't start with the new access.
     const { cwd, env, sessionRuntimeProjection: sessionRuntime } = launch.composeSpawnInputs({ workspace, adapter, runtime });
-    if (nativeId !== undefined && adapter.adoptSession !== undefined) {
-      adopted = await adapter.adoptSession({ cwd, env, ...(sessionRuntime && { sessionRuntime }) }, nativeId);
+    if (agentSessionId !== undefined && adapter.adoptSession !== undefined) {
+      adopted = await adapter.adoptSession({ cwd, env, ...(sessionRuntime && { sessionRuntime }) }, agentSessionId);
     }
     await resumeRegistry.replaceRuntimeBinding({ wsId, resumeId, agent: adapter.id }, runtime.binding);
-    if (adopted === undefined || adopted === nativeId) return;
+    if (adopted === undefined || adopted === agentSessionId) return;
     await resumeRegistry.bindAgentSessionId(resumeId, adopted);
     if (record === undefined) return;
     const resumeHint = { kind: 'agent-session-id', value: adopted } as const;
     await sessionRegistry.update(wsId, record.id, { resumeHint }).catch((err: unknown) => {
-      log.warn('session_runtime.resume_hint_update_failed', { wsId, resumeId, err }); // the identity goes before it
+      log.warn('session_runtime.resume_hint_update_failed', { wsId, resumeId, err }); // the id in the identity counts before this one
     });
   };

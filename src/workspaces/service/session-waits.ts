@@ -1,15 +1,15 @@
 import { HeadlessResumeError } from './resume-claims.ts';
 
 /**
- * Which Session waits for which. Agents can wait for each other's answers; two that did so in a ring would wait for ever, and
- * keep everybody else from running.
+ * Which Session waits for which. Agents can wait for each other's answers. In a ring they would wait for ever, and their places
+ * would be missing for other runs.
  */
 export class SessionWaits {
   readonly #waits = new Set<{ waiting: string; other: string }>();
 
   /**
    * To be called before a Session waits for another one, for whatever reason. Gives the way to say that it no longer does.
-   * Throws a `HeadlessResumeError` where neither would ever go on. A person can wait for anybody.
+   * Throws a `HeadlessResumeError` where neither would ever go on. A person, who has no Session (`waiting` is undefined), can always wait.
    */
   begin(waiting: string | undefined, other: string): () => void {
     if (waiting === undefined) return () => undefined;

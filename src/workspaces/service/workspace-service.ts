@@ -198,7 +198,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   await mkdir(managerWorkspace.dir, { recursive: true });
   const resolveRuntimeWorkspace = (id: string) => (id === MANAGER_WORKSPACE_ID ? managerWorkspace : registry.get(id));
   const firstPrompts = createFirstPrompts({ ...stores, resolveRuntimeWorkspace });
-  const questions = new Map<string, LostConversation>();
+  const ownerQuestions = new Map<string, LostConversation>();
   const lostConversation = createLostConversations(stores);
   const executions = await SessionExecutionManager.open({
     path: state('session-executions.json'),
@@ -209,7 +209,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     },
     log: logOf('session-executions'),
     onProgress: onStep('Reading what has run'),
-    lostConversation: (resumeId) => questions.get(resumeId) ?? lostConversation(resumeId),
+    lostConversation: (resumeId) => ownerQuestions.get(resumeId) ?? lostConversation(resumeId),
   });
   await executions.recoverOrphans(sessionRegistry.running());
   const titles = new NativeSessionTitleResolver({ ...stores, log: logOf('session-title'), clock });
@@ -231,27 +231,27 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     ...stores,
     executions,
     firstPrompts,
-    questions,
+    ownerQuestions,
     rememberConversation,
-    isLoose: (nativeId) => transcriptWatcher.isLoose(nativeId),
-    isUnused: (recordId) => transcriptWatcher.isUnused(recordId),
+    isUnownedConversation: (agentSessionId) => transcriptWatcher.isUnownedConversation(agentSessionId),
+    isUnusedTerminal: (recordId) => transcriptWatcher.isUnusedTerminal(recordId),
   });
   const transcriptWatcher: TranscriptWatcher = new TranscriptWatcher({
     sessionRegistry,
-    isTaken: (nativeId, recordId) => {
-      const owner = resumeRegistry.findByAgentSessionId(nativeId);
+    belongsToOtherSession: (agentSessionId, recordId) => {
+      const owner = resumeRegistry.findByAgentSessionId(agentSessionId);
       return owner !== undefined && owner.resumeId !== sessionRegistry.findById(recordId)?.resumeId;
     },
-    unnamed: conversations.unnamed,
-    isNameless: conversations.isNameless,
-    onSessionId(wsId, recordId, nativeId) {
+    workingWithoutAgentSessionId: conversations.workingWithoutAgentSessionId,
+    neverNamedConversation: conversations.neverNamedConversation,
+    onAgentSessionId(wsId, recordId, agentSessionId) {
       const record = sessionRegistry.get(wsId, recordId);
-      if (record !== undefined) rememberConversation(record, nativeId);
+      if (record !== undefined) rememberConversation(record, agentSessionId);
     },
     log: logOf('transcript-watch'),
     clock,
   });
-  const onLooseConversation = (nativeId: string) => transcriptWatcher.announced(nativeId);
+  const onUnownedConversation = (agentSessionId: string) => transcriptWatcher.addUnownedConversation(agentSessionId);
   const launching = { config, adapters, launch, sessionRegistry, rememberConversation, log };
   const pool: SessionPool = new SessionPool({
     launch: createTerminalLaunches({ ...launching, resolveRuntimeWorkspace }),
@@ -262,9 +262,9 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const webHost = new WebSessionHost({
     log: logOf('web-session-host'),
     clock,
-    onNativeSessionId(recordId, nativeId) {
+    onAgentSessionId(recordId, agentSessionId) {
       const record = sessionRegistry.findById(recordId);
-      if (record !== undefined) rememberConversation(record, nativeId);
+      if (record !== undefined) rememberConversation(record, agentSessionId);
     },
   });
   const interactive = createInteractiveSessions({
@@ -289,7 +289,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     servesPages: (id) => harnessSurfaces.hasWorkspace(id),
   });
 
-  // Turns that nobody watches, and all that follows them.
+  // Background turns, and all that follows them.
   const delivery = new DispatchDelivery({ tasks: headlessTasks, connector, log: logOf('dispatch-delivery') });
   const observation = createIssueObservation({ ...stores, tracker });
   const headlessSessions = createHeadlessSessions({
@@ -331,7 +331,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   });
   await settleLeftOpen({ ...stores, headlessLogsDir });
 
-  // Workspaces: how they are made, changed and sent away. What was cut off is finished before anybody works in one.
+  // Workspaces: how they are made, changed and sent away. Operations that a stop cut off are finished before a workspace is used.
   const git = createGit({ env });
   const stickerPacks = createStickerPacks({ home, appHome });
   const stickerProjections = createStickerProjections(stickerPacks);
@@ -388,7 +388,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     cutOff: headlessTasks.cutOff,
     latestRun: (workspaceId, issueId) => {
       const runs = headlessTasks.list({ issue: { workspaceId, issueId }, limit: 10 });
-      // One in the future is from while the machine's clock was wrong, and tells little of the next time.
+      // A time in the future comes from while the machine's clock was wrong, and says little about the next one.
       return runs.find(({ startedAt }) => startedAt < clock.now() + CLOCK_PLAY_MS) ?? runs[0];
     },
     log: logOf('schedule-markers'),
@@ -450,7 +450,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   scanner.start();
 
   let disposed: Promise<void> | undefined;
-  /** All begin to stop at once, so that no agent runs on while somebody waits for a silent peer. */
+  /** All begin to stop at once, so that no agent runs on while one of the stops waits for a silent peer. */
   async function dispose(reason: string): Promise<void> {
     log.info('workspaces.dispose', { reason, activeSessions: pool.size });
     endInboxActivity();
@@ -544,7 +544,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       refreshSessionTitles,
     }),
     detectAgents: detection.detectAgents,
-    ...createAgentReadiness({ ...stores, config, detection, launch, executions, chatWorkspace, onLooseConversation }),
+    ...createAgentReadiness({ ...stores, config, detection, launch, executions, chatWorkspace, onUnownedConversation }),
     computeSpawnPlan: launch.computeSpawnPlan,
     ...issueViews,
     ...createConnectorDesks({ registry }),

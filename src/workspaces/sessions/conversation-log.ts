@@ -62,7 +62,7 @@ interface ConversationLogOptions {
 
 type DispatchedTask = Pick<HeadlessTaskRecord, 'taskId' | 'parentTaskId' | 'wsId' | 'resumeId' | 'agent' | 'startedAt' | 'communication'>;
 
-/** What people, workspaces and agents have asked of agents. Nothing leaves it. */
+/** What people, workspaces and agents have asked of agents. Entries are never removed. */
 export class AgentConversationLog {
   readonly #events: RecordLog<Dispatched | Completed>;
   readonly #log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
@@ -78,7 +78,7 @@ export class AgentConversationLog {
       parse: (line) => eventSchema.safeParse(line).data,
       id: ({ eventId }) => eventId,
       at: ({ at }) => at,
-      lists: ({ type, taskId }) => [type === 'conversation.dispatched' ? ASKED : endOf(taskId)],
+      lists: ({ type, taskId }) => [type === 'conversation.dispatched' ? DISPATCHED : endOf(taskId)],
       mode: 0o600,
       log,
       onProgress,
@@ -118,14 +118,14 @@ export class AgentConversationLog {
   /** The newest first. */
   query({ page = 1, pageSize = DEFAULT_PAGE_SIZE }: PageRequest = {}): Page<ConversationEntry> {
     const size = Math.min(MAX_PAGE_SIZE, Math.max(1, Math.trunc(pageSize)));
-    const asked = this.#events.page(ASKED, { page: Math.trunc(page), pageSize: size });
-    return { ...asked, entries: asked.entries.flatMap((turn) => (isDispatched(turn) ? entryOf(turn, this.#end(turn.taskId)) : [])) };
+    const turns = this.#events.page(DISPATCHED, { page: Math.trunc(page), pageSize: size });
+    return { ...turns, entries: turns.entries.flatMap((turn) => (isDispatched(turn) ? entryOf(turn, this.#end(turn.taskId)) : [])) };
   }
 
   /** The turns of which no end is recorded. They were left by the last stop, so that they are among the newest. */
   unfinished(): string[] {
-    const asked = this.#events.newest({ list: ASKED, limit: LEFT_OPEN_WITHIN });
-    return asked.flatMap(({ taskId }) => (this.#end(taskId) === undefined ? [taskId] : []));
+    const turns = this.#events.newest({ list: DISPATCHED, limit: LEFT_OPEN_WITHIN });
+    return turns.flatMap(({ taskId }) => (this.#end(taskId) === undefined ? [taskId] : []));
   }
 
   close(): Promise<void> {
@@ -147,7 +147,7 @@ export class AgentConversationLog {
 }
 
 const LEFT_OPEN_WITHIN = 200;
-const ASKED = 'asked';
+const DISPATCHED = 'asked';
 const endOf = (taskId: string): string => `end ${taskId}`;
 const isDispatched = (line: Dispatched | Completed): line is Dispatched => line.type === 'conversation.dispatched';
 

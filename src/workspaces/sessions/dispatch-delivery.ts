@@ -7,7 +7,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import type { HeadlessTurnProgress } from '../headless/run-progress.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry, TerminalDelivery } from '../headless/task-registry.ts';
 
-/** How long a chat shows that somebody works, unless it is told again. */
+/** How long a chat shows that an agent is working, unless the message is renewed. */
 const ACTIVITY_LEASE_MS = 60_000;
 export const DELIVERY_RECONCILE_MS = 20_000;
 const RECOVERED_AT_ONCE = 32;
@@ -21,16 +21,16 @@ export interface DispatchDeliveryOptions {
 
 /**
  * Shows the owner in his chat that an agent works for him there, what it says on the way, and its answer. No answer comes
- * twice: where nobody knows whether it has arrived, the chat is only told that the turn is over.
+ * twice: where it is unknown whether an answer has arrived, the chat only gets a message that the turn is over.
  */
 export class DispatchDelivery {
   readonly #tasks: DispatchDeliveryOptions['tasks'];
   readonly #connector: DispatchDeliveryOptions['connector'];
   readonly #log: DispatchDeliveryOptions['log'];
   readonly #clock: Pick<Clock, 'now'>;
-  /** The runs of this runtime whose end is still to be told, with the texts that were sent. */
+  /** Runs of this runtime whose end hasn't been sent to the chat yet, by task id, with the ids of the messages already sent. */
   readonly #live = new Map<string, Set<string>>();
-  /** Those whose last message is on its way. */
+  /** Task ids of runs whose last message is being sent. */
   readonly #ending = new Set<string>();
   #recoverFrom = 0;
 
@@ -47,7 +47,7 @@ export class DispatchDelivery {
     if (!this.#live.has(task.taskId)) this.#live.set(task.taskId, new Set());
     const suffix = again ? `-${Math.floor(this.#clock.now() / DELIVERY_RECONCILE_MS)}` : '';
     const message = messageOf(task, 'accepted', { suffix });
-    if (message !== undefined) await this.#try(message, 'dispatch.delivery_activity_failed');
+    if (message !== undefined) await this.#send(message, 'dispatch.delivery_activity_failed');
   }
 
   /** What the agent has said before it went on with something else. */
@@ -57,7 +57,7 @@ export class DispatchDelivery {
       const sent = this.#live.get(task.taskId);
       const message = messageOf(task, 'progress', { text, id: deskProgressMessageId(task.taskId, text) });
       if (message === undefined || sent?.has(message.id)) continue;
-      if (await this.#try(message, 'dispatch.delivery_progress_failed')) sent?.add(message.id);
+      if (await this.#send(message, 'dispatch.delivery_progress_failed')) sent?.add(message.id);
     }
   }
 
@@ -72,12 +72,12 @@ export class DispatchDelivery {
 
   /** To be called every `DELIVERY_RECONCILE_MS`, one at a time: renews what chats show of running turns, and ends what was left open. */
   async reconcile(): Promise<void> {
-    const open = this.#tasks.undelivered();
-    const begin = this.#recoverFrom % Math.max(1, open.length);
-    const taken = [...open.slice(begin), ...open.slice(0, begin)].slice(0, RECOVERED_AT_ONCE);
-    this.#recoverFrom = begin + taken.length;
+    const undelivered = this.#tasks.undelivered();
+    const begin = this.#recoverFrom % Math.max(1, undelivered.length);
+    const batch = [...undelivered.slice(begin), ...undelivered.slice(0, begin)].slice(0, RECOVERED_AT_ONCE);
+    this.#recoverFrom = begin + batch.length;
     const running = this.#tasks.list({ status: 'running' }).filter(({ communication }) => communication?.delivery !== undefined);
-    await Promise.all([...running.map((task) => this.accepted(task, { again: true })), ...taken.map((task) => this.#recover(task))]);
+    await Promise.all([...running.map((task) => this.accepted(task, { again: true })), ...batch.map((task) => this.#recover(task))]);
   }
 
   async #recover(task: HeadlessTaskRecord): Promise<void> {
@@ -88,14 +88,14 @@ export class DispatchDelivery {
     else await this.#close(task, ended);
   }
 
-  /** Ends a turn of which nobody knows whether its answer has arrived. */
+  /** Ends a turn in the chat when it is unknown whether its answer has arrived. */
   async #close(task: HeadlessTaskRecord, ended: TerminalDelivery): Promise<void> {
     const { taskId } = task;
     const message = messageOf(task, 'final', { id: `turn-${taskId}-recovery-close` });
     if (message === undefined) return;
     this.#ending.add(taskId);
     try {
-      if (await this.#try(message, 'dispatch.delivery_recovery_failed')) {
+      if (await this.#send(message, 'dispatch.delivery_recovery_failed')) {
         await this.#tasks.setTerminalDelivery(taskId, { ...ended, state: 'closed' });
       }
     } finally {
@@ -118,8 +118,8 @@ export class DispatchDelivery {
     }
   }
 
-  /** Gives whether the service needs not be asked again. */
-  async #try(message: OwnerChatMessage, failure: string): Promise<boolean> {
+  /** False when the message may be sent again; true when it was sent, or refused for good. */
+  async #send(message: OwnerChatMessage, failure: string): Promise<boolean> {
     try {
       await this.#connector.sendOwnerMessage(message);
       return true;
@@ -148,7 +148,7 @@ function messageOf(
 ): OwnerChatMessage | undefined {
   if (communication?.delivery === undefined) return undefined;
   const { connectorId, contentWorkspaceId, source } = communication.delivery;
-  const said = text?.trim().slice(0, OWNER_CHAT_TEXT_MAX);
+  const messageText = text?.trim().slice(0, OWNER_CHAT_TEXT_MAX);
   return {
     id: id ?? `turn-${taskId}-${phase}${suffix}`,
     adapterId: connectorId,
@@ -156,12 +156,12 @@ function messageOf(
     phase,
     workspaceId: contentWorkspaceId,
     source,
-    ...(said && { text: said }),
+    ...(messageText && { text: messageText }),
     ...(!isFinal(phase) && { activityLeaseMs: ACTIVITY_LEASE_MS }),
   };
 }
 
-/** The texts that nothing is added to any more, since the agent has gone on with something else. */
+/** The finished texts of a turn: those that are followed by something other than text. */
 export const sealedProgressTexts = ({ blocks }: Pick<HeadlessTurnProgress, 'blocks'>): string[] =>
   blocks.flatMap((block, index) => {
     const next = blocks[index + 1];
@@ -169,6 +169,6 @@ export const sealedProgressTexts = ({ blocks }: Pick<HeadlessTurnProgress, 'bloc
     return text ? [text] : [];
   });
 
-/** The same text of a turn is one message, whoever sends it. */
+/** The id depends only on the turn and the text: the desk and the delivery may both send it, and the chat shows it once. */
 export const deskProgressMessageId = (scopeId: string, text: string): string =>
   `desk-progress-${scopeId}-${hash('sha256', text, 'base64url').slice(0, 12)}`;

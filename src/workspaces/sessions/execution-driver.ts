@@ -5,12 +5,12 @@ export interface ExecutionOutcome {
   reason: string;
   failed: boolean;
   interrupted?: boolean | undefined;
-  /** Why there was no process at all, to be told to whoever wanted one. */
+  /** Why no process came up; the caller of the start gets it. */
   cause?: unknown;
 }
 
 export interface StartedExecution<Value> {
-  /** Goes to whoever asked for the start. */
+  /** The result of the start, for its caller. */
   value: Value;
   pid?: number | undefined;
   taskId?: string | undefined;

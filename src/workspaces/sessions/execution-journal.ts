@@ -2,7 +2,7 @@ import { jsonListText } from '@corvask/base/json-list.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { readStored, tellOfOthers } from '#src/core/owner-notices.ts';
+import { readStored, noticeOfForeignChange } from '#src/core/owner-notices.ts';
 import { RecordLog } from '#src/core/record-log.ts';
 import { executionRecordSchema, isFinished, type SessionExecutionRecord } from './execution.ts';
 
@@ -42,7 +42,7 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
   let moving: Promise<void> | undefined;
 
   const textOf = jsonListText({ isFinal: isFinished });
-  const file = new SnapshotFile(path, () => textOf(records.values()), { mode: 0o600, ...tellOfOthers(log) });
+  const file = new SnapshotFile(path, () => textOf(records.values()), { mode: 0o600, ...noticeOfForeignChange(log) });
 
   /** A record is in the log before it leaves the file. A crash in between leaves it in both, which readers see to. */
   const moveOld = async () => {

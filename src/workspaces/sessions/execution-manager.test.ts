@@ -127,7 +127,7 @@ test.for(['before the launch', 'during the launch', 'with a process that comes u
     if (when !== 'before the launch') await eventually(() => expect(hand.launch()).toBeDefined());
     const stopped = manager.stop('amber-fox', 'user-stop');
     await refused;
-    // What the driver is still about would hit whoever comes next.
+    // What the driver still does would hit the next execution.
     if (when !== 'before the launch') await expect(running(manager)).rejects.toMatchObject({ code: 'session_busy' });
     if (when === 'during the launch') hand.started.reject(new Error('killed'));
     else hand.started.resolve();
@@ -165,7 +165,7 @@ test('an unconfirmed stop keeps the Session occupied, and a second one works', a
   await eventually(() => expect(clock.waiting()).toContain(15_000));
   await clock.advance(15_000);
   expect(await outcomes).toMatchObject([{ reason: { code: 'exit_unconfirmed' } }, { reason: { code: 'exit_unconfirmed' } }]);
-  hand.completed.resolve({ reason: 'child-exit:0', failed: false }); // nobody confirms that its children are gone too
+  hand.completed.resolve({ reason: 'child-exit:0', failed: false }); // without a word on whether its children are gone too
   await expect(running(manager)).rejects.toMatchObject({ code: 'session_busy' });
   expect((await stored())[0]).toMatchObject({ phase: 'stopping', stopError: expect.stringContaining('unconfirmed') });
   hangs = false;

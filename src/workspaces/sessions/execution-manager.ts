@@ -24,7 +24,7 @@ import { SessionTakeovers } from './session-takeovers.ts';
 
 /** How long the end of a process is waited for before the Session counts as still occupied. */
 const STOP_LIMIT_MS = 15_000;
-/** Whoever ends the runtime gives it 5 seconds, so that its agents have less. */
+/** The supervisor gives the runtime 5 seconds to end, so that its agents have less. */
 const SHUTDOWN_GRACE_MS = 2000;
 
 export interface ExecutionManagerOptions {
@@ -46,12 +46,12 @@ interface LiveExecution {
   readonly driver: Pick<ExecutionDriver, 'stop'>;
   /** Raised when the start is to be given up, for whatever reason. */
   readonly abort: AbortController;
-  /** Refused when somebody stops the execution, so that whoever waits for its start need not wait for what is left of it. */
+  /** Rejected when the execution is stopped, so that the caller of its start doesn't wait for the rest of that start. */
   readonly stopped: PromiseWithResolvers<never>;
   /** How far the driver's start has come. */
   launch: 'unasked' | 'asked' | 'launched';
-  /** Settles when nothing of the start is under way any more. */
-  startOver: Promise<unknown> | undefined;
+  /** Settles when the start has succeeded or failed. */
+  startSettled: Promise<unknown> | undefined;
   stopping: Promise<void> | undefined;
   /** Ends the process without asking. */
   kill: (() => Promise<void>) | undefined;
@@ -106,25 +106,25 @@ export class SessionExecutionManager {
     });
     const journal = await openExecutionJournal({ path, log, onProgress });
     const manager = new SessionExecutionManager(options, { journal, admission, takeovers, live });
-    await Promise.all(journal.unfinished().map((record) => manager.#takeOver(record, home)));
+    await Promise.all(journal.unfinished().map((record) => manager.#endEarlierExecution(record, home)));
     return manager;
   }
 
   /** Ends an execution of an earlier runtime. While its agent cannot be ended, the Session stays occupied. */
-  async #takeOver(record: SessionExecutionRecord, home: string): Promise<void> {
+  async #endEarlierExecution(record: SessionExecutionRecord, home: string): Promise<void> {
     try {
       await endLeftProcess(record, home);
     } catch (error) {
       this.#live.set(record.resumeId, liveExecution(record, { stop: () => endLeftProcess(record, home) }));
       record.stopError = errorText(error);
-      await this.#setRight(record, 'stopping', 'termination-unconfirmed');
+      await this.#correctRecord(record, 'stopping', 'termination-unconfirmed');
       return;
     }
-    await this.#setRight(record, 'interrupted', 'owner-restarted');
+    await this.#correctRecord(record, 'interrupted', 'owner-restarted');
   }
 
   /** A full disk does not keep the runtime from starting: memory is right, and nothing runs before a write has worked. */
-  async #setRight(record: SessionExecutionRecord, phase: ExecutionPhase, reason: string): Promise<void> {
+  async #correctRecord(record: SessionExecutionRecord, phase: ExecutionPhase, reason: string): Promise<void> {
     await this.#step(record, phase, reason).catch((err: unknown) => {
       this.#log.error('session_execution.recovery_not_recorded', { executionId: record.executionId, err });
     });
@@ -144,7 +144,7 @@ export class SessionExecutionManager {
         origin: { kind: 'system', entry: 'startup-reconciliation' },
         configuration: { credentialSource: 'unknown' },
       });
-      await this.#setRight(record, 'interrupted', 'orphaned-owner');
+      await this.#correctRecord(record, 'interrupted', 'orphaned-owner');
     }
   }
 
@@ -211,7 +211,7 @@ export class SessionExecutionManager {
     const { value, end } = await starting.catch(async (error: unknown) => {
       if (!ran || result === undefined || errorCode(error) !== 'startup_interrupted') throw error;
       const settled = await result;
-      await this.#live.get(request.resumeId)?.stopping?.catch(nothing); // whoever stops it hears of that
+      await this.#live.get(request.resumeId)?.stopping?.catch(nothing); // the caller of `stop` gets the error
       return { value: async () => settled, end: undefined };
     });
     const settled = await value();
@@ -221,32 +221,32 @@ export class SessionExecutionManager {
 
   /** Ends the Session's live execution; false when there was none. While the end cannot be confirmed, it throws and can be tried again. */
   async stop(resumeId: string, reason: string, outcome: 'ended' | 'interrupted' = 'ended'): Promise<boolean> {
-    const told = recordText(reason);
-    if (told === undefined) throw new ExecutionError('stop_reason_required');
+    const reasonText = recordText(reason);
+    if (reasonText === undefined) throw new ExecutionError('stop_reason_required');
     const live = this.#live.get(resumeId);
     if (live === undefined) return false;
-    live.stopping ??= this.#stop(live, told, outcome).finally(() => (live.stopping = undefined));
+    live.stopping ??= this.#stop(live, reasonText, outcome).finally(() => (live.stopping = undefined));
     await live.stopping;
     return true;
   }
 
-  /** Stops an execution on somebody's word and drops what waits for the Session. The owner's word also keeps it from being started for a while. */
+  /** Stops an execution and cancels the takeover requests for its Session. An interruption by the owner also starts a cooldown. */
   async interrupt(resumeId: string, executionId: string, actor: ExecutionOrigin): Promise<boolean> {
     const by = executionOriginSchema.parse(actor);
-    const found = await this.#journal.find(executionId);
-    if (found?.resumeId !== resumeId) throw new ExecutionError('execution_not_found');
-    if (isFinished(found)) return false;
+    const execution = await this.#journal.find(executionId);
+    if (execution?.resumeId !== resumeId) throw new ExecutionError('execution_not_found');
+    if (isFinished(execution)) return false;
     const record = this.#live.get(resumeId)?.record;
     if (record?.executionId !== executionId) throw new ExecutionError('execution_changed');
     const reason = by.kind === 'user' ? 'user-interrupted' : 'system-interrupted';
     record.interruption ??= { requestedAt: this.#clock.now(), actor: by, reason };
     record.reason = record.interruption.reason;
     const cooldown = by.kind === 'user' ? this.admission.cooldown(resumeId, executionId, by) : undefined;
-    const canceled = this.takeovers.cancel(resumeId).catch(nothing); // whoever waited knows; the next write carries it
+    const canceled = this.takeovers.cancel(resumeId).catch(nothing); // the waiting callers were rejected before the write, and the next write includes it
     const [cooled, stopped] = await Promise.allSettled([cooldown, this.stop(resumeId, record.reason, 'interrupted'), canceled]);
     if (cooled.status === 'rejected') throw cooled.reason;
     if (stopped.status === 'rejected') throw stopped.reason;
-    // Whoever pauses a Session may want the server that its agent has started for him. This word is meant for all that it has set off.
+    // Pausing a Session leaves the servers that its agent has started. An interruption ends them too.
     if (by.kind === 'user') await endLeftProcess(record, this.#home);
     return stopped.value;
   }
@@ -316,7 +316,7 @@ export class SessionExecutionManager {
     const live = liveExecution(this.#record(checked), driver);
     this.#live.set(resumeId, live);
     const starting = this.#launch(live, driver);
-    live.startOver = starting.catch(nothing);
+    live.startSettled = starting.catch(nothing);
     return Promise.race([starting, live.stopped.promise]);
   }
 
@@ -327,7 +327,7 @@ export class SessionExecutionManager {
       record.pid = pid;
       record.startedAt ??= this.#clock.now();
       live.kill = sessionProcessStop(Number(pid), 0);
-      this.#journal.save().catch(nothing); // the step to "running" tells
+      this.#journal.save().catch(nothing); // the step to "running" writes again and reports a failure
     };
     try {
       await this.#step(record, 'starting');
@@ -336,7 +336,7 @@ export class SessionExecutionManager {
       live.launch = 'asked';
       const started = await driver.start({ signal: abort.signal, launched, report: (activity) => this.#report(live, activity) });
       live.launch = 'launched';
-      started.completed.catch(nothing); // heard below, unless the start is given up
+      started.completed.catch(nothing); // handled by `#awaitEnd`, which isn't reached when the start is given up
       giveUpIfStopped(live);
       launched(started.pid);
       record.startedAt ??= this.#clock.now();
@@ -351,28 +351,28 @@ export class SessionExecutionManager {
     }
   }
 
-  /** After a start that failed. When somebody stops the execution, that stop sees to all this. */
+  /** After a start that failed. While the execution is being stopped, that stop does all this. */
   async #cleanUp(live: LiveExecution): Promise<void> {
     const { record, driver, abort } = live;
     if (isStopping(live)) return;
     abort.abort('startup-failed');
     try {
-      if (live.launch !== 'unasked') await this.#inTime(driver.stop('startup-failed'));
+      if (live.launch !== 'unasked') await this.#withinStopLimit(driver.stop('startup-failed'));
     } catch (error) {
       if (isStopping(live)) return;
       record.stopError = errorText(error);
       await this.#step(record, 'stopping', 'startup-cleanup-failed').catch(nothing);
       return;
     }
-    await this.#finish(live, 'failed', 'startup-failed').catch(nothing); // the start's own failure is the one to tell
+    await this.#finish(live, 'failed', 'startup-failed').catch(nothing); // the caller gets the error of the start itself
   }
 
   async #report(live: LiveExecution, activity: string): Promise<void> {
     const { record } = live;
-    const told = recordText(activity);
-    if (!this.#isLive(live) || told === undefined || told === record.activity) return;
-    record.activity = told;
-    record.events.push({ phase: record.phase, at: this.#clock.now(), activity: told });
+    const activityText = recordText(activity);
+    if (!this.#isLive(live) || activityText === undefined || activityText === record.activity) return;
+    record.activity = activityText;
+    record.events.push({ phase: record.phase, at: this.#clock.now(), activity: activityText });
     await this.#journal.save();
   }
 
@@ -401,11 +401,11 @@ export class SessionExecutionManager {
 
   async #stop(live: LiveExecution, reason: string, outcome: 'ended' | 'interrupted'): Promise<void> {
     const { record } = live;
-    this.#step(record, 'stopping', reason).catch(nothing); // what runs is stopped all the same, and the last step tells
+    this.#step(record, 'stopping', reason).catch(nothing); // the process is stopped all the same, and the last step reports a failure to write
     live.stopped.reject(new ExecutionError('startup_interrupted'));
     live.abort.abort(reason);
     try {
-      await this.#inTime(this.#end(live, reason));
+      await this.#withinStopLimit(this.#end(live, reason));
     } catch (error) {
       record.stopError = errorText(error);
       await this.#journal.save().catch(nothing);
@@ -431,14 +431,14 @@ export class SessionExecutionManager {
     };
     const before = live.launch;
     let failure = before === 'unasked' ? undefined : await attempt();
-    await live.startOver;
+    await live.startSettled;
     const cameUp = before !== 'launched' && live.launch === 'launched';
-    // A stop that was given up may get here when the Session has long been somebody else's.
+    // A stop that ran into its time limit may get here when another execution already has the Session.
     if (cameUp && this.#isLive(live)) failure = await attempt();
     if (failure !== undefined) throw failure.error;
   }
 
-  async #inTime(task: Promise<void>): Promise<void> {
+  async #withinStopLimit(task: Promise<void>): Promise<void> {
     const late = Promise.withResolvers<never>();
     const cancel = this.#clock.after(STOP_LIMIT_MS, () => late.reject(new ExecutionError('exit_unconfirmed')));
     try {
@@ -448,17 +448,17 @@ export class SessionExecutionManager {
     }
   }
 
-  /** Frees the Session at once and records the end. While a stop is under way, only that stop ends the execution: it is `asked` for. */
-  async #finish(live: LiveExecution, phase: ExecutionPhase, reason: string, asked = false): Promise<void> {
+  /** Frees the Session at once and records the end. While a stop is under way, only that stop may end the execution (`isStopRequest`). */
+  async #finish(live: LiveExecution, phase: ExecutionPhase, reason: string, isStopRequest = false): Promise<void> {
     const { record } = live;
-    if (!this.#isLive(live) || (isStopping(live) && !asked)) return;
+    if (!this.#isLive(live) || (isStopping(live) && !isStopRequest)) return;
     this.#live.delete(record.resumeId);
-    const told = recordText(reason) ?? phase;
-    // An end that was asked for says nothing about the agent, and neither does a start that never came to it.
-    const counts = live.launch !== 'unasked' && (phase === 'failed' || (phase === 'ended' && !asked));
+    const reasonText = recordText(reason) ?? phase;
+    // Only failures of the agent itself count: not a requested stop, nor a start that failed before the agent was launched.
+    const counts = live.launch !== 'unasked' && (phase === 'failed' || (phase === 'ended' && !isStopRequest));
     const results = await Promise.allSettled([
-      counts && this.admission.outcome(record.resumeId, record.executionId, phase === 'failed', told),
-      this.#step(record, phase, told),
+      counts && this.admission.outcome(record.resumeId, record.executionId, phase === 'failed', reasonText),
+      this.#step(record, phase, reasonText),
     ]);
     for (const result of results) if (result.status === 'rejected') throw result.reason;
   }
@@ -479,7 +479,7 @@ const liveExecution = (record: SessionExecutionRecord, driver: Pick<ExecutionDri
     abort: new AbortController(),
     stopped,
     launch: 'unasked',
-    startOver: undefined,
+    startSettled: undefined,
     stopping: undefined,
     kill: undefined,
   };

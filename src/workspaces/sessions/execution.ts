@@ -72,8 +72,8 @@ export const isFinished = ({ phase: current }: Pick<SessionExecutionRecord, 'pha
 const BUSY: ReadonlySet<string | undefined> = new Set(['working', 'compacting', 'retrying']);
 
 /**
- * Whether an agent is doing something, for everybody who shows that. A chat tells it, and a background run does until it ends; what
- * happens in a terminal is known to nobody but its owner.
+ * Whether an agent is working, for every view that shows it. A chat reports it, and a background run works until it ends. For a
+ * terminal it is unknown and counts as no.
  */
 export const isAtWork = ({ phase: current, surface, activity }: Pick<SessionExecutionRecord, 'phase' | 'surface' | 'activity'>): boolean =>
   current === 'running' && (surface === 'headless' || BUSY.has(activity));

@@ -13,17 +13,17 @@ export const mintAssignedSessionId = ({ capabilities }: Assigning): string | und
 export interface WebLaunchResume {
   resume: Extract<ResumeIntent, object> | undefined;
   /** The agent's own id of the conversation, where it is known before the launch. */
-  nativeSessionId: string | undefined;
+  agentSessionId: string | undefined;
   /** The id was made for this launch and is still to be stored. */
   assigned: boolean;
 }
 
 /** Which conversation of the agent a Web launch goes on with or begins. */
 export function resolveWebLaunchResume(adapter: Assigning, recorded: string | undefined): WebLaunchResume {
-  const nativeSessionId = recorded || mintAssignedSessionId(adapter);
+  const agentSessionId = recorded || mintAssignedSessionId(adapter);
   return {
-    resume: nativeSessionId === undefined ? undefined : { sessionId: nativeSessionId },
-    nativeSessionId,
-    assigned: !recorded && nativeSessionId !== undefined,
+    resume: agentSessionId === undefined ? undefined : { agentSessionId },
+    agentSessionId,
+    assigned: !recorded && agentSessionId !== undefined,
   };
 }

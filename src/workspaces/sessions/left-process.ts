@@ -1,4 +1,4 @@
-// A runtime that is killed leaves its agents running, and agents leave what they have started apart from themselves. Found again, it is ended.
+// Ends the agents that a killed runtime has left running, with all that they have started.
 import { processStartTime } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { startedForHome } from '@corvask/base/started-for-home.ts';
@@ -8,20 +8,21 @@ const TOLERANCE_MS = 2000;
 
 /** Throws when one cannot be ended. `home` is the data home whose execution it is. */
 export async function endLeftProcess(record: SessionExecutionRecord, home: string): Promise<void> {
-  const left = process.platform === 'linux' ? await launchedFor(record, home) : notedIn(record);
-  await Promise.all(left.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));
+  const pids = process.platform === 'linux' ? await processesOf(record, home) : recordedProcess(record);
+  await Promise.all(pids.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));
 }
 
 /**
- * Agents know their home and their Session, which holds whatever became of the clock since. This also finds one whose runtime was
- * killed before it could note the process, and one that outlived the script that had launched it. Trials know no Session.
+ * Finds agents by the home and the Session in their environment, whatever has become of the clock since. This also finds one whose
+ * runtime was killed before it recorded the process id, and one that outlived the script that launched it. Trials have no Session
+ * in their environment and are found by their process id.
  */
-const launchedFor = ({ pid: noted, resumeId }: SessionExecutionRecord, home: string): Promise<number[]> =>
+const processesOf = ({ pid: noted, resumeId }: SessionExecutionRecord, home: string): Promise<number[]> =>
   startedForHome(home, (session, pid) => session === resumeId || (session === undefined && pid === noted));
 
-/** Process ids are given out again: one that began at another time is somebody else's. */
-function notedIn({ pid, requestedAt, startedAt = requestedAt }: SessionExecutionRecord): number[] {
+/** Process ids are used again: a process that began at another time is not the agent. */
+function recordedProcess({ pid, requestedAt, startedAt = requestedAt }: SessionExecutionRecord): number[] {
   const began = pid === undefined ? undefined : processStartTime(pid);
-  const isIt = began !== undefined && began >= requestedAt - TOLERANCE_MS && began <= startedAt + TOLERANCE_MS;
-  return isIt && pid !== undefined ? [pid] : [];
+  const isSameProcess = began !== undefined && began >= requestedAt - TOLERANCE_MS && began <= startedAt + TOLERANCE_MS;
+  return isSameProcess && pid !== undefined ? [pid] : [];
 }

@@ -23,7 +23,7 @@ export interface SessionTitleOptions {
   clock: Clock;
 }
 
-/** Copies the titles that agents give their conversations into the roster. Whoever shows Sessions asks for it, and does not wait. */
+/** Copies the titles that agents give their conversations into the roster. Views of Sessions start it and don't wait for it. */
 export class NativeSessionTitleResolver {
   readonly #options: SessionTitleOptions;
   readonly #readAt = new Map<string, number>();
@@ -61,11 +61,11 @@ export class NativeSessionTitleResolver {
     const { sessionRegistry, resumeRegistry, adapters, log } = this.#options;
     const { id, wsId, agent, resumeId, resumeHint } = record;
     try {
-      const nativeId = resumeRegistry.get(resumeId)?.agentSessionId ?? resumeHint?.value;
+      const agentSessionId = resumeRegistry.get(resumeId)?.agentSessionId ?? resumeHint?.value;
       const adapter = adapters.get(agent);
-      if (adapter?.readSessionTitle === undefined || !nativeId) return;
+      if (adapter?.readSessionTitle === undefined || !agentSessionId) return;
       onRead();
-      const title = normalizeSessionTitle(await adapter.readSessionTitle(dir, nativeId));
+      const title = normalizeSessionTitle(await adapter.readSessionTitle(dir, agentSessionId));
       if (title && title !== normalizeSessionTitle(record.title)) await sessionRegistry.update(wsId, id, { title });
     } catch (err) {
       log.warn('session_title.refresh_failed', { wsId, recordId: id, agent, err });

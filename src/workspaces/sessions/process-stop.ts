@@ -25,12 +25,12 @@ export async function endRest(stop: () => Promise<void>): Promise<void> {
  * stands for it later. Calls at once share one attempt, and a later one also ends what outlived its parent.
  */
 export function sessionProcessStop(pid: number, graceMs = 5000, mark?: string): () => Promise<void> {
-  const found = new Map<number, number>();
-  // 0 is no process's start time: what has the id of one that is already gone is not ours.
-  if (process.platform !== 'win32') found.set(pid, processStartedAt(pid) ?? 0);
+  const startTimes = new Map<number, number>();
+  // No process has the start time 0. Where the process is already gone, a later one with the same id is therefore left alone.
+  if (process.platform !== 'win32') startTimes.set(pid, processStartedAt(pid) ?? 0);
   let running: Promise<void> | undefined;
   return () => {
-    running ??= terminateProcessTree(pid, { graceMs, found, ...(mark !== undefined && { mark }) }).finally(() => {
+    running ??= terminateProcessTree(pid, { graceMs, startTimes, ...(mark !== undefined && { mark }) }).finally(() => {
       running = undefined;
     });
     return running;

@@ -19,9 +19,9 @@ const storedSchema = z.object({
   updatedAt: z.number(),
   /** Retired while the workspace has departed. */
   lifecycle: z.enum(['active', 'retired']).catch('active'),
-  /** Absent while the owner has put it neither away nor out. */
+  /** Absent while the Session is neither archived nor deleted. */
   presence: z.enum(['archived', 'deleted']).optional().catch(undefined),
-  /** The agent's own id of the conversation. Nobody outside gets to know it. */
+  /** The agent's own id of the conversation. The web API and the tools never show it. */
   agentSessionId: optionalText,
   /** Of the latest headless run. */
   latestTaskId: optionalText,
@@ -46,7 +46,7 @@ export type SessionPresence = z.infer<typeof sessionPresenceSchema>;
 
 export const sessionPresence = ({ presence }: Pick<ResumeIdentityRecord, 'presence'>): SessionPresence => presence ?? 'active';
 
-/** From what a Session may come to be what. To delete one takes two steps, and so does taking that back. */
+/** The allowed changes of presence. A Session is archived before it can be deleted, and archived again when it is restored. */
 const transitions: Readonly<Record<SessionPresence, readonly SessionPresence[]>> = {
   active: ['active', 'archived'],
   archived: ['active', 'archived', 'deleted'],
@@ -87,8 +87,8 @@ export interface IdentityRequest {
   metadata?: SessionMetadata | undefined;
 }
 
-/** What a dossier said when it was last looked at. One that says nothing of an access takes none away. */
-interface SeenDossier {
+/** What a dossier said when it was last read. When it names no AI access, the Session keeps the last one known. */
+interface CachedDossier {
   at: number;
   ai: SessionRuntimeBinding | undefined;
   displayName: string | undefined;
@@ -96,18 +96,18 @@ interface SeenDossier {
 }
 
 /** Agents may change dossiers. Lists ask for hundreds of them every few seconds. */
-const LOOK_AGAIN_MS = 60_000;
+const DOSSIER_CACHE_MS = 60_000;
 
 /**
- * The identities of all Sessions there ever were. A write that fails is told to whoever asked for the change, which counts all the
- * same, and goes out with the next one.
+ * The identities of all Sessions there ever were. A change holds in memory at once. When writing it fails, the call that made it
+ * throws, and the next write includes it.
  */
 export class ResumeRegistry {
   readonly #records: RecordLog<StoredIdentity>;
   readonly #dossiers: ResumeRegistryOptions['dossiers'];
   readonly #log: ResumeRegistryOptions['log'];
   readonly #clock: Pick<Clock, 'now'>;
-  readonly #seen = new Map<string, SeenDossier>();
+  readonly #dossierCache = new Map<string, CachedDossier>();
 
   private constructor({ dossiers, log, clock = systemClock }: ResumeRegistryOptions, records: RecordLog<StoredIdentity>) {
     this.#records = records;
@@ -134,24 +134,24 @@ export class ResumeRegistry {
   }
 
   get isWhole(): boolean {
-    return this.#records.isWhole;
+    return this.#records.hasAllRecords;
   }
 
   get(resumeId: string): ResumeIdentityRecord | undefined {
     const stored = this.#records.get(resumeId);
-    return stored && this.#whole(stored);
+    return stored && this.#withDossier(stored);
   }
 
-  /** Whose conversation that is, by the agent's own id of it. */
+  /** The Session that owns this conversation. */
   findByAgentSessionId(agentSessionId: string): ResumeIdentityRecord | undefined {
     const [stored] = this.#records.newest({ list: ofConversation(agentSessionId), limit: 1 });
-    return stored && this.#whole(stored);
+    return stored && this.#withDossier(stored);
   }
 
   /** Of one workspace or of all, the last changed first. */
   list(wsId?: string, limit = 100): ResumeIdentityRecord[] {
     const list = wsId === undefined ? undefined : inWorkspace(wsId);
-    return this.#records.newest({ list, limit }).map((stored) => this.#whole(stored));
+    return this.#records.newest({ list, limit }).map((stored) => this.#withDossier(stored));
   }
 
   /** Whether its workspace has had no other Session of its agent. */
@@ -174,16 +174,16 @@ export class ResumeRegistry {
   async ensure(request: IdentityRequest): Promise<ResumeIdentityRecord> {
     const { wsId, agent, agentSessionId, latestTaskId, runtimeBinding, metadata } = request;
     const resumeId = request.resumeId ?? generateResumeId({ isTaken: (id) => this.#records.get(id) !== undefined });
-    const known = this.get(resumeId);
-    if (known !== undefined) {
-      checkOwner(known, request);
-      if (sessionPresence(known) === 'deleted') throw new ResumeIdentityError('deleted', `resume identity ${resumeId} is deleted`);
-      if (runtimeBinding && known.runtimeBinding && !sameBinding(known.runtimeBinding, runtimeBinding)) {
+    const existing = this.get(resumeId);
+    if (existing !== undefined) {
+      checkOwner(existing, request);
+      if (sessionPresence(existing) === 'deleted') throw new ResumeIdentityError('deleted', `resume identity ${resumeId} is deleted`);
+      if (runtimeBinding && existing.runtimeBinding && !sameBinding(existing.runtimeBinding, runtimeBinding)) {
         throw new ResumeIdentityError('binding_conflict', `resume identity ${resumeId} already owns a different runtime binding`);
       }
     }
-    if (runtimeBinding && !known?.runtimeBinding) await this.#dossiers.ensure({ wsId, resumeId, agent }, runtimeBinding);
-    if (runtimeBinding) this.#lookAgain(resumeId, runtimeBinding);
+    if (runtimeBinding && !existing?.runtimeBinding) await this.#dossiers.ensure({ wsId, resumeId, agent }, runtimeBinding);
+    if (runtimeBinding) this.#expireDossier(resumeId, runtimeBinding);
     const createdAt = this.#clock.now();
     const current = this.#records.get(resumeId) ?? {
       resumeId,
@@ -209,7 +209,7 @@ export class ResumeRegistry {
     wsId: string;
     presence: SessionPresence;
   }): Promise<ResumeIdentityRecord> {
-    const record = this.#found(resumeId, { wsId });
+    const record = this.#ownedIdentity(resumeId, { wsId });
     const current = sessionPresence(record);
     if (!transitions[current].includes(presence)) {
       throw new ResumeIdentityError('invalid_transition', `cannot move resume identity ${resumeId} from ${current} to ${presence}`);
@@ -225,17 +225,17 @@ export class ResumeRegistry {
 
   /** The one way to change the access of a Session; it must not run. */
   async replaceRuntimeBinding(owner: DossierOwner, runtimeBinding: SessionRuntimeBinding): Promise<ResumeIdentityRecord> {
-    this.#found(owner.resumeId, owner);
+    this.#ownedIdentity(owner.resumeId, owner);
     await this.#dossiers.replace(owner, runtimeBinding);
-    this.#lookAgain(owner.resumeId, runtimeBinding);
-    return this.#change(this.#found(owner.resumeId, owner), {});
+    this.#expireDossier(owner.resumeId, runtimeBinding);
+    return this.#change(this.#ownedIdentity(owner.resumeId, owner), {});
   }
 
-  /** Without a name, the Session goes by its other ones. */
+  /** Without a name, the Session shows its title or short name again. */
   async setDisplayName({ resumeId, wsId }: { resumeId: string; wsId: string }, name?: string): Promise<ResumeIdentityRecord> {
-    await this.#dossiers.setDisplayName(this.#found(resumeId, { wsId }), name);
-    this.#lookAgain(resumeId);
-    return this.#found(resumeId, { wsId });
+    await this.#dossiers.setDisplayName(this.#ownedIdentity(resumeId, { wsId }), name);
+    this.#expireDossier(resumeId);
+    return this.#ownedIdentity(resumeId, { wsId });
   }
 
   /** For a workspace that departs. `successors` leads from its Sessions to those that go on with their work. */
@@ -266,36 +266,41 @@ export class ResumeRegistry {
   }
 
   /** The identity with what its dossier says now. */
-  #whole(stored: StoredIdentity): ResumeIdentityRecord {
+  #withDossier(stored: StoredIdentity): ResumeIdentityRecord {
     const { ai: runtimeBinding, displayName } = this.#dossierOf(stored);
     return { ...stored, runtimeBinding, displayName };
   }
 
-  #dossierOf(owner: StoredIdentity): SeenDossier {
+  #dossierOf(owner: StoredIdentity): CachedDossier {
     const { resumeId } = owner;
-    const seen = this.#seen.get(resumeId);
+    const cached = this.#dossierCache.get(resumeId);
     const now = this.#clock.now();
-    if (seen !== undefined && now - seen.at < LOOK_AGAIN_MS) return seen;
-    const next: SeenDossier = { at: now, ai: seen?.ai, displayName: undefined, isUnusable: false };
+    if (cached !== undefined && now - cached.at < DOSSIER_CACHE_MS) return cached;
+    const next: CachedDossier = { at: now, ai: cached?.ai, displayName: undefined, isUnusable: false };
     try {
       const dossier = this.#dossiers.read(owner);
       next.displayName = dossier?.displayName;
       next.ai = dossier?.ai ?? next.ai;
     } catch (err) {
       // Launches read it too, and are refused until it is repaired: a Session never goes on with another access.
-      if (!seen?.isUnusable) this.#log.warn('resume_registry.dossier_unusable', { wsId: owner.wsId, resumeId, err });
+      if (!cached?.isUnusable) this.#log.warn('resume_registry.dossier_unusable', { wsId: owner.wsId, resumeId, err });
       next.isUnusable = true;
     }
-    this.#seen.set(resumeId, next);
+    this.#dossierCache.set(resumeId, next);
     return next;
   }
 
   /** To be called after each change of a dossier. */
-  #lookAgain(resumeId: string, ai?: SessionRuntimeBinding): void {
-    this.#seen.set(resumeId, { at: -Infinity, ai: ai ?? this.#seen.get(resumeId)?.ai, displayName: undefined, isUnusable: false });
+  #expireDossier(resumeId: string, ai?: SessionRuntimeBinding): void {
+    this.#dossierCache.set(resumeId, {
+      at: -Infinity,
+      ai: ai ?? this.#dossierCache.get(resumeId)?.ai,
+      displayName: undefined,
+      isUnusable: false,
+    });
   }
 
-  #found(resumeId: string, owner: { wsId: string; agent?: string }): ResumeIdentityRecord {
+  #ownedIdentity(resumeId: string, owner: { wsId: string; agent?: string }): ResumeIdentityRecord {
     const record = this.get(resumeId);
     if (record === undefined) throw new ResumeIdentityError('not_found', `resume identity ${resumeId} was not found`);
     checkOwner(record, owner);
@@ -305,7 +310,7 @@ export class ResumeRegistry {
   async #change(record: StoredIdentity, changes: Partial<StoredIdentity>): Promise<ResumeIdentityRecord> {
     const changed = { ...storedSchema.parse(record), ...changes, updatedAt: this.#clock.now() };
     await this.#records.put(changed);
-    return this.#whole(this.#records.get(changed.resumeId) ?? changed);
+    return this.#withDossier(this.#records.get(changed.resumeId) ?? changed);
   }
 
   async #changeAll(wsId: string, changesOf: (record: StoredIdentity) => Partial<StoredIdentity> | undefined): Promise<void> {
@@ -322,10 +327,10 @@ const storedIdentity = (value: unknown): StoredIdentity | undefined => storedSch
 const inWorkspace = (wsId: string): string => `in ${wsId}`;
 const ofConversation = (agentSessionId: string): string => `conversation ${agentSessionId}`;
 
-function checkOwner({ resumeId, wsId, agent, lifecycle }: ResumeIdentityRecord, asked: { wsId: string; agent?: string }): void {
-  if (asked.agent !== undefined && (asked.agent !== agent || asked.wsId !== wsId)) {
+function checkOwner({ resumeId, wsId, agent, lifecycle }: ResumeIdentityRecord, expected: { wsId: string; agent?: string }): void {
+  if (expected.agent !== undefined && (expected.agent !== agent || expected.wsId !== wsId)) {
     throw new ResumeIdentityError('wrong_owner', `resume identity ${resumeId} belongs to ${wsId}/${agent}`);
   }
-  if (asked.wsId !== wsId) throw new ResumeIdentityError('wrong_workspace', `resume identity ${resumeId} belongs to ${wsId}`);
+  if (expected.wsId !== wsId) throw new ResumeIdentityError('wrong_workspace', `resume identity ${resumeId} belongs to ${wsId}`);
   if (lifecycle === 'retired') throw new ResumeIdentityError('retired', `resume identity ${resumeId} is retired`);
 }

@@ -3,7 +3,7 @@ import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { readStored, tellOfOthers } from '#src/core/owner-notices.ts';
+import { readStored, noticeOfForeignChange } from '#src/core/owner-notices.ts';
 import { executionOriginSchema, type ExecutionOrigin } from './execution.ts';
 import { launchBlockSchema, LaunchBlockError, SessionAdmissionError, type SessionLaunchBlock } from './launch-block.ts';
 
@@ -39,7 +39,7 @@ export interface LostConversation {
 
 export type SessionAdmission = Awaited<ReturnType<typeof openSessionAdmission>>;
 
-/** Whether a Session may be started at all. Changes hold at once; the answer of whoever makes one tells whether the file has it. */
+/** Whether a Session may be started at all. A change holds at once; the call that makes it throws when the file couldn't be written. */
 export async function openSessionAdmission({ path, log, clock, lostConversation }: AdmissionOptions) {
   const none: z.infer<typeof fileSchema> = { version: 1, cooldownSeconds: 600, blocks: [], failures: {} };
   const state = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? none;
@@ -48,7 +48,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation 
   const isSlimmer = failures.size < Object.keys(state.failures).length;
   const file = new SnapshotFile(path, () => JSON.stringify({ ...state, failures: Object.fromEntries(failures) }, null, 2), {
     mode: 0o600,
-    ...tellOfOthers(log),
+    ...noticeOfForeignChange(log),
   });
 
   if (isSlimmer) await file.save().catch(() => undefined); // the next change writes it too
@@ -56,7 +56,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation 
   const activeBlocks = (resumeId: string, at = clock.now()): SessionLaunchBlock[] =>
     structuredClone(state.blocks.filter((block) => block.resumeId === resumeId && isActive(block, at)));
 
-  const fault = (resumeId: string, executionId: string, entry: string, reason: string): SessionLaunchBlock => ({
+  const faultBlock = (resumeId: string, executionId: string, entry: string, reason: string): SessionLaunchBlock => ({
     id: randomUUID(),
     resumeId,
     kind: 'execution-fault',
@@ -66,17 +66,17 @@ export async function openSessionAdmission({ path, log, clock, lostConversation 
     reason,
   });
 
-  /** Asks once for each conversation that a Session has lost; one that is back needs no answer. */
-  function askOfConversation(resumeId: string): void {
+  /** Blocks a Session whose conversation is lost until the owner decides, once for each conversation. Removes the block when it is back. */
+  function updateLostConversationBlock(resumeId: string): void {
     const lost = lostConversation?.(resumeId);
     const entry = 'lost-conversation';
-    const kept = state.blocks.filter(
+    const blocks = state.blocks.filter(
       (block) => lost !== undefined || block.resumeId !== resumeId || block.actor.entry !== entry || block.releasedAt !== undefined,
     );
-    if (lost !== undefined && !kept.some((block) => block.resumeId === resumeId && block.executionId === lost.id))
-      kept.push(fault(resumeId, lost.id, entry, lost.reason));
-    if (kept.length === state.blocks.length) return;
-    state.blocks = kept;
+    if (lost !== undefined && !blocks.some((block) => block.resumeId === resumeId && block.executionId === lost.id))
+      blocks.push(faultBlock(resumeId, lost.id, entry, lost.reason));
+    if (blocks.length === state.blocks.length) return;
+    state.blocks = blocks;
     file.save().catch(() => undefined); // the next start asks again
   }
 
@@ -87,7 +87,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation 
     blocks: activeBlocks,
 
     assertAllowed(resumeId: string): void {
-      askOfConversation(resumeId);
+      updateLostConversationBlock(resumeId);
       const blocks = activeBlocks(resumeId);
       if (blocks.length > 0) throw new SessionAdmissionError(blocks);
     },
@@ -99,7 +99,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation 
       await file.save();
     },
 
-    /** Raised once for an execution, however often it is interrupted. */
+    /** Adds one block for an execution, however often it is interrupted. */
     async cooldown(resumeId: string, executionId: string, actor: ExecutionOrigin): Promise<void> {
       const user = asUser(actor);
       if (state.blocks.some((block) => block.kind === 'user-cooldown' && block.executionId === executionId)) return;
@@ -126,8 +126,8 @@ export async function openSessionAdmission({ path, log, clock, lostConversation 
       const count = (failures.get(resumeId) ?? 0) + 1;
       failures.set(resumeId, count);
       if (count >= FAILURES_TO_BLOCK && !activeBlocks(resumeId).some(({ kind }) => kind === 'execution-fault')) {
-        const told = `Three consecutive executions failed. Review the failure before allowing another start (${reason}).`;
-        state.blocks.push(fault(resumeId, executionId, 'session-failure-policy', told));
+        const blockReason = `Three consecutive executions failed. Review the failure before allowing another start (${reason}).`;
+        state.blocks.push(faultBlock(resumeId, executionId, 'session-failure-policy', blockReason));
       }
       await file.save();
     },

@@ -29,10 +29,10 @@ test.for<[stored: unknown, read: unknown]>([
 const launch = (assignsSessionId: boolean, recorded?: string) => resolveWebLaunchResume({ capabilities: { assignsSessionId } }, recorded);
 
 test('a Web launch goes on with the recorded conversation, or begins one under an id of its own where the agent takes one', () => {
-  expect(launch(true, 'n1')).toEqual({ resume: { sessionId: 'n1' }, nativeSessionId: 'n1', assigned: false });
+  expect(launch(true, 'n1')).toEqual({ resume: { agentSessionId: 'n1' }, agentSessionId: 'n1', assigned: false });
   expect(launch(false, 'n1')).toEqual(launch(true, 'n1'));
-  expect(launch(false)).toEqual({ resume: undefined, nativeSessionId: undefined, assigned: false });
-  const { nativeSessionId, ...made } = launch(true);
-  expect(made).toEqual({ resume: { sessionId: nativeSessionId }, assigned: true });
-  expect(nativeSessionId).not.toBe(launch(true).nativeSessionId);
+  expect(launch(false)).toEqual({ resume: undefined, agentSessionId: undefined, assigned: false });
+  const { agentSessionId, ...made } = launch(true);
+  expect(made).toEqual({ resume: { agentSessionId }, assigned: true });
+  expect(agentSessionId).not.toBe(launch(true).agentSessionId);
 });

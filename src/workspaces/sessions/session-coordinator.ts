@@ -126,22 +126,22 @@ export class ProductSessionCoordinator {
     const fallbackTitle = normalizeSessionTitle(row.fallbackTitle);
     const resumeHint = agentSessionId ? ({ kind: 'agent-session-id', value: agentSessionId } as const) : undefined;
     // From here to the change of the roster nothing else gets a turn: two launches at once find or make one row.
-    const found = this.#sessionRegistry.findByResumeId(wsId, resumeId);
-    if (found !== undefined) {
-      if (found.agent !== agent) {
+    const existingRow = this.#sessionRegistry.findByResumeId(wsId, resumeId);
+    if (existingRow !== undefined) {
+      if (existingRow.agent !== agent) {
         throw new Error(
-          `session record ${found.id} belongs to ${found.wsId}/${found.agent}, but resume identity ${resumeId} belongs to ${wsId}/${agent}`,
+          `session record ${existingRow.id} belongs to ${existingRow.wsId}/${existingRow.agent}, but resume identity ${resumeId} belongs to ${wsId}/${agent}`,
         );
       }
       const patch: SessionPatch = {
-        ...(surface && surface !== found.surface && { surface }),
-        ...(fallbackTitle && !found.fallbackTitle && { fallbackTitle }),
-        ...(sourceRunId && !found.sourceRunId && { sourceRunId }),
-        ...(resumeHint && !found.resumeHint && { resumeHint }),
+        ...(surface && surface !== existingRow.surface && { surface }),
+        ...(fallbackTitle && !existingRow.fallbackTitle && { fallbackTitle }),
+        ...(sourceRunId && !existingRow.sourceRunId && { sourceRunId }),
+        ...(resumeHint && !existingRow.resumeHint && { resumeHint }),
       };
-      if (Object.keys(patch).length === 0) return { session: found, created: false };
-      const updated = await this.#sessionRegistry.update(wsId, found.id, { ...patch, lastActiveAt: new Date(now).toISOString() });
-      if (updated === undefined) throw new Error(`SessionRecord disappeared during ensure: ${found.id}`);
+      if (Object.keys(patch).length === 0) return { session: existingRow, created: false };
+      const updated = await this.#sessionRegistry.update(wsId, existingRow.id, { ...patch, lastActiveAt: new Date(now).toISOString() });
+      if (updated === undefined) throw new Error(`SessionRecord disappeared during ensure: ${existingRow.id}`);
       return { session: updated, created: false };
     }
     const isTaken = (id: string) => this.#sessionRegistry.findById(id) !== undefined;

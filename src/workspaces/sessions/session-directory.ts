@@ -104,7 +104,7 @@ export function issueRosterAttachments({
   issues: readonly IssueRecord[];
   runningExecutions: readonly Run[];
 }): Set<string> {
-  const known = new Set(issues.map(({ id }) => id));
-  const working = runningExecutions.filter(({ trigger }) => trigger !== undefined && known.has(trigger.issueId));
+  const issueIds = new Set(issues.map(({ id }) => id));
+  const working = runningExecutions.filter(({ trigger }) => trigger !== undefined && issueIds.has(trigger.issueId));
   return new Set([...assigneesOf(issues), ...working.map(({ resumeId }) => resumeId)]);
 }

@@ -20,7 +20,7 @@ export interface SessionDossier {
   version: 1;
   resumeId: string;
   agent: string;
-  /** Absent for a Session whose access nobody has chosen. */
+  /** Absent while no AI access was chosen for the Session. */
   ai?: SessionRuntimeBinding | undefined;
   displayName?: string | undefined;
 }
@@ -71,7 +71,7 @@ export class SessionDossiers {
     this.#placesOf = placesOf;
   }
 
-  /** Undefined when there is none. One that cannot be used throws, and stays as it is until somebody repairs it. */
+  /** Undefined when there is none. A damaged dossier throws and is left as it is, for the owner to repair. */
   read(owner: DossierOwner): SessionDossier | undefined {
     const name = fileName(owner.resumeId);
     for (const { root, directory } of this.#placesOf(owner.wsId)) {
@@ -81,7 +81,7 @@ export class SessionDossiers {
     return undefined;
   }
 
-  /** For every launch: whatever it brings, a Session keeps the access that it has. */
+  /** To be called at every launch. A Session that already has an AI access keeps it, whatever the launch asks for. */
   ensure(owner: DossierOwner, ai: SessionRuntimeBinding): Promise<void> {
     return this.#writes.run(async () => {
       const dossier = this.read(owner);

@@ -13,7 +13,7 @@ async function watched(told = false) {
   const { logger: log } = recordedLogger();
   const clock = manualClock();
   const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
-  const listed: { sessionId: string; file: string; mtime: string; sizeBytes: number }[] = [];
+  const listed: { agentSessionId: string; file: string; mtime: string; sizeBytes: number }[] = [];
   /** Conversations of Sessions, by id. */
   const owners = new Map<string, string>();
   const live = new Map<number, string>();
@@ -21,17 +21,17 @@ async function watched(told = false) {
     id: 'codex',
     capabilities: { transcriptDiscovery: 'subprocess' },
     listOnDisk: async () => [...listed],
-    readBeginning: async (_cwd: string, { sessionId }: { sessionId: string }) => sessionId,
+    readBeginning: async (_cwd: string, { agentSessionId }: { agentSessionId: string }) => agentSessionId,
     ...(told && { readLiveSession: async (pid: number) => live.get(pid) }),
   } as unknown as CliAdapter;
   /** Sessions at work that have not named their conversation. */
   const unnamed = new Set<string>();
   const watcher = new TranscriptWatcher({
-    unnamed: () => [...unnamed],
-    isNameless: (resumeId) => resumeId === 'killed',
+    workingWithoutAgentSessionId: () => [...unnamed],
+    neverNamedConversation: (resumeId) => resumeId === 'killed',
     sessionRegistry,
-    isTaken: (nativeId, recordId) => (owners.get(nativeId) ?? recordId) !== recordId,
-    onSessionId: (_wsId, recordId, nativeId) => owners.set(nativeId, recordId),
+    belongsToOtherSession: (agentSessionId, recordId) => (owners.get(agentSessionId) ?? recordId) !== recordId,
+    onAgentSessionId: (_wsId, recordId, agentSessionId) => owners.set(agentSessionId, recordId),
     log,
     clock,
   });
@@ -60,10 +60,11 @@ async function watched(told = false) {
     unnamed,
     live,
     open,
-    begin: (sessionId: string) => void listed.push({ sessionId, file: '', mtime: new Date(clock.now()).toISOString(), sizeBytes: 1 }),
+    begin: (agentSessionId: string) =>
+      void listed.push({ agentSessionId, file: '', mtime: new Date(clock.now()).toISOString(), sizeBytes: 1 }),
     known: (recordId: string) => sessionRegistry.get('w', recordId)?.resumeHint?.value,
     async [Symbol.asyncDispose]() {
-      for (const { id } of sessionRegistry.listFor('w')) await sessionRegistry.update('w', id, {}); // nobody waits for what is learned
+      for (const { id } of sessionRegistry.listFor('w')) await sessionRegistry.update('w', id, {}); // the watcher doesn't wait for its own updates
       await home[Symbol.asyncDispose]();
     },
   };
@@ -117,9 +118,9 @@ test('no terminal gets the conversation of a background run, a probe or another 
   await open('idle');
   begin('run');
   begin('probe');
-  await clock.advance(1600); // they are seen before anybody has named them
+  await clock.advance(1600); // they are seen before their Sessions have reported them
   owners.set('run', 'background');
-  watcher.announced('probe');
+  watcher.addUnownedConversation('probe');
   await clock.advance(10_000);
   expect([known('resumed'), known('idle')]).toEqual(['n0', undefined]);
   begin('mine');
@@ -238,9 +239,9 @@ test('titles are read now and then, and no more once the Session rests', async (
   const reads: string[] = [];
   let title: string | undefined;
   const adapter = {
-    readSessionTitle: async (_cwd: string, nativeId: string) => {
-      reads.push(nativeId);
-      if (nativeId === 'broken') throw new Error('unreadable');
+    readSessionTitle: async (_cwd: string, agentSessionId: string) => {
+      reads.push(agentSessionId);
+      if (agentSessionId === 'broken') throw new Error('unreadable');
       return title;
     },
   } as unknown as CliAdapter;

@@ -9,7 +9,7 @@ const PAUSE_MS = 1500;
 const STARTUP_MS = 90_000;
 /** How soon after a key press a conversation shows, if the key press has begun one. */
 const TYPING_MS = 10_000;
-/** Whoever is no terminal names his conversation a moment after it is there, if nothing keeps him. */
+/** Background runs and chats report the id of their conversation shortly after it begins. Until then it isn't given to a terminal. */
 const CLAIM_MS = 2000;
 
 /** A live terminal. Times are epoch milliseconds. */
@@ -19,7 +19,7 @@ export interface WatchedTerminal {
   readonly cwd: string;
   readonly pid: number;
   readonly startedAt: number;
-  /** When somebody typed into it last. */
+  /** The time of the last key press. */
   readonly lastInputAt: number | undefined;
   setAgentSessionId(id: string): void;
 }
@@ -27,13 +27,13 @@ export interface WatchedTerminal {
 export interface TranscriptWatcherOptions {
   sessionRegistry: Pick<SessionRegistry, 'get' | 'update'>;
   /** Whether the agent's conversation of that id belongs to another Session than the one of this row. */
-  isTaken: (nativeId: string, recordId: string) => boolean;
-  /** The Sessions of an agent at work in a workspace, but in no terminal, that have not named their conversation yet. */
-  unnamed: (wsId: string, agent: string) => readonly string[];
-  /** Whether such a Session has never named it. */
-  isNameless: (resumeId: string) => boolean;
-  /** Gets every id that is learned. */
-  onSessionId: (wsId: string, recordId: string, nativeId: string) => void;
+  belongsToOtherSession: (agentSessionId: string, recordId: string) => boolean;
+  /** The resume ids of an agent's chats and background runs in a workspace whose conversation id isn't known yet. */
+  workingWithoutAgentSessionId: (wsId: string, agent: string) => readonly string[];
+  /** Whether the conversation id of such a Session is still unknown, although the Session has ended. */
+  neverNamedConversation: (resumeId: string) => boolean;
+  /** Called with the conversation id of a terminal as soon as it is known. */
+  onAgentSessionId: (wsId: string, recordId: string, agentSessionId: string) => void;
   log: Pick<StructuredLogger, 'info' | 'warn'>;
   clock: Clock;
 }
@@ -41,22 +41,22 @@ export interface TranscriptWatcherOptions {
 interface Watch {
   terminal: WatchedTerminal;
   /** The conversation that it is in, as far as that is known. */
-  nativeId: string | undefined;
+  agentSessionId: string | undefined;
   /** What it was started with. */
   prompt: string | undefined;
-  /** The conversations that were there before the terminal; undefined until the agent has told them. */
-  before: ReadonlySet<string> | undefined;
+  /** The conversations that existed before the terminal; undefined until the agent has listed them. */
+  earlierConversations: ReadonlySet<string> | undefined;
 }
 
-/** A conversation that was not there before. */
-interface Sighting {
+/** A conversation that appeared while a terminal was watched. */
+interface NewConversation {
   session: NativeSessionFile;
-  /** When it was seen first, and when it began. */
-  at: number;
+  /** `firstSeenAt` is on the monotonic clock, `began` in epoch milliseconds. */
+  firstSeenAt: number;
   began: number;
-  /** The terminals that somebody was typing into then, the likeliest last. */
+  /** The terminals that were typed into at that time, the likeliest last. */
   typedInto: readonly Watch[];
-  /** Who may have begun it as well. */
+  /** Chats and background runs, by resume id, that may have begun it instead of a terminal. */
   rivals: readonly string[];
 }
 
@@ -66,38 +66,38 @@ interface Group {
   cwd: string;
   /** In the order of their starts. */
   watches: Watch[];
-  /** New conversations; undefined once it is settled whose they are. */
-  sighted: Map<string, Sighting | undefined>;
+  /** By conversation id; undefined once its owner is settled. */
+  newConversations: Map<string, NewConversation | undefined>;
   busy: boolean;
 }
 
 /**
- * Learns which conversation of its agent a terminal is in. Some agents tell it by the process. Of the others the conversations
- * that are new in the directory are shared out: to whose first prompt they begin with, to whom somebody has just typed, else in the
- * order of the starts.
+ * Finds out which conversation of its agent a terminal is in. Some agents tell it by their process id. For the others, each new
+ * conversation of the directory goes to the terminal whose first prompt it begins with, else to the one that was just typed into,
+ * else to the terminals in the order of their starts.
  */
 export class TranscriptWatcher {
   readonly #options: TranscriptWatcherOptions;
   readonly #groups = new Map<string, Group>();
-  /** Conversations that no terminal is in. */
-  readonly #announced = new Set<string>();
+  /** Conversations that belong to no Session, such as those of trials. */
+  readonly #unownedConversations = new Set<string>();
   #cancelTimer: (() => void) | undefined;
 
   constructor(options: TranscriptWatcherOptions) {
     this.#options = options;
   }
 
-  /** To be told of the conversation of every process that is no terminal and with which no Session goes on. */
-  announced(nativeId: string): void {
-    this.#announced.add(nativeId);
+  /** To be called for each conversation that was begun for a trial: no terminal may get it. */
+  addUnownedConversation(agentSessionId: string): void {
+    this.#unownedConversations.add(agentSessionId);
   }
 
-  isLoose(nativeId: string): boolean {
-    return this.#announced.has(nativeId);
+  isUnownedConversation(agentSessionId: string): boolean {
+    return this.#unownedConversations.has(agentSessionId);
   }
 
-  /** Whether nobody has said anything in the terminal of that row since it was started. */
-  isUnused(recordId: string): boolean {
+  /** Whether the terminal of that row was started without a prompt and has had no input since. */
+  isUnusedTerminal(recordId: string): boolean {
     const watches = [...this.#groups.values()].flatMap((group) => group.watches);
     return watches.some(
       ({ terminal, prompt }) => terminal.recordId === recordId && prompt === undefined && terminal.lastInputAt === undefined,
@@ -105,16 +105,16 @@ export class TranscriptWatcher {
   }
 
   async register(terminal: WatchedTerminal, adapter: CliAdapter, prompt?: string): Promise<void> {
-    const isTold = adapter.readLiveSession !== undefined;
-    if (!isTold && (adapter.listOnDisk === undefined || adapter.capabilities.transcriptDiscovery !== 'subprocess')) return;
+    const isNamedByProcess = adapter.readLiveSession !== undefined;
+    if (!isNamedByProcess && (adapter.listOnDisk === undefined || adapter.capabilities.transcriptDiscovery !== 'subprocess')) return;
     const key = `${adapter.id}\0${terminal.cwd}`;
-    const group: Group = this.#groups.get(key) ?? { adapter, cwd: terminal.cwd, watches: [], sighted: new Map(), busy: false };
+    const group: Group = this.#groups.get(key) ?? { adapter, cwd: terminal.cwd, watches: [], newConversations: new Map(), busy: false };
     this.#groups.set(key, group);
-    const nativeId = this.#options.sessionRegistry.get(terminal.wsId, terminal.recordId)?.resumeHint?.value;
-    const watch: Watch = { terminal, nativeId, prompt, before: undefined };
+    const agentSessionId = this.#options.sessionRegistry.get(terminal.wsId, terminal.recordId)?.resumeHint?.value;
+    const watch: Watch = { terminal, agentSessionId, prompt, earlierConversations: undefined };
     group.watches.push(watch);
     this.#cancelTimer ??= this.#options.clock.after(PAUSE_MS, () => this.#tick());
-    if (isTold) return;
+    if (isNamedByProcess) return;
     const { clock } = this.#options;
     const from = clock.elapsed();
     const isWatched = () => this.#groups.get(key) === group && group.watches.includes(watch);
@@ -127,7 +127,7 @@ export class TranscriptWatcher {
     }
     // While the list was made, the terminal may have begun its own.
     const older = (listed ?? []).filter(({ mtime }) => !(Date.parse(mtime) >= terminal.startedAt));
-    watch.before = new Set(older.map(({ sessionId }) => sessionId));
+    watch.earlierConversations = new Set(older.map((session) => session.agentSessionId));
   }
 
   unregister(terminal: WatchedTerminal): void {
@@ -147,16 +147,16 @@ export class TranscriptWatcher {
     this.#cancelTimer = this.#groups.size === 0 ? undefined : this.#options.clock.after(PAUSE_MS, () => this.#tick());
     for (const group of this.#groups.values()) {
       if (group.busy || !this.#isDue(group)) continue;
-      group.busy = true; // a slow agent holds up nobody else
+      group.busy = true; // a slow agent doesn't hold up the other groups
       void this.#look(group).finally(() => (group.busy = false));
     }
   }
 
-  #isDue({ adapter, watches, sighted }: Group): boolean {
+  #isDue({ adapter, watches, newConversations }: Group): boolean {
     const now = this.#options.clock.now();
-    if ([...sighted.values()].some((sighting) => sighting !== undefined)) return true;
-    return watches.some(({ terminal, nativeId }) => {
-      const mayChange = nativeId === undefined || adapter.readLiveSession !== undefined;
+    if ([...newConversations.values()].some((sighting) => sighting !== undefined)) return true;
+    return watches.some(({ terminal, agentSessionId }) => {
+      const mayChange = agentSessionId === undefined || adapter.readLiveSession !== undefined;
       return now - terminal.startedAt < STARTUP_MS || (mayChange && isTypedInto(terminal, now));
     });
   }
@@ -169,62 +169,69 @@ export class TranscriptWatcher {
     }
     for (const watch of watches) {
       const { pid, startedAt } = watch.terminal;
-      const nativeId = await adapter.readLiveSession(pid, startedAt).catch(() => undefined);
-      if (nativeId !== undefined) this.#give(watch, nativeId);
+      const agentSessionId = await adapter.readLiveSession(pid, startedAt).catch(() => undefined);
+      if (agentSessionId !== undefined) this.#assignConversation(watch, agentSessionId);
     }
   }
 
   async #lookForNew(group: Group): Promise<void> {
-    const { adapter, watches, sighted } = group;
+    const { adapter, watches, newConversations } = group;
     const listed = (await this.#list(group)) ?? [];
     const now = this.#options.clock.now();
-    const rivals = watches.slice(0, 1).flatMap(({ terminal }) => this.#options.unnamed(terminal.wsId, adapter.id));
+    const rivals = watches.slice(0, 1).flatMap(({ terminal }) => this.#options.workingWithoutAgentSessionId(terminal.wsId, adapter.id));
     for (const session of listed) {
-      const { sessionId, mtime } = session;
-      if (sighted.has(sessionId)) continue;
+      const { agentSessionId, mtime } = session;
+      if (newConversations.has(agentSessionId)) continue;
       const began = Date.parse(mtime);
-      sighted.set(sessionId, { session, at: this.#options.clock.elapsed(), began, typedInto: typedInto(watches, began, now), rivals });
+      newConversations.set(agentSessionId, {
+        session,
+        firstSeenAt: this.#options.clock.elapsed(),
+        began,
+        typedInto: typedInto(watches, began, now),
+        rivals,
+      });
     }
-    // Somebody else may be about to name one of them, or to say that it is an old one.
-    if (rivals.length > 0 || group.watches.some(({ before }) => before === undefined)) return;
+    // A background run or chat may be about to report one of them as its own, and a new terminal still waits for the list of old ones.
+    if (rivals.length > 0 || group.watches.some(({ earlierConversations }) => earlierConversations === undefined)) return;
 
-    const ripe: [string, Sighting][] = [];
-    for (const [nativeId, sighting] of sighted) {
+    const ripe: [string, NewConversation][] = [];
+    for (const [agentSessionId, sighting] of newConversations) {
       if (sighting === undefined) continue;
-      const isOpen = group.watches.some((watch) => this.#mayOwn(watch, nativeId)) && !sighting.rivals.some(this.#options.isNameless);
-      if (!isOpen) sighted.set(nativeId, undefined);
-      else if (this.#options.clock.elapsed() - sighting.at >= CLAIM_MS) ripe.push([nativeId, sighting]);
+      const isOpen =
+        group.watches.some((watch) => this.#mayOwn(watch, agentSessionId)) && !sighting.rivals.some(this.#options.neverNamedConversation);
+      if (!isOpen) newConversations.set(agentSessionId, undefined);
+      else if (this.#options.clock.elapsed() - sighting.firstSeenAt >= CLAIM_MS) ripe.push([agentSessionId, sighting]);
     }
     ripe.sort(([, a], [, b]) => a.began - b.began);
-    for (let left = ripe.length; left > 0; left -= 1) {
-      const [nativeId, sighting] = ripe[left - 1]!;
-      const open = group.watches.filter((each) => this.#mayOwn(each, nativeId));
-      const began = open.length > 1 ? await whoBegan(adapter, group.cwd, sighting.session, open, ({ prompt }) => prompt) : [];
-      const watch = ownerAmong(began.length > 0 ? began : open, left, sighting);
-      if (watch !== undefined && this.#give(watch, nativeId)) this.unregister(watch.terminal);
-      sighted.set(nativeId, undefined);
+    for (let count = ripe.length; count > 0; count -= 1) {
+      const [agentSessionId, sighting] = ripe[count - 1]!;
+      const candidates = group.watches.filter((each) => this.#mayOwn(each, agentSessionId));
+      const began = candidates.length > 1 ? await whoBegan(adapter, group.cwd, sighting.session, candidates, ({ prompt }) => prompt) : [];
+      const watch = ownerAmong(began.length > 0 ? began : candidates, count, sighting);
+      if (watch !== undefined && this.#assignConversation(watch, agentSessionId)) this.unregister(watch.terminal);
+      newConversations.set(agentSessionId, undefined);
     }
   }
 
-  #mayOwn({ before, terminal }: Watch, nativeId: string): boolean {
-    return before?.has(nativeId) === false && !this.#isTaken(nativeId, terminal);
+  #mayOwn({ earlierConversations, terminal }: Watch, agentSessionId: string): boolean {
+    return earlierConversations?.has(agentSessionId) === false && !this.#belongsToOther(agentSessionId, terminal);
   }
 
-  #isTaken(nativeId: string, { recordId }: WatchedTerminal): boolean {
-    return this.#announced.has(nativeId) || this.#options.isTaken(nativeId, recordId);
+  #belongsToOther(agentSessionId: string, { recordId }: WatchedTerminal): boolean {
+    return this.#unownedConversations.has(agentSessionId) || this.#options.belongsToOtherSession(agentSessionId, recordId);
   }
 
-  /** False when the conversation turned out to be somebody else's. */
-  #give(watch: Watch, nativeId: string): boolean {
-    const { sessionRegistry, log, onSessionId } = this.#options;
+  /** False when the conversation belongs to another Session. */
+  #assignConversation(watch: Watch, agentSessionId: string): boolean {
+    const { sessionRegistry, log, onAgentSessionId } = this.#options;
     const { wsId, recordId } = watch.terminal;
-    if (nativeId === watch.nativeId) return true;
-    if (this.#isTaken(nativeId, watch.terminal)) return false;
-    watch.nativeId = nativeId;
-    watch.terminal.setAgentSessionId(nativeId);
-    onSessionId(wsId, recordId, nativeId);
-    log.info('transcript.session.captured', { wsId, recordId, agentSessionId: nativeId });
-    sessionRegistry.update(wsId, recordId, { resumeHint: { kind: 'agent-session-id', value: nativeId } }).catch((err: unknown) => {
+    if (agentSessionId === watch.agentSessionId) return true;
+    if (this.#belongsToOther(agentSessionId, watch.terminal)) return false;
+    watch.agentSessionId = agentSessionId;
+    watch.terminal.setAgentSessionId(agentSessionId);
+    onAgentSessionId(wsId, recordId, agentSessionId);
+    log.info('transcript.session.captured', { wsId, recordId, agentSessionId });
+    sessionRegistry.update(wsId, recordId, { resumeHint: { kind: 'agent-session-id', value: agentSessionId } }).catch((err: unknown) => {
       log.warn('transcript_watch.registry_update_failed', { wsId, recordId, err });
     });
     return true;
@@ -243,16 +250,16 @@ export class TranscriptWatcher {
 
 const isTypedInto = ({ lastInputAt }: WatchedTerminal, now: number): boolean => lastInputAt !== undefined && now - lastInputAt < TYPING_MS;
 
-/** Those that somebody is typing into. A prompt begins its conversation at once: whose last key was nearest to that comes last. */
+/** The terminals with recent input. A prompt begins its conversation at once, so the one whose last key press was nearest comes last. */
 const typedInto = (watches: readonly Watch[], began: number, now: number): Watch[] => {
   const distance = ({ terminal: { lastInputAt = 0 } }: Watch) => Math.abs(began - lastInputAt);
   return watches.filter(({ terminal }) => isTypedInto(terminal, now)).toSorted((a, b) => distance(b) - distance(a));
 };
 
 /** Who has begun the newest of `count` conversations. A terminal whose conversation is known has begun another one only by a command. */
-function ownerAmong(open: readonly Watch[], count: number, sighting: Sighting): Watch | undefined {
-  const typed = sighting.typedInto.filter((watch) => open.includes(watch));
-  const waiting = open.filter(({ nativeId }) => nativeId === undefined);
+function ownerAmong(candidates: readonly Watch[], count: number, sighting: NewConversation): Watch | undefined {
+  const typed = sighting.typedInto.filter((watch) => candidates.includes(watch));
+  const waiting = candidates.filter(({ agentSessionId }) => agentSessionId === undefined);
   const prompted = waiting.filter(({ prompt }) => prompt !== undefined);
   const inOrder = prompted.length > 0 ? prompted : waiting;
   return typed.findLast((watch) => waiting.includes(watch)) ?? inOrder[Math.min(count, inOrder.length) - 1] ?? typed.at(-1);

@@ -1,6 +1,6 @@
 import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 
-/** Those of several whose first prompt stands at the beginning of a conversation; none where the agent does not show it. */
+/** The candidates whose first prompt stands at the beginning of the conversation. Empty when the agent's record can't be read. */
 export async function whoBegan<Candidate>(
   adapter: Pick<CliAdapter, 'readBeginning'>,
   cwd: string,

@@ -1,4 +1,4 @@
-// Programs ask their terminal for its colours, and change them. While nobody watches, the answers come from here.
+// Programs ask their terminal for its colours, and change them. While no page is connected, the answers come from here.
 import type { IParser } from '@xterm/headless';
 import type { Rgb, TerminalViewAttributes } from './view-attributes.ts';
 
@@ -11,16 +11,16 @@ export const colourSchemeReport = (mode: TerminalViewAttributes['colorSchemeMode
 
 /** Answers colour queries on a terminal's parser, in place of the emulator. Gives the way to forget the colours that the program set. */
 export function answerColours(parser: IParser, attributes: () => TerminalViewAttributes | undefined, reply: (text: string) => void) {
-  const own = new Map<ColourName | number, Rgb>();
+  const changedColours = new Map<ColourName | number, Rgb>();
   const colourOf = (slot: ColourName | number): Rgb | undefined => {
     const base = attributes();
-    return base && (own.get(slot) ?? (typeof slot === 'number' ? base.ansi[slot] : base[slot]));
+    return base && (changedColours.get(slot) ?? (typeof slot === 'number' ? base.ansi[slot] : base[slot]));
   };
   const queryOrSet = (slot: ColourName | number, command: string, value: string): void => {
     const colour = value === '?' ? colourOf(slot) : parseColour(value);
     if (colour === undefined) return;
     if (value === '?') reply(`\x1b]${command};rgb:${colour.map(twice).join('/')}\x1b\\`);
-    else own.set(slot, colour);
+    else changedColours.set(slot, colour);
   };
 
   for (const [index, name] of names.entries()) {
@@ -31,7 +31,7 @@ export function answerColours(parser: IParser, attributes: () => TerminalViewAtt
       return true;
     });
     parser.registerOscHandler(110 + index, () => {
-      own.delete(name);
+      changedColours.delete(name);
       return true;
     });
   }
@@ -45,7 +45,7 @@ export function answerColours(parser: IParser, attributes: () => TerminalViewAtt
   });
   parser.registerOscHandler(104, (data) => {
     const slots = data === '' ? Array.from({ length: 256 }, (_, index) => index) : data.split(';').filter((item) => /^\d+$/.test(item));
-    for (const slot of slots) own.delete(Number(slot));
+    for (const slot of slots) changedColours.delete(Number(slot));
     return true;
   });
   parser.registerCsiHandler({ prefix: '?', final: 'n' }, ([what]) => {
@@ -54,7 +54,7 @@ export function answerColours(parser: IParser, attributes: () => TerminalViewAtt
     if (foreground && background) reply(colourSchemeReport(luminance(background) < luminance(foreground) ? 'dark' : 'light'));
     return true;
   });
-  return { forget: () => own.clear() };
+  return { forget: () => changedColours.clear() };
 }
 
 const twice = (channel: number): string => channel.toString(16).padStart(2, '0').repeat(2);

@@ -9,7 +9,7 @@ export const shared = {
   /** The position up to which the mirror has read. */
   read: 1,
   /** 1 while the terminal is held until the mirror has caught up. */
-  held: 2,
+  paused: 2,
 } as const;
 
 /** The first of the numbers shared by all: 1 while the thread sleeps, and has to be woken for new output. */

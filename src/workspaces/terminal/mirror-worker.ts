@@ -12,9 +12,9 @@ import {
 } from './mirror-protocol.ts';
 import { Screen } from './screen.ts';
 
-/** Of what a program asks without reading, no more is answered at once. */
+/** At most so many characters of answers are collected for a program that asks without reading them. */
 const MOST_ANSWERS_CHARS = 64 << 10;
-/** After so much it says how far it is. */
+/** After so many bytes the mirror publishes its position. */
 const READ_BYTES = 32 << 10;
 
 class Mirror {
@@ -40,27 +40,27 @@ class Mirror {
   }
 
   /**
-   * Sees how far the output goes, and tells whether to read on at once. What is to be done on the way there was sent before,
-   * and has to be received next.
+   * Loads the end of the output, and tells whether to read on at once. Commands for positions up to there were sent before it was
+   * set, and have to be received next.
    */
-  look(): boolean {
+  hasWork(): boolean {
     this.#tail += (Atomics.load(this.#numbers, shared.tail) - this.#tail) | 0;
-    const held = Atomics.load(this.#numbers, shared.held) === 1;
-    return held || this.#commands.length > 0 || this.#tail - this.#position >= WAKE_BYTES;
+    const isPaused = Atomics.load(this.#numbers, shared.paused) === 1;
+    return isPaused || this.#commands.length > 0 || this.#tail - this.#position >= WAKE_BYTES;
   }
 
   receive(at: number, command: MirrorCommand): void {
     this.#commands.push({ at, command });
   }
 
-  /** Reads as far as it has looked. */
+  /** Reads up to the end that `hasWork` has loaded. */
   advance(): void {
     for (;;) {
-      while (this.#commands[0] !== undefined && this.#commands[0].at <= this.#position) this.#obey(this.#commands.shift()?.command);
+      while (this.#commands[0] !== undefined && this.#commands[0].at <= this.#position) this.#execute(this.#commands.shift()?.command);
       if (this.#answers !== '') this.#report({ type: 'reply', text: this.#answers });
       this.#answers = '';
       const caughtUp = this.#tail - this.#position <= this.#buffer.length / 4;
-      if (caughtUp && Atomics.exchange(this.#numbers, shared.held, 0) === 1) this.#report({ type: 'caught-up' });
+      if (caughtUp && Atomics.exchange(this.#numbers, shared.paused, 0) === 1) this.#report({ type: 'caught-up' });
       if (this.#position === this.#tail) break;
       const start = this.#position % this.#buffer.length;
       const end = Math.min(this.#tail, this.#commands[0]?.at ?? this.#tail, this.#position + READ_BYTES);
@@ -75,7 +75,7 @@ class Mirror {
     if (this.#answering && this.#answers.length < MOST_ANSWERS_CHARS) this.#answers += text;
   }
 
-  #obey(command: MirrorCommand | undefined): void {
+  #execute(command: MirrorCommand | undefined): void {
     if (command?.type === 'resize') this.#screen.resize(command.cols, command.rows);
     if (command?.type === 'attributes') this.#screen.setViewAttributes(command.attributes);
     if (command?.type === 'answering') this.#answering = command.answering;
@@ -100,17 +100,17 @@ port.on('message', (message: MirrorMessage | null) => {
 /** Gives each terminal its turn, until all output has been read. */
 function run(): void {
   Atomics.store(sleep, ASLEEP, 0);
-  for (const mirror of mirrors.values()) mirror.look();
+  for (const mirror of mirrors.values()) mirror.hasWork();
   // Each message asks to look again after it.
-  let asked = false;
+  let receivedMessage = false;
   for (let next = receiveMessageOnPort(port); next !== undefined; next = receiveMessageOnPort(port)) {
     receive(next.message as MirrorMessage | null);
-    asked = true;
+    receivedMessage = true;
   }
   for (const [id, mirror] of mirrors) attempt(id, () => mirror.advance());
   Atomics.store(sleep, ASLEEP, 1);
   // Looked at after that, so that output which came before it is not slept through.
-  scheduled = [...mirrors.values()].some((mirror) => mirror.look()) || asked;
+  scheduled = [...mirrors.values()].some((mirror) => mirror.hasWork()) || receivedMessage;
   if (scheduled) {
     Atomics.store(sleep, ASLEEP, 0);
     setImmediate(run);

@@ -42,7 +42,7 @@ export interface PersistentSessionOptions extends TerminalLaunch {
 export type AttachResult = { ok: true } | { ok: false; reason: 'locked'; owner: TerminalOwner };
 
 /** Why output waits: a client is full or still gets the screen, or the mirror lags behind. */
-type Hold = 'client' | 'attach' | 'mirror';
+type PauseReason = 'client' | 'attach' | 'mirror';
 
 /** Ends what an editor or another full-screen program had set when its shell was stopped: keys and mouse would type garbage. */
 const MODES_OFF = Buffer.from('\x1b\\\x1b[<9u\x1b[?1049l\x1b[<9u\x1b[?9;1000;1002;1003;1004;1006;2004;2031l\x1b[!p\x1b[?1l\x1b>\x1b[0m');
@@ -62,14 +62,14 @@ export class PersistentSession {
   readonly #buffer: ReplayBuffer;
   readonly #child: PtyChild;
   readonly #mirror: TerminalMirror;
-  readonly #holds = new Set<Hold>();
+  readonly #pauseReasons = new Set<PauseReason>();
   readonly #firstExit = Promise.withResolvers<PtyExit>();
   #viewer: TerminalViewer | undefined;
   /** Shows the terminal to a new client, which waits for its screen. */
-  #begin: ((view?: MirrorView) => void) | undefined;
+  #beginView: ((view?: MirrorView) => void) | undefined;
   #agentSessionId: string | null = null;
   #lastInputAt: number | undefined;
-  #ended = false;
+  #hasEnded = false;
 
   /** Starts the program. */
   constructor(options: PersistentSessionOptions) {
@@ -78,7 +78,7 @@ export class PersistentSession {
     this.#log = options.logger.child({ wsId, recordId, name });
     this.startedAt = options.clock.now();
     ({ promise: this.completed, resolve: this.#complete } = Promise.withResolvers<ExecutionOutcome>());
-    this.completed.catch(() => undefined); // nobody waits for the end of a start that failed
+    this.completed.catch(() => undefined); // after a failed start it is rejected without a caller that waits for it
 
     const launch = resolveLaunchCommand(command, { env, cwd });
     assertShellSafe(launch);
@@ -97,7 +97,7 @@ export class PersistentSession {
       attributes: options.viewAttributes,
       buffer: this.#buffer,
       onReply: (text) => this.#child.answer(text),
-      onCaughtUp: () => this.#release('mirror'),
+      onCaughtUp: () => this.#resumeOutput('mirror'),
     });
     this.#child.onData((chunk) => this.#onOutput(chunk));
     this.#child.onExit((exit) => this.#onExit(exit));
@@ -122,7 +122,7 @@ export class PersistentSession {
     return this.#options.name;
   }
 
-  /** When somebody typed into it last, in epoch milliseconds. */
+  /** The time of the last key press, in epoch milliseconds. */
   get lastInputAt(): number | undefined {
     return this.#lastInputAt;
   }
@@ -168,8 +168,8 @@ export class PersistentSession {
       { ...this.#options, socket, owner, log: this.#log },
       {
         onMessage: (data, binary) => this.#onMessage(data, binary),
-        onFull: () => this.#hold('client'),
-        onReady: () => this.#release('client'),
+        onFull: () => this.#pauseOutput('client'),
+        onReady: () => this.#resumeOutput('client'),
         onStalled: () => {
           this.#log.warn('session.slow_consumer_detached');
           this.#detach(closings.tooSlow);
@@ -182,26 +182,26 @@ export class PersistentSession {
     // The client sees everything after this position, and answers what is asked there.
     const seq = this.#buffer.tailSeq;
     this.#mirror.setAnswering(false);
-    this.#hold('attach');
-    this.#begin = (view) => {
-      this.#begin = undefined;
-      this.#show(viewer, { seq, since, view });
-      this.#release('attach');
+    this.#pauseOutput('attach');
+    this.#beginView = (view) => {
+      this.#beginView = undefined;
+      this.#sendScreen(viewer, { seq, since, view });
+      this.#resumeOutput('attach');
     };
-    const begin = this.#begin;
-    void this.#mirror.view(since === undefined).then((view) => (this.#begin === begin ? begin(view) : undefined));
+    const begin = this.#beginView;
+    void this.#mirror.view(since === undefined).then((view) => (this.#beginView === begin ? begin(view) : undefined));
     return { ok: true };
   }
 
-  /** Lets go of the client, which stays connected unless there is something to tell it. */
+  /** Detaches the client. Its connection is closed only when a `closing` is given. */
   #detach(closing?: readonly [code: number, reason: string]): void {
     if (this.#viewer === undefined) return;
     this.#viewer.end(closing);
     this.#viewer = undefined;
-    this.#begin = undefined;
+    this.#beginView = undefined;
     this.#mirror.setAnswering(true);
-    this.#release('attach');
-    this.#release('client');
+    this.#resumeOutput('attach');
+    this.#resumeOutput('client');
     this.#log.event('session.detached');
   }
 
@@ -214,47 +214,50 @@ export class PersistentSession {
     // A shell does not end when it is only asked to.
     if (this.#options.isShell) this.#child.hangUp();
     await this.#child.terminateTree();
-    if (!this.#ended) this.#end(reason, { reason, failed: false });
+    if (!this.#hasEnded) this.#end(reason, { reason, failed: false });
   }
 
-  #show(viewer: TerminalViewer, { seq, since, view }: { seq: number; since: number | undefined; view: MirrorView | undefined }): void {
-    const { wsId, recordId: sessionId, name, command } = this.#options;
+  #sendScreen(
+    viewer: TerminalViewer,
+    { seq, since, view }: { seq: number; since: number | undefined; view: MirrorView | undefined },
+  ): void {
+    const { wsId, recordId, name, command } = this.#options;
     const raw = this.#buffer.since(since ?? 0);
     const replay = view?.screen ?? raw.bytes;
     const scrollbackTruncated = since !== undefined && raw.effectiveSeq > since;
-    const drawn = view?.screen !== undefined;
+    const isSnapshot = view?.screen !== undefined;
     viewer.begin(replay, {
       type: 'attached',
       wsId,
-      sessionId,
+      sessionId: recordId,
       name,
       pid: this.pid,
       command,
       replayFromSeq: raw.effectiveSeq,
-      seq: drawn ? seq : raw.tailSeq,
+      seq: isSnapshot ? seq : raw.tailSeq,
       scrollbackTruncated,
       kittyKeyboardFlags: view?.kittyKeyboardFlags ?? 0,
       colorSchemeUpdatesSubscribed: view?.colorSchemeUpdatesSubscribed ?? false,
     });
-    if (drawn && raw.tailSeq > seq) viewer.send(this.#buffer.since(seq).bytes);
+    if (isSnapshot && raw.tailSeq > seq) viewer.send(this.#buffer.since(seq).bytes);
     this.#log.event('session.attached', {
       since: since ?? null,
       replayFromSeq: raw.effectiveSeq,
       replayBytes: replay.length,
       rawReplayBytes: raw.bytes.length,
-      replayKind: drawn ? 'snapshot' : 'raw',
+      replayKind: isSnapshot ? 'snapshot' : 'raw',
       scrollbackTruncated,
       controller: viewer.owner ?? null,
     });
   }
 
   #onOutput(chunk: Buffer): void {
-    if (this.#ended) return;
+    if (this.#hasEnded) return;
     this.#buffer.append(chunk);
     // The client goes first; a connection that is closing shows nothing any more.
-    if (this.#viewer?.open === false) this.#detach();
-    if (this.#begin === undefined) this.#viewer?.send(chunk);
-    if (this.#mirror.advance()) this.#hold('mirror');
+    if (this.#viewer?.isOpen === false) this.#detach();
+    if (this.#beginView === undefined) this.#viewer?.send(chunk);
+    if (this.#mirror.advance()) this.#pauseOutput('mirror');
   }
 
   #onMessage(data: Buffer, binary: boolean): void {
@@ -275,21 +278,21 @@ export class PersistentSession {
     this.#child.resize(...size);
   }
 
-  #hold(hold: Hold): void {
-    if (this.#holds.size === 0) this.#child.pause();
-    this.#holds.add(hold);
+  #pauseOutput(reason: PauseReason): void {
+    if (this.#pauseReasons.size === 0) this.#child.pause();
+    this.#pauseReasons.add(reason);
   }
 
-  #release(hold: Hold): void {
-    if (this.#holds.delete(hold) && this.#holds.size === 0) this.#child.resume();
+  #resumeOutput(reason: PauseReason): void {
+    if (this.#pauseReasons.delete(reason) && this.#pauseReasons.size === 0) this.#child.resume();
   }
 
   #onExit(exit: PtyExit): void {
-    if (this.#ended) return;
+    if (this.#hasEnded) return;
     const { code, signal } = exit;
     this.#log.info('session.child_exit', { pid: this.pid, code, signal });
     this.#firstExit.resolve(exit);
-    this.#begin?.();
+    this.#beginView?.();
     this.#viewer?.tellExit(code, signal);
     const failed = !this.#options.isShell && (code !== 0 || signal !== undefined);
     const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}`, failed };
@@ -303,7 +306,7 @@ export class PersistentSession {
   }
 
   #end(reason: string, outcome: ExecutionOutcome | Promise<ExecutionOutcome>): void {
-    this.#ended = true;
+    this.#hasEnded = true;
     this.#detach([1000, `disposed: ${reason}`]);
     this.#mirror.close();
     this.#log.info('session.disposed', { reason });

@@ -27,7 +27,7 @@ export interface PtyChild {
   onData(handler: (chunk: Buffer) => void): void;
   /** After all output. */
   onExit(handler: (exit: PtyExit) => void): void;
-  /** Keys and pasted text; none of it is lost, however long the program does not read. Gives false for more than anybody types or pastes. */
+  /** Keys and pasted text; none of it is lost, however long the program does not read. False when more waits than can have been typed or pasted. */
   write(data: Uint8Array | string): boolean;
   /** What the terminal itself answers. A program that asks on and on without reading gets only the first of it. */
   answer(text: string): void;
@@ -60,14 +60,14 @@ export const ptyBackend: PtyBackend = {
 };
 
 const RETRY_MS = 5;
-/** Then others have their turn: a program may read as fast as it is written to. */
+/** After so many bytes other work gets a turn: a program may read as fast as we write. */
 const TURN_BYTES = 64 << 10;
 const MOST_ANSWERS_BYTES = 64 << 10;
 const MOST_KEYS_BYTES = 64 << 20;
 /** Short pieces are put together, since there may be very many. */
 const PIECE_BYTES = 16 << 10;
 /** The library drops held output 200 ms after the program's end. */
-const HELD_CHECK_MS = 50;
+const PAUSE_CHECK_MS = 50;
 
 class LibraryChild implements PtyChild {
   readonly terminateTree: () => Promise<void>;
@@ -75,9 +75,9 @@ class LibraryChild implements PtyChild {
   /** On Unix both lead to the terminal: its number, and the stream that owns it. */
   readonly #fd: number | undefined;
   readonly #stream: Socket | undefined;
-  readonly #waiting: Uint8Array[] = [];
-  #waitingBytes = 0;
-  #held: NodeJS.Timeout | undefined;
+  readonly #unwritten: Uint8Array[] = [];
+  #unwrittenBytes = 0;
+  #pauseCheck: NodeJS.Timeout | undefined;
   #ended = false;
 
   constructor(terminal: IPty) {
@@ -98,27 +98,27 @@ class LibraryChild implements PtyChild {
 
   onExit(handler: (exit: PtyExit) => void): void {
     this.#terminal.onExit(({ exitCode, signal }) => {
-      clearInterval(this.#held);
+      clearInterval(this.#pauseCheck);
       handler({ code: exitCode, signal: signal || undefined });
     });
   }
 
   write(data: Uint8Array | string): boolean {
-    if (this.#waitingBytes > MOST_KEYS_BYTES) return false;
+    if (this.#unwrittenBytes > MOST_KEYS_BYTES) return false;
     const bytes = Buffer.from(data as string);
     if (this.#fd === undefined) this.#terminal.write(bytes);
     else {
-      this.#waitingBytes += bytes.length;
-      const last = this.#waiting.length - 1;
-      const joined = last > 0 && Buffer.concat([this.#waiting[last] ?? Buffer.of(), bytes]);
-      if (joined && joined.length <= PIECE_BYTES) this.#waiting[last] = joined;
-      else if (this.#waiting.push(bytes) === 1) this.#writeWaiting(this.#fd);
+      this.#unwrittenBytes += bytes.length;
+      const last = this.#unwritten.length - 1;
+      const joined = last > 0 && Buffer.concat([this.#unwritten[last] ?? Buffer.of(), bytes]);
+      if (joined && joined.length <= PIECE_BYTES) this.#unwritten[last] = joined;
+      else if (this.#unwritten.push(bytes) === 1) this.#writePieces(this.#fd);
     }
     return true;
   }
 
   answer(text: string): void {
-    if (this.#waitingBytes < MOST_ANSWERS_BYTES) this.write(text);
+    if (this.#unwrittenBytes < MOST_ANSWERS_BYTES) this.write(text);
   }
 
   resize(cols: number, rows: number): void {
@@ -137,41 +137,41 @@ class LibraryChild implements PtyChild {
   pause(): void {
     if (this.#ended) return;
     this.#terminal.pause();
-    this.#held ??= setInterval(() => {
+    this.#pauseCheck ??= setInterval(() => {
       this.#ended = !pidExists(this.pid);
       if (this.#ended) this.resume();
-    }, HELD_CHECK_MS);
+    }, PAUSE_CHECK_MS);
   }
 
   resume(): void {
-    clearInterval(this.#held);
-    this.#held = undefined;
+    clearInterval(this.#pauseCheck);
+    this.#pauseCheck = undefined;
     this.#terminal.resume();
   }
 
-  #writeWaiting(fd: number): void {
-    const turnEnds = this.#waitingBytes - TURN_BYTES;
+  #writePieces(fd: number): void {
+    const turnEnds = this.#unwrittenBytes - TURN_BYTES;
     try {
-      for (let bytes = this.#waiting[0]; bytes !== undefined; bytes = this.#waiting[0]) {
+      for (let bytes = this.#unwritten[0]; bytes !== undefined; bytes = this.#unwritten[0]) {
         // Once the stream has closed it, the number may belong to any file.
         if (this.#stream?.destroyed !== false) break;
-        if (this.#waitingBytes < turnEnds) {
-          setImmediate(() => this.#writeWaiting(fd));
+        if (this.#unwrittenBytes < turnEnds) {
+          setImmediate(() => this.#writePieces(fd));
           return;
         }
         const written = writeSync(fd, bytes);
-        this.#waitingBytes -= written;
-        if (written < bytes.length) this.#waiting[0] = bytes.subarray(written);
-        else this.#waiting.shift();
+        this.#unwrittenBytes -= written;
+        if (written < bytes.length) this.#unwritten[0] = bytes.subarray(written);
+        else this.#unwritten.shift();
       }
     } catch (error) {
       // The program has not read what it was given before.
       if (errorCode(error) === 'EAGAIN') {
-        setTimeout(() => this.#writeWaiting(fd), RETRY_MS);
+        setTimeout(() => this.#writePieces(fd), RETRY_MS);
         return;
       }
     }
-    this.#waiting.length = 0;
-    this.#waitingBytes = 0;
+    this.#unwritten.length = 0;
+    this.#unwrittenBytes = 0;
   }
 }

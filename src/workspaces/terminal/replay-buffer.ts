@@ -35,12 +35,12 @@ export class ReplayBuffer {
 
   append(chunk: Uint8Array): void {
     const size = this.#ring.length;
-    const kept = chunk.length > size ? chunk.subarray(-size) : chunk;
+    const newestBytes = chunk.length > size ? chunk.subarray(-size) : chunk;
     this.#tailSeq += chunk.length;
-    const start = (this.#tailSeq - kept.length) % size;
-    const first = kept.subarray(0, size - start);
+    const start = (this.#tailSeq - newestBytes.length) % size;
+    const first = newestBytes.subarray(0, size - start);
     this.#ring.set(first, start);
-    if (first.length < kept.length) this.#ring.set(kept.subarray(first.length), 0);
+    if (first.length < newestBytes.length) this.#ring.set(newestBytes.subarray(first.length), 0);
   }
 
   /** Gives what is held from a position on. */

@@ -1,4 +1,4 @@
-// A terminal that nobody sees: it takes all that a program writes and can draw its screen anew.
+// A terminal without a display: it reads all that a program writes and can draw its screen anew.
 import { limitRepetition } from '@corvask/base/terminal-repetition.ts';
 import serializer from '@xterm/addon-serialize/lib/addon-serialize.js';
 import emulator, { type IBufferCell, type Terminal } from '@xterm/headless';

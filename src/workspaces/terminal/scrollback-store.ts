@@ -20,13 +20,13 @@ export class ScrollbackStore {
   }
 
   /** Keeps the newest output of a Session; gives the name under which it can be read. */
-  async dump(wsId: string, sessionId: string, output: Uint8Array): Promise<string> {
-    const rel = `${wsId}/${sessionId}.bin`;
+  async dump(wsId: string, recordId: string, output: Uint8Array): Promise<string> {
+    const rel = `${wsId}/${recordId}.bin`;
     const bytes = output.subarray(-SCROLLBACK_CAP_BYTES);
     const path = this.#path(rel);
     await mkdir(dirname(path), { recursive: true, mode: 0o700 });
     await writeFileAtomic(path, bytes, { mode: 0o600 });
-    this.#log.info('scrollback.dumped', { wsId, sessionId, original: output.length, written: bytes.length });
+    this.#log.info('scrollback.dumped', { wsId, sessionId: recordId, original: output.length, written: bytes.length });
     return rel;
   }
 
@@ -56,7 +56,7 @@ export class ScrollbackStore {
     }
   }
 
-  /** A name comes from a file that anybody may have changed, and must not lead elsewhere. */
+  /** The name comes from a stored file that may have been edited. It must not lead out of the directory. */
   #path(rel: string): string {
     if (!file.test(rel)) throw new Error(`No scrollback has the name ${JSON.stringify(rel)}`);
     return join(this.#directory, rel);

@@ -9,7 +9,7 @@ import { ptyBackend, type PtyBackend } from './pty-backend.ts';
 import { TerminalMirrors } from './terminal-mirrors.ts';
 import type { TerminalViewAttributes } from './view-attributes.ts';
 
-/** What is to run in a new terminal. The pool reads the record's id and name; the rest is for whoever composes the launch. */
+/** What is to run in a new terminal. The pool reads the record's id and name; the rest is for `launch`, which composes the command. */
 export interface TerminalSpawnContext {
   recordId: string;
   recordName: string;

@@ -1,4 +1,4 @@
-// Each live terminal has a mirror: an emulator that knows its screen, and answers its program while nobody watches. They all
+// Each live terminal has a mirror: an emulator that knows its screen, and answers its program while no page is connected. They all
 // live in one thread of their own.
 import { extname } from 'node:path';
 import { Worker } from 'node:worker_threads';
@@ -26,7 +26,7 @@ interface MirrorOptions extends Omit<MirrorOpening, 'buffer' | 'numbers'> {
   buffer: ReplayBuffer;
   /** Takes what a terminal answers to its program. */
   onReply: (text: string) => void;
-  /** Follows each `advance` that asked to hold the terminal. */
+  /** Called once the mirror has caught up, after an `advance` that gave true. */
   onCaughtUp: () => void;
 }
 
@@ -130,20 +130,20 @@ export class TerminalMirror {
     this.#post({ type: 'open', ...opening, buffer: buffer.memory, numbers: this.#numbers.buffer });
   }
 
-  /** Tells of new output. True asks to hold the terminal, lest output be overwritten before it was read. */
+  /** To be called after new output. True when the terminal has to pause, or output would be overwritten before the mirror has read it. */
   advance(): boolean {
     if (this.#failed) return false;
     const { tailSeq, memory } = this.#buffer;
     Atomics.store(this.#numbers, shared.tail, tailSeq | 0);
     const behind = (tailSeq - Atomics.load(this.#numbers, shared.read)) | 0;
-    const hold = behind >= memory.byteLength / 2;
-    if (hold && this.#endWatch === undefined) {
-      Atomics.store(this.#numbers, shared.held, 1);
+    const isBehind = behind >= memory.byteLength / 2;
+    if (isBehind && this.#endWatch === undefined) {
+      Atomics.store(this.#numbers, shared.paused, 1);
       this.#watch();
     }
     if (behind >= WAKE_BYTES) this.#thread.wake();
     else this.#thread.wakeSoon();
-    return hold;
+    return isBehind;
   }
 
   resize(cols: number, rows: number): void {
@@ -194,7 +194,7 @@ export class TerminalMirror {
     if (!this.#failed) this.#thread.post({ id: this.#id, at: this.#buffer.tailSeq, command });
   }
 
-  /** While the terminal is held. */
+  /** Ends the thread when it makes no progress while a terminal is paused for it. */
   #watch(): void {
     const read = Atomics.load(this.#numbers, shared.read);
     this.#endWatch = this.#clock.after(STUCK_MS, () => {

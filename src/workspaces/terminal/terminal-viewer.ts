@@ -68,7 +68,7 @@ export class TerminalViewer {
     options.socket.on('message', events.onMessage).on('close', events.onGone).on('error', events.onGone);
   }
 
-  get open(): boolean {
+  get isOpen(): boolean {
     return this.#options.socket.readyState === this.#options.socket.OPEN;
   }
 

@@ -3,7 +3,7 @@ import * as z from 'zod';
 const channel = z.int().min(0).max(255);
 const rgb = z.tuple([channel, channel, channel]);
 
-/** How the owner's page draws terminals; one for all of them. It answers programs that ask while nobody watches. */
+/** How the owner's page draws terminals; one for all of them. Programs that ask while no page is connected get it as the answer. */
 export const terminalViewAttributesSchema = z.object({
   foreground: rgb,
   background: rgb,

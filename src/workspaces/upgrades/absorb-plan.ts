@@ -69,10 +69,10 @@ export const ABSORB_GIT_LIMITS = { timeoutMs: 20_000, maxOutputBytes: 32 * 1024 
 /** Each is read to its end and committed. */
 const MAX_FILE_BYTES = 1e9;
 const PREVIEW_CHARS = 8000;
-/** Of all previews of new files together, of duplicates, and of conflicts: nobody reads thousands, and they must fit an answer. */
+/** The limit for all previews of new files together, and likewise of duplicates and of conflicts: they must fit an answer. */
 const ALL_PREVIEWS_CHARS = 8_000_000;
 
-/** What every workspace has of its own, and what can be made again. */
+/** Directories that every workspace has itself, or that can be made again. */
 const ROOT_FILES = new Set(['README.md', 'AGENTS.md', 'CLAUDE.md', '.gitignore', '.gitattributes', 'opencode.json', '.env']);
 const OWN_DIRECTORIES =
   /^(\.git|\.nerith|\.agents|\.claude|\.pi|\.codex|\.pi-agent|node_modules|dist|build|\.next|\.turbo|coverage)\/|^\.env\./;
@@ -96,10 +96,10 @@ export interface AbsorbEntry {
 export async function readAbsorbEntry(workspace: string, path: string, signal?: AbortSignal): Promise<AbsorbEntry | 'other' | undefined> {
   if (unsafeParent(workspace, path) !== undefined) return 'other';
   const file = join(workspace, path);
-  const found = entryAt(file);
-  if (!found?.isFile()) return found && 'other';
-  if (found.size > MAX_FILE_BYTES) {
-    const message = `${path} has ${Math.round(found.size / 1e9)} GB, and files above ${MAX_FILE_BYTES / 1e9} GB are not taken over. Move it out of the Workspace first.`;
+  const stats = entryAt(file);
+  if (!stats?.isFile()) return stats && 'other';
+  if (stats.size > MAX_FILE_BYTES) {
+    const message = `${path} has ${Math.round(stats.size / 1e9)} GB, and files above ${MAX_FILE_BYTES / 1e9} GB are not taken over. Move it out of the Workspace first.`;
     throw new WorkspaceAbsorbError('file_too_large', message);
   }
   const hash = createHash('sha256');
@@ -123,13 +123,13 @@ export async function readAbsorbEntry(workspace: string, path: string, signal?: 
     read(chunk);
   }
   read();
-  const shown = text as string | null;
+  const preview = text as string | null;
   return {
     fingerprint: hash.digest('hex'),
     size,
-    preview: shown?.slice(0, PREVIEW_CHARS) ?? null,
-    truncated: (shown?.length ?? 0) > PREVIEW_CHARS,
-    mode: found.mode & 0o777,
+    preview: preview?.slice(0, PREVIEW_CHARS) ?? null,
+    truncated: (preview?.length ?? 0) > PREVIEW_CHARS,
+    mode: stats.mode & 0o777,
   };
 }
 
@@ -152,28 +152,28 @@ export interface ComparedEntry {
 
 const FILE_VERDICTS = { ready: 'add', duplicate: 'skip', conflict: 'choose' } as const;
 
-export async function planAbsorb(given: {
+export async function planAbsorb(options: {
   source: WorkspaceMeta;
   target: WorkspaceMeta;
   git: Git;
   assessment: OffboardingAssessment;
   activity: WorkspaceAbsorbPlan['activity'];
-  /** Of a caller who may have gone. */
+  /** Fires when the caller has disconnected. */
   signal?: AbortSignal | undefined;
 }): Promise<{ plan: WorkspaceAbsorbPlan; compared: ComparedEntry[] }> {
-  const { source, target, git, assessment, activity, signal } = given;
+  const { source, target, git, assessment, activity, signal } = options;
   const listed = await git.run(['ls-files', '-co', '--exclude-standard', '-z'], source.dir, ABSORB_GIT_LIMITS);
   const paths = [...new Set(listed.split('\0').filter((path) => path !== ''))].toSorted();
   const importRoot = chooseImportRoot(source, target.dir);
   const compared: ComparedEntry[] = [];
   const room = { ready: ALL_PREVIEWS_CHARS, duplicate: ALL_PREVIEWS_CHARS, conflict: ALL_PREVIEWS_CHARS };
   for (const path of paths.filter(isTransferable)) {
-    const theirs = await readAbsorbEntry(source.dir, path, signal);
-    if (theirs === undefined || theirs === 'other') continue;
-    const own = await readAbsorbEntry(target.dir, path, signal);
-    const ownFile = own === 'other' ? undefined : own;
-    const status = own === undefined ? 'ready' : ownFile?.fingerprint === theirs.fingerprint ? 'duplicate' : 'conflict';
-    for (const entry of [theirs, ownFile]) {
+    const sourceEntry = await readAbsorbEntry(source.dir, path, signal);
+    if (sourceEntry === undefined || sourceEntry === 'other') continue;
+    const targetEntry = await readAbsorbEntry(target.dir, path, signal);
+    const ownFile = targetEntry === 'other' ? undefined : targetEntry;
+    const status = targetEntry === undefined ? 'ready' : ownFile?.fingerprint === sourceEntry.fingerprint ? 'duplicate' : 'conflict';
+    for (const entry of [sourceEntry, ownFile]) {
       if (!entry?.preview) continue;
       room[status] -= entry.preview.length;
       if (room[status] >= 0) continue;
@@ -184,16 +184,16 @@ export async function planAbsorb(given: {
       path,
       status,
       operation: FILE_VERDICTS[status],
-      sourcePreview: theirs.preview,
+      sourcePreview: sourceEntry.preview,
       targetPreview: ownFile?.preview ?? null,
-      sourceTruncated: theirs.truncated,
+      sourceTruncated: sourceEntry.truncated,
       targetTruncated: ownFile?.truncated ?? false,
-      sourceSize: theirs.size,
+      sourceSize: sourceEntry.size,
       targetSize: ownFile?.size ?? null,
-      canUseSource: own !== 'other',
+      canUseSource: targetEntry !== 'other',
       keepBothPath: `${importRoot}/${path}`,
     };
-    compared.push({ file, source: theirs, target: own });
+    compared.push({ file, source: sourceEntry, target: targetEntry });
   }
 
   const { files: changes } = await gitStatus(git, target.dir);
@@ -202,11 +202,11 @@ export async function planAbsorb(given: {
     ...(activity.target.busy ? ['target_active_sessions' as const] : []),
     ...(changes.some(({ status }) => !/^[ ?]/.test(status)) ? ['target_staged_changes' as const] : []),
   ];
-  const digested = compared.map(({ file: { path, status }, source: { fingerprint }, target: own }) => ({
+  const digested = compared.map(({ file: { path, status }, source: { fingerprint }, target: targetEntry }) => ({
     path,
     status,
     source: fingerprint,
-    target: own === 'other' ? own : (own?.fingerprint ?? null),
+    target: targetEntry === 'other' ? targetEntry : (targetEntry?.fingerprint ?? null),
   }));
   const files = compared.map(({ file }) => file);
   const count = (status: WorkspaceAbsorbFile['status']) => files.filter((file) => file.status === status).length;
@@ -257,7 +257,7 @@ export function refuseUnlessReviewed(plan: WorkspaceAbsorbPlan, planDigest: stri
   }
 }
 
-/** Where a file of the source goes in the target, undefined for one that stays behind. Throws for a conflict that nobody has decided. */
+/** Where a file of the source goes in the target, undefined for one that stays behind. Throws for a conflict without a resolution. */
 export function destinationOf(
   { path, status, canUseSource, keepBothPath }: WorkspaceAbsorbFile,
   resolution: AbsorbResolution | undefined,

@@ -1,4 +1,4 @@
-// What the target of an absorb keeps until it is over: the files that are replaced, and a journal that lets a cut-off one be undone.
+// What the target of an absorb keeps until it is over: the replaced files, and a journal by which an interrupted absorb is undone.
 import { rm, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
@@ -32,9 +32,9 @@ const journalSchema = z.object({
   touchedPaths: z.array(
     z.object({
       path: z.string(),
-      /** Then there is a copy of what was there. */
+      /** Whether the file was there before; then there is a copy of it. */
       existed: z.boolean(),
-      /** The fingerprint of what takes its place. */
+      /** The fingerprint of the new file. */
       written: z.string().optional(),
     }),
   ),
@@ -86,8 +86,8 @@ export async function closeAbsorbTransaction(workspace: string): Promise<void> {
 }
 
 /**
- * Puts the replaced files back and removes the new ones. What somebody has edited since stays, with the former file beside it.
- * Gives the paths of those.
+ * Puts the replaced files back and removes the new ones. A file that was edited since stays, with the former one beside it.
+ * Gives the paths of the edited files.
  */
 export async function undoAbsorb(workspace: string, { touchedPaths, planDigest }: WorkspaceAbsorbJournal): Promise<string[]> {
   const edited: string[] = [];

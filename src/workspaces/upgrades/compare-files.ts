@@ -1,4 +1,4 @@
-// Three versions of a file side by side: as it was given, as it is in the workspace, and as it would be given now.
+// Compares three versions of a file: the one that the workspace got, the present one there, and the one that it would get now.
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -48,7 +48,7 @@ export function previewOf(file: ManagedFile | undefined): { text: string | null;
 export const operationFor = (local: ManagedFile, incoming: ManagedFile): 'add' | 'update' | 'remove' =>
   incoming.kind === 'missing' ? 'remove' : local.kind === 'missing' ? 'add' : 'update';
 
-export const replaceable = (local: ManagedFile, incoming: ManagedFile): boolean => local.kind !== 'other' && incoming.kind !== 'other';
+export const areReplaceable = (local: ManagedFile, incoming: ManagedFile): boolean => local.kind !== 'other' && incoming.kind !== 'other';
 
 export async function compareFile(
   git: Git,
@@ -59,7 +59,7 @@ export async function compareFile(
 ): Promise<ComparedFile> {
   const current = previewOf(local);
   const template = previewOf(incoming);
-  const told = (
+  const comparison = (
     verdict: Pick<TemplateUpgradeFile, 'status' | 'operation'> & Partial<TemplateUpgradeFile>,
     more: { shownBase?: ManagedFile; merged?: ManagedFile } = {},
   ): ComparedFile => {
@@ -81,23 +81,26 @@ export async function compareFile(
     return { file, local, incoming, ...(more.merged && { merged: more.merged }) };
   };
 
-  if (sameFile(local, incoming)) return told({ status: 'unchanged', operation: 'none' });
+  if (sameFile(local, incoming)) return comparison({ status: 'unchanged', operation: 'none' });
   const operation = operationFor(local, incoming);
-  // A link or the like could not be put back if the upgrade came to nothing.
-  if (sameFile(local, base) && replaceable(local, incoming)) return told({ status: 'ready', operation });
+  // A link or a directory could not be restored after a failed upgrade.
+  if (sameFile(local, base) && areReplaceable(local, incoming)) return comparison({ status: 'ready', operation });
   if (sameFile(incoming, base)) {
-    return told({ status: 'preserved', operation: 'keep', note: 'Changed only in this Workspace; it will stay as-is.' });
+    return comparison({ status: 'preserved', operation: 'keep', note: 'Changed only in this Workspace; it will stay as-is.' });
   }
   const merged = await mergeFiles(git, base, local, incoming);
   if (merged !== undefined) {
-    return told({ status: 'ready', operation, note: 'Git merged non-overlapping changes; Workspace edits are retained.' }, { merged });
+    return comparison(
+      { status: 'ready', operation, note: 'Git merged non-overlapping changes; Workspace edits are retained.' },
+      { merged },
+    );
   }
-  const canUseTemplate = replaceable(local, incoming);
+  const canUseTemplate = areReplaceable(local, incoming);
   const detail = local.kind === 'other' ? local.detail : 'not a regular file';
   const note = canUseTemplate
     ? 'Git could not merge this file automatically. Review Base, Workspace and template to resolve the conflict.'
     : `Workspace entry is ${detail}; repair it manually or keep it.`;
-  return told({ status: 'conflict', operation, canUseTemplate, note }, { shownBase: base });
+  return comparison({ status: 'conflict', operation, canUseTemplate, note }, { shownBase: base });
 }
 
 /** The file with the changes of both sides, undefined when they touch the same lines or when there is no text to merge. */

@@ -4,12 +4,12 @@ import { NERITH_HARNESS_CONFIG_PATH, NERITH_HARNESS_SKILLS } from '../harness/ha
 import { createHarnessUpgrades } from './harness-upgrades.ts';
 import { createHarnessViews } from './harness-views.ts';
 import type { SkillProjectionRequest } from './upgrade-plan.ts';
-import { madeWorkspace, text } from './upgrade-fixture.ts';
+import { openUpgradeWorkspace, text } from './upgrade-fixture.ts';
 
 const commands = { nerith: { market: ['search'], issue: ['list', 'show'] }, helmspar: { board: ['get'] } };
 
 async function harness() {
-  const its = await madeWorkspace();
+  const its = await openUpgradeWorkspace();
   const clock = manualClock();
   const options = { ...its.options, commands, clock };
   const upgrades = createHarnessUpgrades(options);
@@ -35,7 +35,7 @@ test('new skills reach a workspace that is at work, and its choices stay', async
   await its.write('default/nerith-harness.json', '{"version":"1.1.0"}');
   its.activity.busy = true;
 
-  expect(await its.views.upgradeNotice('w')).toBeUndefined(); // asked so often that it is looked up now and then only
+  expect(await its.views.upgradeNotice('w')).toBeUndefined(); // the answer is cached for a while
   await its.clock.advance(30_000);
   expect(await its.views.upgradeNotice('w')).toMatch(
     /^Nerith Harness Skills 1\.0\.0\+\w+ -> 1\.1\.0\+\w+\. Run nerith harness upgrade --apply/,
@@ -77,7 +77,7 @@ test('a single skill can be removed, installed and restored', async () => {
   expect(await its.views.skillProjection('w', 'helmspar')).toMatchObject({ enabled: false, installed: false, injectedVersion: null });
   expect(await its.git.run(['show', 'HEAD^:.claude/skills/helmspar/notes.md'], its.workspace.dir)).toBe('own');
   expect(await its.upgrades.currentVersion(its.workspace)).toBe(toVersion);
-  // An upgrade of everything leaves it away.
+  // An upgrade of all skills doesn't bring it back.
   expect((await its.upgrades.plan('w')).summary).toMatchObject({ ready: 0, conflicts: 0 });
 
   await its.project({ skill: 'helmspar', action: 'install' });

@@ -11,7 +11,7 @@ import {
 import { harnessSkillFiles, nerithHarnessSourceVersion } from '../harness/shipped-skills.ts';
 import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
-import { operationFor, replaceable, type ComparedFile } from './compare-files.ts';
+import { operationFor, areReplaceable, type ComparedFile } from './compare-files.ts';
 import { managedFile, readManagedFile } from './managed-files.ts';
 import { snapshotOf } from './template-upgrades.ts';
 import { createUpgradeEngine, type UpgradeOptions } from './upgrade-engine.ts';
@@ -47,24 +47,25 @@ export function createHarnessUpgrades(options: HarnessUpgradeOptions) {
       unrecordedVersion: () => undefined,
       unknownVersion: 'unversioned',
       async target(workspace, projection) {
-        const known = projection === undefined || (NERITH_HARNESS_SKILLS.includes(projection.skill) && ACTIONS.includes(projection.action));
-        if (!known) throw new TemplateUpgradeError('unsupported', 'Unknown Project Skill operation');
+        const isSupported =
+          projection === undefined || (NERITH_HARNESS_SKILLS.includes(projection.skill) && ACTIONS.includes(projection.action));
+        if (!isSupported) throw new TemplateUpgradeError('unsupported', 'Unknown Project Skill operation');
         templateOf(workspace);
         return { template: HARNESS_NAME, version: await nerithHarnessSourceVersion(appHome) };
       },
       async incoming(workspace, baseline, projection) {
         const config = await readNerithHarnessConfig(workspace.dir, commands);
-        const wanted = projection ? withSkill(config, projection) : config;
-        const fresh = snapshotOf(await harnessSkillFiles(appHome, templateOf(workspace).injectTools, wanted));
+        const newConfig = projection ? withSkill(config, projection) : config;
+        const fresh = snapshotOf(await harnessSkillFiles(appHome, templateOf(workspace).injectTools, newConfig));
         const stored = await readManagedFile(workspace.dir, NERITH_HARNESS_CONFIG_PATH);
         // An upgrade of everything never changes the owner's choices.
         const keepsConfig = stored.kind === 'other' || (stored.kind === 'file' && projection === undefined);
         const files = new Map(projection ? [...baseline].filter(([path]) => !isSkillPath(projection.skill, path)) : fresh);
         if (projection) for (const [path, file] of fresh) if (isSkillPath(projection.skill, path)) files.set(path, file);
-        files.set(NERITH_HARNESS_CONFIG_PATH, keepsConfig ? stored : managedFile(Buffer.from(jsonText(wanted))));
+        files.set(NERITH_HARNESS_CONFIG_PATH, keepsConfig ? stored : managedFile(Buffer.from(jsonText(newConfig))));
         return { files, inputs: config, review: reviewFor(config, projection) };
       },
-      needsQuiet: false,
+      needsSessionsAtRest: false,
       upgradesWithinVersion: true,
     },
     options,
@@ -76,7 +77,7 @@ const withSkill = (config: NerithHarnessConfig, { skill, action }: SkillProjecti
   skills: { ...config.skills, [skill]: action !== 'remove' },
 });
 
-/** What the owner has asked for counts for more than what the three versions say. */
+/** The owner's choice of a skill overrides the comparison of its three versions. */
 function reviewFor(
   { skills }: NerithHarnessConfig,
   projection: SkillProjectionRequest | undefined,
@@ -93,7 +94,7 @@ function reviewFor(
         projection.action === 'restore' ||
         (projection.action === 'install' && local.kind === 'missing'));
     if (outright && status !== 'unchanged') {
-      const canUseTemplate = replaceable(local, incoming);
+      const canUseTemplate = areReplaceable(local, incoming);
       const note = canUseTemplate ? 'Apply the reviewed Project projection.' : 'Repair this non-regular entry before replacing it.';
       const verdict = {
         status: canUseTemplate ? ('ready' as const) : ('conflict' as const),
@@ -105,7 +106,7 @@ function reviewFor(
     }
     if (status === 'preserved' && excluded.some((skill) => isSkillPath(skill, path))) {
       const note = 'This Skill is excluded, but contains local files. Review before removing.';
-      const verdict = { status: 'conflict' as const, operation: 'remove' as const, canUseTemplate: replaceable(local, incoming), note };
+      const verdict = { status: 'conflict' as const, operation: 'remove' as const, canUseTemplate: areReplaceable(local, incoming), note };
       return { file: { ...file, ...verdict }, local, incoming };
     }
     return { file, local, incoming, ...(merged && { merged }) };

@@ -1,4 +1,4 @@
-// What the owner and the agents are told of the skills that the system gives to every workspace.
+// The state of the skills that every workspace gets, for the owner and for agents.
 import { jsonText } from '@corvask/base/json-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
@@ -36,13 +36,13 @@ export interface HarnessSkillProjection {
   injectedAt: string | null;
   enabled: boolean;
   installed: boolean;
-  /** Whether it lies where all agents but one look for it. */
+  /** Whether the skill is in the directory that all agents but one read. */
   canonicalPresent: boolean;
-  /** Whether not all agents read the same. */
+  /** Whether the copy for the other agent differs. */
   mirrorDiverged: boolean;
-  /** Changed in the workspace since it was given. */
+  /** Whether the workspace has changed the skill since it got it. */
   customized: boolean;
-  /** Changed in the system since it was given. */
+  /** Whether the shipped skill has changed since the workspace got it. */
   sourceChanged: boolean;
   files: {
     path: string;
@@ -104,8 +104,8 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
     const { dir } = workspace;
     const state = await upgrades.readState(workspace);
     const { files: baseline } = await upgrades.readBaseline(workspace);
-    const own = (await listManagedFiles(dir)).filter((path) => skills.some((name) => isSkillPath(name, path)));
-    const local = new Map(await Promise.all(own.map(async (path) => [path, await readManagedFile(dir, path)] as const)));
+    const skillPaths = (await listManagedFiles(dir)).filter((path) => skills.some((name) => isSkillPath(name, path)));
+    const local = new Map(await Promise.all(skillPaths.map(async (path) => [path, await readManagedFile(dir, path)] as const)));
     const config = await readNerithHarnessConfig(dir, commands);
     return Promise.all(
       skills.map(async (name) => {
@@ -130,11 +130,11 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
           sourceChanged:
             fingerprints(within(baseline, `.agents/skills/${name}/`)) !== fingerprints(within(shipped, `.agents/skills/${name}/`)),
           files: inspected.map(({ path, current, source }) => {
-            const [shown, shownSource] = [previewOf(current), previewOf(source)];
+            const [currentPreview, sourcePreview] = [previewOf(current), previewOf(source)];
             const previews = {
-              currentPreview: shown.text,
-              sourcePreview: shownSource.text,
-              truncated: shown.truncated || shownSource.truncated,
+              currentPreview: currentPreview.text,
+              sourcePreview: sourcePreview.text,
+              truncated: currentPreview.truncated || sourcePreview.truncated,
             };
             return { path, ...(withPreviews && previews), differs: !sameFile(current, source), unverified: current.kind === 'other' };
           }),
@@ -147,8 +147,8 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
     /** One skill with its texts. */
     async skillProjection(workspaceId: string, skill: string): Promise<HarnessSkillProjection> {
       const workspace = upgrades.requireWorkspace(workspaceId);
-      const known = NERITH_HARNESS_SKILLS.filter((name) => name === skill);
-      const [projection] = await skillProjections(workspace, known, true);
+      const names = NERITH_HARNESS_SKILLS.filter((name) => name === skill);
+      const [projection] = await skillProjections(workspace, names, true);
       if (projection === undefined) throw new TemplateUpgradeError('not_found', 'Project Skill not found');
       return projection;
     },
@@ -184,7 +184,7 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
       }
     },
 
-    /** What to tell agents that work with older skills; undefined when there is nothing to tell. */
+    /** A notice for agents that work with older skills; undefined when theirs are current. */
     async upgradeNotice(workspaceId: string): Promise<string | undefined> {
       const workspace = registry.get(workspaceId);
       if (workspace === undefined) return undefined;

@@ -22,7 +22,7 @@ export type ManagedFile =
       mode?: number;
     }
   | { kind: 'missing'; fingerprint: 'missing' }
-  /** A link, a directory and the like. It is told, but never replaced. */
+  /** A link, a directory and the like. It is reported, but never replaced. */
   | { kind: 'other'; detail: string; fingerprint: string };
 
 /** By path, relative to the workspace. */
@@ -53,22 +53,22 @@ export function isManagedPath(path: string): boolean {
   if (path.includes('\0') || segments.some((segment) => segment === '' || segment === '.' || segment === '..')) return false;
   const normal = segments.join('/');
   if (normal === NERITH_HARNESS_CONFIG_PATH || ROOT_FILES.includes(normal)) return true;
-  // The stickers look after their skill themselves.
+  // The sticker packs manage their skill themselves.
   return SKILL_TREES.some((tree) => normal.startsWith(`${tree}/`) && !normal.startsWith(`${tree}/nerith-stickers/`));
 }
 
-/** Asked at once: handing something that small to another thread takes longer than the thing itself. */
+/** Synchronous, since handing so small a call to another thread takes longer than the call. */
 export const entryAt = (path: string) => lstatSync(path, { throwIfNoEntry: false });
 
-/** What keeps a file's directories from being followed: a link or a file among them. */
+/** Why the directories of a path can't be followed: one of them is a link or a file. */
 export function unsafeParent(workspace: string, path: string): string | undefined {
   const segments = path.split('/').slice(0, -1);
   for (let depth = 1; depth <= segments.length; depth += 1) {
     const parent = segments.slice(0, depth).join('/');
-    const found = entryAt(join(workspace, parent));
-    if (found === undefined) return undefined;
-    if (found.isSymbolicLink()) return `${parent} is a symlink`;
-    if (!found.isDirectory()) return `${parent} is not a directory`;
+    const parentEntry = entryAt(join(workspace, parent));
+    if (parentEntry === undefined) return undefined;
+    if (parentEntry.isSymbolicLink()) return `${parent} is a symlink`;
+    if (!parentEntry.isDirectory()) return `${parent} is not a directory`;
   }
   return undefined;
 }
@@ -77,13 +77,13 @@ export async function readManagedFile(workspace: string, path: string): Promise<
   const target = resolveInside(workspace, path);
   const issue = unsafeParent(workspace, path);
   if (issue !== undefined) return otherEntry(issue);
-  const found = entryAt(target);
-  if (found === undefined) return MISSING;
-  if (found.isSymbolicLink()) return otherEntry(`symlink -> ${await readlink(target)}`);
-  if (found.isDirectory()) return otherEntry('directory');
-  if (!found.isFile()) return otherEntry('special entry');
-  if (found.size > MAX_WORKSPACE_FILE_BYTES) return otherEntry(`file of ${found.size} bytes`);
-  return managedFile(readForeignFile(target, MAX_WORKSPACE_FILE_BYTES), found.mode & 0o777);
+  const entry = entryAt(target);
+  if (entry === undefined) return MISSING;
+  if (entry.isSymbolicLink()) return otherEntry(`symlink -> ${await readlink(target)}`);
+  if (entry.isDirectory()) return otherEntry('directory');
+  if (!entry.isFile()) return otherEntry('special entry');
+  if (entry.size > MAX_WORKSPACE_FILE_BYTES) return otherEntry(`file of ${entry.size} bytes`);
+  return managedFile(readForeignFile(target, MAX_WORKSPACE_FILE_BYTES), entry.mode & 0o777);
 }
 
 /** Some skills bring thousands of files of other programs, which no upgrade is about. */
@@ -92,7 +92,7 @@ const MAX_SKILL_FILES = 500;
 /** The managed files that there are; of each skill the first few hundred. */
 export async function listManagedFiles(workspace: string): Promise<string[]> {
   const list = async (directory: string) => {
-    // One that is gone or is a link has nothing to tell.
+    // A directory that is missing or a link has no managed files.
     if (!entryAt(join(workspace, directory))?.isDirectory()) return [];
     const entries = await readdir(join(workspace, directory), { withFileTypes: true });
     return entries
@@ -116,7 +116,7 @@ export async function listManagedFiles(workspace: string): Promise<string[]> {
   return paths;
 }
 
-/** Tells whether two snapshots hold the same, without their contents. */
+/** Compares snapshots without their contents. */
 export const fingerprintsOf = (snapshot: ManagedSnapshot): ReadonlyMap<string, string> =>
   new Map([...snapshot].map(([path, { fingerprint }]) => [path, fingerprint]));
 
@@ -142,18 +142,18 @@ export const GIT_LIMITS = { timeoutMs: 15_000, maxOutputBytes: 16 * 1024 * 1024 
 
 export const contentOf = (file: Extract<ManagedFile, { kind: 'file' }>): Buffer => Buffer.from(file.content, file.encoding ?? 'utf8');
 
-/** Tells later whether a file is still the one that lay there at first, without reading it. */
+/** Gives a function that tells, without reading the file, whether it has been replaced or changed since. */
 export function untouchedSince(path: string): () => boolean {
   const stamp = () => {
-    const found = lstatSync(path, { bigint: true, throwIfNoEntry: false });
-    return found && `${found.ino} ${found.size} ${found.mtimeNs}`;
+    const stats = lstatSync(path, { bigint: true, throwIfNoEntry: false });
+    return stats && `${stats.ino} ${stats.size} ${stats.mtimeNs}`;
   };
   const first = stamp();
   return () => stamp() === first;
 }
 
 /**
- * Puts a file as a snapshot has it in the place of the one that is expected there. One that is missing is removed, with the
+ * Writes a file of a snapshot in place of the expected one. A file that the snapshot doesn't have is removed, with the
  * directories of skills that it leaves empty. Gives false, and changes nothing, when something else has come there meanwhile.
  */
 export async function writeManagedFile(workspace: string, path: string, file: ManagedFile, expected: ManagedFile): Promise<boolean> {

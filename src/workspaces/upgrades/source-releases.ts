@@ -29,20 +29,20 @@ export function createSourceReleases({
   git: Git;
   clock?: Pick<Clock, 'elapsed'>;
 }) {
-  const known = new Map<string, { found: Promise<HarnessRelease[]>; until: number }>();
+  const lookups = new Map<string, { releases: Promise<HarnessRelease[]>; until: number }>();
 
-  /** Asked now and then only, and once for all who want to know. */
+  /** Callers share one request, and its answer for a while. */
   function discover(template: TemplateMeta, repository: string): Promise<HarnessRelease[]> {
     const place = repositoryPlace(template, repository);
-    const recent = known.get(place);
-    if (recent !== undefined && clock.elapsed() < recent.until) return recent.found;
-    const found = git.exec(['ls-remote', '--tags', '--', place], template.templateDir, GIT_LIMITS).then(({ exitCode, stdout, stderr }) => {
+    const recent = lookups.get(place);
+    if (recent !== undefined && clock.elapsed() < recent.until) return recent.releases;
+    const lookup = git.exec(['ls-remote', '--tags', '--', place], template.templateDir, GIT_LIMITS).then(({ exitCode, stdout, stderr }) => {
       if (exitCode !== 0) throw new Error(`Unable to discover Harness releases: ${stderr.slice(0, 800)}`);
       return stableTags(stdout);
     });
-    known.set(place, { found, until: clock.elapsed() + KEPT_MS });
-    found.catch(() => known.delete(place));
-    return found;
+    lookups.set(place, { releases: lookup, until: clock.elapsed() + KEPT_MS });
+    lookup.catch(() => lookups.delete(place));
+    return lookup;
   }
 
   /** The newest first. */

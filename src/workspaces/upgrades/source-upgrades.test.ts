@@ -17,7 +17,7 @@ const manifest = (version: string) => ({
   capabilities: { studio: { command: ['node'], ports: ['web'], entryPort: 'web', readinessPath: '/' } },
 });
 
-/** A workspace on release 1.0.0 of a repository whose template vouches for 1.1.0 too; v1.2.0 nobody vouches for. */
+/** A workspace on release 1.0.0 of a repository whose template also names 1.1.0; v1.2.0 is an unverified tag. */
 async function sourcedWorkspace() {
   const home = await tempHome({ 'source/harness.json': manifest('1.0.0'), 'source/rules.md': 'one\n' });
   const git = createGit({ env: { PATH: process.env['PATH'], HOME: home.root } });

@@ -21,7 +21,7 @@ import { createSourceReleases, repositoryPlace, type HarnessRelease } from './so
 
 const JOURNAL = '.nerith/transactions/harness-source-upgrade.json';
 
-/** There while a workspace is being moved, or was when the system stopped. */
+/** The journal of an upgrade that is under way or was interrupted. */
 const journalSchema = z.object({
   schemaVersion: z.literal(1),
   workspaceId: z.string(),
@@ -151,14 +151,14 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
     return { tree, conflictedPaths: [...new Set(paths)].toSorted() };
   }
 
-  /** What git does not track and the merge would put something else in place of. Git itself spares no ignored file. */
+  /** Untracked files that the merge would overwrite. Git itself doesn't spare ignored ones. */
   async function untrackedInTheWay(workspace: WorkspaceMeta, tree: string): Promise<string[]> {
     const added = pathsIn(await run(['diff', '--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD', tree], workspace));
-    const taken = new Set(added.flatMap((path) => takenPlace(workspace.dir, path) ?? []));
-    return taken.size === 0 ? [] : pathsIn(await run(['ls-files', '--others', '-z', '--', ...taken], workspace));
+    const obstructing = new Set(added.flatMap((path) => obstructingPath(workspace.dir, path) ?? []));
+    return obstructing.size === 0 ? [] : pathsIn(await run(['ls-files', '--others', '-z', '--', ...obstructing], workspace));
   }
 
-  /** Changes that are in no commit. Of the files that the system itself keeps in a workspace, only those that the merge would change count. */
+  /** Uncommitted changes. Files that the system itself keeps in a workspace only count when the merge would change them. */
   async function uncommitted(workspace: WorkspaceMeta, tree: string): Promise<string[]> {
     const [staged, edited, brought] = await Promise.all(
       [['--cached'], [], ['HEAD', tree]].map(async (which) =>
@@ -224,7 +224,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
     };
   }
 
-  /** Undoes what was cut off before its commit. A merge that somebody else has under way stays. */
+  /** Undoes an upgrade that was interrupted before its commit. A merge that the owner or an agent has begun stays. */
   async function recoverWorkspace(workspace: WorkspaceMeta): Promise<void> {
     const { dir } = workspace;
     const journal = await readJournal(dir);
@@ -242,7 +242,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
   }
 
   /**
-   * Takes back what the merge has put into the workspace, and leaves what somebody has edited, staged or added since. `merge --abort`
+   * Takes the merge's changes back out of the workspace, and leaves everything that was edited, staged or added since. `merge --abort`
    * would drop what is staged, and refuse because of an edited file.
    */
   async function undoMerge(workspace: WorkspaceMeta, commit: string): Promise<void> {
@@ -355,7 +355,7 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
       }
     },
 
-    /** For the start, before anybody works in a workspace. */
+    /** To be called at the start, before an agent works in a workspace. */
     async recover(): Promise<void> {
       for (const workspace of registry.list()) {
         await recoverWorkspace(workspace).catch((err: unknown) =>
@@ -372,14 +372,14 @@ const pathsIn = (listed: string): string[] =>
     .filter((path) => path !== '')
     .toSorted();
 
-/** What lies where a new file is to go: something of the same name, or a file or link in the place of one of its directories. */
-function takenPlace(workspace: string, path: string): string | undefined {
+/** The path that is in the way of a new file: its own, or that of a file or link in the place of one of its directories. */
+function obstructingPath(workspace: string, path: string): string | undefined {
   const segments = path.split('/');
   for (let depth = 1; depth <= segments.length; depth += 1) {
     const place = segments.slice(0, depth).join('/');
-    const found = entryAt(join(workspace, place));
-    if (found === undefined) return undefined;
-    if (depth === segments.length || !found.isDirectory()) return place;
+    const entry = entryAt(join(workspace, place));
+    if (entry === undefined) return undefined;
+    if (depth === segments.length || !entry.isDirectory()) return place;
   }
   return undefined;
 }

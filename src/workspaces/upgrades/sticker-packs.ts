@@ -118,44 +118,44 @@ export function createStickerPacks({ home, appHome }: { home: string; appHome: s
   const importedRoot = join(dataRoot, 'packs');
   const settingsFile = join(dataRoot, 'settings.json');
 
-  const builtins = async (): Promise<PackDirectory[]> =>
+  const builtinPacks = async (): Promise<PackDirectory[]> =>
     (await subdirectories(builtinRoot)).map((name) => ({ directory: join(builtinRoot, name), source: 'builtin' }));
 
   /** The current revision of an imported pack, undefined when there is none. */
-  async function imported(id: string): Promise<PackDirectory | undefined> {
+  async function importedPack(id: string): Promise<PackDirectory | undefined> {
     const pointer = join(importedRoot, id, 'current.json');
     const current = await readJson(pointer, z.object({ revision: z.string().regex(/^[0-9a-f]{64}$/) }).nullable(), null);
     return current === null ? undefined : { directory: join(importedRoot, id, 'revisions', current.revision), source: 'imported' };
   }
 
   /** Looks at this pack alone: others may be broken. */
-  async function find(id: string): Promise<PackDirectory> {
+  async function findPack(id: string): Promise<PackDirectory> {
     stickerPackIdSchema.parse(id);
-    for (const pack of await builtins()) {
+    for (const pack of await builtinPacks()) {
       const manifest = await readManifest(pack.directory).catch(() => undefined);
       if (manifest?.id === id) return pack;
     }
-    const own = await imported(id);
-    if (own === undefined) throw new Error('Sticker pack not found');
-    return own;
+    const importedOne = await importedPack(id);
+    if (importedOne === undefined) throw new Error('Sticker pack not found');
+    return importedOne;
   }
 
-  const get = async (id: string): Promise<LoadedStickerPack> => loadPack(await find(id));
+  const get = async (id: string): Promise<LoadedStickerPack> => loadPack(await findPack(id));
 
   return {
     get,
 
     /** Every pack that there is; one that is broken fails the list. */
     async catalog(): Promise<StickerPack[]> {
-      const own = await Promise.all((await subdirectories(importedRoot)).map(imported));
+      const importedPacks = await Promise.all((await subdirectories(importedRoot)).map(importedPack));
       const packs: StickerPack[] = [];
-      for (const each of [...(await builtins()), ...own]) if (each !== undefined) packs.push((await loadPack(each)).pack);
+      for (const each of [...(await builtinPacks()), ...importedPacks]) if (each !== undefined) packs.push((await loadPack(each)).pack);
       return packs;
     },
 
     async image(id: string, file: string): Promise<Buffer> {
       stickerFileSchema.parse(file);
-      const { directory } = await find(id);
+      const { directory } = await findPack(id);
       const { stickers } = await readManifest(directory);
       if (!stickers.some((sticker) => sticker.file === file)) throw new Error('Sticker not found');
       return readImage(directory, file);
@@ -188,7 +188,7 @@ export function createStickerPacks({ home, appHome }: { home: string; appHome: s
         description: description?.trim() || file.replace(/\.(png|webp)$/i, '').replace(/[_-]/g, ' '),
       }));
       const manifest = manifestSchema.parse({ schemaVersion: 1, id, name, version, stickers });
-      for (const { directory } of await builtins()) {
+      for (const { directory } of await builtinPacks()) {
         if ((await readManifest(directory)).id === id) throw new Error('Choose a different ID for an imported pack');
       }
 

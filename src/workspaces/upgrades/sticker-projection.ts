@@ -51,7 +51,7 @@ async function read(workspace: string, path: string): Promise<Buffer | null> {
   return file.kind === 'missing' ? null : contentOf(file);
 }
 
-/** Makes the files what they are to be, in order. */
+/** Writes or removes the files, in order. */
 async function write(workspace: string, contents: Contents): Promise<void> {
   for (const [path, bytes] of contents) {
     await read(workspace, path); // refuses links
@@ -61,7 +61,7 @@ async function write(workspace: string, contents: Contents): Promise<void> {
   }
 }
 
-const same = (a: Buffer | null, b: Buffer | null): boolean => (a === null || b === null ? a === b : a.equals(b));
+const hasSameBytes = (a: Buffer | null, b: Buffer | null): boolean => (a === null || b === null ? a === b : a.equals(b));
 const encoded = (contents: Contents) => Object.fromEntries([...contents].map(([path, bytes]) => [path, bytes?.toString('base64') ?? null]));
 
 const decoded = (content: string | null | undefined) => (typeof content === 'string' ? Buffer.from(content, 'base64') : null);
@@ -71,7 +71,7 @@ async function status(workspace: string): Promise<StickerProjectionState | null>
   return stored === null ? null : stateSchema.parse(parseForeignJson(stored.toString()));
 }
 
-/** Undoes a change that was cut off, unless somebody has changed one of its files since. */
+/** Undoes an interrupted change; throws when one of its files was changed since. */
 async function recover(workspace: string): Promise<void> {
   const journal = entryAt(join(workspace, JOURNAL_PATH)) && (await foreignWork('readStickerJournal', workspace));
   if (journal === undefined) return;
@@ -79,8 +79,8 @@ async function recover(workspace: string): Promise<void> {
   const after = new Map(Object.entries(journal.after));
   for (const [path, former] of before) {
     if (path !== STATE_PATH && !isOwned(path)) throw new Error('Invalid sticker recovery path');
-    const found = await read(workspace, path);
-    if (!same(found, former) && !same(found, decoded(after.get(path)))) {
+    const bytes = await read(workspace, path);
+    if (!hasSameBytes(bytes, former) && !hasSameBytes(bytes, decoded(after.get(path)))) {
       throw new Error('Sticker recovery needs review: files changed during interruption');
     }
   }
@@ -88,7 +88,7 @@ async function recover(workspace: string): Promise<void> {
   await removeWorkspaceFile(workspace, JOURNAL_PATH);
 }
 
-/** Callers see to it that nobody else works on the workspace's directory meanwhile. */
+/** Callers hold the workspace's operation lease meanwhile. */
 export function createStickerProjections(packs: Pick<StickerPacks, 'get' | 'defaultPack'>) {
   async function preview(workspace: string, { enabled, packId }: StickerSelection): Promise<StickerProjectionPlan> {
     const current = await status(workspace);
@@ -107,14 +107,20 @@ export function createStickerProjections(packs: Pick<StickerPacks, 'get' | 'defa
       if (bytes === null) files.delete(path);
       else files.set(path, sha256(bytes));
     }
-    const shown = enabled || current === null ? { packId: pack.id, revision: pack.revision } : current;
-    const next = { schemaVersion: 1 as const, enabled, packId: shown.packId, revision: shown.revision, files: Object.fromEntries(files) };
+    const recordedPack = enabled || current === null ? { packId: pack.id, revision: pack.revision } : current;
+    const next = {
+      schemaVersion: 1 as const,
+      enabled,
+      packId: recordedPack.packId,
+      revision: recordedPack.revision,
+      files: Object.fromEntries(files),
+    };
 
     const before = new Map<string, Buffer | null>();
     for (const path of [...desired.keys(), STATE_PATH]) before.set(path, await read(workspace, path));
     const conflicts = [...desired].flatMap(([path, bytes]) => {
-      const found = before.get(path) ?? null;
-      const untouched = found === null || same(found, bytes) || owned.get(path) === sha256(found);
+      const local = before.get(path) ?? null;
+      const untouched = local === null || hasSameBytes(local, bytes) || owned.get(path) === sha256(local);
       return untouched ? [] : [{ path, owned: owned.has(path) }];
     });
     desired.set(STATE_PATH, Buffer.from(jsonText(next)));
@@ -149,13 +155,13 @@ export function createStickerProjections(packs: Pick<StickerPacks, 'get' | 'defa
     apply,
     recover,
 
-    /** How the workspace stands to what it got. */
+    /** Compares the workspace with the sticker files that it got. */
     async inspect(workspace: string): Promise<{ state: StickerProjectionState | null; changed: string[]; skillPresent: boolean }> {
       const state = await status(workspace);
       const changed: string[] = [];
       for (const [path, digest] of Object.entries(state?.files ?? {})) {
-        const found = await read(workspace, path);
-        if (found === null || sha256(found) !== digest) changed.push(path);
+        const currentBytes = await read(workspace, path);
+        if (currentBytes === null || sha256(currentBytes) !== digest) changed.push(path);
       }
       const skills = await Promise.all(SKILL_PATHS.map((path) => read(workspace, path)));
       return { state, changed, skillPresent: skills.every((skill) => skill !== null) };

@@ -7,15 +7,15 @@ import type { TemplateUpgradeFile } from './compare-files.ts';
 import { managedFile, readManagedFile, writeManagedFile } from './managed-files.ts';
 import { createTemplateUpgrades } from './template-upgrades.ts';
 import type { TemplateUpgradePlan } from './upgrade-plan.ts';
-import { madeWorkspace, text } from './upgrade-fixture.ts';
+import { openUpgradeWorkspace, text } from './upgrade-fixture.ts';
 
-const told = (plan: TemplateUpgradePlan, ...statuses: TemplateUpgradeFile['status'][]) =>
+const filesWithStatus = (plan: TemplateUpgradePlan, ...statuses: TemplateUpgradeFile['status'][]) =>
   plan.files.filter(({ status }) => statuses.includes(status)).map(({ path, status, operation }) => [path, status, operation]);
 
 const SKILL = '.claude/skills/trade-plan';
 
 test('a new version comes as one commit, and takes nothing that was changed in the workspace', async () => {
-  await using its = await madeWorkspace({ bootstrapped: { '.pi/skills/own/SKILL.md': 'mine', 'notes.md': '' } });
+  await using its = await openUpgradeWorkspace({ bootstrapped: { '.pi/skills/own/SKILL.md': 'mine', 'notes.md': '' } });
   const upgrades = createTemplateUpgrades(its.options);
   expect(await its.status()).toBe('');
   const before = await upgrades.plan('w');
@@ -34,7 +34,7 @@ test('a new version comes as one commit, and takes nothing that was changed in t
   await its.write('ws/README.md', 'mine');
 
   const plan = await upgrades.plan('w');
-  expect(told(plan, 'ready', 'conflict', 'preserved')).toEqual([
+  expect(filesWithStatus(plan, 'ready', 'conflict', 'preserved')).toEqual([
     ['.agents/skills/trade-plan/picture', 'ready', 'add'],
     ['.agents/skills/trade-plan/run.sh', 'ready', 'add'],
     [`${SKILL}/picture`, 'ready', 'add'],
@@ -56,11 +56,11 @@ test('a new version comes as one commit, and takes nothing that was changed in t
   expect(await its.git.run(['show', 'HEAD^:AGENTS.md'], its.workspace.dir)).toBe(text({ 1: 'own one' }));
 
   expect(await upgrades.currentVersion(its.workspace)).toBe('2');
-  expect(told(await upgrades.plan('w'), 'ready', 'conflict')).toEqual([]);
+  expect(filesWithStatus(await upgrades.plan('w'), 'ready', 'conflict')).toEqual([]);
 });
 
 test('an upgrade that changes nothing still moves the workspace on', async () => {
-  await using its = await madeWorkspace();
+  await using its = await openUpgradeWorkspace();
   Object.assign(its.template, { version: '2' });
   const upgrades = createTemplateUpgrades(its.options);
   expect(await upgrades.apply('w', await upgrades.plan('w'))).toMatchObject({ changedPaths: [] });
@@ -69,7 +69,7 @@ test('an upgrade that changes nothing still moves the workspace on', async () =>
 });
 
 test('what must not be upgraded now is refused with a reason', async () => {
-  await using its = await madeWorkspace();
+  await using its = await openUpgradeWorkspace();
   const upgrades = createTemplateUpgrades(its.options);
   Object.assign(its.template, { version: '2' });
   const plan = await upgrades.plan('w');
@@ -91,16 +91,16 @@ test('what must not be upgraded now is refused with a reason', async () => {
 });
 
 test('a workspace without a record is measured against its first commit', async () => {
-  await using its = await madeWorkspace({ bootstrapped: { '.claude/skills/old/SKILL.md': 'old' } });
+  await using its = await openUpgradeWorkspace({ bootstrapped: { '.claude/skills/old/SKILL.md': 'old' } });
   await its.remove('.nerith/template-upgrade');
   await its.write('template/files/instruction.md', text({ 1: 'ONE' }));
   const plan = await createTemplateUpgrades(its.options).plan('w');
   expect(plan).toMatchObject({ source: 'legacy-root-commit', fromVersion: '1' });
-  expect(told(plan, 'ready').map(([path]) => path)).toContain('AGENTS.md');
+  expect(filesWithStatus(plan, 'ready').map(([path]) => path)).toContain('AGENTS.md');
 });
 
 test('a skill that brings thousands of files does not keep the others waiting', async () => {
-  await using its = await madeWorkspace();
+  await using its = await openUpgradeWorkspace();
   for (let index = 0; index < 1000; index += 1) await its.write(`ws/${SKILL}/node_modules/${index}.js`, '');
   await its.write('default/skills/trade-plan/SKILL.md', text({ 1: 'ONE' }));
   const { files } = await createTemplateUpgrades(its.options).plan('w');
@@ -109,7 +109,7 @@ test('a skill that brings thousands of files does not keep the others waiting', 
 });
 
 test('a link in the place of a managed file is never replaced', async () => {
-  await using its = await madeWorkspace();
+  await using its = await openUpgradeWorkspace();
   await its.remove('CLAUDE.md');
   await symlink('AGENTS.md', its.home.path('ws/CLAUDE.md'));
   await its.write('template/files/instruction.md', text({ 1: 'ONE' }));
@@ -130,7 +130,7 @@ test('a link in the place of a managed file is never replaced', async () => {
 });
 
 test('a file that is edited after it was looked at is not replaced', async () => {
-  await using its = await madeWorkspace();
+  await using its = await openUpgradeWorkspace();
   const { dir } = its.workspace;
   const seen = await readManagedFile(dir, 'AGENTS.md');
   const writing = writeManagedFile(dir, 'AGENTS.md', managedFile(Buffer.from('new')), seen);
@@ -140,7 +140,7 @@ test('a file that is edited after it was looked at is not replaced', async () =>
 
 /** An upgrade that gets as far as its commit or just past it, as when its process is killed there, and the next start. */
 async function killedUpgrade(at: 'before' | 'after', edits = '') {
-  const its = await madeWorkspace();
+  const its = await openUpgradeWorkspace();
   await its.write('ws/AGENTS.md', text() + edits);
   await its.write('template/files/instruction.md', text({ 1: 'ONE' }));
   await its.write('default/skills/trade-plan/new.md', 'new');
@@ -182,13 +182,13 @@ test('an upgrade that was killed before its commit is undone at the next start, 
 });
 
 test.for(['before', 'during'] as const)('the lock of a git that began its work %s an upgrade stays', async (when) => {
-  await using its = await madeWorkspace();
+  await using its = await openUpgradeWorkspace();
   await its.write('template/files/instruction.md', text({ 1: 'ONE' }));
   Object.assign(its.template, { version: '2' });
   const lock = its.home.path('ws/.git/index.lock');
   const lockNow = async () => {
     await writeFile(lock, '');
-    await utimes(lock, 1e9, 1e9); // somebody has been writing the message of his commit for long
+    await utimes(lock, 1e9, 1e9); // an old lock: its owner has been writing a commit message for long
   };
   const git = {
     ...its.git,
@@ -239,7 +239,7 @@ test('an upgrade that was killed after its commit is finished at the next start'
 });
 
 test('one workspace that cannot be recovered does not hold up the others', async () => {
-  await using its = await madeWorkspace();
+  await using its = await openUpgradeWorkspace();
   await mkdir(its.home.path('ws/.nerith/template-upgrade/transaction'), { recursive: true });
   await its.write('ws/.nerith/template-upgrade/transaction/journal.json', '{');
   await createTemplateUpgrades(its.options).recover();

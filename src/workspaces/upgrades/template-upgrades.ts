@@ -1,7 +1,7 @@
 // Newer versions of a workspace's own template.
 import { readFile } from 'node:fs/promises';
 import { isNerithHarnessSkillPath, NERITH_HARNESS_CONFIG_PATH } from '../harness/harness-policy.ts';
-import type { GivenFile } from '../harness/shipped-skills.ts';
+import type { ShippedFile } from '../harness/shipped-skills.ts';
 import { templateContextFiles } from '../lifecycle/context-injection.ts';
 import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
@@ -10,7 +10,7 @@ import { createUpgradeEngine, type UpgradeOptions } from './upgrade-engine.ts';
 import { TemplateUpgradeError } from './upgrade-plan.ts';
 import { TEMPLATE_PATHS } from './upgrade-files.ts';
 
-export const snapshotOf = (files: readonly GivenFile[]): ManagedSnapshot =>
+export const snapshotOf = (files: readonly ShippedFile[]): ManagedSnapshot =>
   new Map(
     files
       .filter(({ path }) => isManagedPath(path))
@@ -52,7 +52,7 @@ export function createTemplateUpgrades({ templates, appHome, ...options }: Templ
         return { template: name, version };
       },
       incoming: async (workspace) => ({ files: await templateSnapshot(upgradeableTemplate(workspace), appHome) }),
-      needsQuiet: true,
+      needsSessionsAtRest: true,
       upgradesWithinVersion: false,
     },
     options,

@@ -24,7 +24,7 @@ import {
 } from './managed-files.ts';
 import { digestPlan } from './plan-digest.ts';
 import {
-  isTaken,
+  replacesFile,
   refuseUnlessApplicable,
   TemplateUpgradeError,
   type SkillProjectionRequest,
@@ -53,26 +53,26 @@ export interface Incoming {
   files: ManagedSnapshot;
   /** More that the plan depends on. */
   inputs?: unknown;
-  /** Judges a file anew where more counts than the three versions. */
+  /** Revises the verdict on a file where the owner's choice overrides the comparison. */
   review?: (compared: ComparedFile) => ComparedFile;
 }
 
 /** One of the two things that can be upgraded: a workspace's template, or the skills that all workspaces get. */
-export interface UpgradeLine {
+export interface UpgradeSubject {
   paths: UpgradePaths;
   /** Whether a managed path belongs to it. */
   owns(path: string, projection: SkillProjectionRequest | undefined): boolean;
-  /** The name that its state carries for this workspace. */
+  /** The template's name in the stored state of this workspace. */
   templateName(workspace: WorkspaceMeta): string | undefined;
-  /** The version of a workspace that has no state yet, and what to say when that is not known either. */
+  /** The version of a workspace without a stored state, and the text to show when that is unknown too. */
   unrecordedVersion(workspace: WorkspaceMeta): string | undefined;
   unknownVersion: string;
-  /** What there is to upgrade to; throws "unsupported" when there is nothing. */
+  /** The version to upgrade to; throws "unsupported" when there is none. */
   target(workspace: WorkspaceMeta, projection: SkillProjectionRequest | undefined): Promise<{ template: string; version: string }>;
   /** `baseline` is what the workspace was given last. */
   incoming(workspace: WorkspaceMeta, baseline: ManagedSnapshot, projection: SkillProjectionRequest | undefined): Promise<Incoming>;
   /** Whether Sessions must rest meanwhile. */
-  needsQuiet: boolean;
+  needsSessionsAtRest: boolean;
   /** Whether there can be something to do without a new version. */
   upgradesWithinVersion: boolean;
 }
@@ -94,7 +94,7 @@ interface BuiltPlan {
   incoming: ManagedSnapshot;
 }
 
-export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, activity, log }: UpgradeOptions) {
+export function createUpgradeEngine(line: UpgradeSubject, { registry, git, guard, activity, log }: UpgradeOptions) {
   const { paths } = line;
   const journaled = createJournaledChanges(git);
 
@@ -116,15 +116,15 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
     return { recorded: recorded !== undefined, files: recorded ?? (await readFirstSnapshot(git, workspace.dir)) };
   }
 
-  async function build(id: string, projection: SkillProjectionRequest | undefined): Promise<BuiltPlan> {
+  async function buildPlan(id: string, projection: SkillProjectionRequest | undefined): Promise<BuiltPlan> {
     const workspace = requireWorkspace(id);
     const { dir } = workspace;
     await recoverWorkspace(workspace);
     const target = await line.target(workspace, projection);
     const baseline = await readBaseline(workspace);
     const incoming = await line.incoming(workspace, baseline.files, projection);
-    const known = [...baseline.files.keys(), ...(await listManagedFiles(dir)), ...incoming.files.keys()];
-    const candidates = [...new Set(known)].filter((path) => isManagedPath(path) && line.owns(path, projection)).toSorted();
+    const allPaths = [...baseline.files.keys(), ...(await listManagedFiles(dir)), ...incoming.files.keys()];
+    const candidates = [...new Set(allPaths)].filter((path) => isManagedPath(path) && line.owns(path, projection)).toSorted();
     const compared = await Promise.all(
       candidates.map(async (path) => {
         const local = await readManagedFile(dir, path);
@@ -133,16 +133,16 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
       }),
     );
 
-    const now = activity(id);
+    const currentActivity = activity(id);
     const blockers: TemplateUpgradePlan['blockers'] = [];
-    if (line.needsQuiet && now.busy) blockers.push('active_sessions');
+    if (line.needsSessionsAtRest && currentActivity.busy) blockers.push('active_sessions');
     if ((await git.run(['diff', '--cached', '--name-only'], dir, GIT_LIMITS)).trim() !== '') blockers.push('staged_changes');
     const files = compared.map(({ file }) => file);
     const count = (status: TemplateUpgradeFile['status']) => files.filter((file) => file.status === status).length;
     const fromVersion = (await readState(workspace))?.appliedVersion ?? line.unrecordedVersion(workspace) ?? line.unknownVersion;
-    const named = { workspaceId: id, template: target.template, fromVersion, toVersion: target.version };
+    const upgrade = { workspaceId: id, template: target.template, fromVersion, toVersion: target.version };
     const planDigest = digestPlan({
-      ...named,
+      ...upgrade,
       baseline: fingerprintsOf(baseline.files),
       projection,
       inputs: incoming.inputs,
@@ -150,13 +150,13 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
       local: fingerprintsOf(new Map(compared.map(({ file, local }) => [file.path, local]))),
     });
     const plan: TemplateUpgradePlan = {
-      ...named,
+      ...upgrade,
       strategy: 'managed-context',
       planDigest,
       source: baseline.recorded ? 'recorded-baseline' : 'legacy-root-commit',
       blocked: blockers.length > 0,
       blockers,
-      activity: now,
+      activity: currentActivity,
       files,
       summary: { ready: count('ready'), preserved: count('preserved'), conflicts: count('conflict'), unchanged: count('unchanged') },
     };
@@ -165,14 +165,14 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
 
   async function applyLocked(id: string, request: TemplateUpgradeRequest): Promise<TemplateUpgradeResult> {
     const { projection } = request;
-    const { workspace, plan, compared, incoming } = await build(id, projection);
+    const { workspace, plan, compared, incoming } = await buildPlan(id, projection);
     refuseUnlessApplicable(plan, request, line.upgradesWithinVersion);
     const { dir } = workspace;
     journaled.refuseWhileGitWorks(dir);
     const { template, fromVersion, toVersion, planDigest } = plan;
     const changes = compared
-      .filter((each) => isTaken(each, plan, request))
-      .map(({ file, local, incoming: given, merged }) => ({ path: file.path, local, next: merged ?? given }));
+      .filter((each) => replacesFile(each, plan, request))
+      .map(({ file, local, incoming: incomingFile, merged }) => ({ path: file.path, local, next: merged ?? incomingFile }));
     const changedPaths = changes.map(({ path }) => path);
     const keptPaths = compared
       .filter(({ file }) => file.status !== 'unchanged' && !changedPaths.includes(file.path))
@@ -270,11 +270,11 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
     currentVersion: async (workspace: WorkspaceMeta): Promise<string | undefined> =>
       (await readState(workspace))?.appliedVersion ?? line.unrecordedVersion(workspace),
 
-    /** What an upgrade would do. Waits for whoever is at work on the workspace's directory. */
+    /** What an upgrade would do. Waits until no other operation holds the workspace. */
     async plan(workspaceId: string, projection?: SkillProjectionRequest): Promise<TemplateUpgradePlan> {
       const lease = await guard.acquireWhenAvailable(workspaceId, 'template-upgrade-preview');
       try {
-        return (await build(workspaceId, projection)).plan;
+        return (await buildPlan(workspaceId, projection)).plan;
       } finally {
         lease.release();
       }
@@ -291,7 +291,7 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
       }
     },
 
-    /** Finishes or undoes what an earlier run of the system has left; done before anybody works in a workspace. */
+    /** Finishes or undoes what an earlier run of the system has left; to be called before an agent works in a workspace. */
     async recover(): Promise<void> {
       for (const workspace of registry.list()) {
         await recoverWorkspace(workspace).catch((err: unknown) =>
@@ -303,7 +303,7 @@ export function createUpgradeEngine(line: UpgradeLine, { registry, git, guard, a
 }
 
 /**
- * Puts a file back as it was before the upgrade. One that somebody has edited since stays, with the former one beside it;
+ * Puts a file back as it was before the upgrade. A file that was edited since stays, with the former one beside it;
  * then it gives false.
  */
 async function restore(workspace: string, path: string, former: ManagedFile, written: string | undefined): Promise<boolean> {

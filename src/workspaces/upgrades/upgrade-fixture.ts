@@ -1,4 +1,4 @@
-// A workspace that was made from a template, for the tests of what happens to it afterwards.
+// A workspace that was made from a template, for the tests of upgrades.
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -18,7 +18,7 @@ const LINES = ['one', 'two', 'three', 'four', 'five'];
 export const text = (changes: Record<number, string> = {}): string =>
   LINES.map((line, index) => `${changes[index + 1] ?? line}\n`).join('');
 
-export async function madeWorkspace({ bootstrapped = {} }: { bootstrapped?: Record<string, string> } = {}) {
+export async function openUpgradeWorkspace({ bootstrapped = {} }: { bootstrapped?: Record<string, string> } = {}) {
   const home = await tempHome({
     ...Object.fromEntries(NERITH_HARNESS_SKILLS.map((name) => [`default/skills/${name}/SKILL.md`, text()])),
     'default/skills/trade-plan/SKILL.md': text(),

@@ -78,18 +78,18 @@ export function refuseUnlessApplicable(
   }
   const changes = plan.summary.ready + plan.summary.conflicts > 0;
   const newVersion = plan.fromVersion !== plan.toVersion;
-  const worthIt = projection ? changes : newVersion || (upgradesWithinVersion && changes);
-  if (!worthIt) throw new TemplateUpgradeError('already_current', 'Workspace is already on this template version', plan);
+  const hasWork = projection ? changes : newVersion || (upgradesWithinVersion && changes);
+  if (!hasWork) throw new TemplateUpgradeError('already_current', 'Workspace is already on this template version', plan);
 }
 
-/** Whether a file is to be written; throws for a conflict that nobody has decided. */
-export function isTaken(
+/** Whether the upgrade writes a file; throws for a conflict without a resolution. */
+export function replacesFile(
   { file: { path, status, canUseTemplate } }: ComparedFile,
   plan: TemplateUpgradePlan,
-  given: TemplateUpgradeRequest,
+  request: TemplateUpgradeRequest,
 ): boolean {
   if (status !== 'conflict') return status === 'ready';
-  const resolutions = new Map(Object.entries(given.resolutions ?? {}));
+  const resolutions = new Map(Object.entries(request.resolutions ?? {}));
   const resolution = resolutions.get(path);
   if (resolution === undefined) {
     throw new TemplateUpgradeError('unresolved_conflict', `Choose how to resolve ${path} before applying.`, plan);

@@ -58,7 +58,7 @@ export interface WorkspaceAbsorbOptions {
 }
 
 const TRAILER = 'Brivora-Absorb-Plan: ';
-/** What the catalogue knows of an absorb. The journal lies where an agent can write it, and may name any workspace. */
+/** The catalogue's proof of an absorb. An agent can write the journal, which may then name any workspace. */
 const notesOf = (planDigest: string): string => `User files were reviewed and copied by Workspace Absorb plan ${planDigest}.`;
 
 export type WorkspaceAbsorbManager = ReturnType<typeof createWorkspaceAbsorb>;
@@ -74,32 +74,32 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     return workspace;
   }
 
-  async function build(targetId: string, sourceId: string, signal?: AbortSignal) {
+  async function buildPlan(targetId: string, sourceId: string, signal?: AbortSignal) {
     const [target, source] = [requireActive(targetId), requireActive(sourceId)];
     // What an earlier absorb has left would be overwritten by the next one, or go away with the source.
     for (const workspace of [target, source]) await recoverTarget(workspace, [targetId, sourceId]);
     const assessment = await lifecycle.assess(sourceId);
     if (assessment === undefined) throw new WorkspaceAbsorbError('not_found', 'Source Workspace is not active.');
-    const now = { source: activity(sourceId), target: activity(targetId) };
-    return { target, source, ...(await planAbsorb({ source, target, git, assessment, activity: now, signal })) };
+    const activities = { source: activity(sourceId), target: activity(targetId) };
+    return { target, source, ...(await planAbsorb({ source, target, git, assessment, activity: activities, signal })) };
   }
 
   async function applyLocked(request: WorkspaceAbsorbRequest): Promise<WorkspaceAbsorbResult> {
     const { targetWorkspaceId, sourceWorkspaceId, planDigest } = request;
-    const { target, source, plan, compared } = await build(targetWorkspaceId, sourceWorkspaceId);
+    const { target, source, plan, compared } = await buildPlan(targetWorkspaceId, sourceWorkspaceId);
     refuseUnlessReviewed(plan, planDigest);
     const resolutions = new Map(Object.entries(request.resolutions ?? {}));
     const skippedPaths: string[] = [];
     const copies = new Map<string, { from: string; file: AbsorbEntry }>();
     const replaced = new Map<string, AbsorbEntry>();
-    for (const { file, source: theirs, target: own } of compared) {
+    for (const { file, source: sourceEntry, target: targetEntry } of compared) {
       const path = destinationOf(file, resolutions.get(file.path), plan);
       if (path === undefined) {
         skippedPaths.push(file.path);
         continue;
       }
-      copies.set(path, { from: file.path, file: theirs });
-      if (path === file.path && own !== undefined && own !== 'other') replaced.set(path, own);
+      copies.set(path, { from: file.path, file: sourceEntry });
+      if (path === file.path && targetEntry !== undefined && targetEntry !== 'other') replaced.set(path, targetEntry);
     }
     const changedPaths = [...copies.keys()].toSorted();
     const { dir } = target;
@@ -113,14 +113,14 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     const absorb = async () => {
       await openAbsorbTransaction(dir, { sourceWorkspaceId, targetWorkspaceId, targetHead, planDigest, touchedPaths }, replaced);
       await commitUnsaved(git, dir, [...replaced.keys()], { message: 'workspace: keep edits before an absorb', ...limits });
-      const left = await lifecycle.offboardWithinOperation({
+      const offboarded = await lifecycle.offboardWithinOperation({
         id: sourceWorkspaceId,
         reason: `Absorbed into ${target.tag}`,
         notes: notesOf(planDigest),
       });
-      departedDir = left.ok ? left.workspace.departedDir : undefined;
+      departedDir = offboarded.ok ? offboarded.workspace.departedDir : undefined;
       if (departedDir === undefined) {
-        throw new WorkspaceAbsorbError('offboard_failed', left.ok ? 'Source Workspace archive path is missing.' : left.message);
+        throw new WorkspaceAbsorbError('offboard_failed', offboarded.ok ? 'Source Workspace archive path is missing.' : offboarded.message);
       }
       for (const [path, { from, file }] of copies) {
         const onlyIf = untouchedSince(join(dir, path));
@@ -141,9 +141,9 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
       (error: unknown) => error,
     );
     // With a commit it is done, whatever went wrong since; what cannot be noted now is noted at the next start.
-    const held = [targetWorkspaceId, sourceWorkspaceId];
+    const leasedIds = [targetWorkspaceId, sourceWorkspaceId];
     commit =
-      (await recoverTarget(target, held).catch((err: unknown) =>
+      (await recoverTarget(target, leasedIds).catch((err: unknown) =>
         log.error('workspace_absorb.target_rollback_failed', { sourceWorkspaceId, targetWorkspaceId, err }),
       )) ?? commit;
     if (commit === undefined || departedDir === undefined) throw failure;
@@ -152,10 +152,10 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
   }
 
   /**
-   * Finishes an absorb that has its commit, which it gives, and undoes one that has none. `held` are the workspaces that the
-   * caller has to itself.
+   * Finishes an absorb that has its commit, which it gives, and undoes one that has none. `leasedIds` are the workspaces that the
+   * caller has leased.
    */
-  async function recoverTarget(target: WorkspaceMeta, held: readonly string[] = []): Promise<string | undefined> {
+  async function recoverTarget(target: WorkspaceMeta, leasedIds: readonly string[] = []): Promise<string | undefined> {
     const { id: targetWorkspaceId, dir } = target;
     const journal = await readAbsorbJournal(dir);
     if (journal === undefined) {
@@ -170,7 +170,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     if (commit !== undefined) {
       if (hasLeft && source.lifecycle === 'departed') await catalog.markAbsorbed({ id: sourceWorkspaceId, targetWorkspaceId, commit });
     } else {
-      const [undone, back] = await Promise.allSettled([undoTarget(dir, journal), hasLeft ? bringBack(journal, held) : undefined]);
+      const [undone, back] = await Promise.allSettled([undoTarget(dir, journal), hasLeft ? restoreSource(journal, leasedIds) : undefined]);
       if (undone.status === 'rejected') throw undone.reason;
       if (back.status === 'rejected') throw back.reason;
       log.warn('workspace_absorb.rolled_back', { sourceWorkspaceId, targetWorkspaceId, edited: undone.value });
@@ -186,9 +186,12 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     return edited;
   }
 
-  async function bringBack({ sourceWorkspaceId: id, targetWorkspaceId }: WorkspaceAbsorbJournal, held: readonly string[]): Promise<void> {
+  async function restoreSource(
+    { sourceWorkspaceId: id, targetWorkspaceId }: WorkspaceAbsorbJournal,
+    leasedIds: readonly string[],
+  ): Promise<void> {
     if (registry.get(id) !== undefined) return;
-    const restored = await (held.includes(id) ? lifecycle.restoreWithinOperation(id) : lifecycle.restore(id));
+    const restored = await (leasedIds.includes(id) ? lifecycle.restoreWithinOperation(id) : lifecycle.restore(id));
     if (restored.ok) return;
     if (restored.code === 'blocked') throw new Error(restored.message);
     // The owner finds it among those that have departed.
@@ -196,12 +199,12 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
   }
 
   return {
-    /** What the target would take over, unless `signal` calls it off. Waits for whoever is at work on one of the two directories. */
+    /** What the target would take over, unless `signal` calls it off. Waits until no other operation holds one of the two. */
     async plan(targetWorkspaceId: string, sourceWorkspaceId: string, signal?: AbortSignal): Promise<WorkspaceAbsorbPlan> {
       refuseSame(targetWorkspaceId, sourceWorkspaceId);
       const lease = await guard.acquireManyWhenAvailable([targetWorkspaceId, sourceWorkspaceId], 'workspace-absorb-preview');
       try {
-        return (await build(targetWorkspaceId, sourceWorkspaceId, signal)).plan;
+        return (await buildPlan(targetWorkspaceId, sourceWorkspaceId, signal)).plan;
       } finally {
         lease.release();
       }
@@ -223,8 +226,8 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     },
 
     /**
-     * Finishes or undoes what an earlier run of the system has left, once the other recoveries are over. To be called before anybody
-     * works in a workspace; the targets concerned are kept from everybody else until then.
+     * Finishes or undoes what an earlier run of the system has left, once the other recoveries are over. To be called before an
+     * agent works in a workspace; the targets concerned are leased until they are recovered.
      */
     async recover(others: Promise<void> = Promise.resolve()): Promise<void> {
       const concerned: WorkspaceMeta[] = [];
@@ -254,6 +257,6 @@ function refuseSame(targetId: string, sourceId: string): void {
 }
 
 async function isSame(workspace: string, path: string, expected: AbsorbEntry | undefined): Promise<boolean> {
-  const found = await readAbsorbEntry(workspace, path);
-  return found !== 'other' && found?.fingerprint === expected?.fingerprint;
+  const entry = await readAbsorbEntry(workspace, path);
+  return entry !== 'other' && entry?.fingerprint === expected?.fingerprint;
 }

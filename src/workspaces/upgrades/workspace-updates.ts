@@ -42,7 +42,7 @@ export function createWorkspaceUpdates({ home, registry, sourceUpgrades, clock =
     const release = verified ?? (await sourceUpgrades.latest(template, fromVersion, true));
     if (release === undefined) return { phase: 'current', fromVersion };
     const versions = { fromVersion, toVersion: release.version, verified: release.verified };
-    // It brings instructions and programs for agents that may trade: that takes the owner's word.
+    // An unverified release brings instructions and programs for agents that may trade, so the owner has to approve it.
     if (!release.verified) return { phase: 'blocked', ...versions, reason: 'unverified_release' };
     const { blocked, blockers, planDigest } = await sourceUpgrades.plan(id, false, release.version);
     if (blocked) return { phase: 'blocked', ...versions, reason: blockers.join(', ') };
@@ -71,7 +71,7 @@ export function createWorkspaceUpdates({ home, registry, sourceUpgrades, clock =
   const checks = createPump({ name: 'workspace-updates', every: CHECK_INTERVAL_MS, onTick: check, clock });
 
   return {
-    /** How each workspace stands that was looked at since the start. */
+    /** The state of each workspace that was checked since the start. */
     list: (): WorkspaceUpdateState[] => [...states.values()],
     /** Waits for a check that is under way. */
     check,

@@ -6,8 +6,8 @@ import type { WebMessagePart } from './web-message.ts';
 export function contentBlockText(block: unknown): string {
   if (!isRecord(block)) return '';
   const { type, text, uri, resource } = block;
-  const found = type === 'text' ? text : type === 'resource_link' ? uri : type === 'resource' && isRecord(resource) ? resource['text'] : '';
-  return typeof found === 'string' ? found : '';
+  const value = type === 'text' ? text : type === 'resource_link' ? uri : type === 'resource' && isRecord(resource) ? resource['text'] : '';
+  return typeof value === 'string' ? value : '';
 }
 
 /** What a tool call tells of its work. */

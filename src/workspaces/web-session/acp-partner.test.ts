@@ -110,7 +110,7 @@ test('an agent works, asks, is called off, and tells the conversation again when
   ];
   expect(transcript(done)).toEqual(told);
 
-  await using again = webConversation([], { wire: 'acp', nativeSessionId: sessionId, host: { spawn: child } });
+  await using again = webConversation([], { wire: 'acp', agentSessionId: sessionId, host: { spawn: child } });
   expect(transcript(await again.start())).toEqual(told);
   await again.prompt('And now?');
   await again.until(({ requests }) => requests.length > 0);

@@ -22,7 +22,7 @@ const ask = (id: string | number): CliStep => ({ answer: { id, method: 'session/
 const call = (id: string, name: string) => ({ type: 'toolCall', id, name, arguments: {} });
 const unfinished = 'No result: the turn ended before this call finished.';
 
-test.for<[reason: string, steps: CliStep[], nativeSessionId?: string]>([
+test.for<[reason: string, steps: CliStep[], agentSessionId?: string]>([
   ['initialize failed: auth', [{ whenever: { method: 'initialize' }, answer: { id: '$.id', error: 'auth' } }]],
   [
     'agent cannot reopen this conversation over ACP. Open the existing Session in the terminal, or create a separate new Session.',
@@ -39,8 +39,8 @@ test.for<[reason: string, steps: CliStep[], nativeSessionId?: string]>([
     'agent requires authentication before it can open a Web session: session/new failed: OAuth expired',
     [greeting(), refused({ code: 5, message: 'OAuth expired' })],
   ],
-])('a start that fails says "%s"', async ([reason, steps, nativeSessionId]) => {
-  const conversation = webConversation(steps, { wire: 'acp', nativeSessionId });
+])('a start that fails says "%s"', async ([reason, steps, agentSessionId]) => {
+  const conversation = webConversation(steps, { wire: 'acp', agentSessionId });
   await expect(conversation.start()).rejects.toMatchObject({ message: reason });
 });
 
@@ -61,7 +61,7 @@ test('a reopened conversation shows what the agent tells of it', async () => {
     numbered('3', 'agent_message', 'No.'),
     { answer: { id: '$.id', result: null } },
   ];
-  await using conversation = webConversation(loaded, { wire: 'acp', nativeSessionId: 'own' });
+  await using conversation = webConversation(loaded, { wire: 'acp', agentSessionId: 'own' });
   expect(transcript(await conversation.start())).toEqual([
     { role: 'user', content: 'Hello' },
     { role: 'assistant', content: [{ type: 'text', text: 'Hi' }, call('c', 'edit')] },

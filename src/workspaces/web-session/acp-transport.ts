@@ -32,21 +32,21 @@ export class AcpTransport implements WebSessionTransport {
   readonly #builder: TranscriptBuilder;
   /** Those that the owner has not answered, by the ids of their requests. */
   readonly #permissions = new Map<string, (outcome: PermissionOutcome) => void>();
-  #sessionId: string | null;
-  /** What the owner said in a turn that the agent tells again, as far as it has come. */
+  #agentSessionId: string | null;
+  /** The owner's message that is being replayed by the agent, as far as it has come. */
   #userText = '';
-  /** Of the message that was told last, from agents that number them. */
+  /** The id of the last message, from agents that send one. */
   #messageId: unknown;
   #turn: 'none' | 'active' | 'aborted' = 'none';
 
   constructor(context: WebSessionTransportContext) {
     const { input, state, channel, clock, logger } = context;
     this.#context = context;
-    this.#sessionId = input.nativeSessionId ?? null;
+    this.#agentSessionId = input.agentSessionId ?? null;
     this.#builder = new TranscriptBuilder(state, clock);
     const handlers = {
-      onNotification: (method: string, params: unknown) => this.#notified(method, params),
-      onRequest: (method: string, params: unknown, id: string | number) => this.#asked(method, params, id),
+      onNotification: (method: string, params: unknown) => this.#onNotification(method, params),
+      onRequest: (method: string, params: unknown, id: string | number) => this.#requestPermission(method, params, id),
     };
     this.#peer = new JsonRpcPeer(channel, logger, handlers, { clock });
   }
@@ -60,8 +60,8 @@ export class AcpTransport implements WebSessionTransport {
     });
     const capabilities = isRecord(greeting) ? greeting['agentCapabilities'] : undefined;
     try {
-      if (this.#sessionId === null) await this.#open();
-      else if (isRecord(capabilities) && capabilities['loadSession'] === true) await this.#reopen(this.#sessionId);
+      if (this.#agentSessionId === null) await this.#open();
+      else if (isRecord(capabilities) && capabilities['loadSession'] === true) await this.#reopen(this.#agentSessionId);
       else {
         const advice = 'Open the existing Session in the terminal, or create a separate new Session.';
         throw new Error(`${input.agent} cannot reopen this conversation over ACP. ${advice}`);
@@ -69,7 +69,7 @@ export class AcpTransport implements WebSessionTransport {
     } catch (error) {
       throw describeAcpFailure(error, input.agent);
     }
-    if (this.#sessionId !== null) state.setNativeSessionId(this.#sessionId);
+    if (this.#agentSessionId !== null) state.setAgentSessionId(this.#agentSessionId);
     state.setPhase('idle');
   }
 
@@ -77,24 +77,24 @@ export class AcpTransport implements WebSessionTransport {
     const { input, state } = this.#context;
     const text = message.trim();
     if (text === '') throw new Error('prompt cannot be empty');
-    if (this.#sessionId === null) throw new Error('ACP session is not established');
+    if (this.#agentSessionId === null) throw new Error('ACP session is not established');
     if (this.#turn !== 'none') throw new Error(`${input.agent} is still working on the previous prompt`);
     this.#turn = 'active';
     state.error = null;
     this.#builder.user(text);
     state.setPhase('working');
-    const params = { sessionId: this.#sessionId, prompt: [{ type: 'text', text }] };
+    const params = { sessionId: this.#agentSessionId, prompt: [{ type: 'text', text }] };
     this.#peer
       .request('session/prompt', params, { limitMs: null, answered: (result) => this.#finishTurn(result) })
       .catch((error: unknown) => this.#failTurn(error));
   }
 
   async abort(): Promise<void> {
-    if (this.#sessionId === null) return;
+    if (this.#agentSessionId === null) return;
     if (this.#turn === 'active') this.#turn = 'aborted';
-    const told = this.#peer.notify('session/cancel', { sessionId: this.#sessionId });
+    const cancellation = this.#peer.notify('session/cancel', { sessionId: this.#agentSessionId });
     this.#cancelPermissions();
-    await told;
+    await cancellation;
   }
 
   async respond(requestId: string, optionId: string): Promise<void> {
@@ -115,15 +115,15 @@ export class AcpTransport implements WebSessionTransport {
     const params = { cwd: this.#context.input.cwd, mcpServers: [] };
     await this.#peer.request('session/new', params, {
       answered: (result) => {
-        const sessionId = isRecord(result) ? result['sessionId'] : undefined;
-        if (typeof sessionId !== 'string') throw new Error('ACP session/new returned no sessionId');
-        this.#sessionId = sessionId;
+        const agentSessionId = isRecord(result) ? result['sessionId'] : undefined;
+        if (typeof agentSessionId !== 'string') throw new Error('ACP session/new returned no sessionId');
+        this.#agentSessionId = agentSessionId;
       },
     });
   }
 
-  async #reopen(sessionId: string): Promise<void> {
-    const params = { sessionId, cwd: this.#context.input.cwd, mcpServers: [] };
+  async #reopen(agentSessionId: string): Promise<void> {
+    const params = { sessionId: agentSessionId, cwd: this.#context.input.cwd, mcpServers: [] };
     await this.#peer.request('session/load', params, { limitMs: SESSION_LOAD_TIMEOUT_MS, answered: () => this.#closeTranscript() });
   }
 
@@ -139,7 +139,7 @@ export class AcpTransport implements WebSessionTransport {
   #failTurn(error: unknown): void {
     const { state, channel } = this.#context;
     this.#endTurn();
-    if (channel.closed) return; // how the agent ended is told instead
+    if (channel.closed) return; // the error of the agent's end is shown instead
     state.error = errorMessage(error);
     state.setPhase('idle');
   }
@@ -161,17 +161,17 @@ export class AcpTransport implements WebSessionTransport {
     if (text.trim() !== '') this.#builder.user(text);
   }
 
-  #notified(method: string, params: unknown): void {
+  #onNotification(method: string, params: unknown): void {
     if (method !== 'session/update' || !isRecord(params) || !isRecord(params['update'])) return;
     const { sessionId, update } = params;
     // Agents also tell of conversations with their helpers.
-    if (typeof sessionId !== 'string' || sessionId === this.#sessionId) this.#updated(update);
+    if (typeof sessionId !== 'string' || sessionId === this.#agentSessionId) this.#applyUpdate(update);
   }
 
-  #updated(update: Members): void {
+  #applyUpdate(update: Members): void {
     const { sessionUpdate: kind, content, messageId, toolCallId: id, title, rawInput } = update;
     if (messageId !== undefined && messageId !== this.#messageId) {
-      // Nobody else may have spoken in between, such as after a turn that failed.
+      // A new message id begins a new message, also when nothing came between the two, such as after a turn that failed.
       this.#flushUserText();
       this.#context.state.commitStreaming();
       this.#messageId = messageId;
@@ -189,17 +189,17 @@ export class AcpTransport implements WebSessionTransport {
     else if (kind === 'tool_call_update')
       this.#builder.toolCallUpdate(id, { name: typeof title === 'string' ? title : undefined, args: rawInput });
     else return;
-    this.#takeResult(id, update);
+    this.#addToolResult(id, update);
   }
 
-  #takeResult(id: string, { status, content, rawOutput }: Members): void {
+  #addToolResult(id: string, { status, content, rawOutput }: Members): void {
     if (status !== 'completed' && status !== 'failed') return;
     const parts = toolCallContent(content);
     const raw = rawOutput === undefined ? '' : [{ type: 'data' as const, value: rawOutput }];
     this.#builder.toolResult(id, parts.length > 0 ? parts : raw, status === 'failed');
   }
 
-  #asked(method: string, params: unknown, id: string | number): Promise<{ outcome: PermissionOutcome }> {
+  #requestPermission(method: string, params: unknown, id: string | number): Promise<{ outcome: PermissionOutcome }> {
     if (method !== 'session/request_permission' || !isRecord(params)) throw notImplemented(method);
     const { input, state, clock } = this.#context;
     // An agent may ask before it has heard that its turn is called off.

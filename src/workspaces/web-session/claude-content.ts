@@ -32,7 +32,7 @@ export function ownWords(content: unknown): WebMessageContent | undefined {
 function tagged(text: string, tag: string): string | undefined {
   const start = text.indexOf(`<${tag}>`);
   const end = text.lastIndexOf(`</${tag}>`);
-  // Else somebody speaks of it.
+  // Elsewhere the text only mentions the tag.
   const isCommand = text.startsWith('<command-') && start !== -1 && end > start;
   return isCommand ? text.slice(start + tag.length + 2, end) : undefined;
 }

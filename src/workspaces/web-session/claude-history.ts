@@ -14,8 +14,8 @@ export interface ClaudeEntry {
   message: Record<string, unknown>;
 }
 
-/** More than is shown, which then says so. */
-const MOST_TOLD = 1.5 * MOST_OF_CONVERSATION;
+/** More than the page keeps, so that it can tell that something is left out. */
+const MAX_HISTORY_SIZE = 1.5 * MOST_OF_CONVERSATION;
 
 interface Link extends Partial<ClaudeEntry> {
   uuid: string;
@@ -24,24 +24,24 @@ interface Link extends Partial<ClaudeEntry> {
 
 export interface ClaudeConversation {
   cwd: string;
-  sessionId: string;
+  agentSessionId: string;
   env: NodeJS.ProcessEnv;
 }
 
 /** What was said in a conversation, oldest first, without what was taken back. */
-export async function readClaudeHistory({ cwd, sessionId, env }: ClaudeConversation): Promise<ClaudeEntry[]> {
-  if (!isSessionId(sessionId)) throw new Error('Claude requires a valid native session id');
+export async function readClaudeHistory({ cwd, agentSessionId, env }: ClaudeConversation): Promise<ClaudeEntry[]> {
+  if (!isSessionId(agentSessionId)) throw new Error('Claude requires a valid native session id');
   const home = claudeHome(env);
-  const file = await findTranscript(join(home.directory, 'projects'), transcriptDir(home, cwd), `${sessionId}.jsonl`);
+  const file = await findTranscript(join(home.directory, 'projects'), transcriptDir(home, cwd), `${agentSessionId}.jsonl`);
   if (file !== undefined) return selectClaudeHistory(readForeignJsonLines(file));
   const advice = 'Open the original Session in the terminal to check its location.';
   throw new Error(`Claude session history was not found for this workspace. ${advice}`);
 }
 
 /** The conversation may have begun before its workspace came to where it is. */
-async function findTranscript(projects: string, own: string, name: string): Promise<string | undefined> {
-  const others = await readdir(projects).catch(() => []);
-  for (const directory of [own, ...others.map((project) => join(projects, project))]) {
+async function findTranscript(projects: string, ownDirectory: string, name: string): Promise<string | undefined> {
+  const projectNames = await readdir(projects).catch(() => []);
+  for (const directory of [ownDirectory, ...projectNames.map((project) => join(projects, project))]) {
     const file = join(directory, name);
     if ((await stat(file).catch(() => undefined))?.isFile()) return file;
   }
@@ -64,7 +64,7 @@ export async function selectClaudeHistory(lines: AsyncIterable<unknown> | Iterab
     size += sizeOf(entry?.message) - sizeOf(links.get(uuid)?.message);
     links.set(uuid, link);
     if (entry !== undefined || line['type'] === 'user') last = link;
-    while (size > MOST_TOLD) {
+    while (size > MAX_HISTORY_SIZE) {
       const { value: forgotten, done } = oldest.next();
       if (done) break;
       size -= sizeOf(forgotten.message);
@@ -72,10 +72,10 @@ export async function selectClaudeHistory(lines: AsyncIterable<unknown> | Iterab
     }
   }
 
-  const shown = new Set<Link>();
-  for (let link = last; link !== undefined && !shown.has(link); link = links.get(String(link.before))) shown.add(link);
-  addParallelCalls(links, shown);
-  return [...links.values()].filter((link): link is Link & ClaudeEntry => shown.has(link) && link.message !== undefined);
+  const selected = new Set<Link>();
+  for (let link = last; link !== undefined && !selected.has(link); link = links.get(String(link.before))) selected.add(link);
+  addParallelCalls(links, selected);
+  return [...links.values()].filter((link): link is Link & ClaudeEntry => selected.has(link) && link.message !== undefined);
 }
 
 function entryOf(
@@ -87,23 +87,23 @@ function entryOf(
     const text = typeof content === 'string' ? /^<local-command-stdout>(.*)<\/local-command-stdout>$/s.exec(content)?.[1] : undefined;
     return text ? { type: 'assistant', message: { id: uuid, content: [{ type: 'text', text }] } } : undefined;
   }
-  // What the program itself puts in for the model is no message of anybody's.
-  const isSaid = (type === 'user' || type === 'assistant') && isRecord(message) && isMeta !== true && isCompactSummary !== true;
-  return isSaid ? { type, message: cutNesting(message) } : undefined;
+  // Entries that the program adds for the model are neither the owner's nor the agent's words.
+  const isMessage = (type === 'user' || type === 'assistant') && isRecord(message) && isMeta !== true && isCompactSummary !== true;
+  return isMessage ? { type, message: cutNesting(message) } : undefined;
 }
 
 /** Calls of one answer follow each other and each result its call, so that only one result, and not every call, leads on. */
-function addParallelCalls(links: ReadonlyMap<string, Link>, shown: Set<Link>): void {
+function addParallelCalls(links: ReadonlyMap<string, Link>, selected: Set<Link>): void {
   const unanswered = new Set<unknown>();
   for (const link of links.values()) {
     const before = links.get(String(link.before));
     const answer = link.type === 'assistant' ? link.message?.['id'] : undefined;
-    if (answer !== undefined && before !== undefined && shown.has(before) && before.message?.['id'] === answer) shown.add(link);
-    if (shown.has(link)) for (const { id } of blocksOf(link, 'tool_use')) unanswered.add(id);
+    if (answer !== undefined && before !== undefined && selected.has(before) && before.message?.['id'] === answer) selected.add(link);
+    if (selected.has(link)) for (const { id } of blocksOf(link, 'tool_use')) unanswered.add(id);
   }
   const results = [...links.values()].map((link) => ({ link, ids: blocksOf(link, 'tool_result').map((block) => block['tool_use_id']) }));
-  for (const { link, ids } of results) if (shown.has(link)) for (const id of ids) unanswered.delete(id);
-  for (const { link, ids } of results) if (ids.some((id) => unanswered.delete(id))) shown.add(link);
+  for (const { link, ids } of results) if (selected.has(link)) for (const id of ids) unanswered.delete(id);
+  for (const { link, ids } of results) if (ids.some((id) => unanswered.delete(id))) selected.add(link);
 }
 
 /** The blocks of one kind in a message. */

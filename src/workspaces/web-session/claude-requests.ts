@@ -5,7 +5,7 @@ import type { WebSessionTransportContext } from './web-transport.ts';
 type Members = Record<string, unknown>;
 type Question = Members & { question: string };
 
-interface Asked {
+interface PendingRequest {
   /** The id that Claude gave its request, which may hold several questions. */
   claudeId: string;
   input: Members;
@@ -20,25 +20,25 @@ interface Asked {
 export class ClaudeRequests {
   readonly #context: WebSessionTransportContext;
   /** By the ids of the requests that are shown. */
-  readonly #waiting = new Map<string, Asked>();
+  readonly #pending = new Map<string, PendingRequest>();
 
   constructor(context: WebSessionTransportContext) {
     this.#context = context;
   }
 
-  ask(claudeId: string, { subtype, tool_name: toolName, input: given, description, agent_id: helper }: Members): void {
+  add(claudeId: string, { subtype, tool_name: toolName, input: toolInput, description, agent_id: helper }: Members): void {
     const { state, clock } = this.#context;
     if (subtype !== 'can_use_tool') {
       const error = `Brivora does not handle ${String(subtype)}`;
       this.#send({ subtype: 'error', request_id: claudeId, error }).catch(() => undefined);
       return;
     }
-    const input = isRecord(given) ? given : {};
+    const input = isRecord(toolInput) ? toolInput : {};
     const name = typeof toolName === 'string' ? toolName : 'tool';
     const questions = name === 'AskUserQuestion' ? questionsIn(input) : [];
-    const asked: Asked = { claudeId, input, ofHelper: typeof helper === 'string', questions, answers: [] };
+    const pending: PendingRequest = { claudeId, input, ofHelper: typeof helper === 'string', questions, answers: [] };
     if (questions.length > 0) {
-      this.#showQuestion(asked);
+      this.#showQuestion(pending);
       return;
     }
     const id = `claude-${claudeId}`;
@@ -54,24 +54,24 @@ export class ClaudeRequests {
       ],
       createdAt: clock.now(),
     });
-    this.#waiting.set(id, asked);
+    this.#pending.set(id, pending);
   }
 
   async respond(requestId: string, optionId: string, text: string | undefined): Promise<void> {
     const { state } = this.#context;
-    const asked = this.#waiting.get(requestId);
+    const pending = this.#pending.get(requestId);
     const request = state.requests.find(({ id }) => id === requestId);
-    if (asked === undefined || request === undefined) throw new Error(`no pending request ${requestId}`);
+    if (pending === undefined || request === undefined) throw new Error(`no pending request ${requestId}`);
     if (text === undefined && !request.options.some(({ id }) => id === optionId))
       throw new Error(`option ${optionId} is not offered by request ${requestId}`);
-    this.#waiting.delete(requestId);
+    this.#pending.delete(requestId);
     state.removeRequest(requestId);
 
-    const { claudeId, input } = asked;
-    const [question, ...questions] = asked.questions;
-    const answers = question === undefined ? [] : [...asked.answers, [question.question, text ?? optionId] as const];
+    const { claudeId, input } = pending;
+    const [question, ...questions] = pending.questions;
+    const answers = question === undefined ? [] : [...pending.answers, [question.question, text ?? optionId] as const];
     if (questions.length > 0) {
-      this.#showQuestion({ ...asked, questions, answers });
+      this.#showQuestion({ ...pending, questions, answers });
       return;
     }
     const updatedInput = question === undefined ? input : { ...input, answers: Object.fromEntries(answers) };
@@ -81,24 +81,24 @@ export class ClaudeRequests {
   }
 
   /** Takes back requests that Claude no longer waits for. */
-  cancel(which: (asked: Asked) => boolean): void {
-    for (const [id, asked] of this.#waiting) {
-      if (!which(asked)) continue;
-      this.#waiting.delete(id);
+  cancel(which: (asked: PendingRequest) => boolean): void {
+    for (const [id, pending] of this.#pending) {
+      if (!which(pending)) continue;
+      this.#pending.delete(id);
       this.#context.state.removeRequest(id);
     }
   }
 
   forgetAll(): void {
-    this.#waiting.clear();
+    this.#pending.clear();
   }
 
-  #showQuestion(asked: Asked): void {
+  #showQuestion(pending: PendingRequest): void {
     const { state, clock } = this.#context;
-    const { claudeId, questions, answers } = asked;
+    const { claudeId, questions, answers } = pending;
     const [{ header, question, options } = { question: '' } as Question] = questions;
     const id = answers.length === 0 ? `claude-${claudeId}` : `claude-${claudeId}-${answers.length + 1}`;
-    this.#waiting.set(id, asked);
+    this.#pending.set(id, pending);
     state.addRequest({
       id,
       kind: 'question',

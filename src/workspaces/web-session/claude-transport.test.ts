@@ -7,7 +7,7 @@ import { scriptedChild } from '#test/scripted-cli.ts';
 import { transcript, webConversation } from '#test/web-conversation.ts';
 
 const wire = 'claude-stream-json';
-const sessionId = '11111111-2222-4333-8444-555555555555';
+const agentSessionId = '11111111-2222-4333-8444-555555555555';
 const prompted: CliStep = { expect: { type: 'user' } };
 const said = (type: 'user' | 'assistant', content: unknown, id?: string): Line => ({ type, message: { ...(id && { id }), content } });
 const text = (words: string) => ({ type: 'text', text: words });
@@ -15,7 +15,7 @@ const use = (id: string) => ({ type: 'tool_use', id, name: 'Bash', input: { comm
 const result = (id: string, failed = false) => ({ type: 'tool_result', tool_use_id: id, content: `${id} done`, is_error: failed });
 const begun = (id: string): Line => ({ type: 'stream_event', event: { type: 'message_start', message: { id } } });
 const delta = (change: Line): Line => ({ type: 'stream_event', event: { type: 'content_block_delta', delta: change } });
-const ended = (more: Line = {}): Line => ({ type: 'result', subtype: 'success', is_error: false, session_id: sessionId, ...more });
+const ended = (more: Line = {}): Line => ({ type: 'result', subtype: 'success', is_error: false, session_id: agentSessionId, ...more });
 const calledOff = ended({ is_error: true, subtype: 'error_during_execution', errors: ['[diagnostic]'] });
 const asked = (id: string, request: Line): CliStep => ({
   answer: { type: 'control_request', request_id: id, request: { subtype: 'can_use_tool', ...request } },
@@ -133,11 +133,11 @@ test.for<[name: string, prompt: string, live: Line[], stored: [string, string | 
   await conversation.start();
   await conversation.prompt(prompt);
   const snapshot = await conversation.until(({ phase }) => phase === 'idle');
-  expect(snapshot).toMatchObject({ nativeSessionId: sessionId, error: null });
+  expect(snapshot).toMatchObject({ nativeSessionId: agentSessionId, error: null });
   expect(transcript(snapshot)).toEqual(whole);
 
-  await using home = await tempHome({ [`.claude/projects/where-it-began/${sessionId}.jsonl`]: transcriptFile(stored) });
-  const reopened = { wire, nativeSessionId: sessionId, env: { HOME: home.root, CLAUDE_CONFIG_DIR: '' } } as const;
+  await using home = await tempHome({ [`.claude/projects/where-it-began/${agentSessionId}.jsonl`]: transcriptFile(stored) });
+  const reopened = { wire, agentSessionId, env: { HOME: home.root, CLAUDE_CONFIG_DIR: '' } } as const;
   await using again = webConversation([], reopened);
   const [first, ...rest] = transcript(await again.start());
   expect(rest).toEqual(shown);
@@ -147,11 +147,11 @@ test.for<[name: string, prompt: string, live: Line[], stored: [string, string | 
 test('what is nested too deeply to be shown is cut, live and when it is reopened', async () => {
   const deep = `${'['.repeat(50_000)}1${']'.repeat(50_000)}`;
   const line = JSON.stringify({ uuid: '1', parentUuid: null, ...said('assistant', [use('deep')], 'm1') }).replace('"deep"}', `${deep}}`);
-  await using home = await tempHome({ [`.claude/projects/w/${sessionId}.jsonl`]: line });
+  await using home = await tempHome({ [`.claude/projects/w/${agentSessionId}.jsonl`]: line });
   await using conversation = webConversation([prompted, { print: `${line}\n` }, ...events(ended())], { wire });
   await conversation.start();
   await conversation.prompt('Go');
-  await using again = webConversation([], { wire, nativeSessionId: sessionId, env: { HOME: home.root } });
+  await using again = webConversation([], { wire, agentSessionId, env: { HOME: home.root } });
   for (const snapshot of [await conversation.until(({ phase }) => phase === 'idle'), await again.start()]) {
     expect(JSON.stringify(snapshot)).toContain('[["…"]]');
   }
@@ -160,11 +160,11 @@ test('what is nested too deeply to be shown is cut, live and when it is reopened
 test('what cannot be reopened says so, and an id that is new needs no history', async () => {
   await using home = await tempHome();
   const env = { HOME: home.root };
-  const refusal = (nativeSessionId: string) => webConversation([], { wire, nativeSessionId, env }).start();
+  const refusal = (id: string) => webConversation([], { wire, agentSessionId: id, env }).start();
   await expect(refusal('../secrets')).rejects.toThrow('Claude requires a valid native session id');
-  await expect(refusal(sessionId)).rejects.toThrow('Claude session history was not found for this workspace. Open the original');
-  const command = ['claude', '--session-id', sessionId];
-  await using fresh = webConversation([], { wire, nativeSessionId: sessionId, env, command });
+  await expect(refusal(agentSessionId)).rejects.toThrow('Claude session history was not found for this workspace. Open the original');
+  const command = ['claude', '--session-id', agentSessionId];
+  await using fresh = webConversation([], { wire, agentSessionId, env, command });
   expect(await fresh.start()).toMatchObject({ phase: 'idle', messages: [] });
 });
 

@@ -31,15 +31,15 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     this.#builder = new TranscriptBuilder(state, clock);
     this.#controls = new PendingRequests('web-claude', clock);
     this.#requests = new ClaudeRequests(context);
-    channel.onMessage((event) => this.#received(event));
+    channel.onMessage((event) => this.#onEvent(event));
   }
 
   async start(): Promise<void> {
-    const { cwd, env, command, nativeSessionId: sessionId } = this.#context.input;
+    const { cwd, env, command, agentSessionId } = this.#context.input;
     // An id that is given with this option is that of a conversation which is to begin.
-    if (sessionId !== undefined && !command.includes('--session-id')) {
-      for (const entry of await readClaudeHistory({ cwd, sessionId, env })) {
-        this.#retell(entry);
+    if (agentSessionId !== undefined && !command.includes('--session-id')) {
+      for (const entry of await readClaudeHistory({ cwd, agentSessionId, env })) {
+        this.#replayEntry(entry);
         await turn();
       }
       this.#closeTranscript();
@@ -56,7 +56,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     state.error = null;
     this.#builder.user(text);
     this.#showPhase();
-    const session = state.nativeSessionId === null ? {} : { session_id: state.nativeSessionId };
+    const session = state.agentSessionId === null ? {} : { session_id: state.agentSessionId };
     try {
       await channel.send({ type: 'user', message: { role: 'user', content: [{ type: 'text', text }] }, ...session });
     } catch (error) {
@@ -99,22 +99,22 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     state.setPhase(state.requests.length > 0 ? 'awaiting-input' : this.#turn === 'none' ? 'idle' : 'working');
   }
 
-  #retell(entry: ClaudeEntry): void {
+  #replayEntry(entry: ClaudeEntry): void {
     if (entry.type === 'assistant') this.#answered(entry.message);
     else if (entry.type === 'compacted') this.#compacted();
-    else if (blocksOf(entry, 'tool_result').length > 0) this.#takeResults(entry);
+    else if (blocksOf(entry, 'tool_result').length > 0) this.#addToolResults(entry);
     else {
-      const said = ownWords(entry.message['content']);
-      if (said === undefined) return;
+      const userText = ownWords(entry.message['content']);
+      if (userText === undefined) return;
       this.#closeTranscript();
-      this.#builder.user(said);
+      this.#builder.user(userText);
     }
   }
 
-  #received(event: Members): void {
-    const { type, subtype, session_id: sessionId, message, request_id: requestId, request, response } = event;
-    if (typeof sessionId === 'string') this.#context.state.setNativeSessionId(sessionId);
-    if (type === 'control_request' && typeof requestId === 'string' && isRecord(request)) this.#requests.ask(requestId, request);
+  #onEvent(event: Members): void {
+    const { type, subtype, session_id: agentSessionId, message, request_id: requestId, request, response } = event;
+    if (typeof agentSessionId === 'string') this.#context.state.setAgentSessionId(agentSessionId);
+    if (type === 'control_request' && typeof requestId === 'string' && isRecord(request)) this.#requests.add(requestId, request);
     if (type === 'control_cancel_request') {
       this.#requests.cancel((asked) => asked.claudeId === requestId);
       this.#showPhase();
@@ -125,7 +125,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     if (type === 'system' && subtype === 'compact_boundary') this.#compacted();
     if (type === 'stream_event' && isRecord(event['event'])) this.#streamed(event['event']);
     if (type === 'assistant' && isRecord(message)) this.#answered(message);
-    if (type === 'user' && isRecord(message)) this.#takeResults({ message });
+    if (type === 'user' && isRecord(message)) this.#addToolResults({ message });
     if (type === 'result') this.#ended(event);
   }
 
@@ -175,7 +175,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     if (isFull(this.#blocks)) this.#commit();
   }
 
-  #takeResults(entry: Pick<ClaudeEntry, 'message'>): void {
+  #addToolResults(entry: Pick<ClaudeEntry, 'message'>): void {
     for (const { tool_use_id: id, content, is_error: isError } of blocksOf(entry, 'tool_result')) {
       if (typeof id !== 'string') continue;
       // A tool may be done while Claude goes on to write.

@@ -57,12 +57,12 @@ function commandResult({ command, aggregatedOutput, exitCode }: Members): string
 }
 
 function changesResult(changes: unknown[]): string {
-  const shown = changes.filter(isRecord).map(({ kind, path, diff }) => {
+  const descriptions = changes.filter(isRecord).map(({ kind, path, diff }) => {
     const what = textOr(isRecord(kind) ? kind['type'] : kind, 'edit');
     const fence = typeof diff === 'string' && diff !== '' ? `\n\`\`\`diff\n${diff}\n\`\`\`` : '';
     return `${what} ${textOr(path, 'file')}${fence}`;
   });
-  return shown.join('\n\n') || 'No file changes';
+  return descriptions.join('\n\n') || 'No file changes';
 }
 
 function mcpResult({ status, error, result }: Members): WebMessageContent {

@@ -105,7 +105,7 @@ test('a conversation shows the same while it is held and when it is reopened', a
 
   const said = { type: 'userMessage', content: [{ type: 'text', text: 'Go' }, { type: 'image' }, { type: 'text', text: 'on' }] };
   const turns = [{ status: 'interrupted', items: [said, ...work] }];
-  await using again = webConversation(reopened(null, 'thread/resume', { id: 'own', turns }), { ...codex, nativeSessionId: 'own' });
+  await using again = webConversation(reopened(null, 'thread/resume', { id: 'own', turns }), { ...codex, agentSessionId: 'own' });
   const reopenedConversation = await again.start();
   expect(transcript(reopenedConversation)).toEqual(shown);
   expect(reopenedConversation).toMatchObject({ phase: 'idle', nativeSessionId: 'own' });
@@ -113,7 +113,7 @@ test('a conversation shows the same while it is held and when it is reopened', a
 
 test('a thread of another provider goes on as a copy', async () => {
   const steps = reopened('mine', 'thread/fork', { id: 'copy', turns: [{ items: [{ type: 'userMessage', content: [{ text: 'Hi' }] }] }] });
-  await using conversation = webConversation(steps, { ...codex, nativeSessionId: 'own' });
+  await using conversation = webConversation(steps, { ...codex, agentSessionId: 'own' });
   const snapshot = await conversation.start();
   expect([snapshot.nativeSessionId, transcript(snapshot)]).toEqual(['copy', [{ role: 'user', content: 'Hi' }]]);
   expect(conversation.received.at(-1)).toMatchObject({ params: { modelProvider: 'mine' } });

@@ -27,7 +27,7 @@ export class CodexTransport implements WebSessionTransport {
   readonly #builder: TranscriptBuilder;
   /** Take the owner's answers, null when there will be none, by the ids of the requests. */
   readonly #answers = new Map<string, (answer: string | null) => void>();
-  #asked = 0;
+  #requestCount = 0;
   #threadId: string | null;
   /** The turn that runs. Its id is known once Codex has told it. */
   #turn: { id?: string } | null = null;
@@ -41,11 +41,11 @@ export class CodexTransport implements WebSessionTransport {
   constructor(context: WebSessionTransportContext) {
     const { input, state, channel, clock, logger } = context;
     this.#context = context;
-    this.#threadId = input.nativeSessionId ?? null;
+    this.#threadId = input.agentSessionId ?? null;
     this.#builder = new TranscriptBuilder(state, clock);
     const handlers = {
-      onNotification: (method: string, params: unknown) => this.#notified(method, isRecord(params) ? params : {}),
-      onRequest: (method: string, params: unknown) => this.#serve(method, isRecord(params) ? params : {}),
+      onNotification: (method: string, params: unknown) => this.#onNotification(method, isRecord(params) ? params : {}),
+      onRequest: (method: string, params: unknown) => this.#onRequest(method, isRecord(params) ? params : {}),
     };
     this.#peer = new JsonRpcPeer(channel, logger, handlers, { header: false, clock });
   }
@@ -56,7 +56,7 @@ export class CodexTransport implements WebSessionTransport {
     if (this.#threadId === null) await this.#open('thread/start');
     else {
       await this.#reopen(this.#threadId);
-      this.#tellThread();
+      this.#publishThreadId();
     }
     this.#context.state.setPhase('idle');
   }
@@ -76,7 +76,7 @@ export class CodexTransport implements WebSessionTransport {
     const answered = (result: unknown) => {
       const id = isRecord(result) && isRecord(result['turn']) ? result['turn']['id'] : undefined;
       if (typeof id === 'string') turn.id = id;
-      this.#tellThread();
+      this.#publishThreadId();
     };
     try {
       await this.#peer.request('turn/start', params, { answered });
@@ -132,8 +132,8 @@ export class CodexTransport implements WebSessionTransport {
   }
 
   /** Codex keeps a thread from its first turn on; one without any cannot be opened again. */
-  #tellThread(): void {
-    if (this.#threadId !== null) this.#context.state.setNativeSessionId(this.#threadId);
+  #publishThreadId(): void {
+    if (this.#threadId !== null) this.#context.state.setAgentSessionId(this.#threadId);
   }
 
   #replay(turn: Members): void {
@@ -154,7 +154,7 @@ export class CodexTransport implements WebSessionTransport {
     if (status === 'interrupted') this.#builder.notice('Turn interrupted.');
   }
 
-  #notified(method: string, params: Members): void {
+  #onNotification(method: string, params: Members): void {
     const { threadId, turn, item, itemId, delta } = params;
     // Codex also tells of the threads of its helpers.
     if (typeof threadId === 'string' && threadId !== this.#threadId) return;
@@ -164,7 +164,7 @@ export class CodexTransport implements WebSessionTransport {
         const { id } = membersOf(turn);
         this.#turn ??= {};
         if (typeof id === 'string') this.#turn.id = id;
-        this.#tellThread();
+        this.#publishThreadId();
         state.setPhase('working');
         break;
       }
@@ -246,42 +246,42 @@ export class CodexTransport implements WebSessionTransport {
     this.#writer = itemId;
   }
 
-  async #serve(method: string, params: Members): Promise<unknown> {
+  async #onRequest(method: string, params: Members): Promise<unknown> {
     const { command, cwd, itemId, grantRoot, reason } = params;
     switch (method) {
       case 'item/commandExecution/requestApproval':
-        return this.#approve(params, {
+        return this.#askForApproval(params, {
           title: `Run ${commandLabel(command)}`,
           description: textOr(reason, `Codex wants to run a command in ${textOr(cwd, 'the workspace')}.`),
           tool: { name: 'shell', input: { command, cwd } },
         });
       case 'item/fileChange/requestApproval':
-        return this.#approve(params, {
+        return this.#askForApproval(params, {
           title: 'Apply file changes',
           description: textOr(reason, 'Codex wants to edit files in the workspace.'),
           tool: { name: 'apply_patch', input: { itemId, grantRoot } },
         });
       case 'item/permissions/requestApproval':
-        return this.#grant(params);
+        return this.#askForPermissions(params);
       case 'item/tool/requestUserInput':
-        return this.#questions(listOf(params['questions']).filter(isRecord));
+        return this.#askQuestions(listOf(params['questions']).filter(isRecord));
       default:
         throw notImplemented(method);
     }
   }
 
-  async #approve({ availableDecisions }: Members, request: Pick<Question, 'title' | 'description' | 'tool'>): Promise<object> {
+  async #askForApproval({ availableDecisions }: Members, request: Pick<Question, 'title' | 'description' | 'tool'>): Promise<object> {
     const offered = listOf(availableDecisions).filter((id) => typeof id === 'string');
     const options = (offered.length > 0 ? offered : USUAL_DECISIONS).map((id) => {
       const tone = /^(?:accept|apply)/.test(id) ? ('allow' as const) : ('deny' as const);
       return { id, label: DECISIONS.get(id) ?? id, tone };
     });
-    return { decision: (await this.#ask({ kind: 'permission', ...request, options })) ?? 'cancel' };
+    return { decision: (await this.#askOwner({ kind: 'permission', ...request, options })) ?? 'cancel' };
   }
 
-  async #grant({ permissions: wanted, reason }: Members): Promise<object> {
+  async #askForPermissions({ permissions: wanted, reason }: Members): Promise<object> {
     const permissions = membersOf(wanted);
-    const answer = await this.#ask({
+    const answer = await this.#askOwner({
       kind: 'permission',
       title: 'Grant additional permissions',
       description: textOr(reason, 'Codex requests network or filesystem access beyond its sandbox.'),
@@ -297,11 +297,11 @@ export class CodexTransport implements WebSessionTransport {
   }
 
   /** One after another. */
-  async #questions(questions: Members[]): Promise<object> {
+  async #askQuestions(questions: Members[]): Promise<object> {
     const answers: [id: string, { answers: string[] }][] = [];
     for (const { id, header, question, options, isSecret } of questions) {
       const labels = listOf(options).flatMap((option) => (isRecord(option) && typeof option['label'] === 'string' ? option['label'] : []));
-      const answer = await this.#ask({
+      const answer = await this.#askOwner({
         kind: 'question',
         title: textOr(header, 'Codex has a question'),
         description: textOr(question, ''),
@@ -315,10 +315,10 @@ export class CodexTransport implements WebSessionTransport {
     return { answers: Object.fromEntries(answers) };
   }
 
-  #ask(question: Question): Promise<string | null> {
+  #askOwner(question: Question): Promise<string | null> {
     const { state, clock } = this.#context;
-    this.#asked += 1;
-    const id = `codex-${this.#asked}`;
+    this.#requestCount += 1;
+    const id = `codex-${this.#requestCount}`;
     return new Promise((answer) => {
       state.addRequest({ id, ...question, createdAt: clock.now() });
       this.#answers.set(id, answer);
@@ -331,12 +331,12 @@ export class CodexTransport implements WebSessionTransport {
 
   #settle(requestId: string, answer: string | null): void {
     const { state } = this.#context;
-    const take = this.#answers.get(requestId);
+    const resolveAnswer = this.#answers.get(requestId);
     this.#answers.delete(requestId);
     state.removeRequest(requestId);
     // A helper may ask when the thread itself rests.
     if (this.#turn === null && state.phase === 'working') state.setPhase('idle');
-    take?.(answer);
+    resolveAnswer?.(answer);
   }
 }
 

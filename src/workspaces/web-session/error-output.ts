@@ -11,26 +11,26 @@ export class ErrorOutput {
   readonly #decoder = new StringDecoder();
   #lines = '';
   /** The line that is being written, as it came: a key in it may not be whole yet. */
-  #begun = '';
+  #partialLine = '';
 
   write(chunk: Buffer): void {
     const text = this.#decoder.write(chunk);
     const end = text.lastIndexOf('\n') + 1;
     if (end > 0) {
-      this.#keep(this.#begun + text.slice(0, end));
-      this.#begun = '';
+      this.#appendLines(this.#partialLine + text.slice(0, end));
+      this.#partialLine = '';
     }
-    this.#begun += text.slice(end);
-    if (this.#begun.length <= MAX_CHARS) return;
-    this.#keep(this.#begun);
-    this.#begun = '';
+    this.#partialLine += text.slice(end);
+    if (this.#partialLine.length <= MAX_CHARS) return;
+    this.#appendLines(this.#partialLine);
+    this.#partialLine = '';
   }
 
   tail(): string {
-    return (this.#lines + readable(this.#begun)).slice(-MAX_CHARS);
+    return (this.#lines + readable(this.#partialLine)).slice(-MAX_CHARS);
   }
 
-  #keep(text: string): void {
+  #appendLines(text: string): void {
     this.#lines = (this.#lines + readable(text)).slice(-MAX_CHARS);
   }
 }

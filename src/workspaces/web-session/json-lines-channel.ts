@@ -24,7 +24,7 @@ export class JsonLinesChannel implements MessageChannel {
   constructor(pipes: Pick<WebSessionProcess, 'stdin' | 'stdout'>, log: Pick<StructuredLogger, 'warn' | 'error'>) {
     this.#pipes = pipes;
     this.#log = log;
-    // An agent may close them at any time. Whoever sends hears of it; unheard it would end this process.
+    // An agent may close them at any time. `send` fails then; without this listener the error would end our process.
     for (const pipe of [pipes.stdin, pipes.stdout]) pipe.on('error', () => undefined);
   }
 
@@ -32,7 +32,7 @@ export class JsonLinesChannel implements MessageChannel {
     return this.#closed;
   }
 
-  /** Begins to read; all who listen are to be there by now. */
+  /** Begins to read. All handlers have to be added before. */
   attach(): void {
     const onTooLong = () => this.#log.warn('web_session.line_too_long');
     this.#pipes.stdout.on('data', lineReader({ onLine: (line) => this.#receive(line), onTooLong }));
@@ -66,8 +66,8 @@ export class JsonLinesChannel implements MessageChannel {
     try {
       message = cutNesting(parseForeignJson(line, MOST_VALUES));
     } catch (error) {
-      const shown = redact(line.slice(0, 2 * LOGGED_CHARS)).slice(0, LOGGED_CHARS);
-      this.#log.warn('web_session.non_json_stdout', { error: redact(errorMessage(error)), line: shown });
+      const loggedLine = redact(line.slice(0, 2 * LOGGED_CHARS)).slice(0, LOGGED_CHARS);
+      this.#log.warn('web_session.non_json_stdout', { error: redact(errorMessage(error)), line: loggedLine });
       return;
     }
     if (!isRecord(message)) return;

@@ -119,8 +119,8 @@ export class JsonRpcPeer {
       return;
     }
     const { code, message, data } = isRecord(error) ? error : { message: typeof error === 'string' ? error : JSON.stringify(error) };
-    const told = typeof message === 'string' ? message : 'unknown error';
-    const failure = `${this.#pending.label(id)} failed: ${told}`;
+    const reason = typeof message === 'string' ? message : 'unknown error';
+    const failure = `${this.#pending.label(id)} failed: ${reason}`;
     this.#pending.reject(id, new JsonRpcError(typeof code === 'number' ? code : NO_CODE, failure, data));
   }
 }

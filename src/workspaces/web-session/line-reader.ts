@@ -14,26 +14,26 @@ export interface LineReaderOptions {
  * elsewhere. Each byte is looked at once, so that a long line costs no more than many short ones.
  */
 export function lineReader({ onLine, onTooLong, maxBytes = MAX_LINE_BYTES }: LineReaderOptions): (chunk: Buffer) => void {
-  let begun: Buffer[] = [];
+  let pieces: Buffer[] = [];
   let length = 0;
-  const take = (piece: Buffer) => {
+  const appendPiece = (piece: Buffer) => {
     if (length <= maxBytes && length + piece.length > maxBytes) {
-      begun = [];
+      pieces = [];
       onTooLong();
     }
     length += piece.length;
-    if (length <= maxBytes) begun.push(piece);
+    if (length <= maxBytes) pieces.push(piece);
   };
   return (chunk) => {
     let start = 0;
     for (let end = chunk.indexOf(LINE_FEED); end !== -1; end = chunk.indexOf(LINE_FEED, start)) {
-      take(chunk.subarray(start, end));
-      const line = length <= maxBytes ? Buffer.concat(begun).toString() : undefined;
-      begun = [];
+      appendPiece(chunk.subarray(start, end));
+      const line = length <= maxBytes ? Buffer.concat(pieces).toString() : undefined;
+      pieces = [];
       length = 0;
       start = end + 1;
       if (line !== undefined) onLine(line);
     }
-    if (start < chunk.length) take(chunk.subarray(start));
+    if (start < chunk.length) appendPiece(chunk.subarray(start));
   };
 }

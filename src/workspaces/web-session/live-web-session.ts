@@ -37,7 +37,7 @@ export interface LiveWebSessionOptions {
   log: StructuredLogger;
   onExit: (exit: WebSessionExit) => void;
   /** Told when the agent names another conversation than the one it was started with. */
-  onNativeSessionId: (id: string) => void;
+  onAgentSessionId: (id: string) => void;
 }
 
 /** One agent process with its conversation, from its start to its end. */
@@ -59,24 +59,24 @@ export class LiveWebSession {
   #started = false;
 
   constructor(options: LiveWebSessionOptions) {
-    const { input, child, createTransport, revision, clock, log, onNativeSessionId } = options;
+    const { input, child, createTransport, revision, clock, log, onAgentSessionId } = options;
     this.#options = options;
     this.#startedAt = clock.now();
     this.completed = this.#over.promise;
-    this.completed.catch(() => undefined); // nobody waits for the end of a start that failed
+    this.completed.catch(() => undefined); // after a failed start it is rejected without a caller that waits for it
 
-    let known = input.nativeSessionId ?? null;
+    let lastAgentSessionId = input.agentSessionId ?? null;
     const state = new WebSessionState({
       revision,
       onChange: () => {
         input.onActivity?.(state.phase);
-        const { nativeSessionId } = state;
-        if (nativeSessionId === null || nativeSessionId === known) return;
-        known = nativeSessionId;
-        onNativeSessionId(nativeSessionId);
+        const { agentSessionId } = state;
+        if (agentSessionId === null || agentSessionId === lastAgentSessionId) return;
+        lastAgentSessionId = agentSessionId;
+        onAgentSessionId(agentSessionId);
       },
     });
-    state.nativeSessionId = known;
+    state.agentSessionId = lastAgentSessionId;
     this.#state = state;
     const logger = agentLog(log);
     this.#channel = new JsonLinesChannel(child, logger);
@@ -107,7 +107,7 @@ export class LiveWebSession {
     log.info('web_session.started', { pid: child.pid, command: redactLaunchCommand(input.command) });
     await Promise.race([this.#transport.start(), this.#over.promise]).catch(async (error: unknown) => {
       // A system's error is that of a broken pipe. It may come before the exit, which says more.
-      if (errorCode(error) !== undefined) await this.#within(OUTPUT_GRACE_MS, this.#over.promise);
+      if (errorCode(error) !== undefined) await this.#waitAtMost(OUTPUT_GRACE_MS, this.#over.promise);
       throw this.#channel.closed ? this.#endedError('Web session process exited during startup') : error;
     });
     if (this.#exited || this.#stopped) throw this.#endedError('Web session process exited during startup');
@@ -115,18 +115,18 @@ export class LiveWebSession {
     this.#started = true;
   }
 
-  /** For somebody who has seen a revision, without the messages that are still as they were then. */
-  snapshot(seen?: number): WebSessionSnapshot {
+  /** With `sinceRevision`, the messages that are unchanged since then are left out. */
+  snapshot(sinceRevision?: number): WebSessionSnapshot {
     const { recordId, wsId, resumeId, agent, wire } = this.#options.input;
-    const { nativeSessionId, phase, messages, streamingMessage, requests, error, revision } = this.#state;
-    const from = seen === undefined ? undefined : this.#state.unchangedSince(seen);
+    const { agentSessionId, phase, messages, streamingMessage, requests, error, revision } = this.#state;
+    const from = sinceRevision === undefined ? undefined : this.#state.unchangedSince(sinceRevision);
     return {
       recordId,
       wsId,
       resumeId,
       agent,
       wire,
-      nativeSessionId,
+      nativeSessionId: agentSessionId,
       pid: this.#exited ? null : (this.#options.child.pid ?? null),
       startedAt: this.#startedAt,
       phase,
@@ -184,7 +184,7 @@ export class LiveWebSession {
   async #endWithSignals(): Promise<void> {
     for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
       this.#options.child.kill(signal);
-      await this.#within(STOP_LIMIT_MS, this.#exit.promise);
+      await this.#waitAtMost(STOP_LIMIT_MS, this.#exit.promise);
       if (this.#exited) return;
     }
     throw new Error('Web process did not exit; background handoff was not started');
@@ -192,7 +192,7 @@ export class LiveWebSession {
 
   /** An agent that has closed its output can never answer. One that has ended does so a moment before its exit is told. */
   async #endSilent(): Promise<void> {
-    await this.#within(STOP_LIMIT_MS, this.#exit.promise);
+    await this.#waitAtMost(STOP_LIMIT_MS, this.#exit.promise);
     if (this.#exited || this.#stopped) return;
     const { input, child, log } = this.#options;
     this.#state.error = `${input.agent} has closed its connection`;
@@ -204,14 +204,14 @@ export class LiveWebSession {
     this.#exited = true;
     this.#exit.resolve();
     // Its last lines may say more than its exit code.
-    await this.#within(OUTPUT_GRACE_MS, outputRead);
+    await this.#waitAtMost(OUTPUT_GRACE_MS, outputRead);
 
     const { input, log, onExit } = this.#options;
     const state = this.#state;
     const intentional = this.#stopped;
     this.#channel.close();
     const detail = intentional ? '' : this.#errors.tail().trim().slice(-EXIT_DETAIL_CHARS);
-    const known = detail || (state.error ?? '');
+    const errorDetail = detail || (state.error ?? '');
     if (!intentional && state.error === null) {
       state.error = `${input.agent} exited (code=${code}, signal=${signal})${detail && `: ${detail}`}`;
     }
@@ -221,7 +221,7 @@ export class LiveWebSession {
     state.bump();
     log.info('web_session.exited', { code, signal, intentional, ...(!intentional && { error: state.error }) });
     const failed = !intentional && code !== 0;
-    const words = failed && known && `: ${known.slice(-REASON_CHARS)}`; // nobody can ask a conversation that is over
+    const words = failed && errorDetail && `: ${errorDetail.slice(-REASON_CHARS)}`; // the conversation is over and can't be asked for its error later
     const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}${words || ''}`, failed };
     this.#over.resolve(signal === null || intentional ? outcome : this.#endRest(outcome));
     onExit({ code, signal, intentional, startupFailed: !this.#started });
@@ -249,7 +249,7 @@ export class LiveWebSession {
     return new Error(this.#state.error ?? otherwise);
   }
 
-  async #within(ms: number, task: Promise<unknown>): Promise<void> {
+  async #waitAtMost(ms: number, task: Promise<unknown>): Promise<void> {
     const late = Promise.withResolvers<void>();
     const cancel = this.#options.clock.after(ms, late.resolve);
     await Promise.race([task, late.promise]);

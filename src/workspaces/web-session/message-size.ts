@@ -45,18 +45,18 @@ export function shortened(message: WebSessionMessage, size: number): WebSessionM
 }
 
 /** A copy with so much of the value, from its beginning on. */
-function cut<T>(value: T, left: { size: number }): T {
+function cut<T>(value: T, room: { size: number }): T {
   if (typeof value === 'string') {
-    const kept = value.length <= left.size ? value : `${value.slice(0, left.size)}…`;
-    left.size -= kept.length;
-    return (kept === value ? value : Buffer.from(kept).toString()) as T; // a mere part would hold all of the text in memory
+    const shortText = value.length <= room.size ? value : `${value.slice(0, room.size)}…`;
+    room.size -= shortText.length;
+    return (shortText === value ? value : Buffer.from(shortText).toString()) as T; // a mere part would hold all of the text in memory
   }
   if (typeof value !== 'object' || value === null) return value;
   const copy = (Array.isArray(value) ? [] : {}) as T & object;
   for (const name in value) {
-    left.size -= VALUE_SIZE;
-    if (left.size <= 0) break;
-    copy[name] = cut(value[name], left);
+    room.size -= VALUE_SIZE;
+    if (room.size <= 0) break;
+    copy[name] = cut(value[name], room);
   }
   return copy;
 }

@@ -23,7 +23,7 @@ interface Waiter {
 export class PendingRequests {
   readonly #prefix: string;
   readonly #clock: Clock;
-  readonly #waiting = new Map<string, Waiter>();
+  readonly #waiters = new Map<string, Waiter>();
   #count = 0;
 
   constructor(prefix: string, clock: Clock = systemClock) {
@@ -36,7 +36,7 @@ export class PendingRequests {
     return `${this.#prefix}-${this.#count}`;
   }
 
-  /** Fails with "<label> timed out" when no answer comes in time. It may fail unheard. */
+  /** Fails with "<label> timed out" when no answer comes in time. The promise may be dropped: its failure is never unhandled. */
   wait(id: string, label: string, { limitMs = REQUEST_TIMEOUT_MS, answered }: WaitOptions = {}): Promise<unknown> {
     const { promise, resolve, reject } = Promise.withResolvers<unknown>();
     promise.catch(() => undefined);
@@ -46,21 +46,21 @@ export class PendingRequests {
       answered?.(value);
       resolve(value);
     };
-    this.#waiting.set(id, { label, settle, reject, cancelTimer });
+    this.#waiters.set(id, { label, settle, reject, cancelTimer });
     return promise;
   }
 
   has(id: string): boolean {
-    return this.#waiting.has(id);
+    return this.#waiters.has(id);
   }
 
   label(id: string): string | null {
-    return this.#waiting.get(id)?.label ?? null;
+    return this.#waiters.get(id)?.label ?? null;
   }
 
-  /** False when nobody waits for the id, such as after its time has run out. */
+  /** False when no request with that id is pending, such as after its time has run out. */
   resolve(id: string, value: unknown): boolean {
-    const waiter = this.#take(id);
+    const waiter = this.#removeWaiter(id);
     try {
       waiter?.settle(value);
     } catch (error) {
@@ -70,18 +70,18 @@ export class PendingRequests {
   }
 
   reject(id: string, error: unknown): boolean {
-    const waiter = this.#take(id);
+    const waiter = this.#removeWaiter(id);
     waiter?.reject(error);
     return waiter !== undefined;
   }
 
   rejectAll(error: unknown): void {
-    for (const id of this.#waiting.keys()) this.reject(id, error);
+    for (const id of this.#waiters.keys()) this.reject(id, error);
   }
 
-  #take(id: string): Waiter | undefined {
-    const waiter = this.#waiting.get(id);
-    this.#waiting.delete(id);
+  #removeWaiter(id: string): Waiter | undefined {
+    const waiter = this.#waiters.get(id);
+    this.#waiters.delete(id);
     waiter?.cancelTimer();
     return waiter;
   }

@@ -32,7 +32,7 @@ export class PiRpcTransport implements WebSessionTransport {
     this.#pending = new PendingRequests('web-rpc', clock);
     channel.onMessage((message) => {
       if (message['type'] === 'response' && typeof message['id'] === 'string') this.#answered(message['id'], message);
-      else this.#happened(message);
+      else this.#onEvent(message);
     });
   }
 
@@ -100,24 +100,24 @@ export class PiRpcTransport implements WebSessionTransport {
   async #refresh(limitMs?: number): Promise<void> {
     const limit = limitMs === undefined ? {} : { limitMs };
     await Promise.all([
-      this.#command('get_state', {}, { ...limit, answered: (data) => this.#takeState(isRecord(data) ? data : {}) }),
-      this.#command('get_messages', {}, { ...limit, answered: (data) => this.#takeMessages(data) }).catch((error: unknown) => {
+      this.#command('get_state', {}, { ...limit, answered: (data) => this.#applyState(isRecord(data) ? data : {}) }),
+      this.#command('get_messages', {}, { ...limit, answered: (data) => this.#applyMessages(data) }).catch((error: unknown) => {
         if (!(error instanceof PiRefusal)) throw error;
         this.#goOnWithoutTranscript(error);
       }),
     ]);
   }
 
-  #takeState({ sessionId, session_id: otherId, isStreaming, isCompacting }: Members): void {
+  #applyState({ sessionId, session_id: otherId, isStreaming, isCompacting }: Members): void {
     const { state } = this.#context;
     const id = sessionId ?? otherId;
-    if (typeof id === 'string') state.setNativeSessionId(id);
+    if (typeof id === 'string') state.setAgentSessionId(id);
     if (!this.#phaseUnknown) return;
     this.#phaseUnknown = false;
     state.setPhase(isCompacting === true ? 'compacting' : isStreaming === true ? 'working' : 'idle');
   }
 
-  #takeMessages(data: unknown): void {
+  #applyMessages(data: unknown): void {
     const { state } = this.#context;
     if (!isRecord(data) || !Array.isArray(data['messages'])) return;
     state.error = piFailure(data['messages'].at(-1)) ?? state.error;
@@ -145,7 +145,7 @@ export class PiRpcTransport implements WebSessionTransport {
     });
   }
 
-  #happened(event: Members): void {
+  #onEvent(event: Members): void {
     const { state, channel } = this.#context;
     const { type, message } = event;
     if (type === 'extension_ui_request' && DIALOGS.includes(event['method'])) {
@@ -156,7 +156,7 @@ export class PiRpcTransport implements WebSessionTransport {
     if (type === 'auto_retry_start') this.#enter('retrying');
     if (type === 'compaction_start') this.#enter('compacting');
     if (type === 'message_update') state.streamingMessage = isRecord(message) ? convertPiMessage(message) : null;
-    if (type === 'message_end') this.#keep(message);
+    if (type === 'message_end') this.#addMessage(message);
     if (type === 'message_end' || type === 'tool_execution_end' || type === 'queue_update') this.#refreshIn(30);
     if (type === 'compaction_end') {
       this.#enter('working');
@@ -178,13 +178,13 @@ export class PiRpcTransport implements WebSessionTransport {
   }
 
   /** Shown until the transcript, which has it too, is read again. */
-  #keep(message: unknown): void {
+  #addMessage(message: unknown): void {
     const { state } = this.#context;
     if (!isRecord(message)) return;
     if (message['role'] === 'assistant') {
       state.streamingMessage = null;
       state.error = piFailure(message);
     }
-    for (const said of piTranscript([message])) state.add(said);
+    for (const converted of piTranscript([message])) state.add(converted);
   }
 }

@@ -90,9 +90,9 @@ test('every change counts once, and a view keeps the lists that it was given', (
   expect(state.removeRequest('b')).toBeNull();
   expect(state.removeRequest('a')).toMatchObject({ title: 'again' });
   state.clearRequests();
-  state.setNativeSessionId('');
-  state.setNativeSessionId('n');
-  state.setNativeSessionId('n');
+  state.setAgentSessionId('');
+  state.setAgentSessionId('n');
+  state.setAgentSessionId('n');
   state.setStreaming({ role: 'assistant', content: [] });
   state.commitStreaming(); // nothing was said
   state.commitStreaming();

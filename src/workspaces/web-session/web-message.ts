@@ -36,7 +36,7 @@ export interface WebSessionRequest {
   createdAt: number;
 }
 
-/** Content of a form that nobody promised, such as a tool's result. */
+/** Content whose form is not agreed, such as a tool's result. */
 export function partsFromUnknownContent(value: unknown): WebMessageContent {
   if (typeof value === 'string') return value;
   return Array.isArray(value) ? value.map(partOf) : [{ type: 'data', value }];

@@ -14,7 +14,7 @@ export interface WebSessionHostOptions {
   transports?: typeof WEB_TRANSPORTS;
   onExit?: (recordId: string, exit: WebSessionExit) => void;
   /** Told when the agent of a Session's live conversation names its own id of it. */
-  onNativeSessionId?: (recordId: string, id: string) => void;
+  onAgentSessionId?: (recordId: string, id: string) => void;
 }
 
 /** The process of a conversation that is being opened. */
@@ -29,7 +29,7 @@ export class WebSessionHost {
   readonly #options: WebSessionHostOptions;
   readonly #clock: Clock;
   readonly #live = new Map<string, LiveWebSession>();
-  /** No conversation that is over has counted further than this. */
+  /** The highest revision of all ended conversations. */
   #lastRevision = 0;
 
   constructor(options: WebSessionHostOptions) {
@@ -53,7 +53,7 @@ export class WebSessionHost {
 
   /** Settles once the conversation is open. `launched` gets the process as soon as there is one, since that may take minutes. */
   async start(input: WebSessionInput, launched?: (process: LaunchedWebSession) => void): Promise<WebSessionSnapshot> {
-    const { log, spawn = spawnWebAgent, transports = WEB_TRANSPORTS, onExit, onNativeSessionId } = this.#options;
+    const { log, spawn = spawnWebAgent, transports = WEB_TRANSPORTS, onExit, onAgentSessionId } = this.#options;
     const { recordId, wsId, wire } = input;
     if (this.#live.has(recordId)) throw new Error('Session already owns a Web process');
     const createTransport = transports[wire];
@@ -68,7 +68,7 @@ export class WebSessionHost {
       clock: this.#clock,
       log: log.child({ scope: 'web-session', wsId, recordId, wire }),
       onExit: (exit) => {
-        // Whoever starts or stops it also has to end what it left behind.
+        // After a failed start or a stop, `start` and `stop` themselves end what it left behind.
         if (!exit.intentional && !exit.startupFailed) {
           session.completed.then(
             () => this.#forget(recordId, session),
@@ -77,8 +77,8 @@ export class WebSessionHost {
         }
         onExit?.(recordId, exit);
       },
-      onNativeSessionId: (id) => {
-        if (this.#live.get(recordId) === session) onNativeSessionId?.(recordId, id);
+      onAgentSessionId: (id) => {
+        if (this.#live.get(recordId) === session) onAgentSessionId?.(recordId, id);
       },
     });
     this.#live.set(recordId, session);

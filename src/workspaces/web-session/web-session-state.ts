@@ -9,7 +9,7 @@ export interface WebSessionStateOptions {
 }
 
 const REMEMBERED_CHANGES = 500;
-/** Nobody answers more than that, and each page asks for all of them again and again. */
+/** More than the owner would ever answer. Each page fetches all of them again and again. */
 const MOST_REQUESTS = 100;
 const LEFT_OUT: WebSessionMessage = { role: 'notice', text: 'What was said before is too long to be shown here.' };
 
@@ -20,7 +20,7 @@ const LEFT_OUT: WebSessionMessage = { role: 'notice', text: 'What was said befor
 export class WebSessionState {
   phase: WebSessionPhase = 'starting';
   /** The agent's own id of the conversation. */
-  nativeSessionId: string | null = null;
+  agentSessionId: string | null = null;
   /** The message that the agent is writing. */
   streamingMessage: WebSessionMessage | null = null;
   requests: readonly WebSessionRequest[] = [];
@@ -30,31 +30,31 @@ export class WebSessionState {
   readonly #changes: { revision: number; from: number }[] = [];
   #changedFrom = Infinity;
   #messages: readonly WebSessionMessage[] = [];
-  /** The end of the transcript that nobody has seen yet, so that a long one is not copied for each message. */
-  #added: WebSessionMessage[] = [];
+  /** Messages that were added since `messages` was last read, so that a long transcript isn't copied for each message. */
+  #newMessages: WebSessionMessage[] = [];
   #size = 0;
   readonly #onChange: () => void;
   /** The changes up to this revision are forgotten. */
-  #first: number;
+  #oldestKnownRevision: number;
 
   constructor({ revision = 0, onChange = () => undefined }: WebSessionStateOptions = {}) {
     this.revision = revision;
-    this.#first = revision;
+    this.#oldestKnownRevision = revision;
     this.#onChange = onChange;
   }
 
   get messages(): readonly WebSessionMessage[] {
-    if (this.#added.length > 0) this.#messages = [...this.#messages, ...this.#added.splice(0)];
+    if (this.#newMessages.length > 0) this.#messages = [...this.#messages, ...this.#newMessages.splice(0)];
     return this.#messages;
   }
 
-  set messages(given: readonly WebSessionMessage[]) {
+  set messages(newMessages: readonly WebSessionMessage[]) {
     const before = this.messages;
-    const messages = given.map(fitting);
+    const messages = newMessages.map(fitting);
     const from = messages.findIndex((message, index) => message !== before[index]);
     this.#changedFrom = Math.min(this.#changedFrom, from < 0 ? messages.length : from);
     this.#messages = messages;
-    this.#added = [];
+    this.#newMessages = [];
     this.#size = messages.reduce((size, message) => size + sizeOf(message), 0);
     this.#forgetOldest();
   }
@@ -74,13 +74,13 @@ export class WebSessionState {
     this.revision += 1;
     if (this.#changedFrom < Infinity) this.#changes.push({ revision: this.revision, from: this.#changedFrom });
     this.#changedFrom = Infinity;
-    if (this.#changes.length > REMEMBERED_CHANGES) this.#first = this.#changes.shift()!.revision;
+    if (this.#changes.length > REMEMBERED_CHANGES) this.#oldestKnownRevision = this.#changes.shift()!.revision;
     this.#onChange();
   }
 
-  /** How many messages are still as they were at an earlier revision; undefined when nobody remembers. */
+  /** How many messages are still as they were at an earlier revision; undefined when that revision is no longer kept. */
   unchangedSince(revision: number): number | undefined {
-    if (revision < this.#first || revision > this.revision) return undefined;
+    if (revision < this.#oldestKnownRevision || revision > this.revision) return undefined;
     const changes = this.#changes.slice(this.#changes.findLastIndex((change) => change.revision <= revision) + 1);
     return Math.min(this.messages.length, ...changes.map(({ from }) => from));
   }
@@ -90,9 +90,9 @@ export class WebSessionState {
     this.bump();
   }
 
-  setNativeSessionId(id: string): void {
-    if (id === '' || id === this.nativeSessionId) return; // an empty one would cost the Session its conversation
-    this.nativeSessionId = id;
+  setAgentSessionId(id: string): void {
+    if (id === '' || id === this.agentSessionId) return; // an empty one would cost the Session its conversation
+    this.agentSessionId = id;
     this.bump();
   }
 
@@ -109,8 +109,8 @@ export class WebSessionState {
   /** Shows with the next change. */
   add(message: WebSessionMessage): void {
     const added = fitting(message);
-    this.#changedFrom = Math.min(this.#changedFrom, this.#messages.length + this.#added.length);
-    this.#added.push(added);
+    this.#changedFrom = Math.min(this.#changedFrom, this.#messages.length + this.#newMessages.length);
+    this.#newMessages.push(added);
     this.#size += sizeOf(added);
     this.#forgetOldest();
   }

@@ -23,7 +23,7 @@ export interface WebSessionInput {
   /** The child's whole environment. */
   env: NodeJS.ProcessEnv;
   /** The agent's own conversation to open again; absent for a fresh one. */
-  nativeSessionId?: string | undefined;
+  agentSessionId?: string | undefined;
   model?: string | undefined;
   reasoningEffort?: ModelReasoningEffort | undefined;
   /** Gets the phase after every change of the conversation. */
@@ -34,11 +34,13 @@ export interface WebSessionInput {
 export interface WebSessionSnapshot
   extends
     Pick<WebSessionInput, 'recordId' | 'wsId' | 'resumeId' | 'agent' | 'wire'>,
-    Pick<WebSessionState, 'nativeSessionId' | 'phase' | 'messages' | 'streamingMessage' | 'requests' | 'error' | 'revision'> {
+    Pick<WebSessionState, 'phase' | 'messages' | 'streamingMessage' | 'requests' | 'error' | 'revision'> {
+  /** What the browser and its clients call `agentSessionId`. */
+  nativeSessionId: string | null;
   /** Null once the agent has ended. */
   pid: number | null;
   startedAt: number;
-  /** So many messages, which are left out, are as the reader has them already. */
+  /** The number of messages left out at the beginning, since the reader already has them. */
   from?: number;
   stderrTail: string;
 }

@@ -2,11 +2,11 @@ import type { JSX } from 'preact';
 import type { WebSessionRequest } from '../../../src/workspaces/web-session/web-message.ts';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { sessionTitle, type Session } from '../sessions/session-queries.ts';
 import { useSettled } from '../settled.ts';
-import { act } from './conversation-queries.ts';
-import { Given } from './given.tsx';
+import { callConversation } from './conversation-queries.ts';
+import { StructuredValue } from './structured-value.tsx';
 
 const field = { name: 'answer', autocomplete: 'off', required: true } as const;
 
@@ -21,7 +21,7 @@ interface AgentRequestProps {
 export function AgentRequest({ session, request, isElsewhere = false }: AgentRequestProps): JSX.Element {
   const { id: requestId, kind, title, description, tool, options, allowText = false, secret = false } = request;
   const answer = useAction(
-    (given: { optionId: string; text?: string }) => act(session, 'respond', { requestId, ...given }),
+    (response: { optionId: string; text?: string }) => callConversation(session, 'respond', { requestId, ...response }),
     ['conversation'],
     () => isElsewhere && document.getElementById('content')?.focus(), // the button that was pressed goes
   );
@@ -36,7 +36,7 @@ export function AgentRequest({ session, request, isElsewhere = false }: AgentReq
         {isElsewhere && <a href={`/chat/${session.id}`}>{sessionTitle(session)}</a>}
       </header>
       <p class="words">{description}</p>
-      {tool && <Given value={tool.input} />}
+      {tool && <StructuredValue value={tool.input} />}
       <Problem error={answer.error} />
       {options.length > 0 && (
         <footer>
@@ -58,7 +58,7 @@ export function AgentRequest({ session, request, isElsewhere = false }: AgentReq
           class="line wide"
           onSubmit={(event) => {
             event.preventDefault();
-            answer.mutate({ optionId: '', text: entered(event.currentTarget, 'answer') });
+            answer.mutate({ optionId: '', text: enteredText(event.currentTarget, 'answer') });
           }}
         >
           <label>

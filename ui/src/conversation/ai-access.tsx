@@ -3,7 +3,7 @@ import { Submit, useAction } from '../action.tsx';
 import { Dialog } from '../dialog.tsx';
 import type { Session } from '../sessions/session-queries.ts';
 import { AiFields, aiInWords, enteredAi, type AiChoice } from './ai-fields.tsx';
-import { act } from './conversation-queries.ts';
+import { callConversation } from './conversation-queries.ts';
 
 interface AiAccessProps {
   session: Session;
@@ -14,7 +14,7 @@ interface AiAccessProps {
 }
 
 /** Shows which model a conversation is held with, and changes it. */
-export function AiAccess({ session, change = (choice) => act(session, 'open', choice), children }: AiAccessProps) {
+export function AiAccess({ session, change = (choice) => callConversation(session, 'open', choice), children }: AiAccessProps) {
   const { agent, runtime } = session;
   const [isOpen, setIsOpen] = useState(false);
   const close = () => setIsOpen(false);

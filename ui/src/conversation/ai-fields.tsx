@@ -3,7 +3,7 @@ import { useId, useState } from 'preact/hooks';
 import type { ModelCatalogView } from '../../../src/ai-providers/model-catalog.ts';
 import type { ModelReasoningEffort } from '../../../src/ai-providers/model-semantics.ts';
 import { get } from '../api.ts';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { AddAccess } from '../settings/add-access.tsx';
 
 /** As the server takes it. What is left out is chosen by the server. */
@@ -25,7 +25,7 @@ const efforts: Record<ModelReasoningEffort, string> = {
   ultra: 'Ultra',
 };
 
-const inField = ({ credentialSource, credentialSlug }: AiChoice): string =>
+const accessValue = ({ credentialSource, credentialSlug }: AiChoice): string =>
   credentialSlug ? `vault:${credentialSlug}` : (credentialSource ?? '');
 
 interface AiFieldsProps {
@@ -38,7 +38,7 @@ interface AiFieldsProps {
 /** Fields of a form: with which AI access, model and effort an agent works. */
 export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) {
   const list = useId();
-  const [access, setAccess] = useState(inField(value));
+  const [access, setAccess] = useState(accessValue(value));
   const [model, setModel] = useState(value.model ?? '');
   const credentials = useQuery({
     queryKey: ['credentials', agent],
@@ -48,7 +48,7 @@ export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) 
     ? `/config/credentials/${encodeURIComponent(access.slice(6))}/models?agent=${encodeURIComponent(agent)}`
     : `/workspaces/agents/${encodeURIComponent(agent)}/models`;
   const models = useQuery({ queryKey: ['models', source], queryFn: () => get<ModelCatalogView>(source) }).data?.models ?? [];
-  const known = models.find(({ id }) => id === model)?.semantics?.reasoning?.efforts;
+  const modelEfforts = models.find(({ id }) => id === model)?.semantics?.reasoning?.efforts;
   return (
     <>
       <div class="line">
@@ -89,7 +89,7 @@ export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) 
         Effort
         <select name="effort">
           <option value="">As the model has it</option>
-          {(known ?? (Object.keys(efforts) as ModelReasoningEffort[])).map((effort) => (
+          {(modelEfforts ?? (Object.keys(efforts) as ModelReasoningEffort[])).map((effort) => (
             <option key={effort} value={effort} selected={effort === value.reasoningEffort}>
               {efforts[effort]}
             </option>
@@ -101,9 +101,9 @@ export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) 
 }
 
 export function enteredAi(form: HTMLFormElement): AiChoice {
-  const access = entered(form, 'access');
-  const model = entered(form, 'model');
-  const effort = entered(form, 'effort');
+  const access = enteredText(form, 'access');
+  const model = enteredText(form, 'model');
+  const effort = enteredText(form, 'effort');
   return {
     ...(access === 'native' && { credentialSource: 'native' }),
     ...(access.startsWith('vault:') && { credentialSource: 'vault', credentialSlug: access.slice(6) }),
@@ -112,6 +112,6 @@ export function enteredAi(form: HTMLFormElement): AiChoice {
   };
 }
 
-/** In a few words. */
+/** Model and effort in a few words. */
 export const aiInWords = ({ model, reasoningEffort }: AiChoice): string =>
   [model ?? 'Default model', reasoningEffort && `${efforts[reasoningEffort].toLowerCase()} effort`].filter(Boolean).join(', ');

@@ -6,12 +6,12 @@ import { sessionPath, useSessionGroups, type Session } from '../sessions/session
 
 export interface ConversationState {
   isRunning: boolean;
-  /** Also what was said last before it ended. */
+  /** Kept after the conversation has ended. */
   snapshot?: WebSessionSnapshot;
 }
 
-/** What was said in it, as far as it is known without its agent. */
-export const saidQuery = (session: Session, isRunning: boolean) =>
+/** The stored messages, for a conversation whose agent isn't running. */
+export const storedMessagesQuery = (session: Session, isRunning: boolean) =>
   queryOptions({
     queryKey: ['said', session.id, session.lastActiveAt],
     queryFn: () => get<{ messages: WebSessionSnapshot['messages'] }>(`${sessionPath(session)}/web/said`),
@@ -23,59 +23,60 @@ type Fetched = { snapshot: WebSessionSnapshot } | { unchanged: true };
 
 const requestsKey = ['agent-requests'];
 const keyOf = ({ id }: Pick<Session, 'id'>) => ['conversation', id] as const;
-const known = (session: Pick<Session, 'id'>) => queries.getQueryData<ConversationState>(keyOf(session));
+const cachedConversation = (session: Pick<Session, 'id'>) => queries.getQueryData<ConversationState>(keyOf(session));
 
 /** A Session's conversation, read again every `ms`. Only what has changed is fetched. */
 export const conversationQuery = (session: Session, ms: number) =>
   queryOptions({
     queryKey: keyOf(session),
-    queryFn: () => read(session),
+    queryFn: () => readConversation(session),
     enabled: session.startedAt !== null,
     refetchInterval: (query: Query<ConversationState, Error, ConversationState, ReturnType<typeof keyOf>>) => every(ms)(query),
   });
 
-async function read(session: Session): Promise<ConversationState> {
-  const before = known(session);
+async function readConversation(session: Session): Promise<ConversationState> {
+  const before = cachedConversation(session);
   // After a restart of the system the revisions begin anew.
   const isSame = before?.isRunning && before.snapshot?.startedAt === session.startedAt;
   try {
     const fetched = await get<Fetched>(`${sessionPath(session)}/web${isSame ? `?revision=${before.snapshot?.revision}` : ''}`);
-    return 'snapshot' in fetched ? newest(session, fetched.snapshot) : (known(session) ?? { isRunning: true });
+    return 'snapshot' in fetched ? withNewSnapshot(session, fetched.snapshot) : (cachedConversation(session) ?? { isRunning: true });
   } catch (error) {
-    if (error instanceof ApiError && error.answer['error'] === 'web_not_running') return { ...known(session), isRunning: false };
+    if (error instanceof ApiError && error.answer['error'] === 'web_not_running')
+      return { ...cachedConversation(session), isRunning: false };
     throw error;
   }
 }
 
-/** An answer may be overtaken by that to a later question. It leaves out the messages that were known when it was asked for. */
-function newest(session: Pick<Session, 'id'>, snapshot: WebSessionSnapshot): ConversationState {
-  const before = known(session);
+/** Joins a snapshot with the cached one. It may arrive after a newer one, and lacks the messages that were cached when it was requested. */
+function withNewSnapshot(session: Pick<Session, 'id'>, snapshot: WebSessionSnapshot): ConversationState {
+  const before = cachedConversation(session);
   const isOlder = before?.snapshot?.startedAt === snapshot.startedAt && before.snapshot.revision > snapshot.revision;
   if (before !== undefined && isOlder) return before;
   const earlier = snapshot.from === undefined ? [] : (before?.snapshot?.messages.slice(0, snapshot.from) ?? []);
   return { isRunning: true, snapshot: { ...snapshot, messages: [...earlier, ...snapshot.messages] } };
 }
 
-/** Does something in the conversation, and shows at once what has come of it. */
-export async function act(
+/** Sends a request to the conversation and caches the snapshot in the answer. */
+export async function callConversation(
   session: Pick<Session, 'wsId' | 'id'>,
   verb: 'open' | 'prompt' | 'respond' | 'abort',
   body: object | null = null,
 ) {
-  const { isRunning, snapshot: seen } = known(session) ?? {};
-  const revision = isRunning && seen && verb !== 'open' ? `?revision=${seen.revision}` : '';
+  const { isRunning, snapshot: cached } = cachedConversation(session) ?? {};
+  const revision = isRunning && cached && verb !== 'open' ? `?revision=${cached.revision}` : '';
   const { snapshot } = await post<{ snapshot: WebSessionSnapshot }>(`${sessionPath(session)}/web/${verb}${revision}`, body);
-  queries.setQueryData<ConversationState>(keyOf(session), newest(session, snapshot));
+  queries.setQueryData<ConversationState>(keyOf(session), withNewSnapshot(session, snapshot));
   void queries.invalidateQueries({ queryKey: requestsKey });
 }
 
-export interface AskedBySession {
+export interface SessionRequest {
   session: Session;
   request: WebSessionRequest;
 }
 
 /** What the agents of all conversations want to know or to be allowed, the oldest first; undefined until it is known. */
-export function useAgentRequests(): AskedBySession[] | undefined {
+export function useAgentRequests(): SessionRequest[] | undefined {
   const groups = useSessionGroups();
   const { data } = useQuery({
     queryKey: requestsKey,

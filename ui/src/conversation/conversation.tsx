@@ -9,17 +9,17 @@ import { get } from '../api.ts';
 import { ShowBeside } from '../file-link.tsx';
 import { WaitingNote } from '../orders/order-cards.tsx';
 import { sessionPath, type Session } from '../sessions/session-queries.ts';
-import { isTouched } from '../touch.ts';
+import { hasTouchScreen } from '../touch.ts';
 import { Warning } from '../warning.tsx';
 import { FileContent } from '../workspaces/files.tsx';
 import { AgentRequest } from './agent-request.tsx';
 import { AiAccess } from './ai-access.tsx';
-import { act, conversationQuery, saidQuery } from './conversation-queries.ts';
+import { callConversation, conversationQuery, storedMessagesQuery } from './conversation-queries.ts';
 import { Message, resultsOf } from './message.tsx';
 
 const OPEN_MS = 500;
 /** A long conversation begins with its end. */
-const SHOWN = 100;
+const MESSAGES_AT_ONCE = 100;
 
 /** From this width on a file has room beside the talk. */
 const ROOM_PX = 880;
@@ -30,9 +30,9 @@ const AT_REST = { startedAt: 0, streamingMessage: null, requests: [], error: nul
 export function Conversation({ session }: { session: Session }) {
   const { data, error } = useQuery(conversationQuery(session, OPEN_MS));
   const isRunning = session.startedAt !== null && data?.isRunning !== false;
-  const said = useQuery(saidQuery(session, isRunning)).data?.messages;
+  const storedMessages = useQuery(storedMessagesQuery(session, isRunning)).data?.messages;
   const { snapshot } = data ?? {};
-  const transcript = isRunning || !said?.length ? snapshot : { ...AT_REST, ...snapshot, messages: said };
+  const transcript = isRunning || !storedMessages?.length ? snapshot : { ...AT_REST, ...snapshot, messages: storedMessages };
   const [file, setFile] = useState<string>();
   const place = useRef<HTMLDivElement>(null);
   const showBeside = useCallback((path: string) => {
@@ -79,7 +79,7 @@ function Ended({ session }: { session: Session }) {
       <span>{phase === 'failed' ? `The agent has failed: ${reason}` : 'This conversation is paused.'}</span>
       <div class="actions">
         <AiAccess session={session} />
-        <Action run={() => act(session, 'open')} refresh={['sessions']} main>
+        <Action run={() => callConversation(session, 'open')} refresh={['sessions']} main>
           Resume
         </Action>
       </div>
@@ -87,8 +87,8 @@ function Ended({ session }: { session: Session }) {
   );
 }
 
-/** What agent programs say to somebody who sits before their own terminal. */
-const noLogin = /\brun \/login\b|\bnot logged in\b|\b(?:invalid|no) api key\b/i;
+/** What agent programs print when they have no login. Their advice is meant for a terminal. */
+const missingLogin = /\brun \/login\b|\bnot logged in\b|\b(?:invalid|no) api key\b/i;
 
 interface TranscriptProps {
   snapshot: Pick<WebSessionSnapshot, 'messages' | 'streamingMessage' | 'requests' | 'error' | 'stderrTail'>;
@@ -99,25 +99,25 @@ interface TranscriptProps {
 function Transcript({ snapshot, session, isRunning }: TranscriptProps) {
   const { messages, streamingMessage, requests, error, stderrTail } = snapshot;
   const { wsId } = session;
-  const [count, setCount] = useState(SHOWN);
-  const { told, results } = useMemo(() => {
-    const found = resultsOf(messages);
-    const withCalls = new Set<unknown>(found.values());
-    return { results: found, told: messages.filter((message) => !withCalls.has(message)) };
+  const [count, setCount] = useState(MESSAGES_AT_ONCE);
+  const { messagesWithoutResults, results } = useMemo(() => {
+    const resultsByCall = resultsOf(messages);
+    const withCalls = new Set<unknown>(resultsByCall.values());
+    return { results: resultsByCall, messagesWithoutResults: messages.filter((message) => !withCalls.has(message)) };
   }, [messages]);
-  const earlier = Math.max(0, told.length - count);
-  const last = told.at(-1);
+  const earlier = Math.max(0, messagesWithoutResults.length - count);
+  const last = messagesWithoutResults.at(-1);
   const words = last?.role === 'assistant' ? last.content.map((part) => (part.type === 'text' ? part.text.slice(0, 1000) : '')) : [];
   const lastWords = [...words, error, isRunning ? '' : stderrTail.slice(-1000)].join('\n');
   return (
-    <Said>
+    <MessageList>
       {earlier > 0 && (
         <button
           type="button"
           onClick={({ currentTarget }) => {
             const box = currentTarget.closest('section');
             const below = box === null ? 0 : box.scrollHeight - box.scrollTop;
-            setCount(count + SHOWN);
+            setCount(count + MESSAGES_AT_ONCE);
             // The reader stays where he is.
             requestAnimationFrame(() => box?.scrollTo(0, box.scrollHeight - below));
           }}
@@ -125,12 +125,12 @@ function Transcript({ snapshot, session, isRunning }: TranscriptProps) {
           Show what was said before
         </button>
       )}
-      {told.slice(earlier).map((message, index) => (
+      {messagesWithoutResults.slice(earlier).map((message, index) => (
         <Message key={earlier + index} message={message} results={results} workspace={wsId} />
       ))}
       {streamingMessage && <Message message={streamingMessage} results={results} workspace={wsId} />}
       {error !== null && <p role="alert">{error}</p>}
-      {streamingMessage === null && noLogin.test(lastWords) && (
+      {streamingMessage === null && missingLogin.test(lastWords) && (
         <Warning>
           The agent has no login that works here. Give it another access, or a key that you have from an AI vendor.
           <AiAccess session={session}>Choose its AI access</AiAccess>
@@ -143,30 +143,30 @@ function Transcript({ snapshot, session, isRunning }: TranscriptProps) {
         </details>
       )}
       {isRunning && requests.map((request) => <AgentRequest key={request.id} session={session} request={request} />)}
-    </Said>
+    </MessageList>
   );
 }
 
-/** Stays at the end while somebody reads there. */
-function Said({ children }: { children: ComponentChildren }) {
+/** Scrolls along with new messages while the end is in view. */
+function MessageList({ children }: { children: ComponentChildren }) {
   const box = useRef<HTMLElement>(null);
   const content = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    const { current: seen } = box;
-    if (seen === null || content.current === null) return undefined;
+    const { current: section } = box;
+    if (section === null || content.current === null) return undefined;
     let isAtEnd = true;
     const follow = new ResizeObserver(() => {
-      if (isAtEnd) seen.scrollTop = seen.scrollHeight;
+      if (isAtEnd) section.scrollTop = section.scrollHeight;
     });
-    follow.observe(seen);
+    follow.observe(section);
     follow.observe(content.current);
     const look = () => {
-      isAtEnd = seen.scrollHeight - seen.scrollTop - seen.clientHeight < 40;
+      isAtEnd = section.scrollHeight - section.scrollTop - section.clientHeight < 40;
     };
-    seen.addEventListener('scroll', look);
+    section.addEventListener('scroll', look);
     return () => {
       follow.disconnect();
-      seen.removeEventListener('scroll', look);
+      section.removeEventListener('scroll', look);
     };
   }, []);
   return (
@@ -187,20 +187,20 @@ function Prompt({ session, snapshot: { phase, wire } }: { session: Session; snap
   };
   const field = useRef<HTMLTextAreaElement>(null);
   const write = () => {
-    if (!isTouched()) field.current?.focus();
+    if (!hasTouchScreen()) field.current?.focus();
   };
   useEffect(write, []);
   const isAsked = phase === 'awaiting-input';
   useEffect(() => {
-    if (!isAsked && document.activeElement === document.body) write(); // the button of his answer has gone
+    if (!isAsked && document.activeElement === document.body) write(); // the button that had the focus has gone
   }, [isAsked]);
   const send = useAction(
-    (message: string) => act(session, 'prompt', { message }),
+    (message: string) => callConversation(session, 'prompt', { message }),
     ['conversation'],
     () => type(''),
   );
   const isResting = phase === 'idle' || phase === 'failed' || phase === 'stopped';
-  // Only these take what is said during a turn, and do it afterwards.
+  // Only agents on this wire accept a message during a turn, and handle it afterwards.
   const canSend = (isResting || wire === 'pi-rpc') && text.trim() !== '' && !send.isPending;
   return (
     <form
@@ -222,7 +222,7 @@ function Prompt({ session, snapshot: { phase, wire } }: { session: Session; snap
         onInput={(event) => type(event.currentTarget.value)}
         onKeyDown={(event) => {
           // On a phone the key begins a new line.
-          if (event.key !== 'Enter' || event.shiftKey || isTouched()) return;
+          if (event.key !== 'Enter' || event.shiftKey || hasTouchScreen()) return;
           // The key that confirms a Chinese or Japanese word; Safari tells it by the number alone.
           if (event.isComposing || event.keyCode === 229) return;
           event.preventDefault();
@@ -236,7 +236,7 @@ function Prompt({ session, snapshot: { phase, wire } }: { session: Session; snap
         {isResting ? (
           <AiAccess session={session} />
         ) : (
-          <Action run={() => act(session, 'abort')} refresh={['conversation']}>
+          <Action run={() => callConversation(session, 'abort')} refresh={['conversation']}>
             Stop
           </Action>
         )}

@@ -2,20 +2,20 @@ import type { ComponentChildren, JSX } from 'preact';
 import { useState } from 'preact/hooks';
 import type { WebMessageContent, WebMessagePart, WebSessionMessage } from '../../../src/workspaces/web-session/web-message.ts';
 import { Text } from '../text.tsx';
-import { Given, gistOf } from './given.tsx';
+import { StructuredValue, firstLineOf } from './structured-value.tsx';
 
 type ToolCall = Extract<WebMessagePart, { type: 'toolCall' }>;
 type ToolResult = Extract<WebSessionMessage, { role: 'toolResult' }>;
 
 /** What came of each call. Ids may come again in a long conversation: a result belongs to the last call before it. */
 export function resultsOf(messages: readonly WebSessionMessage[]): Map<ToolCall, ToolResult> {
-  const called = new Map<string, ToolCall>();
+  const lastCalls = new Map<string, ToolCall>();
   const results = new Map<ToolCall, ToolResult>();
   for (const message of messages) {
     if (message.role === 'assistant') {
-      for (const part of message.content) if (part.type === 'toolCall') called.set(part.id, part);
+      for (const part of message.content) if (part.type === 'toolCall') lastCalls.set(part.id, part);
     } else if (message.role === 'toolResult') {
-      const call = called.get(message.toolCallId);
+      const call = lastCalls.get(message.toolCallId);
       if (call) results.set(call, message);
     }
   }
@@ -56,7 +56,7 @@ export function Message({ message, results, workspace }: MessageProps): JSX.Elem
     case 'unknown':
       return (
         <Folded title="Something else">
-          <Given value={message.value} />
+          <StructuredValue value={message.value} />
         </Folded>
       );
   }
@@ -66,13 +66,13 @@ function Part({ part, workspace }: { part: Exclude<WebMessagePart, ToolCall>; wo
   if (part.type === 'text') return <Text body={part.text} workspace={workspace} />;
   return (
     <Folded title={part.type === 'thinking' ? 'Thoughts' : 'Data'}>
-      {part.type === 'thinking' ? <p class="quiet words">{part.thinking}</p> : <Given value={part.value} />}
+      {part.type === 'thinking' ? <p class="quiet words">{part.thinking}</p> : <StructuredValue value={part.value} />}
     </Folded>
   );
 }
 
 /** In plain words, whatever an agent program calls it. */
-const deeds = new Map([
+const toolVerbs = new Map([
   ['bash', 'Ran'],
   ['read', 'Read'],
   ['write', 'Wrote'],
@@ -91,12 +91,12 @@ function Call({ name, input, result }: { name: string; input: unknown; result: T
     <Folded
       title={
         <>
-          <strong>{deeds.get(name.toLowerCase()) ?? name}</strong> {gistOf(input)}
+          <strong>{toolVerbs.get(name.toLowerCase()) ?? name}</strong> {firstLineOf(input)}
           {state}
         </>
       }
     >
-      <Given value={input} />
+      <StructuredValue value={input} />
       {result && <Content content={result.content} />}
     </Folded>
   );
@@ -113,14 +113,14 @@ function Content({ content }: { content: WebMessageContent }) {
             {part.text}
           </div>
         ) : (
-          <Given key={index} value={part.type === 'data' ? part.value : part} />
+          <StructuredValue key={index} value={part.type === 'data' ? part.value : part} />
         ),
       )}
     </>
   );
 }
 
-/** What is in it may be long, and costs nothing until somebody looks. */
+/** Its content may be long and is rendered only while it is open. */
 function Folded({ title, children }: { title: ComponentChildren; children: ComponentChildren }) {
   const [isOpen, setIsOpen] = useState(false);
   return (

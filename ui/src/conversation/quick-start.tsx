@@ -5,8 +5,8 @@ import type { QuickChatPreferences } from '../../../src/core/preferences.ts';
 import { Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { get, post, put, queries } from '../api.ts';
-import { InstallOne } from '../settings/agent-readiness.tsx';
-import { entered } from '../schema-fields.tsx';
+import { InstallAgent } from '../settings/agent-readiness.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { useAgents, useSessionGroups, workspaceName, type Agent } from '../sessions/session-queries.ts';
 import { LacksAccess } from '../settings/add-access.tsx';
 import { AiFields, enteredAi, type AiChoice } from './ai-fields.tsx';
@@ -35,11 +35,11 @@ export function QuickStart({ template, path }: QuickStartProps) {
         {(all) => (
           <Answer of={recent}>
             {(preferences) => {
-              const able = all.filter(({ kind, installed }) => kind === 'agent' && installed);
-              return able.length > 0 ? (
-                <QuickStartForm agents={able} preferences={preferences} template={template} path={path} />
+              const installedAgents = all.filter(({ kind, installed }) => kind === 'agent' && installed);
+              return installedAgents.length > 0 ? (
+                <QuickStartForm agents={installedAgents} preferences={preferences} template={template} path={path} />
               ) : (
-                <InstallOne of={all.filter(({ kind }) => kind === 'agent')} />
+                <InstallAgent of={all.filter(({ kind }) => kind === 'agent')} />
               );
             }}
           </Answer>
@@ -49,7 +49,7 @@ export function QuickStart({ template, path }: QuickStartProps) {
   );
 }
 
-/** In the field of the workspaces. No workspace has such an id. */
+/** Stands for the Workspace Manager in the list of workspaces. No workspace can have this id. */
 const MANAGER = 'manager/';
 
 interface QuickStartFormProps extends QuickStartProps {
@@ -70,20 +70,20 @@ function QuickStartForm({ agents, preferences, template, path }: QuickStartFormP
   const start = useAction(
     async (form: HTMLFormElement) => {
       const choice = enteredAi(form);
-      const wish = { prompt: entered(form, 'prompt'), agent: agentId, ...choice };
-      const surface = entered(form, 'surface');
+      const launch = { prompt: enteredText(form, 'prompt'), agent: agentId, ...choice };
+      const surface = enteredText(form, 'surface');
       const sessionId = isManager
-        ? (await post<{ session: { id: string } }>('/workspaces/manager/quick-start', wish)).session.id
+        ? (await post<{ session: { id: string } }>('/workspaces/manager/quick-start', launch)).session.id
         : (
             await post<{ session: { sessionId: string } }>('/workspaces/quick-chat', {
-              ...wish,
+              ...launch,
               surface,
               ...(template === undefined ? { targetWsId } : { template }),
             })
           ).session.sessionId;
       await Promise.all([
         queries.invalidateQueries({ queryKey: ['sessions'] }),
-        remember(agentId, choice).catch(() => undefined), // it only fills in the next form
+        saveLastChoice(agentId, choice).catch(() => undefined), // it only fills in the next form
       ]);
       return sessionId;
     },
@@ -155,5 +155,5 @@ function lastChoice(agent: string, recent: QuickChatPreferences['recentLaunch'],
   return { ...(accessMode === 'native' && { credentialSource: 'native' }), credentialSlug, model, reasoningEffort };
 }
 
-const remember = (agent: string, { credentialSource, credentialSlug = null, model = null, reasoningEffort = null }: AiChoice) =>
+const saveLastChoice = (agent: string, { credentialSource, credentialSlug = null, model = null, reasoningEffort = null }: AiChoice) =>
   put('/preferences/quick-chat/recent-launch', { agent, accessMode: credentialSource ?? 'auto', credentialSlug, model, reasoningEffort });

@@ -6,7 +6,7 @@ import { every, get, LATER, post } from '../api.ts';
 
 interface Studio {
   surface: HarnessSurfaceView;
-  /** In the desktop window, where the page itself has none. */
+  /** Set in the desktop window, whose page has no port of its own. */
   gatewayPort?: number;
 }
 
@@ -15,8 +15,8 @@ const STARTING_MS = 1000;
 /** Names below ".localhost" lead every browser to its own computer. */
 const isOnThisComputer = (): boolean => 'brivora' in window || /^(localhost|127(\.\d+){3}|\[::1\])$|\.localhost$/.test(location.hostname);
 
-/** Safari looks for these names elsewhere, and finds nothing. */
-const findsNoNames = (): boolean => /^((?!chrome|chromium|android).)*safari/i.test(navigator.userAgent);
+/** Safari does not resolve names below ".localhost". */
+const isSafari = (): boolean => /^((?!chrome|chromium|android).)*safari/i.test(navigator.userAgent);
 
 /** The web application that a workspace brings along. */
 export function StudioFrame({ workspaceId }: { workspaceId: string }) {
@@ -42,7 +42,7 @@ export function StudioFrame({ workspaceId }: { workspaceId: string }) {
         <Answer of={studio}>
           {({ surface: { phase, routeHost, error, logs }, gatewayPort }) => {
             if (phase === 'ready') {
-              if (findsNoNames()) return <p>Safari cannot show the Studio. Open this page in another browser on this computer.</p>;
+              if (isSafari()) return <p>Safari cannot show the Studio. Open this page in another browser on this computer.</p>;
               return (
                 <iframe
                   title="Studio"

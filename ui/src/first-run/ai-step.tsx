@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'preact/hooks';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
-import { AgentReadiness, probe } from '../settings/agent-readiness.tsx';
+import { AgentReadiness, probeAgents } from '../settings/agent-readiness.tsx';
 import { CredentialForm } from '../settings/credential-form.tsx';
 import { useCredentials, useReadiness } from '../settings/credential-queries.ts';
-import { chooseAgent, putToUse } from './first-access.ts';
+import { chooseAgent, applyFirstCredential } from './first-access.ts';
 import { Next } from './next.tsx';
 
 /** An agent may have a login of its own on this computer. Otherwise it needs a key. */
@@ -12,8 +12,8 @@ export function AiStep({ next }: { next: () => void }) {
   const readiness = useReadiness();
   const credentials = useCredentials();
   const [isAdding, setIsAdding] = useState(false);
-  const tryAll = useAction<void>(() => probe(), ['readiness']);
-  const use = useAction(putToUse, ['readiness', 'config', 'workspaces']);
+  const tryAll = useAction<void>(() => probeAgents(), ['readiness']);
+  const use = useAction(applyFirstCredential, ['readiness', 'config', 'workspaces']);
   const rows = Object.values(readiness.data?.agents ?? {});
   const isUntried = rows.some(({ status }) => status === 'unknown');
   useEffect(() => {

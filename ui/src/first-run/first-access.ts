@@ -1,10 +1,10 @@
 import type { RuntimeReadinessSnapshot } from '../../../src/workspaces/headless/runtime-readiness.ts';
 import { get, put } from '../api.ts';
 import type { CredentialDefaults } from '../settings/agent-defaults.tsx';
-import { probe } from '../settings/agent-readiness.tsx';
+import { probeAgents } from '../settings/agent-readiness.tsx';
 import type { Workspace } from '../workspaces/workspace-queries.ts';
 
-/** Whether an agent has a login of its own is known once it was tried. */
+/** Waits until every agent was tried: only that shows whether it has a login of its own. */
 async function triedAgents(): Promise<RuntimeReadinessSnapshot['agents'][string][]> {
   for (;;) {
     const rows = Object.values((await get<RuntimeReadinessSnapshot>('/agent-runtimes/readiness')).agents);
@@ -13,30 +13,30 @@ async function triedAgents(): Promise<RuntimeReadinessSnapshot['agents'][string]
   }
 }
 
-/** Lets the agents that do not answer by themselves work with the owner's first key, in new workspaces and in those that are there. */
-export async function putToUse(credentialSlug: string): Promise<void> {
+/** Gives the owner's first key to the agents that have no login of their own, in new and existing workspaces. */
+export async function applyFirstCredential(credentialSlug: string): Promise<void> {
   const agents = await triedAgents();
   const { defaults, compatibleByAgent } = await get<CredentialDefaults>('/config/workspace-credential-defaults');
-  const needy = agents
+  const agentsWithoutLogin = agents
     .filter(({ agent, installed, ready }) => installed && !ready && compatibleByAgent[agent]?.includes(credentialSlug))
     .map(({ agent }) => agent);
-  if (needy.length === 0) return;
+  if (agentsWithoutLogin.length === 0) return;
 
-  const newcomers = Object.fromEntries(needy.map((agent) => [agent, { credentialSlug }]));
-  await put('/config/workspace-credential-defaults', { defaults: { ...defaults, ...newcomers } });
-  const choices = Object.fromEntries(needy.map((agent) => [agent, { accessMode: 'vault', credentialSlug }]));
+  const newDefaults = Object.fromEntries(agentsWithoutLogin.map((agent) => [agent, { credentialSlug }]));
+  await put('/config/workspace-credential-defaults', { defaults: { ...defaults, ...newDefaults } });
+  const choices = Object.fromEntries(agentsWithoutLogin.map((agent) => [agent, { accessMode: 'vault', credentialSlug }]));
   const { workspaces } = await get<{ workspaces: Workspace[] }>('/workspaces');
   for (const { id, runtimeSettings } of workspaces) {
-    const inMode = (mode: 'interactive' | 'headless') => {
-      const { defaultAgent = null, agents: known = {} } = runtimeSettings?.runtime[mode] ?? {};
-      return { defaultAgent, agents: { ...known, ...choices } };
+    const settingsFor = (mode: 'interactive' | 'headless') => {
+      const { defaultAgent = null, agents: preferences = {} } = runtimeSettings?.runtime[mode] ?? {};
+      return { defaultAgent, agents: { ...preferences, ...choices } };
     };
-    await put(`/workspaces/${id}/runtime-settings`, { interactive: inMode('interactive'), headless: inMode('headless') });
+    await put(`/workspaces/${id}/runtime-settings`, { interactive: settingsFor('interactive'), headless: settingsFor('headless') });
   }
-  for (const agent of needy) await probe(agent);
+  for (const agent of agentsWithoutLogin) await probeAgents(agent);
 }
 
-/** Without a choice the first agent of all counts, also one that is not installed. */
+/** Sets the default agent if there is none. Without it the first agent in the list counts, even if it is not installed. */
 export async function chooseAgent(agent: string): Promise<void> {
   const path = '/config/workspace-default-agent';
   if ((await get<{ agent: string | null }>(path)).agent === null) await put(path, { agent });

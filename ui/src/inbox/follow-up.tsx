@@ -6,7 +6,7 @@ import { Problem } from '../answer.tsx';
 import { ApiError } from '../api.ts';
 import { moment } from '../format.ts';
 import { allIssues, issueHref, useIssues } from '../issues/issue-queries.ts';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { comeBackTo, decide, decisionWords, useFollowUps } from './follow-ups.ts';
 
 /** Of a report that scheduled work has brought: the owner keeps it until he has judged whether the work goes on as planned. */
@@ -61,7 +61,7 @@ export function FollowUp({ id }: { id: string }) {
         <form
           onSubmit={(event) => {
             event.preventDefault();
-            judge.mutate({ outcome: 'revise-plan', note: entered(event.currentTarget, 'note') });
+            judge.mutate({ outcome: 'revise-plan', note: enteredText(event.currentTarget, 'note') });
           }}
         >
           <label>

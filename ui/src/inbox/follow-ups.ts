@@ -15,7 +15,7 @@ export const useFollowUps = () =>
 export const useReport = (id: string) =>
   useQuery({ queryKey: ['inbox', 'entry', id], queryFn: () => get<{ entry: InboxEntry }>(`/inbox/${encodeURIComponent(id)}`) });
 
-/** Only what nobody has read yet can be kept for later, and an open report is read. */
+/** The server keeps only unread reports for later. An open report is read, so it is marked as unread during the call. */
 export async function comeBackTo(id: string): Promise<void> {
   const read = `/inbox/${encodeURIComponent(id)}/read`;
   await del(read);

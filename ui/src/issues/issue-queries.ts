@@ -5,7 +5,7 @@ import type { HeadlessTaskStatus } from '../../../src/workspaces/headless/task-r
 import { get } from '../api.ts';
 import { moment } from '../format.ts';
 
-/** Those that are done or canceled stay for years, and are fetched only when somebody wants to see them. */
+/** Finished Issues pile up over the years, so they are fetched only for pages that show them. */
 export const useIssues = ({ withFinished = false } = {}) =>
   useQuery({
     queryKey: ['issues', 'board', withFinished],
@@ -62,6 +62,6 @@ export function runWords(status: HeadlessTaskStatus, durationMs?: number): strin
   return `${runStates[status]} ${status === 'done' ? 'in' : 'after'} ${seconds < 120 ? `${seconds} s` : `${Math.round(seconds / 60)} min`}`;
 }
 
-/** What goes on only with the owner. */
+/** Whether an Issue goes on only with the owner. */
 export const needsOwner = (issue: ShownIssue): boolean =>
   issue.status !== 'done' && issue.status !== 'canceled' && (issue.assignee === '@human' || troubleOf(issue) !== undefined);

@@ -6,12 +6,12 @@ import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.t
 import { Action, Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, patch, post } from '../api.ts';
-import { moment, when } from '../format.ts';
+import { moment, dateAndTime } from '../format.ts';
 import { decisionWords, useFollowUps } from '../inbox/follow-ups.ts';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { Questions } from '../questions.tsx';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { Text } from '../text.tsx';
 import { reportHref, titleOf } from '../report-title.ts';
 import { Warning } from '../warning.tsx';
@@ -25,7 +25,7 @@ export function IssueView({ wsId, id }: { wsId: string; id: string }) {
       <a class="back" href="/issue">
         All Issues
       </a>
-      <Answer of={detail}>{(known) => <Details wsId={wsId} detail={known} />}</Answer>
+      <Answer of={detail}>{(issueDetail) => <Details wsId={wsId} detail={issueDetail} />}</Answer>
     </article>
   );
 }
@@ -115,7 +115,7 @@ function Details({ wsId, detail: { issue, runs, inboxReports, activity, assignee
             <p>{issue.title}</p>
           </details>
         )}
-        <What wsId={wsId} issue={issue} />
+        <Task wsId={wsId} issue={issue} />
         {inboxReports.length > 0 && <IssueReports reports={inboxReports} />}
         {runs.length > 0 && <Runs path={path} newest={runs} />}
         {activity.length > 0 && (
@@ -124,7 +124,7 @@ function Details({ wsId, detail: { issue, runs, inboxReports, activity, assignee
             <ol class="list">
               {activity.map((entry) => (
                 <li key={`${entry.kind} ${entry.id}`}>
-                  <Happened entry={entry} wsId={wsId} />
+                  <ActivityLine entry={entry} wsId={wsId} />
                 </li>
               ))}
             </ol>
@@ -145,7 +145,7 @@ function Details({ wsId, detail: { issue, runs, inboxReports, activity, assignee
   );
 }
 
-/** With what the owner has decided when he came back to one. */
+/** The reports of the Issue, with the owner's decisions on them. */
 function IssueReports({ reports }: { reports: IssueDetail['inboxReports'] }) {
   const { followUps = [], decisions = [] } = useFollowUps().data ?? {};
   return (
@@ -194,8 +194,8 @@ function Choice<Value extends string>({
 }
 
 /** What is to be done, as the agent reads it. */
-function What({ wsId, issue }: { wsId: string; issue: Issue }) {
-  /** As it was when the owner began to edit it. */
+function Task({ wsId, issue }: { wsId: string; issue: Issue }) {
+  /** The text when the owner began to edit it. */
   const [before, setBefore] = useState<string>();
   const save = usePatch(wsId, issue, () => setBefore(undefined));
   if (before === undefined) {
@@ -213,7 +213,7 @@ function What({ wsId, issue }: { wsId: string; issue: Issue }) {
       class="wide"
       onSubmit={(event) => {
         event.preventDefault();
-        save.mutate({ what: entered(event.currentTarget, 'what'), whatBefore: issue.what });
+        save.mutate({ what: enteredText(event.currentTarget, 'what'), whatBefore: issue.what });
       }}
     >
       <label>
@@ -231,7 +231,7 @@ function What({ wsId, issue }: { wsId: string; issue: Issue }) {
   );
 }
 
-/** As many come with the Issue. */
+/** The Issue's answer brings this many runs; older ones are fetched. */
 const RUNS_AT_ONCE = 50;
 
 function Runs({ path, newest }: { path: string; newest: IssueRunRecord[] }) {
@@ -240,9 +240,9 @@ function Runs({ path, newest }: { path: string; newest: IssueRunRecord[] }) {
   const [isAll, setIsAll] = useState(newest.length < RUNS_AT_ONCE);
   const runs = [...new Map([...newest, ...earlier].map((run) => [run.taskId, run])).values()];
   const more = useAction<void>(async () => {
-    const found = await get<{ runs: IssueRunRecord[] }>(`${path}/runs?before=${runs.at(-1)?.taskId}`);
-    setEarlier([...earlier, ...found.runs]);
-    setIsAll(found.runs.length < RUNS_AT_ONCE);
+    const olderRuns = await get<{ runs: IssueRunRecord[] }>(`${path}/runs?before=${runs.at(-1)?.taskId}`);
+    setEarlier([...earlier, ...olderRuns.runs]);
+    setIsAll(olderRuns.runs.length < RUNS_AT_ONCE);
   }, []);
   return (
     <section>
@@ -277,24 +277,25 @@ function Runs({ path, newest }: { path: string; newest: IssueRunRecord[] }) {
 
 const actions: Record<string, string> = { created: 'made it', updated: 'changed it', deleted: 'deleted it' };
 
-function Happened({ entry, wsId }: { entry: IssueActivityEntry; wsId: string }) {
+function ActivityLine({ entry, wsId }: { entry: IssueActivityEntry; wsId: string }) {
   const nameOf = useAgentNames();
-  if (entry.kind === 'comment') return <Said comment={entry.comment} wsId={wsId} />;
+  if (entry.kind === 'comment') return <Comment comment={entry.comment} wsId={wsId} />;
   const { origin, action, at } = entry;
-  const who = origin.kind === 'human' ? 'You' : 'agent' in origin && typeof origin.agent === 'string' ? nameOf(origin.agent) : 'An agent';
+  const author =
+    origin.kind === 'human' ? 'You' : 'agent' in origin && typeof origin.agent === 'string' ? nameOf(origin.agent) : 'An agent';
   return (
     <span class="quiet">
-      {who} {actions[action] ?? action} · {moment(at)}
+      {author} {actions[action] ?? action} · {moment(at)}
     </span>
   );
 }
 
-function Said({ comment: { author, at, markdown, delivery, via }, wsId }: { comment: IssueComment; wsId: string }) {
+function Comment({ comment: { author, at, markdown, delivery, via }, wsId }: { comment: IssueComment; wsId: string }) {
   return (
     <>
       <span class="quiet">
         {author === 'human' ? 'You' : author}
-        {via !== undefined && ` on ${via}`} · {when(at)}
+        {via !== undefined && ` on ${via}`} · {dateAndTime(at)}
       </span>
       <Text body={markdown} workspace={wsId} under={3} />
       {delivery?.state === 'pending' && <p class="quiet">{delivery.progress?.assistantText ?? 'The agent reads it.'}</p>}

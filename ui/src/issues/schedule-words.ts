@@ -1,12 +1,12 @@
 import type { IssueBoardRow } from '../../../src/workspaces/issues/issue-board.ts';
-import { clock, when } from '../format.ts';
+import { clock, dateAndTime } from '../format.ts';
 
 const days = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 const units: Record<string, string> = { s: 'second', m: 'minute', h: 'hour', d: 'day' };
 
-/** When an Issue runs by itself, as people say it. What is seldom is told as it was written. */
+/** An Issue's schedule in words. Unusual cron texts are shown as they are. */
 export function scheduleInWords(schedule: NonNullable<IssueBoardRow['when']>): string {
-  if (schedule.kind === 'at') return `once, ${when(schedule.at)}`;
+  if (schedule.kind === 'at') return `once, ${dateAndTime(schedule.at)}`;
   if (schedule.kind === 'every') return `every ${intervalInWords(schedule.every)}`;
   const { cron, timezone = 'local' } = schedule;
   return `${cronInWords(cron) ?? `at ${cron}`}${timezone === 'local' ? '' : ` (${timezone})`}`;

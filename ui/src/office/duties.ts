@@ -1,6 +1,6 @@
 import { ApiError } from '../api.ts';
 import { useFollowUps } from '../inbox/follow-ups.ts';
-import { moment, said } from '../format.ts';
+import { moment, quotedText } from '../format.ts';
 import { allIssues, useIssues } from '../issues/issue-queries.ts';
 import { reportHref } from '../report-title.ts';
 import { sessionTitle } from '../sessions/session-queries.ts';
@@ -8,37 +8,37 @@ import { takeoverWords } from '../sessions/takeover-queries.ts';
 import { assignedLine, failedLine, offlineLine, reportLine, type WaitingLine } from '../waiting-lines.ts';
 import { useWaiting } from '../waiting-queries.ts';
 
-/** What stays as it is however often the owner looks at it: about whom it is, and how it stands. */
+/** Identifies a state that lasts after the owner has looked at it: its subject, and a fingerprint that changes with the state. */
 interface Evidence {
   subjectKey: string;
   fingerprint: string;
 }
 
 export interface Duty extends WaitingLine {
-  /** Stays the same, since the record of the day knows it by this. */
+  /** Must stay the same: the stored working day refers to duties by it. */
   id: string;
-  /** Then it is enough for today to have looked at it. */
+  /** With it, the duty is done for today once the owner has looked at it. */
   evidence?: Evidence;
 }
 
-/** The record takes a look at something only under this name. */
-const lookedAt = ({ subjectKey, fingerprint }: Evidence): string =>
+/** The id under which the server stores that the owner has looked at this state today. */
+const evidenceId = ({ subjectKey, fingerprint }: Evidence): string =>
   JSON.stringify(['office-duty-v1', 'cadence', 'daily', subjectKey, fingerprint]);
 
-const toLookAt = (duty: Omit<Duty, 'id'> & { evidence: Evidence }): Duty => ({ ...duty, id: lookedAt(duty.evidence) });
+const dailyDuty = (duty: Omit<Duty, 'id'> & { evidence: Evidence }): Duty => ({ ...duty, id: evidenceId(duty.evidence) });
 
 /** What waits for the owner, the most urgent first, as far as it is known. */
 export function useDuties(): { duties: Duty[]; isComplete: boolean } {
   const waiting = useWaiting();
   const { data: board } = useIssues();
-  const kept = useFollowUps();
+  const followUps = useFollowUps();
   const { commits = [], questions = [], takeovers = [], offline = [], failed = [], assigned = [], reports = [] } = waiting;
   const issues = board ? allIssues(board) : [];
   const duties: Duty[] = [
     ...commits.map(({ account, wallet }) => ({
       id: `commit ${account.id} ${wallet.pendingHash}`,
       icon: 'orders' as const,
-      title: `Decide on ${said(wallet.pendingMessage ?? '')}`,
+      title: `Decide on ${quotedText(wallet.pendingMessage ?? '')}`,
       about: `An order for ${account.label}`,
       href: '/orders',
     })),
@@ -57,13 +57,13 @@ export function useDuties(): { duties: Duty[]; isComplete: boolean } {
       href: '/',
     })),
     ...offline.map((account) =>
-      toLookAt({
+      dailyDuty({
         ...offlineLine(account),
         evidence: { subjectKey: `account ${account.id}`, fingerprint: `offline since ${account.health.lastSuccessAt ?? 'always'}` },
       }),
     ),
     ...failed.map((issue) =>
-      toLookAt({
+      dailyDuty({
         ...failedLine(issue),
         evidence: {
           subjectKey: `issue ${issue.wsId} ${issue.id}`,
@@ -71,8 +71,8 @@ export function useDuties(): { duties: Duty[]; isComplete: boolean } {
         },
       }),
     ),
-    ...(kept.data?.followUps ?? []).map(({ inboxEntryId, issueWorkspaceId, issueId, reportTs }) =>
-      toLookAt({
+    ...(followUps.data?.followUps ?? []).map(({ inboxEntryId, issueWorkspaceId, issueId, reportTs }) =>
+      dailyDuty({
         icon: 'inbox',
         title: `Does the plan of “${issues.find(({ wsId, id }) => wsId === issueWorkspaceId && id === issueId)?.title ?? issueId}” stand?`,
         about: `You wanted to come back to its report of ${moment(reportTs)}`,
@@ -84,8 +84,8 @@ export function useDuties(): { duties: Duty[]; isComplete: boolean } {
     ...reports.map((report) => ({ ...reportLine(report), id: `report ${report.id}` })),
   ];
   return {
-    duties: duties.map((duty) => ({ ...duty, id: duty.id.trim() })), // the record takes no other names
-    // Where the store itself refuses, it does so until the next start.
-    isComplete: waiting.isComplete && (kept.data !== undefined || kept.error instanceof ApiError),
+    duties: duties.map((duty) => ({ ...duty, id: duty.id.trim() })), // the server refuses ids with blanks at their ends
+    // A store that refuses does so until the next start, so its duties aren't waited for.
+    isComplete: waiting.isComplete && (followUps.data !== undefined || followUps.error instanceof ApiError),
   };
 }

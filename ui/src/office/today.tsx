@@ -43,7 +43,7 @@ export function Today() {
 
   const command = (more: object) => post('/office/day/commands', { dayKey, shiftId: shift?.id, ...more });
   const pending = (shift?.order ?? ids.slice(0, MOST)).flatMap((id) => duties.find((duty) => duty.id === id) ?? []);
-  const lookedAt = duties.filter((duty) => receiptOf(duty) !== undefined);
+  const reviewedDuties = duties.filter((duty) => receiptOf(duty) !== undefined);
   const next = ids.filter((id) => !seenDutyIds.includes(id)).slice(0, MOST);
   const isDone = isKnown && pending.length === 0;
   return (
@@ -91,7 +91,7 @@ export function Today() {
           )}
         </Line>
       )}
-      {lookedAt.map((duty) => (
+      {reviewedDuties.map((duty) => (
         <Line
           key={duty.id}
           icon="done"

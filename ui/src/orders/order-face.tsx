@@ -2,7 +2,7 @@
 import { cashWarning, limitWarning } from '@corvask/uta-protocol/order-money.ts';
 import { orderInWords } from '@corvask/uta-protocol/order-words.ts';
 import type { ComponentChildren } from 'preact';
-import { money, price, said, share, wordFormats } from '../format.ts';
+import { money, price, quotedText, percentage, wordFormats } from '../format.ts';
 import { Change } from '../trading/change.tsx';
 import type { Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
@@ -45,7 +45,7 @@ export function OrderFace({ account, weighed, id, reason }: OrderFaceProps) {
           </>
         )}
       </h2>
-      {reason && <p class="why">{said(reason)}</p>}
+      {reason && <p class="why">{quotedText(reason)}</p>}
       {weighed.length === 1 && only ? (
         <Facts one={only} effect={effect} isComing={isComing} />
       ) : (
@@ -66,7 +66,7 @@ export function OrderFace({ account, weighed, id, reason }: OrderFaceProps) {
   );
 }
 
-/** Nothing where no price is known, but its place while one is coming. */
+/** Empty without a price; while the price is loading it keeps its place. */
 function Amount({ of: { amount, bound, currency, isComing } }: { of: Weighed }) {
   if (amount === undefined) return isComing ? <span class="coming" /> : null;
   const text = money(String(amount), currency);
@@ -79,7 +79,7 @@ function Amount({ of: { amount, bound, currency, isComing } }: { of: Weighed }) 
   );
 }
 
-/** What is bought for, or else what is sold for; two currencies make no sum. */
+/** The sum of all purchases, or of all sales if there are none. Undefined for amounts in several currencies. */
 export function totalOf(weighed: readonly Weighed[]): { about: string; text: string } | undefined {
   const bought = weighed.filter(({ side }) => side === 'BUY');
   const counted = bought.length > 0 ? bought : weighed.filter(({ side }) => side === 'SELL');
@@ -99,11 +99,11 @@ const Fact = ({ name, text, more }: { name: string; text: ComponentChildren; mor
   </div>
 );
 
-/** What the amount doesn't say already: nothing of a plain share. */
+/** The instrument's details, where name and currency don't say enough. */
 const instrumentOf = ({ words: { instrument }, amount, isComing, currency }: Weighed): string =>
   (amount !== undefined || isComing) && instrument === `share, ${currency}` ? '' : instrument;
 
-/** While more of them are coming, they keep the place: what stands below must not move under the owner's hand. */
+/** While facts are loading their place is kept, so that the buttons below don't move under the owner's hand. */
 function Facts({ one, effect, isComing }: { one: Weighed; effect: Effect; isComing: boolean }) {
   const { operation, words, last, limit, currency, position, side, quantity } = one;
   const instrument = instrumentOf(one);
@@ -156,13 +156,13 @@ function Share({ of: { before, after, limit } }: { of: NonNullable<Effect['share
           <i class="held" style={{ width: width(Math.min(before, after)) }} />
           {limit !== undefined && <u style={{ left: width(limit) }} />}
         </div>
-        <b>{before > 0.0005 ? `${share(before)} → ${share(after)}` : share(after)}</b>{' '}
+        <b>{before > 0.0005 ? `${percentage(before)} → ${percentage(after)}` : percentage(after)}</b>{' '}
         <span class={limit !== undefined && after > limit ? 'needs' : 'quiet'}>
           {limit === undefined
             ? 'after this order'
             : after > limit
-              ? `over your limit of ${share(limit)}: this account will refuse it`
-              : `after this order · your limit ${share(limit)}`}
+              ? `over your limit of ${percentage(limit)}: this account will refuse it`
+              : `after this order · your limit ${percentage(limit)}`}
         </span>
       </dd>
     </div>
@@ -201,6 +201,6 @@ const isIgnored = ({ name }: { name: string }) => name === 'exits';
 function warningsOf(one: Weighed): string[] {
   if (one.words.isIncomplete) return ['Not all of this is known: look at every field before you decide.'];
   if (one.words.terms.some(isIgnored)) return ['This account keeps no stop loss and no take profit.'];
-  const warning = limitWarning(one, share);
+  const warning = limitWarning(one, percentage);
   return warning === undefined ? [] : [warning];
 }

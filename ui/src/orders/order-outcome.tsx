@@ -6,7 +6,7 @@ import { instrumentWords, orderInWords, reasonWords, sentenceOf, whyNotCancelled
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, get, SOON } from '../api.ts';
-import { clock, money, number, price, said, wordFormats } from '../format.ts';
+import { clock, money, number, price, quotedText, wordFormats } from '../format.ts';
 import { Icon, type IconName } from '../icon.tsx';
 import { accountPath, commitQuery, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
@@ -18,13 +18,13 @@ const droppedMark = '[dropped] ';
 interface OrderOutcomeProps {
   account: Account;
   hash: string;
-  /** The owner has just decided, on this page: he is led here. */
-  isAnswer?: boolean;
+  /** The owner has just decided on this page, so the card takes the focus. */
+  isJustDecided?: boolean;
   /** Offered for an order that waits at the broker. */
   cancel?: (orderId: string) => void;
 }
 
-export function OrderOutcome({ account, hash, isAnswer = false, cancel }: OrderOutcomeProps) {
+export function OrderOutcome({ account, hash, isJustDecided = false, cancel }: OrderOutcomeProps) {
   const path = accountPath(account.id);
   const record = useQuery({ ...commitQuery(account.id, hash), refetchInterval: every(SOON) });
   const history = useQuery({
@@ -37,23 +37,23 @@ export function OrderOutcome({ account, hash, isAnswer = false, cancel }: OrderO
   const card = useRef<HTMLDivElement>(null);
   const isThere = record.data !== undefined;
   useEffect(() => {
-    if (isAnswer) card.current?.focus(); // the button that was pressed has gone
-  }, [isThere, isAnswer]);
+    if (isJustDecided) card.current?.focus(); // the button that was pressed has gone
+  }, [isThere, isJustDecided]);
   if (record.data === undefined) return null;
   const { operations, results, message, timestamp } = record.data;
   const id = `outcome-${hash}`;
   return (
-    <MoneyCard account={account} labelledBy={id} note={clock(Date.parse(timestamp))} isTold>
+    <MoneyCard account={account} labelledBy={id} note={clock(Date.parse(timestamp))} isOutcome>
       <div ref={card} id={id} role="status" tabIndex={-1}>
-        {message.startsWith(droppedMark) && <p class="why">{said(message.slice(droppedMark.length))}</p>}
+        {message.startsWith(droppedMark) && <p class="why">{quotedText(message.slice(droppedMark.length))}</p>}
         {operations.map((operation, index) => {
           const result = results[index];
           const sentAs = 'clientOrderId' in operation ? operation.clientOrderId : undefined;
           const row = history.data?.orders.find(({ orderId, clientOrderId }) =>
             result?.orderId === undefined ? sentAs !== undefined && clientOrderId === sentAs : orderId === result.orderId,
           );
-          const known = row?.orderId ?? result?.orderId; // one whose answer was lost has it from the broker
-          const open = working?.orders.find(({ orderId }) => orderId === known);
+          const ownOrderId = row?.orderId ?? result?.orderId; // after a lost answer only the order history has the id
+          const open = working?.orders.find(({ orderId }) => orderId === ownOrderId);
           return (
             <Outcome
               key={index}
@@ -72,17 +72,17 @@ export function OrderOutcome({ account, hash, isAnswer = false, cancel }: OrderO
   );
 }
 
-const past: Record<string, string> = { Buy: 'Bought', Sell: 'Sold', Close: 'Closed', Cancel: 'Cancelled', Change: 'Changed' };
+const pastTense: Record<string, string> = { Buy: 'Bought', Sell: 'Sold', Close: 'Closed', Cancel: 'Cancelled', Change: 'Changed' };
 
 interface OutcomeProps {
   account: Account;
   operation: ShownOperation;
-  /** The one that it cancels or changes. */
+  /** The order that the operation cancels or changes. */
   order: ShownOrder | undefined;
   result: JsonForm<OperationResult> | undefined;
-  /** The order as it is by now. */
+  /** The order's current row in the account's order history. */
   row: OrderHistoryEntry | undefined;
-  /** The same at the broker, which knows what is filled of it. */
+  /** The order at the broker while it is open, with its filled quantity. */
   open: ShownOrder | undefined;
   cancel: OrderOutcomeProps['cancel'];
 }
@@ -91,7 +91,7 @@ function Outcome({ account, operation, order, result, row, open, cancel }: Outco
   const words = wordsOf(operation, { order, formats: wordFormats(), isPaper: account.simulated });
   const isOrder = 'contract' in operation;
   const status = (isOrder ? row?.status : undefined) ?? result?.status ?? 'unknown';
-  const [icon, tone, title, text] = told({ operation, words, status, result, row, open });
+  const [icon, tone, title, text] = outcomeInWords({ operation, words, status, result, row, open });
   const warning = result?.orderState?.warningText;
   const orderId = status === 'submitted' && isOrder ? (row?.orderId ?? result?.orderId) : undefined;
   return (
@@ -113,27 +113,34 @@ function Outcome({ account, operation, order, result, row, open, cancel }: Outco
   );
 }
 
-type ToldOf = Pick<OutcomeProps, 'operation' | 'result' | 'row' | 'open'> & {
+type OutcomeFacts = Pick<OutcomeProps, 'operation' | 'result' | 'row' | 'open'> & {
   words: ReturnType<typeof wordsOf>;
   status: OperationResult['status'];
 };
 
-function told({ operation, words, status, result, row, open }: ToldOf): [icon: IconName, tone: string, title: string, text: string] {
+function outcomeInWords({
+  operation,
+  words,
+  status,
+  result,
+  row,
+  open,
+}: OutcomeFacts): [icon: IconName, tone: string, title: string, text: string] {
   const whole = `${sentenceOf(words)}.`;
   const [verb = ''] = words.deed.split(' ');
   const quantity = row?.filledQty ?? result?.filledQty;
   const paid = row?.avgFillPrice ?? result?.filledPrice;
   const error = reasonWords(row?.error ?? result?.error ?? '');
-  const goesOn = result && whyNotCancelled(result);
-  if (goesOn !== undefined) return ['waits', 'needs', 'The order was not cancelled', `It is ${goesOn}. ${whole}`];
+  const whyStillOpen = result && whyNotCancelled(result);
+  if (whyStillOpen !== undefined) return ['waits', 'needs', 'The order was not cancelled', `It is ${whyStillOpen}. ${whole}`];
   if (!('contract' in operation) && result?.success && status !== 'unknown') {
-    return ['done', 'gain', past[verb] ?? 'Done', words.order === undefined ? whole : `${words.order}.`]; // as it is by now
+    return ['done', 'gain', pastTense[verb] ?? 'Done', words.order === undefined ? whole : `${words.order}.`]; // as it is by now
   }
   switch (status) {
     case 'filled': {
       if (!('contract' in operation) || !quantity || !paid) return ['done', 'gain', `Done: ${words.deed}`, whole];
       const { contract } = operation;
-      const deed = row?.side === 'SELL' ? 'Sold' : row?.side === 'BUY' ? 'Bought' : (past[verb] ?? 'Traded');
+      const deed = row?.side === 'SELL' ? 'Sold' : row?.side === 'BUY' ? 'Bought' : (pastTense[verb] ?? 'Traded');
       const value = Number(quantity) * Number(paid) * (Number(contract.multiplier) || 1);
       const exits = result?.legs?.length ? ' Its exits wait at the broker.' : '';
       return [

@@ -12,7 +12,7 @@ import { accountPath, type Account } from '../trading-queries.ts';
 import { MoneyCard } from './money-card.tsx';
 import { OrderFace } from './order-face.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
-import { sendWords, useReadOnly } from './send-button.tsx';
+import { sendLabel, useWhyReadOnly } from './send-button.tsx';
 import { assertUnchanged, useWeighed, type ShownOperation } from './situation.ts';
 
 type OwnOperation = Extract<ShownOperation, { action: 'placeOrder' | 'closePosition' | 'cancelOrder' }>;
@@ -20,14 +20,14 @@ type OwnOperation = Extract<ShownOperation, { action: 'placeOrder' | 'closePosit
 export interface OwnOrderProps {
   account: Account;
   operation: OwnOperation;
-  /** Told whether it was sent. */
+  /** Called with whether the order was sent. */
   close: (isSent: boolean) => void;
 }
 
 const send = (accountId: string, verb: string, order: object) =>
   post<JsonForm<PushResult>>(`${accountPath(accountId)}/wallet/${verb}`, order);
 
-/** As the service takes it. */
+/** The route of the trading service and the body that it takes. */
 function request(operation: OwnOperation): [verb: string, order: object] {
   const message = 'Your own order';
   if (operation.action === 'cancelOrder') return ['cancel-order', { orderId: operation.orderId, message }];
@@ -39,14 +39,14 @@ function request(operation: OwnOperation): [verb: string, order: object] {
 
 export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   const weighed = useWeighed(account, [operation]);
-  const readOnly = useReadOnly(account);
+  const readOnly = useWhyReadOnly(account);
   const [cancelsFirst, setCancelsFirst] = useState(true);
   const [sent, setSent] = useState<string>();
   const outliving = weighed.flatMap((one) => one.outliving);
   const order = useAction(
     async () => {
       await assertUnchanged(account.id, weighed);
-      // Their quantity may be tied up in these, so they go first.
+      // The position's quantity may be tied up in these orders, so they are cancelled first.
       for (const { orderId } of cancelsFirst ? outliving : []) {
         const { rejected } = await send(account.id, ...request({ action: 'cancelOrder', orderId }));
         if (rejected[0]) throw new Error(`Order ${orderId} could not be cancelled, and nothing else was sent: ${rejected[0].error}`);
@@ -56,7 +56,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
     ['trading'],
     ({ hash }) => setSent(hash),
   );
-  // A second click on what has opened this decides about nothing, nor one on what has just changed.
+  // Ignores the second click of a double click that opened this card, and clicks right after the order has changed.
   const isSettled = useSettled(weighed.map(({ words }) => sentenceOf(words)).join());
   const id = 'own-order';
   return (
@@ -82,13 +82,13 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
               disabled={!isSettled || order.isPending || readOnly !== undefined}
               onClick={() => order.mutate()}
             >
-              {order.isPending ? 'Waiting for the answer' : sendWords(account, weighed)}
+              {order.isPending ? 'Waiting for the answer' : sendLabel(account, weighed)}
             </button>
           </footer>
         </MoneyCard>
       ) : (
         <>
-          <OrderOutcome account={account} hash={sent} isAnswer />
+          <OrderOutcome account={account} hash={sent} isJustDecided />
           <footer>
             <button type="button" onClick={() => close(true)}>
               Done

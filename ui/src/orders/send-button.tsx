@@ -3,7 +3,7 @@ import { useTradingMode } from '../trading-queries.ts';
 import type { Weighed } from './situation.ts';
 
 /** Says what happens, and with whose money. */
-export function sendWords({ isReal }: Account, weighed: readonly Weighed[]): string {
+export function sendLabel({ isReal }: Account, weighed: readonly Weighed[]): string {
   const money = isReal ? 'with real money' : 'on paper';
   const [only] = weighed;
   if (weighed.length !== 1 || only === undefined) return `Send ${weighed.length} ${money}`;
@@ -13,7 +13,7 @@ export function sendWords({ isReal }: Account, weighed: readonly Weighed[]): str
 }
 
 /** Why nothing can be sent from here. */
-export function useReadOnly({ health }: Account): string | undefined {
+export function useWhyReadOnly({ health }: Account): string | undefined {
   const { data: policy } = useTradingMode();
   if (policy?.mode === 'readonly') return 'Trading is set to “Only look”, so nothing can be sent.';
   return health.tier === 'trading' ? undefined : 'This account is set to “Only look”, so nothing can be sent.';

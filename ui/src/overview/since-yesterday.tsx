@@ -13,7 +13,7 @@ import { Line, Lines } from '../line.tsx';
 
 const MOST = 6;
 
-interface Happened {
+interface DatedLine {
   at: number;
   line: JSX.Element;
 }
@@ -27,7 +27,7 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
     queryKey: ['runs', 'done'],
     queryFn: async () => (await get<{ tasks: HeadlessTaskRecord[] }>('/headless?status=done&limit=20')).tasks,
   });
-  const all: Happened[] = [
+  const all: DatedLine[] = [
     ...accounts.flatMap(({ id, label, isReal }, index) =>
       (trades[index]?.data?.trades ?? []).map((trade) => ({
         at: Date.parse(trade.timestamp),
@@ -66,14 +66,14 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
       };
     }),
   ];
-  const shown = all
+  const latest = all
     .filter(({ at }) => at > Date.now() - DAY_MS)
     .toSorted((a, b) => b.at - a.at)
     .slice(0, MOST);
   return (
     <Lines title="Since yesterday">
-      {shown.map(({ line }) => line)}
-      {shown.length === 0 && <Line title={<span class="quiet">No trades, reports or runs</span>} />}
+      {latest.map(({ line }) => line)}
+      {latest.length === 0 && <Line title={<span class="quiet">No trades, reports or runs</span>} />}
     </Lines>
   );
 }

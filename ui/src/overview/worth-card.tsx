@@ -1,5 +1,5 @@
 import { Outline } from '../answer.tsx';
-import { change, money } from '../format.ts';
+import { gainOrLoss, money } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { Curve } from '../trading/curve.tsx';
 import { FirstAccount } from '../trading/first-account.tsx';
@@ -23,15 +23,15 @@ export function WorthCard({ of: { accounts, worths } }: { of: ReturnType<typeof 
 function Tile({ worth }: { worth: Worth }) {
   const { isReal, total, isOld, past, missing } = worth;
   const changed = changeSince(worth, Date.now() - DAY_MS);
-  const told = changed === undefined ? undefined : change(String(changed));
+  const gain = changed === undefined ? undefined : gainOrLoss(String(changed));
   return (
     <a href="/portfolio" class={isReal ? 'real' : 'practice'}>
       <div>
         <MoneyTag of={worth} />
         <Total of={worth} />
-        {told && (
+        {gain && (
           <p class="small">
-            <span class={told.tone}>{told.text}</span> <span class="quiet">since yesterday</span>
+            <span class={gain.tone}>{gain.text}</span> <span class="quiet">since yesterday</span>
           </p>
         )}
         {!isOld &&

@@ -79,15 +79,15 @@ function LastRuns({ issues }: { issues: ShownIssue[] }) {
     queryKey: ['runs', 'last'],
     queryFn: async () => (await get<{ tasks: HeadlessTaskRecord[] }>('/headless?limit=100')).tasks,
   });
-  const shown = runs?.flatMap((run) => {
+  const scheduledRuns = runs?.flatMap((run) => {
     const issue = issues.find(({ wsId, id }) => wsId === run.trigger?.workspaceId && id === run.trigger.issueId);
     // A desk looks after its chat every few minutes.
     return issue === undefined || issue.connectorDesk !== undefined ? [] : [{ run, issue }];
   });
-  if (shown === undefined || shown.length === 0) return null;
+  if (scheduledRuns === undefined || scheduledRuns.length === 0) return null;
   return (
     <Lines title="Last runs">
-      {shown.slice(0, MOST_RUNS).map(({ run: { taskId, status, startedAt, durationMs }, issue }) => (
+      {scheduledRuns.slice(0, MOST_RUNS).map(({ run: { taskId, status, startedAt, durationMs }, issue }) => (
         <Line
           key={taskId}
           icon={icons[status]}

@@ -9,7 +9,7 @@ import { Action, Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { del, every, get, patch, post, SOON } from '../api.ts';
 import { confirmed } from '../dialog.tsx';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { issueHref } from '../issues/issue-queries.ts';
 import { useSessionGroups, workspaceName } from '../sessions/session-queries.ts';
 
@@ -99,8 +99,8 @@ function Connector({ definition, config, health }: ConnectorProps) {
   const isOn = config?.enabled ?? false;
   const [state, dot] = isOn ? (health ? states[health.status] : ['not reached', 'wrong']) : states.disabled;
   const inputs = fields.filter(({ learnedBy }) => learnedBy === undefined);
-  const learned = fields.filter(({ learnedBy }) => learnedBy !== undefined);
-  const isLinked = learned.some(({ key }) => config?.settings[key] !== undefined);
+  const learnedFields = fields.filter(({ learnedBy }) => learnedBy !== undefined);
+  const isLinked = learnedFields.some(({ key }) => config?.settings[key] !== undefined);
   const missing = fields.filter(
     ({ key, required, kind }) =>
       required && !(kind === 'secret' ? config?.configuredSecrets.includes(key) : config?.settings[key] !== undefined),
@@ -144,7 +144,7 @@ function Connector({ definition, config, health }: ConnectorProps) {
             event.preventDefault();
             const form = event.currentTarget;
             const forgetKeys = () => form.querySelectorAll<HTMLInputElement>('[type=password]').forEach((input) => (input.value = ''));
-            save.mutate({ ...changeIn(form, inputs), ...(!isReady && { enabled: true }) }, { onSuccess: forgetKeys });
+            save.mutate({ ...enteredChange(form, inputs), ...(!isReady && { enabled: true }) }, { onSuccess: forgetKeys });
           }}
         >
           {isReady && <p>{links}</p>}
@@ -173,7 +173,7 @@ function Connector({ definition, config, health }: ConnectorProps) {
           </>
         )}
         {isLinked && (
-          <Action run={() => patch(path, { unset: learned.map(({ key }) => key) })} refresh={['connectors']}>
+          <Action run={() => patch(path, { unset: learnedFields.map(({ key }) => key) })} refresh={['connectors']}>
             Unlink
           </Action>
         )}
@@ -194,8 +194,8 @@ interface FieldProps {
 }
 
 /** How a key begins, where it says so: "xoxb-…". */
-const beginning = /^\S+…/;
-/** Where a chat needs other words than the page. */
+const keyPrefix = /^\S+…/;
+/** Fields whose wording in the chat's setup doesn't fit this page. */
 const fieldWords = new Map([
   ['inboxPush', { label: 'Send each new report at once', description: 'Otherwise it waits until you ask for it with /inbox.' }],
 ]);
@@ -229,7 +229,7 @@ function Field({ field, value = field.defaultValue, isStored }: FieldProps) {
         <input
           type="password"
           {...common}
-          placeholder={isStored ? 'Stored. Enter another one to replace it.' : beginning.exec(placeholder ?? '')?.[0]}
+          placeholder={isStored ? 'Stored. Enter another one to replace it.' : keyPrefix.exec(placeholder ?? '')?.[0]}
         />
       ) : (
         <input inputMode={kind === 'number' ? 'numeric' : 'text'} {...common} defaultValue={String(value ?? '')} />
@@ -240,13 +240,13 @@ function Field({ field, value = field.defaultValue, isStored }: FieldProps) {
 }
 
 /** Secrets that were left empty stay as they are. */
-function changeIn(form: HTMLFormElement, fields: ConnectorFieldDefinition[]): ConnectorAdapterMutation {
+function enteredChange(form: HTMLFormElement, fields: ConnectorFieldDefinition[]): ConnectorAdapterMutation {
   const set: Record<string, string | number | boolean> = {};
   const setSecrets: Record<string, string> = {};
   const unset: string[] = [];
   const data = new FormData(form);
   for (const { key, kind } of fields) {
-    const text = entered(data, key);
+    const text = enteredText(data, key);
     if (kind === 'boolean') set[key] = data.has(key);
     else if (kind === 'secret') {
       if (text !== '') setSecrets[key] = text;
@@ -290,7 +290,7 @@ function Desk({ path }: { path: string }) {
             class="line"
             onSubmit={(event) => {
               event.preventDefault();
-              create.mutate(entered(event.currentTarget, 'workspace'));
+              create.mutate(enteredText(event.currentTarget, 'workspace'));
             }}
           >
             <label>

@@ -11,13 +11,13 @@ export const Developer = () => (
       <h1>Developer</h1>
     </header>
     <div class="sides">
-      <Log title="What happened" path="/agent-runtime" empty="Each start, step and end of an agent appears here." line={happened} />
-      <Log title="Tool calls" path="/agent-status" line={called} />
+      <Log title="What happened" path="/agent-runtime" empty="Each start, step and end of an agent appears here." line={activityLine} />
+      <Log title="Tool calls" path="/agent-status" line={toolCallLine} />
     </div>
   </>
 );
 
-const called = ({ seq, name, status, durationMs, timestamp, input, output }: ToolCallRecord) => (
+const toolCallLine = ({ seq, name, status, durationMs, timestamp, input, output }: ToolCallRecord) => (
   <OpeningLine
     key={seq}
     icon={status === 'ok' ? 'done' : 'refused'}
@@ -42,7 +42,7 @@ const events: Record<string, string> = {
   'news.ingested': 'News came',
 };
 
-const happened = ({ seq, type, ts, payload }: ActivityEvent) => (
+const activityLine = ({ seq, type, ts, payload }: ActivityEvent) => (
   <OpeningLine
     key={seq}
     title={events[type] ?? type}

@@ -7,7 +7,7 @@ import { ApiError, del, get, put } from '../api.ts';
 import { confirmed } from '../dialog.tsx';
 import { Empty } from '../empty.tsx';
 import { FileLink } from '../file-link.tsx';
-import { moment, stamp } from '../format.ts';
+import { moment, shortTime } from '../format.ts';
 import { Text } from '../text.tsx';
 import { ComeBack, FollowUp } from '../inbox/follow-up.tsx';
 import { useFollowUps, useReport } from '../inbox/follow-ups.ts';
@@ -22,9 +22,9 @@ export function Inbox() {
   const older = useOlderReports(reports.data);
   const followUps = useFollowUps().data?.followUps ?? [];
   const entries = [...(reports.data?.entries ?? []), ...older.entries];
-  const shown = entries.filter(({ id }) => !followUps.some(({ inboxEntryId }) => inboxEntryId === id));
+  const listedReports = entries.filter(({ id }) => !followUps.some(({ inboxEntryId }) => inboxEntryId === id));
   // With room beside the list, the newest report is open.
-  const newest = matchMedia('(width >= 960px)').matches ? shown[0]?.id : undefined;
+  const newest = matchMedia('(width >= 960px)').matches ? listedReports[0]?.id : undefined;
   const openId = query['entry'] ?? newest;
   return (
     <div class="split" data-open={query['entry'] !== undefined}>
@@ -39,14 +39,14 @@ export function Inbox() {
                   <summary class="needs">To come back to · {followUps.length}</summary>
                   <ul class="picks">
                     {followUps.map(({ inboxEntryId }) => (
-                      <KeptPick key={inboxEntryId} id={inboxEntryId} isOpen={inboxEntryId === openId} />
+                      <FollowUpLine key={inboxEntryId} id={inboxEntryId} isOpen={inboxEntryId === openId} />
                     ))}
                   </ul>
                 </details>
               )}
               <ul class="picks">
-                {shown.map((entry) => (
-                  <Pick key={entry.id} entry={entry} isOpen={entry.id === openId} />
+                {listedReports.map((entry) => (
+                  <ReportLine key={entry.id} entry={entry} isOpen={entry.id === openId} />
                 ))}
               </ul>
             </>
@@ -64,7 +64,7 @@ export function Inbox() {
   );
 }
 
-function Pick({ entry: { id, body, workspaceLabel, ts, readAt }, isOpen }: { entry: InboxEntry; isOpen: boolean }) {
+function ReportLine({ entry: { id, body, workspaceLabel, ts, readAt }, isOpen }: { entry: InboxEntry; isOpen: boolean }) {
   return (
     <li>
       <a href={reportHref(id)} class={readAt === undefined ? 'unread' : ''} aria-current={isOpen}>
@@ -72,16 +72,16 @@ function Pick({ entry: { id, body, workspaceLabel, ts, readAt }, isOpen }: { ent
           {titleOf(body)}
           <span class="small quiet clip">{[readAt === undefined && 'New', workspaceLabel].filter(Boolean).join(' · ')}</span>
         </span>
-        <span class="small quiet">{stamp(ts)}</span>
+        <span class="small quiet">{shortTime(ts)}</span>
       </a>
     </li>
   );
 }
 
-/** It may be older than all that the list shows, or deleted. */
-function KeptPick({ id, isOpen }: { id: string; isOpen: boolean }) {
+/** The report is fetched by itself: it may be older than the list, or deleted. */
+function FollowUpLine({ id, isOpen }: { id: string; isOpen: boolean }) {
   const { data, isError } = useReport(id);
-  if (data) return <Pick entry={data.entry} isOpen={isOpen} />;
+  if (data) return <ReportLine entry={data.entry} isOpen={isOpen} />;
   return (
     <li>
       <a href={reportHref(id)} aria-current={isOpen}>

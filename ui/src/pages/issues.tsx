@@ -148,7 +148,7 @@ function About({ issue }: { issue: ShownIssue }) {
   return <>{[first, tag].filter(Boolean).join(' · ')}</>;
 }
 
-/** Taller is more urgent. */
+/** The priority as bars: the taller, the more urgent. */
 function Priority({ of }: { of: ShownIssue['priority'] }) {
   const level = ranks.length - 1 - ranks.indexOf(of);
   if (level === 0) return null;

@@ -11,7 +11,7 @@ import { moment } from '../format.ts';
 import { MarketChart } from '../market-chart.tsx';
 import { Board } from '../market-board.tsx';
 import { OutsideLink } from '../outside-link.tsx';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { namingSources, sourceName } from '../source-names.ts';
 
 /** What a look at the market offers beside the search. */
@@ -43,7 +43,7 @@ export function Market() {
           role="search"
           onSubmit={(event) => {
             event.preventDefault();
-            go({ search: entered(event.currentTarget, 'text') });
+            go({ search: enteredText(event.currentTarget, 'text') });
           }}
         >
           <input
@@ -62,7 +62,7 @@ export function Market() {
         <div>
           {search !== '' && bar === '' ? (
             <section class="card" aria-label="Found">
-              <Found text={search} hrefOf={(barId) => `/market?${new URLSearchParams({ search, bar: barId })}`} />
+              <SearchResults text={search} hrefOf={(barId) => `/market?${new URLSearchParams({ search, bar: barId })}`} />
             </section>
           ) : (
             <>
@@ -98,8 +98,8 @@ function Boards({ open, choose }: { open: string; choose: (board: string) => voi
   });
   return (
     <Answer of={keyless}>
-      {(wanted) => {
-        const waits = ([name]: [string, string]) => name in wanted && name !== open;
+      {(boardNames) => {
+        const waits = ([name]: [string, string]) => name in boardNames && name !== open;
         const waiting = Object.entries(boards).filter(waits);
         return (
           <>
@@ -111,7 +111,8 @@ function Boards({ open, choose }: { open: string; choose: (board: string) => voi
             />
             {waiting.length > 0 && (
               <p class="small quiet">
-                More with a key or a data hub: {waiting.map(([name, title]) => `${title} (${sourceName(wanted[name] ?? '')})`).join(', ')}.{' '}
+                More with a key or a data hub:{' '}
+                {waiting.map(([name, title]) => `${title} (${sourceName(boardNames[name] ?? '')})`).join(', ')}.{' '}
                 <a href="/settings/market">Enter one</a>
               </p>
             )}
@@ -123,14 +124,14 @@ function Boards({ open, choose }: { open: string; choose: (board: string) => voi
   );
 }
 
-function Found({ text, hrefOf }: { text: string; hrefOf: (barId: string) => string }) {
-  const found = useQuery({
+function SearchResults({ text, hrefOf }: { text: string; hrefOf: (barId: string) => string }) {
+  const results = useQuery({
     queryKey: ['bar-sources', text],
     queryFn: () => get<{ candidates: BarCandidate[]; error?: string }>(`/bars/search?${new URLSearchParams({ query: text })}`),
     refetchInterval: false,
   });
   return (
-    <Answer of={found}>
+    <Answer of={results}>
       {({ candidates: all, error }) => {
         const candidates = all.filter(({ barCapability }) => barCapability !== 'simulated'); // made-up prices are no market
         return (

@@ -70,22 +70,22 @@ const AT_ONCE = 5;
 function Desks({ room: { workspace, sleeping, employees }, name }: { room: Room; name: string }) {
   const [isWhole, setWhole] = useState(false);
   const awakeFirst = employees.toSorted((a, b) => Number(isAtRest(a)) - Number(isAtRest(b)));
-  const shown = isWhole ? awakeFirst : awakeFirst.slice(0, AT_ONCE);
+  const listedWorkers = isWhole ? awakeFirst : awakeFirst.slice(0, AT_ONCE);
   return (
     <Lines
       title={<a href={workspaceHref(workspace.id)}>{name}</a>}
       note={sleeping && 'quiet for days'}
       foot={
-        shown.length < employees.length && (
+        listedWorkers.length < employees.length && (
           <footer>
             <button type="button" onClick={() => setWhole(true)}>
-              {employees.length - shown.length} more
+              {employees.length - listedWorkers.length} more
             </button>
           </footer>
         )
       }
     >
-      {shown.map((employee) => (
+      {listedWorkers.map((employee) => (
         <Employee key={employee.resumeId} employee={employee} />
       ))}
     </Lines>
@@ -98,7 +98,7 @@ const marks: Partial<Record<Worker['mood'], string>> = { working: 'busy', talkin
 function Employee({ employee }: { employee: Worker }) {
   const { displayName, title, name, agent, mood, bubble, latestResult, sessionRecordId } = employee;
   const nameOf = useAgentNames();
-  const says = bubbleWords(bubble) ?? latestResult?.text;
+  const lastWords = bubbleWords(bubble) ?? latestResult?.text;
   return (
     <Line
       mark={<i class={`dot ${marks[mood] ?? 'rest'}`} />}
@@ -107,7 +107,7 @@ function Employee({ employee }: { employee: Worker }) {
       about={
         <>
           {nameOf(agent)} · {moods[mood]}
-          {says !== undefined && <span class="clipped">{plainText(says)}</span>}
+          {lastWords !== undefined && <span class="clipped">{plainText(lastWords)}</span>}
         </>
       }
     />

@@ -161,7 +161,7 @@ interface OpeningProps extends Pick<LineProps, 'icon' | 'title' | 'about'> {
   children: ComponentChildren;
 }
 
-/** A line in whose place stands what there is to decide, once the owner wants to. */
+/** A line with a button that replaces it with the card for the decision. */
 function Opening({ isOpen = false, button, children, ...line }: OpeningProps) {
   const [isOpened, setOpened] = useState(isOpen);
   if (isOpened) return <li>{children}</li>;

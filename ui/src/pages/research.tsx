@@ -11,14 +11,14 @@ import { moment } from '../format.ts';
 import { Line, Lines } from '../line.tsx';
 import { reportHref, titleOf } from '../report-title.ts';
 import type { Reports as InboxPage } from '../waiting-queries.ts';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { useSessionGroups, workspaceName, type SessionGroup } from '../sessions/session-queries.ts';
 import { Sessions } from './sessions.tsx';
 
 interface Kind {
   path: string;
   name: string;
-  /** The name says nothing to somebody who comes here for the first time. */
+  /** Says what the page is for, which its name alone doesn't. */
   about: string;
   template: string;
   /** Below the workspaces of the web API. */
@@ -45,14 +45,14 @@ export const Prediction = (): JSX.Element => <Research kind={prediction} />;
 
 function Research({ kind }: { kind: Kind }) {
   const { path, name, about, template, route } = kind;
-  const chosen = useQuery({
+  const workspace = useQuery({
     queryKey: ['default-workspace', template],
     queryFn: () => get<{ defaultWorkspaceId: string | null }>(`${route}/default-workspace`),
   });
   return (
     <Sessions path={path} name={name} template={template}>
       <p class="lead">{about}</p>
-      <Answer of={chosen}>
+      <Answer of={workspace}>
         {({ defaultWorkspaceId }) =>
           defaultWorkspaceId === null ? (
             <Choice kind={kind} />
@@ -89,7 +89,7 @@ function Reports({ workspace }: { workspace: string }) {
   );
 }
 
-/** There is none yet, or the one that counted is gone. */
+/** Shown while no workspace is chosen for the page, or the chosen one is gone. */
 function Choice({ kind: { name, template, route } }: { kind: Kind }) {
   const groups = useSessionGroups();
   const refresh = ['default-workspace', 'sessions'];
@@ -120,7 +120,7 @@ function Candidates({ name, route, candidates }: { name: string; route: string; 
     <form
       onSubmit={(event) => {
         event.preventDefault();
-        choose.mutate(entered(event.currentTarget, 'workspace'));
+        choose.mutate(enteredText(event.currentTarget, 'workspace'));
       }}
     >
       <label>

@@ -51,7 +51,7 @@ export function Sessions({ path, name, template, children }: SessionsProps) {
             return session ? (
               <OpenSession key={openId} session={session} back={path} canRename={!group?.isManager} />
             ) : (
-              <Earlier key={openId} id={openId} back={path} />
+              <UnlistedSession key={openId} id={openId} back={path} />
             );
           }}
         </Answer>
@@ -61,7 +61,7 @@ export function Sessions({ path, name, template, children }: SessionsProps) {
 }
 
 /** A Session that has rested for so long that the lists leave it out. */
-function Earlier({ id, back }: { id: string; back: string }) {
+function UnlistedSession({ id, back }: { id: string; back: string }) {
   const { data, isError } = useQuery({
     queryKey: ['sessions', id],
     queryFn: () => get<{ session: Session }>(`/workspaces/sessions/${id}`),
@@ -69,22 +69,22 @@ function Earlier({ id, back }: { id: string; back: string }) {
     retry: false,
   });
   if (data !== undefined) return <OpenSession session={data.session} back={back} canRename />;
-  return isError ? <Gone back={back} /> : <Outline />;
+  return isError ? <UnknownSession back={back} /> : <Outline />;
 }
 
 /** The keyboard of a phone lies over the page. What is typed into has to stay above it. */
 function followKeyboard() {
-  const { visualViewport: seen } = window;
+  const { visualViewport: viewport } = window;
   const end = new AbortController();
-  const adapt = () => seen && document.body.style.setProperty('--seen-height', `${seen.height * seen.scale}px`);
-  seen?.addEventListener('resize', adapt, end);
+  const adapt = () => viewport && document.body.style.setProperty('--seen-height', `${viewport.height * viewport.scale}px`);
+  viewport?.addEventListener('resize', adapt, end);
   return () => {
     end.abort();
     document.body.style.removeProperty('--seen-height');
   };
 }
 
-const Gone = ({ back }: { back: string }) => (
+const UnknownSession = ({ back }: { back: string }) => (
   <div>
     <p>This Session is no longer there.</p>
     <a href={back}>See the others</a>

@@ -28,15 +28,15 @@ const sections: Record<string, [name: string, Content: ComponentType]> = {
 
 export function Settings() {
   const open = useLocation().path.split('/')[2] ?? '';
-  const shown = open || 'general';
-  const [name, Content] = sections[shown] ?? ['There is no such section', () => null];
+  const section = open || 'general';
+  const [name, Content] = sections[section] ?? ['There is no such section', () => null];
   return (
     <div class="split settings" data-open={open !== ''}>
       <section>
         <h1>Settings</h1>
         <nav aria-label="Settings">
           {Object.entries(sections).map(([id, [title]]) => (
-            <a key={id} href={`/settings/${id}`} aria-current={id === shown ? 'page' : undefined}>
+            <a key={id} href={`/settings/${id}`} aria-current={id === section ? 'page' : undefined}>
               {title}
             </a>
           ))}

@@ -1,19 +1,19 @@
-import { later } from '../later.tsx';
-import { useLook } from '../look.ts';
+import { loadedWhenShown } from '../later.tsx';
+import { useInterfacePreferences } from '../look.ts';
 import { useStoredAccounts } from '../trading-queries.ts';
 import { useWaiting } from '../waiting-queries.ts';
 import { Overview } from './overview.tsx';
 
-const Guide = later(async () => (await import('../first-run/guide.tsx')).Guide);
+const Guide = loadedWhenShown(async () => (await import('../first-run/guide.tsx')).Guide);
 
 /** Where the owner arrives: in a new home the first steps, from then on what waits for him. */
 export function Start() {
-  const { data, isPending } = useLook();
+  const { data, isPending } = useInterfacePreferences();
   if (isPending) return null; // rather than one after the other
   return (data?.guideLeft ?? true) ? <Overview /> : <Newcomer />;
 }
 
-/** Homes from before there was a guide have accounts. */
+/** The guide is for homes without accounts. An older home may have accounts and no record of the guide. */
 function Newcomer() {
   const { data, error } = useStoredAccounts();
   const { total } = useWaiting();

@@ -6,7 +6,7 @@ import type { IssueNameMatch } from '../../../src/workspaces/issues/issue-board.
 import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
 import { Empty } from '../empty.tsx';
-import { when } from '../format.ts';
+import { dateAndTime } from '../format.ts';
 import { issueHref } from '../issues/issue-queries.ts';
 
 /** The assets and topics that agents keep track of. A name in a report leads here as well, whatever it names. */
@@ -43,13 +43,13 @@ export function Tracked() {
           )}
         </Answer>
       </section>
-      {name !== '' && <Named key={name} name={name} />}
+      {name !== '' && <TrackedName key={name} name={name} />}
     </div>
   );
 }
 
-function Named({ name }: { name: string }) {
-  const found = useQuery({
+function TrackedName({ name }: { name: string }) {
+  const mentions = useQuery({
     queryKey: ['entities', name],
     async queryFn() {
       const { entity, issues } = await get<{ entity: TrackedEntity | null; issues: IssueNameMatch[] }>(
@@ -67,12 +67,12 @@ function Named({ name }: { name: string }) {
         Everything tracked
       </a>
       <h2>{name}</h2>
-      <Answer of={found}>
+      <Answer of={mentions}>
         {({ entity, issues, backlinks }) => (
           <>
             {entity && (
               <p>
-                {entity.description} <span class="quiet">Since {when(entity.createdAt)}</span>
+                {entity.description} <span class="quiet">Since {dateAndTime(entity.createdAt)}</span>
               </p>
             )}
             {!entity && issues.length === 0 && <p class="quiet">Nobody tracks anything of this name, and no Issue has it.</p>}

@@ -4,7 +4,7 @@ import { Answer, Outline } from '../answer.tsx';
 import { money } from '../format.ts';
 import { useLate } from '../late.ts';
 import { WaitingNote } from '../orders/order-cards.tsx';
-import { useReadOnly } from '../orders/send-button.tsx';
+import { useWhyReadOnly } from '../orders/send-button.tsx';
 import { useWorth, worthQuery } from '../orders/situation.ts';
 import { AccountForm } from '../trading/account-form.tsx';
 import { AccountPage } from '../trading/account-page.tsx';
@@ -52,7 +52,7 @@ function AllAccounts() {
           <WorthPanel />
           <ClosedAccounts />
           <Answer of={accounts}>
-            {(known) => <AccountCards known={known} missing={worths?.flatMap((worth) => worth.missing) ?? []} />}
+            {(list) => <AccountCards accounts={list} missing={worths?.flatMap((worth) => worth.missing) ?? []} />}
           </Answer>
         </>
       ) : (
@@ -62,15 +62,15 @@ function AllAccounts() {
   );
 }
 
-function AccountCards({ known, missing }: { known: readonly Account[]; missing: Worth['missing'] }) {
+function AccountCards({ accounts, missing }: { accounts: readonly Account[]; missing: Worth['missing'] }) {
   return (
     <>
-      {known
+      {accounts
         .toSorted((a, b) => Number(b.isReal) - Number(a.isReal))
         .map((account) => (
           <AccountCard key={account.id} account={account} last={missing.find((one) => one.account.id === account.id)?.last} />
         ))}
-      <IdleAccounts running={known}>
+      <IdleAccounts running={accounts}>
         <FirstAccount />
       </IdleAccounts>
     </>
@@ -86,7 +86,7 @@ interface AccountCardProps {
 function AccountCard({ account, last }: AccountCardProps) {
   const { id, label, health } = account;
   const { data: worth } = useWorth(id);
-  const readOnly = useReadOnly(account);
+  const readOnly = useWhyReadOnly(account);
   const isOffline = health.status === 'offline' && !health.disabled;
   return (
     <section class="card account" aria-label={label}>

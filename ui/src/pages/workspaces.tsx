@@ -8,7 +8,7 @@ import { Answer, Outline, Problem } from '../answer.tsx';
 import { del, get, post } from '../api.ts';
 import { confirmed, Dialog } from '../dialog.tsx';
 import { Line, Lines } from '../line.tsx';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { nameOf, useWorkspaces, workspaceHref, type Workspace } from '../workspaces/workspace-queries.ts';
 import { WorkspacePage } from '../workspaces/workspace-page.tsx';
 
@@ -26,7 +26,7 @@ export function Workspaces() {
         <Answer of={workspaces}>
           {(all) => {
             const workspace = all.find((candidate) => candidate.id === id);
-            return workspace ? <WorkspacePage workspace={workspace} part={part} /> : <Gone />;
+            return workspace ? <WorkspacePage workspace={workspace} part={part} /> : <UnknownWorkspace />;
           }}
         </Answer>
       </>
@@ -55,7 +55,7 @@ export function Workspaces() {
           )
         }
       </Answer>
-      <Departed />
+      <OffboardedWorkspaces />
       {isCreating && (
         <Create
           onClose={() => setIsCreating(false)}
@@ -69,7 +69,7 @@ export function Workspaces() {
   );
 }
 
-const Gone = () => (
+const UnknownWorkspace = () => (
   <>
     <h1>Workspaces</h1>
     <p role="alert">This workspace is no longer there.</p>
@@ -79,8 +79,8 @@ const Gone = () => (
 
 function Row({ workspace, templates = [] }: { workspace: Workspace; templates: Template[] | undefined }) {
   const { id, template, upgradeAvailable, sessions } = workspace;
-  const made = templates.find(({ name }) => name === template);
-  const description = workspace.description ?? made?.description;
+  const templateOfWorkspace = templates.find(({ name }) => name === template);
+  const description = workspace.description ?? templateOfWorkspace?.description;
   const busy = sessions.filter(({ atWork }) => atWork).length;
   return (
     <li class="card">
@@ -95,7 +95,7 @@ function Row({ workspace, templates = [] }: { workspace: Workspace; templates: T
           </span>
         )}
         {sessions.length === 0 ? 'No conversations yet' : `${sessions.length} ${sessions.length === 1 ? 'conversation' : 'conversations'}`}
-        {made?.displayName && ` · ${made.displayName}`}
+        {templateOfWorkspace?.displayName && ` · ${templateOfWorkspace.displayName}`}
         {upgradeAvailable && (
           <>
             {' · '}
@@ -130,7 +130,7 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
         onSubmit={(event) => {
           event.preventDefault();
           const form = event.currentTarget;
-          create.mutate({ tag: entered(form, 'tag'), template: entered(form, 'template') });
+          create.mutate({ tag: enteredText(form, 'tag'), template: enteredText(form, 'template') });
         }}
       >
         <label>
@@ -178,17 +178,17 @@ const purge = async ({ id, tag }: WorkspaceCatalogRecord) => {
 };
 
 /** Those that were sent away can come back until they are deleted. */
-function Departed() {
+function OffboardedWorkspaces() {
   const { data } = useQuery({
     queryKey: ['workspaces', 'departed'],
     queryFn: () => get<{ workspaces: WorkspaceCatalogRecord[] }>('/workspaces/departed'),
   });
-  const kept = data?.workspaces.filter(({ lifecycle }) => lifecycle !== 'purged') ?? [];
-  if (kept.length === 0) return null;
+  const departed = data?.workspaces.filter(({ lifecycle }) => lifecycle !== 'purged') ?? [];
+  if (departed.length === 0) return null;
   return (
     <div class="departed">
       <Lines title="Sent away">
-        {kept.map((record) => (
+        {departed.map((record) => (
           <Line
             key={record.id}
             icon="workspaces"

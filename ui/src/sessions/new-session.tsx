@@ -20,11 +20,11 @@ export function NewSession({ workspace, onClose, onStarted }: NewSessionProps) {
     ['sessions'],
     ({ sessionId }) => onStarted(sessionId),
   );
-  const [chosen, setChosen] = useState<string>();
+  const [agentChoice, setChosen] = useState<string>();
   const installed = agents.data?.filter((agent) => agent.installed) ?? [];
   const missing = agents.data?.filter((agent) => !agent.installed && agent.kind === 'agent') ?? [];
   const usual = installed.find(({ id }) => id === workspace.defaultAgent) ?? installed[0];
-  const agent = chosen ?? usual?.id ?? '';
+  const agent = agentChoice ?? usual?.id ?? '';
   return (
     <Dialog title={`New Session in ${workspaceName(workspace)}`} onClose={onClose}>
       <form

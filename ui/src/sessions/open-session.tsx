@@ -4,18 +4,18 @@ import { useState } from 'preact/hooks';
 import { Submit, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { del, patch, post } from '../api.ts';
-import { act } from '../conversation/conversation-queries.ts';
+import { callConversation } from '../conversation/conversation-queries.ts';
 import { confirmed, Dialog } from '../dialog.tsx';
-import { later } from '../later.tsx';
+import { loadedWhenShown } from '../later.tsx';
 import { Menu } from '../menu.tsx';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { Interrupt, SessionBlocks } from './session-blocks.tsx';
 import { sessionPath, sessionTitle, useAgents, type Session } from './session-queries.ts';
 import { TakeoverCard } from './takeover-card.tsx';
 import { useTakeovers } from './takeover-queries.ts';
 
-const Terminal = later(async () => (await import('../terminal/terminal.tsx')).Terminal);
-const Conversation = later(async () => (await import('../conversation/conversation.tsx')).Conversation);
+const Terminal = loadedWhenShown(async () => (await import('../terminal/terminal.tsx')).Terminal);
+const Conversation = loadedWhenShown(async () => (await import('../conversation/conversation.tsx')).Conversation);
 
 /** What shows an open Session, by its surface, also while nothing runs in it. */
 const surfaces: Record<Session['surface'], ComponentType<{ session: Session }>> = {
@@ -41,7 +41,7 @@ export function OpenSession({ session, back, canRename }: OpenSessionProps) {
   const path = sessionPath(session);
   const pause = useAction<void>(() => post(`${path}/pause`), ['sessions']);
   const isChat = session.surface === 'webpi';
-  const reopen = useAction<void>(() => (isChat ? post(`${path}/resume`) : act(session, 'open')), ['sessions']);
+  const reopen = useAction<void>(() => (isChat ? post(`${path}/resume`) : callConversation(session, 'open')), ['sessions']);
   const askToReopen = async () => {
     const text = 'What the agent does at this moment is cut off. The conversation goes on.';
     if (session.pid === null || (await confirmed({ title: 'Open it anew?', text, yes: 'Open it' }))) reopen.mutate();
@@ -110,7 +110,7 @@ function Rename({ session, onClose }: { session: Session; onClose: () => void })
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          rename.mutate(entered(event.currentTarget, 'name'));
+          rename.mutate(enteredText(event.currentTarget, 'name'));
         }}
       >
         <label>

@@ -3,7 +3,7 @@ import type { SessionExecutionRecord } from '../../../src/workspaces/sessions/ex
 import type { SessionLaunchBlock } from '../../../src/workspaces/sessions/launch-block.ts';
 import { Action, useAction } from '../action.tsx';
 import { every, get, post, SOON } from '../api.ts';
-import { confirmed, tell } from '../dialog.tsx';
+import { confirmed, showMessage } from '../dialog.tsx';
 import { clock } from '../format.ts';
 import { sessionPath, type Session } from './session-queries.ts';
 
@@ -49,13 +49,13 @@ export function Interrupt({ session }: { session: Session }) {
     ['session-control', 'sessions'],
   );
   if (execution?.surface !== 'headless') return null;
-  const ask = async () => {
+  const confirmInterrupt = async () => {
     const text = `Nothing starts in this Session for ${Math.ceil(cooldownSeconds / 60)} minutes then, unless you allow it.`;
     if (!(await confirmed({ title: 'Interrupt the agent?', text, yes: 'Interrupt' }))) return;
-    interrupt.mutate(execution.executionId, { onError: ({ message }) => void tell('The agent could not be interrupted', message) });
+    interrupt.mutate(execution.executionId, { onError: ({ message }) => void showMessage('The agent could not be interrupted', message) });
   };
   return (
-    <button type="button" disabled={interrupt.isPending} onClick={() => void ask()}>
+    <button type="button" disabled={interrupt.isPending} onClick={() => void confirmInterrupt()}>
       Interrupt
     </button>
   );

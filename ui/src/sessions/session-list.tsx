@@ -5,7 +5,7 @@ import { sessionTitle, workspaceName, type Session, type SessionGroup } from './
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { get } from '../api.ts';
-import { stamp } from '../format.ts';
+import { shortTime } from '../format.ts';
 
 interface SessionListProps {
   groups: SessionGroup[];
@@ -41,10 +41,18 @@ interface GroupProps extends Omit<SessionListProps, 'groups'> {
   onStart: () => void;
 }
 
-/** The system gives no more of a workspace by itself. */
+/** The server lists at most this many Sessions of a workspace at once. */
 const MOST_AT_ONCE = 50;
 
-function Earlier({ wsId, before = '', onMore }: { wsId: string; before: string | undefined; onMore: (sessions: Session[]) => void }) {
+function EarlierSessions({
+  wsId,
+  before = '',
+  onMore,
+}: {
+  wsId: string;
+  before: string | undefined;
+  onMore: (sessions: Session[]) => void;
+}) {
   const [isAll, setIsAll] = useState(false);
   const more = useAction<void>(async () => {
     const { sessions, hasMore } = await get<{ sessions: Session[]; hasMore: boolean }>(`/workspaces/${wsId}/sessions?before=${before}`);
@@ -62,7 +70,7 @@ function Earlier({ wsId, before = '', onMore }: { wsId: string; before: string |
   );
 }
 
-/** A run of an agent that nobody has opened. */
+/** A Session that ran in the background and was never opened. */
 const isBackground = ({ surface, state }: Session) => surface === 'headless' && state === 'paused';
 
 function Group({ group, openId, hrefOf, onStart }: GroupProps) {
@@ -83,7 +91,7 @@ function Group({ group, openId, hrefOf, onStart }: GroupProps) {
               aria-label={session.atWork ? 'at work' : session.state === 'running' ? 'open' : 'at rest'}
             />
             <span class="clip">{sessionTitle(session)}</span>
-            {session.state !== 'running' && <span class="small quiet">{stamp(Date.parse(session.lastActiveAt))}</span>}
+            {session.state !== 'running' && <span class="small quiet">{shortTime(Date.parse(session.lastActiveAt))}</span>}
           </a>
         </li>
       ))}
@@ -107,7 +115,7 @@ function Group({ group, openId, hrefOf, onStart }: GroupProps) {
         </details>
       )}
       {sessions.length >= MOST_AT_ONCE && (
-        <Earlier wsId={id} before={newestFirst.at(-1)?.id} onMore={(more) => setEarlier([...earlier, ...more])} />
+        <EarlierSessions wsId={id} before={newestFirst.at(-1)?.id} onMore={(more) => setEarlier([...earlier, ...more])} />
       )}
     </section>
   );

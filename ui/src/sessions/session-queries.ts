@@ -13,7 +13,7 @@ export type Session = PublicSession;
 export interface SessionGroup
   extends Pick<WorkspacePublicView, 'id' | 'tag' | 'sessions' | 'template'>, Pick<WorkspaceMetadata, 'displayName'> {
   defaultAgent?: string;
-  /** It looks after the others, and is no workspace of its own. */
+  /** The Workspace Manager's Sessions: it is listed like a workspace, but is none. */
   isManager?: boolean;
 }
 
@@ -23,7 +23,7 @@ export async function readGroups(): Promise<SessionGroup[]> {
     get<{ manager: SessionGroup }>('/workspaces/manager'),
   ]);
   const isChat = ({ template }: SessionGroup) => Number(template === 'chat');
-  workspaces.sort((a, b) => isChat(b) - isChat(a)); // where most begin
+  workspaces.sort((a, b) => isChat(b) - isChat(a)); // the chat workspace comes first
   return manager.sessions.length === 0 ? workspaces : [...workspaces, { ...manager, isManager: true }];
 }
 
@@ -54,16 +54,16 @@ export const workspaceName = ({ displayName, tag }: Pick<SessionGroup, 'displayN
 
 export const sessionTitle = ({ displayName, title, name }: Session): string => displayName ?? title ?? name;
 
-const TELL_EVERY_MS = 10_000;
+const REPORT_EVERY_MS = 10_000;
 
 /** To be called whenever the owner types into a Session: a background turn that wants it then goes on waiting. */
-export function useActivity(session: Session): () => void {
+export function useActivityReport(session: Session): () => void {
   const { data: takeovers = [] } = useTakeovers();
-  const toldAt = useRef(0);
+  const reportedAt = useRef(0);
   return () => {
     const isWanted = takeovers.some(({ recordId }) => recordId === session.id);
-    if (!isWanted || Date.now() - toldAt.current < TELL_EVERY_MS) return;
-    toldAt.current = Date.now();
-    void post(`${sessionPath(session)}/activity`).catch(() => undefined); // the next key tells it again
+    if (!isWanted || Date.now() - reportedAt.current < REPORT_EVERY_MS) return;
+    reportedAt.current = Date.now();
+    void post(`${sessionPath(session)}/activity`).catch(() => undefined); // the next key press reports it again
   };
 }

@@ -4,7 +4,7 @@ import { every, get, SOON } from '../api.ts';
 
 export type ShownTakeover = TakeoverRequest & { sessionTitle: string; issueTitle?: string };
 
-/** Who wants it, by the name that the owner has given the work. */
+/** Which background turn wants which Session, by the titles that the owner knows. */
 export const takeoverWords = ({ sessionTitle, issueTitle }: ShownTakeover): string =>
   issueTitle === undefined
     ? `A background turn wants to go on in “${sessionTitle}”`
@@ -16,6 +16,6 @@ export const useTakeovers = () =>
     queryKey: ['takeovers'],
     queryFn: () => get<{ requests: ShownTakeover[] }>('/workspaces/session-takeovers'),
     refetchInterval: every(SOON),
-    // A terminal that is left alone goes on waiting for it.
+    // A request that waits for an idle terminal still needs the owner's decision.
     select: ({ requests }) => requests.filter(({ state, decision }) => decision === undefined && /^(pending|waiting-idle)$/.test(state)),
   });

@@ -1,7 +1,7 @@
 import { useState } from 'preact/hooks';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
-import { putToUse } from '../first-run/first-access.ts';
+import { applyFirstCredential } from '../first-run/first-access.ts';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { Warning } from '../warning.tsx';
 import { CredentialForm } from './credential-form.tsx';
@@ -10,7 +10,7 @@ import { useReadiness } from './credential-queries.ts';
 /** Takes a key from the owner, and gives it to the agents that have no login. */
 export function AddAccess({ onAdded }: { onAdded?: (slug: string) => void }) {
   const [isOpen, setIsOpen] = useState(false);
-  const use = useAction(putToUse, ['readiness', 'config', 'workspaces']);
+  const use = useAction(applyFirstCredential, ['readiness', 'config', 'workspaces']);
   return (
     <>
       <button type="button" onClick={() => setIsOpen(true)}>

@@ -3,7 +3,7 @@ import type { WorkspaceCredentialDefault } from '../../../src/core/credential.ts
 import { Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { get, put } from '../api.ts';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { useAgents } from '../sessions/session-queries.ts';
 import { useCredentials } from './credential-queries.ts';
 
@@ -18,24 +18,24 @@ const choices = {
 };
 
 async function readDefaults() {
-  const [access, ...chosen] = await Promise.all([
+  const [access, ...answers] = await Promise.all([
     get<CredentialDefaults>('/config/workspace-credential-defaults'),
     ...Object.keys(choices).map((name) => get<{ agent: string | null }>(`/config/${name}`)),
   ]);
-  return { ...access, chosen: chosen.map(({ agent }) => agent) };
+  return { ...access, chosen: answers.map(({ agent }) => agent) };
 }
 
-/** What is taken when nobody chooses, and the workspace has no choice of its own. */
+/** The agents and AI access used where neither the owner nor the workspace's settings choose others. */
 export function AgentDefaults() {
   const current = useQuery({ queryKey: ['config', 'defaults'], queryFn: readDefaults, refetchInterval: false });
   const agents = useAgents().data?.filter(({ kind }) => kind === 'agent') ?? [];
   const { data: credentials = [] } = useCredentials();
   const save = useAction(
     async (form: FormData) => {
-      for (const name of Object.keys(choices)) await put(`/config/${name}`, { agent: entered(form, name) || null });
+      for (const name of Object.keys(choices)) await put(`/config/${name}`, { agent: enteredText(form, name) || null });
       const { defaults, compatibleByAgent } = await get<CredentialDefaults>('/config/workspace-credential-defaults');
       const changed = Object.keys(compatibleByAgent).flatMap((agent) => {
-        const credentialSlug = form.has(`with ${agent}`) ? entered(form, `with ${agent}`) : defaults[agent]?.credentialSlug;
+        const credentialSlug = form.has(`with ${agent}`) ? enteredText(form, `with ${agent}`) : defaults[agent]?.credentialSlug;
         if (!credentialSlug) return [];
         return [[agent, credentialSlug === defaults[agent]?.credentialSlug ? defaults[agent] : { credentialSlug }]];
       });

@@ -17,14 +17,14 @@ const statuses: Record<RuntimeReadinessRow['status'], string> = {
   output_unrecognized: 'answered in a way that Brivora cannot read',
 };
 
-/** What the status says already. The agent's own words follow it. */
-const inGeneral = /^The runtime [^.:]*[.:] ?/;
+/** The head of a readiness message, which repeats the status. The agent's own words follow it. */
+const statusPrefix = /^The runtime [^.:]*[.:] ?/;
 
 /** Tries one agent, or all. */
-export const probe = (agent?: string): Promise<unknown> => post('/agent-runtimes/readiness/probe', { agent });
+export const probeAgents = (agent?: string): Promise<unknown> => post('/agent-runtimes/readiness/probe', { agent });
 
-/** How each of them comes to the computer that Brivora runs on. */
-export function InstallOne({ of }: { of: readonly { id: string; displayName: string }[] }) {
+/** How to install each agent on the computer that Brivora runs on. */
+export function InstallAgent({ of }: { of: readonly { id: string; displayName: string }[] }) {
   const others = of.filter(({ id }) => agentPackages[id] === undefined).map(({ displayName }) => displayName);
   return (
     <>
@@ -53,7 +53,7 @@ export function AgentReadiness() {
         const rows = Object.values(agents);
         const missing = rows.filter(({ installed }) => !installed);
         if (missing.length === rows.length)
-          return <InstallOne of={missing.map(({ agent, displayName }) => ({ id: agent, displayName }))} />;
+          return <InstallAgent of={missing.map(({ agent, displayName }) => ({ id: agent, displayName }))} />;
         return (
           <>
             <p class="quiet">
@@ -67,9 +67,9 @@ export function AgentReadiness() {
                   <li key={agent} class="row">
                     <span>
                       {displayName} <span class="quiet">{statuses[status]}</span>
-                      {!ready && <span class="quiet block">{message?.replace(inGeneral, '')}</span>}
+                      {!ready && <span class="quiet block">{message?.replace(statusPrefix, '')}</span>}
                     </span>
-                    <Action run={() => probe(agent)} refresh={['readiness']} disabled={status === 'checking'}>
+                    <Action run={() => probeAgents(agent)} refresh={['readiness']} disabled={status === 'checking'}>
                       Try it
                     </Action>
                   </li>

@@ -3,7 +3,7 @@ import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { del, get } from '../api.ts';
 import { confirmed } from '../dialog.tsx';
-import { keysOf } from '../workspaces/missing-access.tsx';
+import { credentialsInUse } from '../workspaces/missing-access.tsx';
 import { nameOf, type Workspace } from '../workspaces/workspace-queries.ts';
 import { AddAccess } from './add-access.tsx';
 import { AgentDefaults } from './agent-defaults.tsx';
@@ -27,7 +27,7 @@ export function AiAccess() {
 
 const remove = async ({ slug, label = slug }: StoredCredential) => {
   const { workspaces } = await get<{ workspaces: Workspace[] }>('/workspaces');
-  const users = workspaces.filter((workspace) => keysOf(workspace).some((key) => key.slug === slug)).map(nameOf);
+  const users = workspaces.filter((workspace) => credentialsInUse(workspace).some((key) => key.slug === slug)).map(nameOf);
   const here = 'Agents begin with it in these workspaces, where no Session and no scheduled work can start until you choose another access';
   const text = [
     'Brivora forgets its key. Sessions that work with it cannot go on until they get another access.',
@@ -43,13 +43,13 @@ function Credentials() {
     <section class="card">
       <h3>Keys</h3>
       <Answer of={credentials}>
-        {(known) => (
+        {(list) => (
           <>
-            {known.length === 0 && (
+            {list.length === 0 && (
               <p class="quiet">Keys that you have from AI vendors appear here. Agents with a login of their own need none.</p>
             )}
             <ul class="list">
-              {known.map((credential) => {
+              {list.map((credential) => {
                 const { slug, label = slug, vendor, apiKey, lastModel, authType } = credential;
                 return (
                   <li key={slug} class="row">

@@ -5,7 +5,7 @@ import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, put } from '../api.ts';
 import { groupNames, pages } from '../pages.ts';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 
 const titleOf = ({ id, label }: UiLayoutGroup): string => label ?? groupNames[id] ?? id;
 
@@ -55,7 +55,7 @@ function Editor({ stored }: { stored: UiLayout }) {
     () => setDraft(undefined),
   );
   const change = (next: Partial<UiLayout>) => setDraft({ ...(draft ?? stored), ...next });
-  // What moves in the page loses the focus, and whoever works with the keyboard presses the same button again.
+  // A row that moves loses the focus. It gets it back, so that the same button can be pressed again by keyboard.
   const pressed = useRef('');
   useLayoutEffect(() => {
     document.getElementById(pressed.current)?.focus();
@@ -119,7 +119,7 @@ function Editor({ stored }: { stored: UiLayout }) {
         onSubmit={(event) => {
           event.preventDefault();
           const form = event.currentTarget;
-          change({ groups: [...groups, { id: `custom:${Date.now().toString(36)}`, label: entered(form, 'label'), items: [] }] });
+          change({ groups: [...groups, { id: `custom:${Date.now().toString(36)}`, label: enteredText(form, 'label'), items: [] }] });
           form.reset();
         }}
       >

@@ -4,7 +4,7 @@ import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { post, put } from '../api.ts';
 import { Dialog } from '../dialog.tsx';
-import { entered, type FormSchema } from '../schema-fields.tsx';
+import { enteredText, type FormSchema } from '../schema-fields.tsx';
 import { useAiPresets, vendorOf, type KeyPreset, type ModelList, type StoredCredential } from './credential-queries.ts';
 
 interface CredentialFormProps {
@@ -20,9 +20,9 @@ export function CredentialForm({ stored, onClose, onSaved }: CredentialFormProps
   return (
     <Dialog title={stored ? `Change ${stored.label ?? stored.slug}` : 'Add AI access'} onClose={onClose}>
       <Answer of={presets}>
-        {({ presets: known, trial }) => (
+        {({ presets: list, trial }) => (
           <Form
-            presets={known}
+            presets={list}
             start={stored ?? (trial && { vendor: 'custom', wires: { [trial.wireShape]: trial.baseUrl }, lastModel: trial.model })}
             trialKey={stored ? undefined : trial?.apiKey}
             onClose={onClose}
@@ -57,7 +57,7 @@ const endpointOf = ({ wires, apiKey }: Entry) => {
 };
 
 function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
-  const [preset, setPreset] = useState(() => presets.find((known) => vendorOf(known) === start?.vendor) ?? presets[0]);
+  const [preset, setPreset] = useState(() => presets.find((candidate) => vendorOf(candidate) === start?.vendor) ?? presets[0]);
   const form = useRef<HTMLFormElement>(null);
   const own = preset && vendorOf(preset) === start?.vendor ? start : undefined;
   const list = useId();
@@ -66,10 +66,10 @@ function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
     if (!form.current || !preset) throw new Error('The form is gone.');
     return {
       vendor: vendorOf(preset),
-      label: entered(form.current, 'label'),
-      apiKey: entered(form.current, 'apiKey') || (start?.apiKey ?? ''),
+      label: enteredText(form.current, 'label'),
+      apiKey: enteredText(form.current, 'apiKey') || (start?.apiKey ?? ''),
       wires: enteredWires(form.current, preset, own?.wires),
-      lastModel: entered(form.current, 'model'),
+      lastModel: enteredText(form.current, 'model'),
     };
   };
   const test = useAction(async () => {
@@ -91,11 +91,11 @@ function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
     },
   );
   if (preset === undefined) return null;
-  const { setup, hint, directAgentId, models: known = [] } = preset;
+  const { setup, hint, directAgentId, models: usualModels = [] } = preset;
   const mayBeTested = directAgentId === undefined; // such a key is of use to one agent alone
   const isTested = test.isSuccess || !mayBeTested;
   const isBusy = test.isPending || save.isPending;
-  const usual = (preset.schema as FormSchema).properties?.['model']?.default;
+  const defaultModel = (preset.schema as FormSchema).properties?.['model']?.default;
   return (
     <form
       ref={form}
@@ -142,7 +142,7 @@ function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
               name="model"
               list={list}
               required
-              defaultValue={own?.lastModel ?? (typeof usual === 'string' ? usual : '')}
+              defaultValue={own?.lastModel ?? (typeof defaultModel === 'string' ? defaultModel : '')}
               autocomplete="off"
             />
           </label>
@@ -156,7 +156,7 @@ function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
         {models.data && <p role="status">Models to choose from: {models.data.models.length}.</p>}
         <Problem error={models.error} />
         <datalist id={list}>
-          {(models.data?.models ?? known).map(({ id, label }) => (
+          {(models.data?.models ?? usualModels).map(({ id, label }) => (
             <option key={id} value={id}>
               {label}
             </option>
@@ -232,12 +232,12 @@ function Endpoints({ preset: { regions = [], setup, category }, stored }: { pres
 /** A stored key stays with its own addresses, unless the owner chooses others. */
 function enteredWires(form: HTMLFormElement, { regions = [], category }: KeyPreset, stored: WireMap = {}): WireMap {
   if (category !== 'custom') {
-    const chosen = regions.find(({ id }) => id === entered(form, 'region'))?.wires;
+    const chosen = regions.find(({ id }) => id === enteredText(form, 'region'))?.wires;
     return chosen ?? (Object.keys(stored).length > 0 ? stored : (regions[0]?.wires ?? {}));
   }
   // An empty address that was stored stands for the official one.
   const wires = wireShapes.flatMap((shape) => {
-    const address = entered(form, shape);
+    const address = enteredText(form, shape);
     return address !== '' || stored[shape] === '' ? [[shape, address]] : [];
   });
   if (wires.length === 0) throw new Error('Enter at least one address.');

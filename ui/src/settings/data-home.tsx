@@ -49,7 +49,7 @@ function ChangeableHome({ dataHome }: { dataHome: NonNullable<DesktopBridge['dat
   const choose = useAction<void>(async () => {
     if (await mayEndHere()) await dataHome.chooseAndRestart();
   }, ['data-home']);
-  const ask = useAction((isWanted: boolean) => dataHome.setAskOnStartup(isWanted), ['data-home']);
+  const setAskOnStartup = useAction((isWanted: boolean) => dataHome.setAskOnStartup(isWanted), ['data-home']);
   const open = async () => {
     const problem = await dataHome.openCurrent();
     if (problem !== '') throw new Error(problem);
@@ -79,12 +79,12 @@ function ChangeableHome({ dataHome }: { dataHome: NonNullable<DesktopBridge['dat
             <input
               type="checkbox"
               checked={askOnStartup}
-              disabled={selectionLocked || ask.isPending}
-              onChange={(event) => ask.mutate(event.currentTarget.checked)}
+              disabled={selectionLocked || setAskOnStartup.isPending}
+              onChange={(event) => setAskOnStartup.mutate(event.currentTarget.checked)}
             />{' '}
             Ask at every start
           </label>
-          <Problem error={choose.error ?? ask.error} />
+          <Problem error={choose.error ?? setAskOnStartup.error} />
           <footer>
             <Action run={open} refresh={[]}>
               Open the folder

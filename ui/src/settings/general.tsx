@@ -3,7 +3,7 @@ import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, patch, post } from '../api.ts';
 import { Computers } from '../computers.tsx';
-import { useLook } from '../look.ts';
+import { useInterfacePreferences } from '../look.ts';
 import { DataHome } from './data-home.tsx';
 import { LocaleChoice } from './locale-choice.tsx';
 
@@ -30,7 +30,7 @@ export function General() {
 }
 
 function Appearance() {
-  const look = useLook();
+  const look = useInterfacePreferences();
   const choose = useAction((theme: string) => patch('/preferences/interface', { theme }), ['look']);
   return (
     <section class="card">
@@ -55,7 +55,7 @@ function Appearance() {
   );
 }
 
-/** Only who came in with the admin token can leave again. */
+/** Only an owner who has logged in with the admin token can log out. */
 function Login() {
   const login = useQuery({
     queryKey: ['login'],

@@ -1,7 +1,7 @@
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { patch } from '../api.ts';
-import { useLook } from '../look.ts';
+import { useInterfacePreferences } from '../look.ts';
 
 const locales = [
   'en-US',
@@ -23,7 +23,7 @@ const names = new Intl.DisplayNames('en', { type: 'language' });
 
 /** The texts are English; numbers and dates are written as the owner reads them best. */
 export function LocaleChoice() {
-  const { data } = useLook();
+  const { data } = useInterfacePreferences();
   const choose = useAction((locale: string) => patch('/preferences/interface', { locale: locale || null }), ['look']);
   const current = data?.locale ?? '';
   return (

@@ -4,11 +4,11 @@ import type { ProviderKeyName } from '../../../src/domain/market-data/credential
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { namingSources, sourceName } from '../source-names.ts';
 import { SectionForm } from './section-form.tsx';
 
-/** What each key opens; nothing asks those without it yet. */
+/** What each provider's key gives access to. Undefined where no query uses the key yet. */
 const keys: Record<ProviderKeyName, string | undefined> = {
   fred: 'The US economy, and the balance sheet of its central bank',
   fmp: 'Dates of earnings, dividends and new shares; ratios of companies',
@@ -51,16 +51,16 @@ export function MarketData() {
         read={(form, stored) => ({
           ...stored,
           providers: Object.fromEntries(
-            assetClasses.map((name) => [name, entered(form, `from ${name}`) || 'yfinance']),
+            assetClasses.map((name) => [name, enteredText(form, `from ${name}`) || 'yfinance']),
           ) as typeof stored.providers,
           extraVendors: form.getAll('extraVendor').map(String),
           providerKeys: Object.fromEntries(
             providerKeys.flatMap((name) => {
-              const key = entered(form, name) || stored.providerKeys[name];
+              const key = enteredText(form, name) || stored.providerKeys[name];
               return key === undefined || form.has(`no ${name}`) ? [] : [[name, key]];
             }),
           ),
-          hub: { enabled: form.has('hub'), baseUrl: entered(form, 'hubUrl') },
+          hub: { enabled: form.has('hub'), baseUrl: enteredText(form, 'hubUrl') },
         })}
       >
         {({ providers, extraVendors, providerKeys: stored, hub }) => (

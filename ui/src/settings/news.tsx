@@ -3,7 +3,7 @@ import type { NewsFeed } from '../../../src/core/news-section.ts';
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { confirmed } from '../dialog.tsx';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { changeSection, SectionForm, useConfig } from './section-form.tsx';
 
 const changeFeeds = (change: (feeds: NewsFeed[]) => NewsFeed[]) =>
@@ -19,8 +19,8 @@ export function News() {
           read={(form, stored) => ({
             ...stored,
             enabled: form.has('enabled'),
-            intervalMinutes: Number(entered(form, 'interval')),
-            retentionDays: Number(entered(form, 'retention')),
+            intervalMinutes: Number(enteredText(form, 'interval')),
+            retentionDays: Number(enteredText(form, 'retention')),
           })}
         >
           {({ enabled, intervalMinutes, retentionDays }) => (
@@ -95,8 +95,8 @@ function NewFeed() {
   const [round, setRound] = useState(0);
   const add = useAction(
     (form: HTMLFormElement) => {
-      const name = entered(form, 'name');
-      const url = entered(form, 'url');
+      const name = enteredText(form, 'name');
+      const url = enteredText(form, 'url');
       const source = name.toLowerCase().replace(/[^a-z\d]+/g, '-');
       return changeFeeds((feeds) => {
         if (feeds.some((feed) => feed.url === url)) throw new Error('This feed is there already.');

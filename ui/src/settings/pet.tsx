@@ -12,7 +12,7 @@ export function Pet() {
   return <p class="quiet">The pet sits beside the desktop window, and is set up there.</p>;
 }
 
-/** What the shell takes, and one byte more for it to refuse. */
+/** The shell's limit and one byte more, so that the shell refuses a larger file itself. */
 const READ_BYTES = 2 * 1024 * 1024 + 1;
 
 /** Systems disagree about the types of these files, so their first bytes tell. */

@@ -20,19 +20,19 @@ export async function changeSection<N extends keyof ConfigSections>(
 
 interface SectionFormProps<N extends keyof ConfigSections> {
   name: N;
-  /** The section with what was entered. */
+  /** Reads the section's new values from the form. */
   read: (form: FormData, stored: ConfigSections[N]) => ConfigSections[N];
   /** Says whether to go on with it. */
-  ask?: () => Promise<boolean>;
+  confirm?: () => Promise<boolean>;
   children: (stored: ConfigSections[N]) => ComponentChildren;
 }
 
 /** A form for one section of the settings. */
-export function SectionForm<N extends keyof ConfigSections>({ name, read, ask, children }: SectionFormProps<N>) {
+export function SectionForm<N extends keyof ConfigSections>({ name, read, confirm, children }: SectionFormProps<N>) {
   const config = useConfig();
   const save = useAction(
     async (form: FormData) => {
-      if (ask && !(await ask())) return false;
+      if (confirm && !(await confirm())) return false;
       await changeSection(name, (stored) => read(form, stored));
       return true;
     },

@@ -3,7 +3,7 @@ import type { ToolListing } from '../../../src/core/tool-center.ts';
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, put } from '../api.ts';
-import { entered, readable } from '../schema-fields.tsx';
+import { enteredText, readableName } from '../schema-fields.tsx';
 import { SectionForm } from './section-form.tsx';
 import { WorkspaceShell } from './workspace-shell.tsx';
 
@@ -18,7 +18,7 @@ export function Tools() {
     <>
       <section class="card">
         <h3>MCP</h3>
-        <SectionForm name="mcp" read={(form) => ({ enabled: form.has('enabled'), port: Number(entered(form, 'port')) })}>
+        <SectionForm name="mcp" read={(form) => ({ enabled: form.has('enabled'), port: Number(enteredText(form, 'port')) })}>
           {({ enabled, port }) => (
             <>
               <label class="check">
@@ -41,7 +41,7 @@ export function Tools() {
 
 function ToolChoice() {
   const tools = useQuery({ queryKey: ['tools'], queryFn: () => get<ToolList>('/tools') });
-  const turn = useAction(
+  const switchTools = useAction(
     async ({ names, on }: { names: string[]; on: boolean }) => {
       const { disabled } = await get<ToolList>('/tools');
       const others = disabled.filter((name) => !names.includes(name));
@@ -53,7 +53,7 @@ function ToolChoice() {
     <section class="card">
       <h3>Offered tools</h3>
       <p class="quiet">A tool that is off disappears for MCP clients. The commands of agents in workspaces stay.</p>
-      <Problem error={turn.error} />
+      <Problem error={switchTools.error} />
       <Answer of={tools}>
         {({ inventory, disabled }) =>
           Object.entries(Object.groupBy(inventory, ({ group }) => group)).map(([group, listed = []]) => {
@@ -62,10 +62,10 @@ function ToolChoice() {
             return (
               <details key={group}>
                 <summary>
-                  {readable(group.replaceAll('-', ' '))}: {count === names.length ? 'all' : count} of {names.length}
+                  {readableName(group.replaceAll('-', ' '))}: {count === names.length ? 'all' : count} of {names.length}
                 </summary>
                 <p>
-                  <button type="button" disabled={turn.isPending} onClick={() => turn.mutate({ names, on: count === 0 })}>
+                  <button type="button" disabled={switchTools.isPending} onClick={() => switchTools.mutate({ names, on: count === 0 })}>
                     {count === 0 ? 'All on' : 'All off'}
                   </button>
                 </p>
@@ -76,8 +76,8 @@ function ToolChoice() {
                         <input
                           type="checkbox"
                           checked={!disabled.includes(name)}
-                          disabled={turn.isPending}
-                          onChange={(event) => turn.mutate({ names: [name], on: event.currentTarget.checked })}
+                          disabled={switchTools.isPending}
+                          onChange={(event) => switchTools.mutate({ names: [name], on: event.currentTarget.checked })}
                         />{' '}
                         <span>
                           {name} <span class="quiet block">{description}</span>

@@ -1,5 +1,5 @@
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { intervalInWords } from '../issues/schedule-words.ts';
 import { mayStartAnew, useTradingMode } from '../trading-queries.ts';
 import { SectionForm } from './section-form.tsx';
@@ -40,13 +40,13 @@ export function TradingSettings() {
         <h3>Mode</h3>
         <SectionForm
           name="trading"
-          ask={mayStartAnew}
+          confirm={mayStartAnew}
           read={(form, { mode: _former, ...stored }) => {
-            const mode = modeNames.find(([known]) => known === entered(form, 'mode'))?.[0];
+            const mode = modeNames.find(([known]) => known === enteredText(form, 'mode'))?.[0];
             return {
               ...stored,
               ...(mode && { mode }),
-              observeExternalOrdersEvery: entered(form, 'every') || 'off',
+              observeExternalOrdersEvery: enteredText(form, 'every') || 'off',
               keylessDataSources: (Object.keys(exchanges) as (keyof typeof exchanges)[]).filter((exchange) => form.has(exchange)),
             };
           }}
@@ -85,8 +85,8 @@ export function TradingSettings() {
         <h3>Worth of the accounts over time</h3>
         <SectionForm
           name="snapshot"
-          ask={mayStartAnew}
-          read={(form, { every }) => ({ enabled: entered(form, 'every') !== '', every: entered(form, 'every') || every })}
+          confirm={mayStartAnew}
+          read={(form, { every }) => ({ enabled: enteredText(form, 'every') !== '', every: enteredText(form, 'every') || every })}
         >
           {({ enabled, every }) => <HowOften title="Write it down" value={enabled ? every : ''} />}
         </SectionForm>

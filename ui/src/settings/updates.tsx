@@ -7,7 +7,7 @@ import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, post, put } from '../api.ts';
 import { desktop } from '../desktop-bridge.ts';
-import { when } from '../format.ts';
+import { dateAndTime } from '../format.ts';
 import { isOwnSystem } from '../relay.ts';
 import { updates } from '../window-updates.ts';
 import { nameOf, useWorkspaces, workspaceHref } from '../workspaces/workspace-queries.ts';
@@ -20,14 +20,14 @@ const switches: Record<keyof UpdatePreferences, string> = {
 };
 
 export function Updates() {
-  const known = useQuery(updates);
+  const updateState = useQuery(updates);
   const turn = useAction(
-    (change: Partial<UpdatePreferences>) => put('/preferences/updates', { ...known.data?.preferences, ...change }),
+    (change: Partial<UpdatePreferences>) => put('/preferences/updates', { ...updateState.data?.preferences, ...change }),
     ['updates'],
   );
   return (
     <>
-      <Answer of={known}>
+      <Answer of={updateState}>
         {({ preferences, workspaces }) => (
           <>
             <section class="card">
@@ -85,7 +85,7 @@ function Workspace({ state: { workspaceId, phase, checkedAt, fromVersion, toVers
   return (
     <li>
       <a href={workspaceHref(workspaceId, 'updates')}>{workspace ? nameOf(workspace) : workspaceId}</a>
-      <span class="quiet">{[phases[phase], versions, reason, checkedAt && when(checkedAt)].filter(Boolean).join(' · ')}</span>
+      <span class="quiet">{[phases[phase], versions, reason, checkedAt && dateAndTime(checkedAt)].filter(Boolean).join(' · ')}</span>
     </li>
   );
 }
@@ -115,10 +115,10 @@ function Unverified() {
 
 function Version({ mayLook }: { mayLook: boolean }) {
   const { updater } = desktop();
-  const isTold = mayLook && !(updater && isOwnSystem()); // by the updater otherwise
+  const asksServer = mayLook && !(updater && isOwnSystem()); // otherwise the window's updater looks for new versions
   const version = useQuery({
-    queryKey: ['version', isTold],
-    queryFn: () => get<VersionInfo>(`/version${isTold ? '' : '?currentOnly=1'}`),
+    queryKey: ['version', asksServer],
+    queryFn: () => get<VersionInfo>(`/version${asksServer ? '' : '?currentOnly=1'}`),
     refetchInterval: false,
   });
   return (

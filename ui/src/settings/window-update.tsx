@@ -21,7 +21,7 @@ export function WindowUpdate({ updater }: { updater: Updater }) {
   const isBusy = status?.phase === 'downloading' || status?.phase === 'installing';
   return (
     <>
-      {status?.phase === 'error' ? <Problem error={new Error(status.message)} /> : <p role="status">{status && told(status)}</p>}
+      {status?.phase === 'error' ? <Problem error={new Error(status.message)} /> : <p role="status">{status && statusInWords(status)}</p>}
       {look.data && !status && (
         <p class="quiet">
           {look.data.supported ? 'Nothing newer was found.' : 'This window was not installed, so it does not update itself.'}
@@ -48,7 +48,7 @@ export function WindowUpdate({ updater }: { updater: Updater }) {
   );
 }
 
-function told(status: Exclude<UpdaterStatus, { phase: 'error' }>): string {
+function statusInWords(status: Exclude<UpdaterStatus, { phase: 'error' }>): string {
   const what = status.version === undefined ? 'A new version of this application' : `Version ${status.version} of this application`;
   const percent = status.phase === 'downloading' && status.percent !== undefined ? `: ${Math.floor(status.percent)} %` : '';
   const happening = {

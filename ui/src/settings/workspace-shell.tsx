@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/preact-query';
 import { Submit, useAction } from '../action.tsx';
 import { get, put } from '../api.ts';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 
 type ShellStatus =
   | { supported: false }
@@ -26,7 +26,7 @@ export function WorkspaceShell() {
         onInput={() => save.reset()}
         onSubmit={(event) => {
           event.preventDefault();
-          save.mutate(entered(event.currentTarget, 'path'));
+          save.mutate(enteredText(event.currentTarget, 'path'));
         }}
       >
         <label>

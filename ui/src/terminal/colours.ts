@@ -1,7 +1,7 @@
 import type { ITheme } from '@xterm/xterm';
 import type { Rgb, TerminalViewAttributes } from '../../../src/workspaces/terminal/view-attributes.ts';
 import { put } from '../api.ts';
-import { onLookChange } from '../look.ts';
+import { onColourChange } from '../look.ts';
 
 /** Black, red, green, yellow, blue, magenta, cyan and white, then the same bright, as they are read on the page's own paper. */
 const basic = {
@@ -46,8 +46,8 @@ export function terminalTheme(): ITheme {
 
 const report = () => void put('/workspaces/terminal-view-attributes', terminalColours()).catch(() => undefined);
 
-/** Programs ask their terminal for its colours, also before and after somebody watches it. Gives the way to stop. */
+/** Reports the colours to the server, which answers programs that ask for them, also while no page is connected. Returns a function that stops it. */
 export function reportTerminalColours(): () => void {
   report();
-  return onLookChange(report);
+  return onColourChange(report);
 }

@@ -14,7 +14,7 @@ export interface TerminalRequest {
 }
 
 export interface TerminalEvents {
-  /** Gives when the bytes are drawn, for which the program waits. */
+  /** Resolves when the bytes are drawn. The program is held back until then. */
   onOutput: (bytes: Uint8Array) => Promise<void> | undefined;
   onControl: (message: ServerControlMessage) => void;
   /** Nothing follows it. It is not called after `close`. */
@@ -28,7 +28,7 @@ export interface TerminalConnection {
 }
 
 /** A program writes pieces of a few kilobytes, and not each of them is worth an answer. */
-const TELL_DRAWN_BYTES = 16 << 10;
+const REPORT_DRAWN_BYTES = 16 << 10;
 
 /** Names this page to the terminals. A copy of the tab must not have the same. */
 const client = newKey();
@@ -50,8 +50,8 @@ function overWebSocket({ sessionId, cols, rows, since, takeover }: TerminalReque
   let drawn = 0;
   const tellDrawn = (bytes: number) => {
     drawn += bytes;
-    if (drawn < TELL_DRAWN_BYTES) return;
-    tell({ type: 'drawn', bytes: drawn });
+    if (drawn < REPORT_DRAWN_BYTES) return;
+    sendControl({ type: 'drawn', bytes: drawn });
     drawn = 0;
   };
   socket.addEventListener(
@@ -66,10 +66,10 @@ function overWebSocket({ sessionId, cols, rows, since, takeover }: TerminalReque
   const send = (data: Uint8Array<ArrayBuffer> | string) => {
     if (socket.readyState === WebSocket.OPEN) socket.send(data);
   };
-  const tell = (message: ClientControlMessage) => send(JSON.stringify(message));
+  const sendControl = (message: ClientControlMessage) => send(JSON.stringify(message));
   return {
     send: (keys) => send(new Uint8Array(keys)),
-    resize: (width, height) => tell({ type: 'resize', cols: width, rows: height }),
+    resize: (width, height) => sendControl({ type: 'resize', cols: width, rows: height }),
     close() {
       done.abort();
       socket.close();

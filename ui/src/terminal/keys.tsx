@@ -25,9 +25,9 @@ export function TerminalKeys({ screen }: { screen: RefObject<TerminalScreen | nu
       <button type="button" aria-pressed={isControl} onClick={holdControl}>
         Ctrl
       </button>
-      {keys.map(([label, shown, key, keyCode, shiftKey = false]) => (
+      {keys.map(([label, sign, key, keyCode, shiftKey = false]) => (
         <button key={label} type="button" aria-label={label} onClick={() => screen.current?.press(key, keyCode, { shiftKey })}>
-          {shown}
+          {sign}
         </button>
       ))}
     </div>

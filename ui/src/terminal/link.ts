@@ -3,7 +3,7 @@ import { connectTerminal, type TerminalConnection } from './connection.ts';
 
 export type Attached = ServerControlMessage & { type: 'attached' };
 
-/** `lost` mends itself; the owner decides about the last two. */
+/** A `lost` connection is tried again by itself; after `elsewhere` and `ended` the owner decides. */
 export type LinkState = 'connecting' | 'open' | 'lost' | 'elsewhere' | 'ended';
 
 export interface LinkedScreen {
@@ -11,9 +11,9 @@ export interface LinkedScreen {
   readonly rows: number;
   /** Shows a screen that is drawn anew, with its scrollback. */
   draw(screen: Uint8Array, message: Attached): void;
-  /** Goes on with what was missed while nobody was connected. */
+  /** Adds the output that came while this page was not connected. */
   catchUp(missed: Uint8Array): void;
-  /** Comes back once it is shown. */
+  /** Resolves once the output is drawn. */
   write(output: Uint8Array): Promise<void>;
 }
 
@@ -23,7 +23,7 @@ interface LinkOptions {
   onState: (state: LinkState) => void;
 }
 
-/** A timer that comes much too late has slept, with the whole device. */
+/** When a timer comes this much too late, the device was asleep. */
 const [LOOK_EVERY_MS, ASLEEP_MS] = [10_000, 20_000];
 const [FIRST_PAUSE_MS, LONGEST_PAUSE_MS] = [250, 10_000];
 /** A hidden page gets hardly any time to show output, and its terminal drops what is too much. */
@@ -35,12 +35,12 @@ export class TerminalLink {
   readonly #end = new AbortController();
   #state: LinkState = 'connecting';
   #connection: TerminalConnection | undefined;
-  /** Bytes that the screen was given and does not show yet. */
-  #behind = 0;
-  /** What the screen has got so far, and of which process. Undefined to have it drawn anew. */
-  #seen: { pid: number; position: number } | undefined;
-  /** Typed before the terminal was there. */
-  #early: Uint8Array[] = [];
+  /** Bytes that were handed to the screen and are not drawn yet. */
+  #undrawnBytes = 0;
+  /** The output that the screen has, as a position in the stream of a process. Undefined to have the screen drawn anew. */
+  #drawnUpTo: { pid: number; position: number } | undefined;
+  /** Keys typed before the connection was open. */
+  #earlyKeys: Uint8Array[] = [];
   #pause = FIRST_PAUSE_MS;
   #retry: ReturnType<typeof setTimeout> | undefined;
 
@@ -51,15 +51,15 @@ export class TerminalLink {
       if (this.#state === 'lost' && !document.hidden) this.#connect();
     };
     // Another network, or a sleep, ends a connection without a word: it looks open, and what is typed is lost.
-    const distrust = () => {
+    const connectAnew = () => {
       if (this.#state === 'open') this.#connect();
       else retryNow();
     };
-    addEventListener('online', distrust, { signal });
-    let looked = Date.now();
+    addEventListener('online', connectAnew, { signal });
+    let lastCheck = Date.now();
     const watch = setInterval(() => {
-      if (Date.now() - looked > LOOK_EVERY_MS + ASLEEP_MS) distrust();
-      looked = Date.now();
+      if (Date.now() - lastCheck > LOOK_EVERY_MS + ASLEEP_MS) connectAnew();
+      lastCheck = Date.now();
     }, LOOK_EVERY_MS);
     signal.addEventListener('abort', () => clearInterval(watch));
     document.addEventListener('visibilitychange', retryNow, { signal });
@@ -70,14 +70,14 @@ export class TerminalLink {
 
   /** Shows the terminal from anew. */
   open({ takeover = false } = {}): void {
-    this.#seen = undefined;
+    this.#drawnUpTo = undefined;
     this.#connect(takeover);
   }
 
-  /** What is typed while the connection is lost would meet something else than the owner sees: it is dropped. */
+  /** Drops what is typed while the connection is lost: the program may show something else by now than the owner sees. */
   send(keys: Uint8Array): void {
     if (this.#state === 'open') this.#connection?.send(keys);
-    else if (this.#state === 'connecting') this.#early.push(keys);
+    else if (this.#state === 'connecting') this.#earlyKeys.push(keys);
   }
 
   resize(cols: number, rows: number): void {
@@ -95,43 +95,43 @@ export class TerminalLink {
     this.#connection?.close();
     if (this.#state !== 'lost') this.#become('connecting');
     const { sessionId, screen } = this.#options;
-    const seen = this.#seen;
+    const drawnUpTo = this.#drawnUpTo;
     const size = { cols: screen.cols, rows: screen.rows };
-    /** Comes first, in one piece. What it belongs to is told after it. */
+    /** The first output, in one piece. The `attached` message after it says which process and position it belongs to. */
     let replay: Uint8Array = new Uint8Array();
     let isAttached = false;
     this.#connection = connectTerminal(
-      { sessionId, ...size, since: seen?.position, takeover },
+      { sessionId, ...size, since: drawnUpTo?.position, takeover },
       {
         onOutput: (bytes) => {
           if (!isAttached) {
             replay = bytes;
             return undefined;
           }
-          if (this.#seen) this.#seen.position += bytes.length;
-          this.#behind += bytes.length;
-          const shown = screen.write(bytes).then(() => void (this.#behind -= bytes.length));
-          if (!document.hidden) return shown;
-          if (this.#behind > MOST_BEHIND) {
-            this.#seen = undefined;
-            this.#drop('lost'); // until somebody looks at it again
+          if (this.#drawnUpTo) this.#drawnUpTo.position += bytes.length;
+          this.#undrawnBytes += bytes.length;
+          const drawing = screen.write(bytes).then(() => void (this.#undrawnBytes -= bytes.length));
+          if (!document.hidden) return drawing;
+          if (this.#undrawnBytes > MOST_BEHIND) {
+            this.#drawnUpTo = undefined;
+            this.#drop('lost'); // until the page is visible again
           }
           return undefined;
         },
         onControl: (message) => {
           if (message.type !== 'attached') return;
           const { pid, seq, scrollbackTruncated } = message;
-          if (seen !== undefined && (seen.pid !== pid || scrollbackTruncated)) {
+          if (drawnUpTo !== undefined && (drawnUpTo.pid !== pid || scrollbackTruncated)) {
             this.open({ takeover }); // positions of another process, or more was missed than is kept
             return;
           }
           isAttached = true;
-          if (seen === undefined) screen.draw(replay, message);
+          if (drawnUpTo === undefined) screen.draw(replay, message);
           else screen.catchUp(replay);
-          this.#seen = { pid, position: seq };
+          this.#drawnUpTo = { pid, position: seq };
           this.#pause = FIRST_PAUSE_MS;
           this.#become('open');
-          for (const keys of this.#early.splice(0)) this.send(keys);
+          for (const keys of this.#earlyKeys.splice(0)) this.send(keys);
           if (size.cols !== screen.cols || size.rows !== screen.rows) this.resize(screen.cols, screen.rows);
         },
         onClose: (code) => {
@@ -151,7 +151,7 @@ export class TerminalLink {
     if (this.#connection === undefined) return;
     this.#connection.close();
     this.#connection = undefined;
-    this.#early = [];
+    this.#earlyKeys = [];
     this.#become(state);
   }
 

@@ -3,8 +3,8 @@ import { FitAddon } from '@xterm/addon-fit';
 import { WebglAddon } from '@xterm/addon-webgl';
 import { Terminal } from '@xterm/xterm';
 import { confirmed } from '../dialog.tsx';
-import { onLookChange } from '../look.ts';
-import { isTouched } from '../touch.ts';
+import { onColourChange } from '../look.ts';
+import { hasTouchScreen } from '../touch.ts';
 import { terminalTheme } from './colours.ts';
 import type { Attached, LinkedScreen } from './link.ts';
 
@@ -14,7 +14,7 @@ interface ScreenOptions {
   onResize: (cols: number, rows: number) => void;
 }
 
-/** The emulator does not tell in public whether somebody typed what it sends. */
+/** Only the emulator's internals tell typed input from its own answers to a program. */
 interface EmulatorCore {
   coreService: { onUserInput: (listener: () => void) => unknown };
 }
@@ -27,7 +27,7 @@ export class TerminalScreen implements LinkedScreen {
   readonly #ends: (() => void)[] = [];
   #webgl: WebglAddon | undefined;
   #control: (() => void) | undefined;
-  /** Output that is shown again. What it asks was answered when it was new, so that an answer would be typed into whatever runs now. */
+  /** Output that is shown again. Queries in it were answered when it was new: a second answer would be typed into the program that runs now. */
   #repeated = 0;
 
   constructor(box: HTMLElement, { onInput, onResize }: ScreenOptions) {
@@ -81,7 +81,7 @@ export class TerminalScreen implements LinkedScreen {
     this.#ends.push(
       () => size.disconnect(),
       () => document.removeEventListener('visibilitychange', this.#choosePainter),
-      onLookChange(() => (terminal.options.theme = terminalTheme())),
+      onColourChange(() => (terminal.options.theme = terminalTheme())),
       () => terminal.dispose(),
     );
   }
@@ -97,9 +97,9 @@ export class TerminalScreen implements LinkedScreen {
   draw(screen: Uint8Array, { kittyKeyboardFlags, colorSchemeUpdatesSubscribed }: Attached): void {
     this.#terminal.write('\x1bc'); // begins anew, after whatever is still to be shown
     this.catchUp(screen);
-    // What a drawn screen does not hold.
+    // Modes of the terminal that the drawn screen does not set.
     this.#terminal.write(`\x1b[=${kittyKeyboardFlags};1u${colorSchemeUpdatesSubscribed ? '\x1b[?2031h' : ''}`);
-    if (!isTouched()) this.#terminal.focus();
+    if (!hasTouchScreen()) this.#terminal.focus();
   }
 
   catchUp(missed: Uint8Array): void {
@@ -108,7 +108,7 @@ export class TerminalScreen implements LinkedScreen {
   }
 
   write(output: Uint8Array): Promise<void> {
-    return new Promise((shown) => this.#terminal.write(output, shown));
+    return new Promise((resolve) => this.#terminal.write(output, resolve));
   }
 
   /** As if it came from a keyboard: which bytes it means depends on what the program has set. */
@@ -130,7 +130,7 @@ export class TerminalScreen implements LinkedScreen {
     for (const end of this.#ends) end();
   }
 
-  /** A browser has few contexts for graphics and takes them from whoever has them longest, so that a hidden page keeps none. */
+  /** A browser allows few graphics contexts and takes away the oldest ones, so a hidden page gives up its own. */
   readonly #choosePainter = (): void => {
     this.#webgl?.dispose();
     this.#webgl = undefined;

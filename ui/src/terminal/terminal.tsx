@@ -3,7 +3,7 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Action } from '../action.tsx';
 import { post, put, queries } from '../api.ts';
 import { AiAccess } from '../conversation/ai-access.tsx';
-import { sessionPath, useActivity, type Session } from '../sessions/session-queries.ts';
+import { sessionPath, useActivityReport, type Session } from '../sessions/session-queries.ts';
 import { TerminalKeys } from './keys.tsx';
 import { TerminalLink, type LinkState } from './link.ts';
 import { TerminalScreen } from './screen.ts';
@@ -12,22 +12,22 @@ import { TerminalScreen } from './screen.ts';
 export function Terminal({ session }: { session: Session }) {
   const { id, pid } = session;
   const box = useRef<HTMLDivElement>(null);
-  const shown = useRef<TerminalScreen>(null);
+  const screenRef = useRef<TerminalScreen>(null);
   const link = useRef<TerminalLink>(null);
   const [state, setState] = useState<LinkState>('ended');
-  const told = useRef(() => {});
-  told.current = useActivity(session);
+  const reportActivity = useRef(() => {});
+  reportActivity.current = useActivityReport(session);
 
   useLayoutEffect(() => {
     if (box.current === null) return undefined;
     const screen: TerminalScreen = new TerminalScreen(box.current, {
       onInput(data, isTyped) {
-        if (isTyped) told.current();
+        if (isTyped) reportActivity.current();
         link.current?.send(data);
       },
       onResize: (cols, rows) => link.current?.resize(cols, rows),
     });
-    shown.current = screen;
+    screenRef.current = screen;
     link.current = new TerminalLink({
       sessionId: id,
       screen,
@@ -58,7 +58,7 @@ export function Terminal({ session }: { session: Session }) {
       )}
       {state === 'ended' && pid === null && <Ended session={session} />}
       <div class="screen" ref={box} />
-      {state === 'open' && <TerminalKeys screen={shown} />}
+      {state === 'open' && <TerminalKeys screen={screenRef} />}
     </div>
   );
 }

@@ -8,29 +8,29 @@ import { Answer, Problem } from '../answer.tsx';
 import { del, get, post, put } from '../api.ts';
 import { DecimalInput, enteredDecimal } from '../decimal-field.tsx';
 import { confirmed } from '../dialog.tsx';
-import { entered, enteredValues, SchemaFields } from '../schema-fields.tsx';
+import { enteredText, enteredValues, SchemaFields } from '../schema-fields.tsx';
 import { mayStartAnew, usePresets, useStoredAccounts, type Preset } from '../trading-queries.ts';
 
 /** A new account, or the settings of one. */
 export function AccountForm({ id }: { id?: string }) {
   const presets = usePresets();
   const stored = useStoredAccounts();
-  const [chosen, setChosen] = useState('mock-simulator');
+  const [presetChoice, setChosen] = useState('mock-simulator');
   return (
     <>
       <a href={id === undefined ? '/portfolio' : `/portfolio/${encodeURIComponent(id)}`}>Back</a>
       <h1>{id === undefined ? 'Add an account' : 'Account settings'}</h1>
       <Answer of={presets}>
-        {(known) => {
+        {(list) => {
           if (id === undefined) {
-            const preset = known.find((candidate) => candidate.id === chosen);
+            const preset = list.find((candidate) => candidate.id === presetChoice);
             return (
               <>
                 <form>
                   <label>
                     Broker
-                    <select value={chosen} onChange={(event) => setChosen(event.currentTarget.value)}>
-                      {known.map(({ id: presetId, label }) => (
+                    <select value={presetChoice} onChange={(event) => setChosen(event.currentTarget.value)}>
+                      {list.map(({ id: presetId, label }) => (
                         <option key={presetId} value={presetId}>
                           {label}
                         </option>
@@ -38,7 +38,7 @@ export function AccountForm({ id }: { id?: string }) {
                     </select>
                   </label>
                 </form>
-                {preset && <Form key={chosen} preset={preset} />}
+                {preset && <Form key={presetChoice} preset={preset} />}
               </>
             );
           }
@@ -46,7 +46,7 @@ export function AccountForm({ id }: { id?: string }) {
             <Answer of={stored}>
               {(accounts) => {
                 const account = accounts.find((candidate) => candidate.id === id);
-                const preset = known.find((candidate) => candidate.id === account?.presetId);
+                const preset = list.find((candidate) => candidate.id === account?.presetId);
                 return account && preset ? <Form preset={preset} account={account} /> : <p role="alert">There is no account {id}.</p>;
               }}
             </Answer>
@@ -62,13 +62,13 @@ function Form({ preset, account }: { preset: Preset; account?: UTAConfig }) {
   const form = useRef<HTMLFormElement>(null);
   const read = () => {
     if (!form.current) throw new Error('The form is gone.');
-    const has = (name: string) => new FormData(form.current ?? undefined).has(name);
+    const isChecked = (name: string) => new FormData(form.current ?? undefined).has(name);
     return {
       presetId: preset.id,
-      label: entered(form.current, 'label'),
-      enabled: account === undefined || has('enabled'),
-      readOnly: has('readOnly'),
-      asVendor: has('asVendor'),
+      label: enteredText(form.current, 'label'),
+      enabled: account === undefined || isChecked('enabled'),
+      readOnly: isChecked('readOnly'),
+      asVendor: isChecked('asVendor'),
       guards: readLimits(form.current, account?.guards ?? []),
       presetConfig: { ...hiddenValues(account), ...enteredValues(preset.schema, form.current) },
     };
@@ -216,15 +216,15 @@ function Limits({ guards }: { guards: Guards }) {
 
 /** Keeps the order of the stored ones, and those that this form does not know. */
 function readLimits(form: HTMLFormElement, before: Guards): Guards {
-  const given = limits.flatMap(({ type, option, unit }) => {
+  const enteredGuards = limits.flatMap(({ type, option, unit }) => {
     const isList = type === 'symbol-whitelist';
-    const text = isList ? entered(form, type) : enteredDecimal(form, type);
+    const text = isList ? enteredText(form, type) : enteredDecimal(form, type);
     if (text === '') return [];
     const value = isList ? text.split(/[\s,]+/) : unit === 1 ? Number(text) : Math.round(Number(text) * unit);
     return [{ type, options: { [option]: value } }];
   });
-  const kept = before.flatMap((guard) =>
-    limits.some(({ type }) => type === guard.type) ? given.filter(({ type }) => type === guard.type) : [guard],
+  const updatedGuards = before.flatMap((guard) =>
+    limits.some(({ type }) => type === guard.type) ? enteredGuards.filter(({ type }) => type === guard.type) : [guard],
   );
-  return [...kept, ...given.filter(({ type }) => !kept.some((guard) => guard.type === type))];
+  return [...updatedGuards, ...enteredGuards.filter(({ type }) => !updatedGuards.some((guard) => guard.type === type))];
 }

@@ -24,8 +24,8 @@ export function AccountPage({ id }: { id: string }) {
     <>
       <a href="/portfolio">All accounts</a>
       <Answer of={accounts}>
-        {(known) => {
-          const account = known.find((candidate) => candidate.id === id);
+        {(list) => {
+          const account = list.find((candidate) => candidate.id === id);
           if (account) return <Details account={account} />;
           return (
             <IdleAccounts id={id} running={[]}>
@@ -38,7 +38,7 @@ export function AccountPage({ id }: { id: string }) {
   );
 }
 
-/** One that was opened this moment may not be in the list yet. */
+/** Reports the account as missing only after a moment: a new one may not be in the list yet. */
 function Unknown({ id }: { id: string }) {
   if (!useLate()) return <Outline />;
   return (
@@ -122,11 +122,11 @@ function Worth({ id }: { id: string }) {
 }
 
 function WorkingOrders({ id, cancel }: { id: string; cancel: (orderId: string) => void }) {
-  const { data: held } = usePositions(id);
+  const { data: holdings } = usePositions(id);
   const sellsTooMuch = (order: ShownOrder): boolean => {
-    const position = held && positionOf(held.positions, order.contract);
+    const position = holdings && positionOf(holdings.positions, order.contract);
     const rest = position?.side === 'long' ? position.quantity : '0';
-    return held !== undefined && ordersOutliving([order], { contract: order.contract, action: 'SELL', rest }).length > 0;
+    return holdings !== undefined && ordersOutliving([order], { contract: order.contract, action: 'SELL', rest }).length > 0;
   };
   return (
     <Answer of={useWorkingOrders(id)}>

@@ -1,7 +1,7 @@
-import { change } from '../format.ts';
+import { gainOrLoss } from '../format.ts';
 
 /** A gain or a loss. */
 export function Change({ amount, currency = '' }: { amount: string; currency?: string }) {
-  const { text, tone } = change(amount, currency);
+  const { text, tone } = gainOrLoss(amount, currency);
   return <span class={tone}>{text}</span>;
 }

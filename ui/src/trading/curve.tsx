@@ -16,8 +16,8 @@ export function Curve({ points }: { points: readonly PastWorth[] }) {
   if (first === undefined || last === undefined || first === last) return null;
   const [low, high] = rangeOf(points);
   const step = Math.ceil(points.length / MOST);
-  const shown = points.filter((point, index) => index % step === 0 || point === last);
-  const places = shown.map(({ at, value }) => {
+  const thinnedPoints = points.filter((point, index) => index % step === 0 || point === last);
+  const places = thinnedPoints.map(({ at, value }) => {
     const x = ((at - first.at) / (last.at - first.at || 1)) * 1000;
     const y = high === low ? 50 : ((high - value) / (high - low)) * 100;
     return `${x.toFixed(1)} ${y.toFixed(2)}`;

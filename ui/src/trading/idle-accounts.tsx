@@ -20,9 +20,9 @@ export function IdleAccounts({ running, id, children }: IdleAccountsProps): JSX.
   return (
     <Answer of={stored}>
       {(accounts) => {
-        const wanted = accounts.filter((account) => id === undefined || account.id === id);
-        const idle = wanted.filter((account) => !running.some((one) => one.id === account.id));
-        if (idle.length === 0) return wanted.length === 0 && running.length === 0 ? children : null;
+        const storedAccounts = accounts.filter((account) => id === undefined || account.id === id);
+        const idle = storedAccounts.filter((account) => !running.some((one) => one.id === account.id));
+        if (idle.length === 0) return storedAccounts.length === 0 && running.length === 0 ? children : null;
         if (policy?.mode === 'lite' && idle.some(({ enabled }) => enabled)) {
           return (
             <p>

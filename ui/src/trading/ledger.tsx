@@ -7,14 +7,14 @@ import { useQuery } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
-import { moment, money, number, price, shownLocale, when } from '../format.ts';
+import { moment, money, number, price, pageLocale, dateAndTime } from '../format.ts';
 import { everyField } from '../orders/every-field.tsx';
 import { plainText } from '../report-title.ts';
 import { accountPath, tradesQuery } from '../trading-queries.ts';
 
 const PAGE = 20;
 
-/** How the ledger marks what nobody has just asked for. */
+/** The marks at the head of commit messages that the ledger writes by itself, and their words on the page. */
 const marks = new Map([
   ['sync', 'From the broker: '],
   ['found', 'Found again: '],
@@ -35,7 +35,7 @@ export function Ledger({ id }: { id: string }) {
   const [limit, setLimit] = useState(PAGE);
   const log = useQuery({
     queryKey: ['trading', 'log', id, limit],
-    queryFn: () => get<{ commits: CommitLogEntry[] }>(`${accountPath(id)}/wallet/log?limit=${limit}&locale=${shownLocale()}`),
+    queryFn: () => get<{ commits: CommitLogEntry[] }>(`${accountPath(id)}/wallet/log?limit=${limit}&locale=${pageLocale()}`),
     placeholderData: (before) => before,
   });
   return (
@@ -51,7 +51,7 @@ export function Ledger({ id }: { id: string }) {
                   <li key={commit.hash}>
                     <span>{messageWords(commit.message)}</span>
                     <span class="quiet">
-                      {when(commit.timestamp)} · <code>{commit.hash.slice(0, 12)}</code>
+                      {dateAndTime(commit.timestamp)} · <code>{commit.hash.slice(0, 12)}</code>
                     </span>
                     <ul>
                       {commit.operations.map((operation, index) => (
@@ -98,7 +98,7 @@ function Trades({ id }: { id: string }) {
   const trades = useQuery({
     ...tradesQuery(id, limit),
     placeholderData: (before) => before,
-    ...(limit > PAGE && { refetchInterval: false }), // thousands, for his taxes
+    ...(limit > PAGE && { refetchInterval: false }), // the list may have thousands of trades
   });
   return (
     <section class="card">

@@ -11,7 +11,7 @@ import { money, number, price, wordFormats } from '../format.ts';
 import { MoneyCard } from '../orders/money-card.tsx';
 import { OwnOrder, type OwnOrderProps } from '../orders/own-order.tsx';
 import { quoteQuery, useWorth } from '../orders/situation.ts';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { usePositions, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
 import { venueQuery } from './paper-prices.tsx';
@@ -31,11 +31,11 @@ const priceNames = { lmtPrice: 'Limit price', auxPrice: 'Stop price' };
 export function OrderForm({ account }: { account: Account }) {
   const [instrument, setInstrument] = useState<Instrument>();
   const place = useRef<HTMLDivElement>(null);
-  /** Whoever has come to place an order, or has chosen, goes on where he types. */
-  const isAsked = useRef(location.hash === '#order');
+  /** The first field takes the focus when the page was opened to place an order, and after each choice of an instrument. */
+  const mayTakeFocus = useRef(location.hash === '#order');
   useEffect(() => {
-    if (isAsked.current) place.current?.querySelector('input')?.focus();
-    isAsked.current = true;
+    if (mayTakeFocus.current) place.current?.querySelector('input')?.focus();
+    mayTakeFocus.current = true;
   }, [instrument]);
   return (
     <div ref={place}>
@@ -62,14 +62,14 @@ function Search({ accountId, choose }: SearchProps) {
         role="search"
         onSubmit={(event) => {
           event.preventDefault();
-          setText(entered(event.currentTarget, 'text'));
+          setText(enteredText(event.currentTarget, 'text'));
         }}
       >
         <label>
           What to trade
           <input name="text" type="search" placeholder="AAPL, Bitcoin, …" required />
         </label>
-        <Found accountId={accountId} text={text} choose={choose} />
+        <SearchResults accountId={accountId} text={text} choose={choose} />
         <footer>
           <button>Search</button>
         </footer>
@@ -78,7 +78,7 @@ function Search({ accountId, choose }: SearchProps) {
   );
 }
 
-function Found({ accountId, text, choose }: SearchProps & { text: string }) {
+function SearchResults({ accountId, text, choose }: SearchProps & { text: string }) {
   const { data, error } = useQuery({
     queryKey: ['contracts', accountId, text],
     queryFn: () =>
@@ -109,27 +109,33 @@ function Found({ accountId, text, choose }: SearchProps & { text: string }) {
 function Ticket({ account, instrument, done }: { account: Account; instrument: Instrument; done: () => void }) {
   const [kind, setKind] = useState<Kind>('MKT');
   const [action, setAction] = useState<'BUY' | 'SELL'>('BUY');
-  const [read, setRead] = useState<Record<string, string | undefined>>({});
+  const [decimals, setRead] = useState<Record<string, string | undefined>>({});
   const [order, setOrder] = useState<OwnOrderProps['operation']>();
   const quote = useQuery(quoteQuery(account.id, instrument.nerithId));
   const venue = useQuery({ ...venueQuery(account.id), enabled: account.simulated === true });
   const isUnpriced = venue.data?.markPrices.every(({ nativeKey }) => instrument.nerithId !== `${account.id}|${nativeKey}`);
-  const held = usePositions(account.id).data?.positions.find(({ contract }) => contract.nerithId === instrument.nerithId);
+  const position = usePositions(account.id).data?.positions.find(({ contract }) => contract.nerithId === instrument.nerithId);
   const { data: worth } = useWorth(account.id);
   const { name, detail } = instrumentWords(instrument, wordFormats());
   const { currency } = instrument;
 
-  const basis = kinds[kind].prices.length === 0 ? quote.data?.last : read[kind === 'STP' ? 'auxPrice' : 'lmtPrice'];
-  const quantity = read['totalQuantity'];
+  const basis = kinds[kind].prices.length === 0 ? quote.data?.last : decimals[kind === 'STP' ? 'auxPrice' : 'lmtPrice'];
+  const quantity = decimals['totalQuantity'];
   const size = Number(instrument.multiplier) || 1;
   const sum = quantity !== undefined && basis !== undefined ? Number(quantity) * Number(basis) * size : undefined;
   const lacksCash =
     action === 'BUY' && sum !== undefined && worth?.baseCurrency === currency && sum > Number(worth.totalCashValue) ? worth : undefined;
-  const keep = (field: string) => (decimal: string | undefined) => setRead((known) => ({ ...known, [field]: decimal }));
+  const storeDecimal = (field: string) => (decimal: string | undefined) => setRead((known) => ({ ...known, [field]: decimal }));
 
   const check = (form: HTMLFormElement) => {
     const prices = Object.fromEntries(kinds[kind].prices.map((field) => [field, enteredDecimal(form, field)]));
-    const terms = { action, orderType: kind, totalQuantity: enteredDecimal(form, 'totalQuantity'), tif: entered(form, 'tif'), ...prices };
+    const terms = {
+      action,
+      orderType: kind,
+      totalQuantity: enteredDecimal(form, 'totalQuantity'),
+      tif: enteredText(form, 'tif'),
+      ...prices,
+    };
     const unset = { orderId: 0, parentId: 0, goodTillDate: '', ocaGroup: '', outsideRth: false };
     setOrder({ action: 'placeOrder', contract: instrument, order: { ...unset, ...terms } });
   };
@@ -146,7 +152,7 @@ function Ticket({ account, instrument, done }: { account: Account; instrument: I
           <h2 id="ticket" class="deed">
             {name}
           </h2>
-          <span class="quiet">{[detail, held && `you hold ${number(held.quantity)}`].filter(Boolean).join(' · ')}</span>
+          <span class="quiet">{[detail, position && `you hold ${number(position.quantity)}`].filter(Boolean).join(' · ')}</span>
           {quote.data && (
             <span class="right">
               {price(quote.data.last)} {currency}
@@ -160,7 +166,7 @@ function Ticket({ account, instrument, done }: { account: Account; instrument: I
         )}
         <Choice label="Side" names={{ BUY: 'Buy', SELL: 'Sell' }} value={action} choose={setAction} />
         <div class="fields">
-          <DecimalField name="totalQuantity" onRead={keep('totalQuantity')}>
+          <DecimalField name="totalQuantity" onRead={storeDecimal('totalQuantity')}>
             Quantity
           </DecimalField>
           <label>
@@ -174,7 +180,7 @@ function Ticket({ account, instrument, done }: { account: Account; instrument: I
             </select>
           </label>
           {kinds[kind].prices.map((field) => (
-            <DecimalField key={field} name={field} onRead={keep(field)}>
+            <DecimalField key={field} name={field} onRead={storeDecimal(field)}>
               {priceNames[field]}
               {currency && `, ${currency}`}
             </DecimalField>

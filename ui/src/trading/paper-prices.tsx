@@ -5,7 +5,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
 import { DecimalField, enteredDecimal } from '../decimal-field.tsx';
 import { price as priceOf } from '../format.ts';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 
 const venueOf = (id: string) => `/simulator/uta/${encodeURIComponent(id)}`;
 export const venueQuery = (id: string) => ({
@@ -41,7 +41,7 @@ export function PaperPrices({ id }: { id: string }) {
         onSubmit={(event) => {
           event.preventDefault();
           const form = event.currentTarget;
-          set.mutate({ nativeKey: entered(form, 'nativeKey'), price: enteredDecimal(form, 'price') });
+          set.mutate({ nativeKey: enteredText(form, 'nativeKey'), price: enteredDecimal(form, 'price') });
         }}
       >
         <label>

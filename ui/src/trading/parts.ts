@@ -23,11 +23,14 @@ export function partsOf(
     const name = contract.localSymbol || contract.symbol;
     if (currency === 'USD') values.set(name, (values.get(name) ?? 0) + Number(marketValue));
   }
-  const known = [...values].map(([name, value]) => ({ name, value })).toSorted((a, b) => b.value - a.value);
+  const positionParts = [...values].map(([name, value]) => ({ name, value })).toSorted((a, b) => b.value - a.value);
   const sum = (parts: readonly Part[]) => parts.reduce((all, { value }) => all + value, 0);
-  const rest = total - cash - sum(known);
+  const rest = total - cash - sum(positionParts);
   const isWhole = Math.abs(rest) < total / 100;
   if (!isWhole && (rest < 0 || positions.every(({ currency }) => currency === 'USD'))) return [];
-  const shown = known.length > MOST ? [...known.slice(0, MOST - 1), { name: 'Others', value: sum(known.slice(MOST - 1)) }] : known;
-  return [...shown, ...(isWhole ? [] : [{ name: 'In other currencies', value: rest }]), { name: 'Cash', value: cash, isCash: true }];
+  const largestParts =
+    positionParts.length > MOST
+      ? [...positionParts.slice(0, MOST - 1), { name: 'Others', value: sum(positionParts.slice(MOST - 1)) }]
+      : positionParts;
+  return [...largestParts, ...(isWhole ? [] : [{ name: 'In other currencies', value: rest }]), { name: 'Cash', value: cash, isCash: true }];
 }

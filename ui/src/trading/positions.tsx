@@ -1,7 +1,7 @@
 import { instrumentWords } from '@corvask/uta-protocol/order-words.ts';
 import { useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
-import { change, money, number, price, share, wordFormats } from '../format.ts';
+import { gainOrLoss, money, number, price, percentage, wordFormats } from '../format.ts';
 import { OwnOrder } from '../orders/own-order.tsx';
 import { useWorth } from '../orders/situation.ts';
 import { usePositions, type Account, type ShownPosition } from '../trading-queries.ts';
@@ -88,7 +88,7 @@ interface RowProps {
   position: ShownPosition;
   /** The account's own currency: what trades in another one is no plain share. */
   base: string | undefined;
-  /** Where the table's head names none. */
+  /** Empty where the table's head names the currency. */
   currency: string;
   part: number | undefined;
   end: () => void;
@@ -118,7 +118,9 @@ function Row({ position, base, currency, part, end }: RowProps) {
         <Change amount={unrealizedPnL} currency={currency} />
       </td>
       <td class="wide">
-        {gain !== undefined && <span class={change(unrealizedPnL).tone}>{`${gain > 0 ? '+' : ''}${share(gain)}`.replace('-', '−')}</span>}
+        {gain !== undefined && (
+          <span class={gainOrLoss(unrealizedPnL).tone}>{`${gain > 0 ? '+' : ''}${percentage(gain)}`.replace('-', '−')}</span>
+        )}
       </td>
       <td class="wide">
         <Share part={part} />
@@ -140,7 +142,7 @@ function Share({ part }: { part: number | undefined }) {
       <span aria-hidden="true">
         <i style={{ width: `${Math.min(100, Math.max(0, part * 100))}%` }} />
       </span>
-      {share(part)}
+      {percentage(part)}
     </span>
   );
 }

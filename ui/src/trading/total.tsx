@@ -1,7 +1,7 @@
 import { money } from '../format.ts';
 import type { Worth } from './worth.ts';
 
-/** The largest number of a page. What was never known is no zero. */
+/** The total, as the largest number of a page. A worth that was never known isn't shown as 0. */
 export function Total({ of: { total, isOld, missing } }: { of: Worth }) {
   const isUnknown = isOld && missing.every(({ last }) => last === undefined);
   return (

@@ -1,7 +1,7 @@
 import { useQueries } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import { Choice } from '../choice.tsx';
-import { change, clock, day, money, number, share } from '../format.ts';
+import { gainOrLoss, clock, day, money, number, percentage } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { positionsQuery, type Account } from '../trading-queries.ts';
 import { Curve, rangeOf } from './curve.tsx';
@@ -21,20 +21,20 @@ export function WorthPanel() {
   const { accounts = [], equity, worths } = useWorths(limit);
   const [worth] = worths ?? [];
   if (worth === undefined) return null;
-  const { isReal, total, openGains, isOld, missing, counted, past } = worth;
-  const shown = past.filter(({ at }) => at > Date.now() - length);
-  const [first] = shown;
-  const line = isOld ? shown : [...shown, { at: Date.now(), value: total }];
-  const changed = !isOld && first ? change(String(total - first.value)) : undefined;
-  const gains = change(String(openGains));
+  const { isReal, total, openGains, isOld, missing, accountCount, past } = worth;
+  const pointsInSpan = past.filter(({ at }) => at > Date.now() - length);
+  const [first] = pointsInSpan;
+  const line = isOld ? pointsInSpan : [...pointsInSpan, { at: Date.now(), value: total }];
+  const changed = !isOld && first ? gainOrLoss(String(total - first.value)) : undefined;
+  const gains = gainOrLoss(String(openGains));
   return (
     <section class={`card owned ${isReal ? 'real' : 'practice'}`} aria-label="What you own">
       <div>
         <header>
           <MoneyTag of={worth} />
-          {counted + missing.length > 1 && (
+          {accountCount + missing.length > 1 && (
             <span class="small quiet">
-              {isOld ? 0 : counted} of {isOld ? counted : counted + missing.length} accounts
+              {isOld ? 0 : accountCount} of {isOld ? accountCount : accountCount + missing.length} accounts
             </span>
           )}
           {past.length > 0 && (
@@ -61,7 +61,7 @@ export function WorthPanel() {
         />
       </div>
       <div>
-        <WhereItIs
+        <PartsOfWorth
           worth={worth}
           accounts={accounts.filter((account) => account.isReal === isReal && account.health.status === 'healthy')}
         />
@@ -103,7 +103,7 @@ function Plot({ points, label, timeOf }: PlotProps) {
   const step = high === low ? 0 : roundStep((high - low) / 3);
   const rules = step === 0 ? [] : Array.from({ length: 4 }, (_, index) => (Math.ceil(low / step) + index) * step);
   const times = Array.from({ length: TIMES }, (_, index) => first.at + ((last.at - first.at) * index) / (TIMES - 1));
-  const written = (value: number) => number(value.toFixed(step < 1 ? 2 : 0));
+  const worthText = (value: number) => number(value.toFixed(step < 1 ? 2 : 0));
   return (
     <figure role="img" aria-label={label}>
       <div class="plot">
@@ -111,10 +111,10 @@ function Plot({ points, label, timeOf }: PlotProps) {
           .filter((rule) => rule <= high)
           .map((rule) => (
             <div key={rule} class="rule" style={{ top: `${place(rule)}%` }}>
-              {Math.abs(place(rule) - place(last.value)) > 9 && <span>{written(rule)}</span>}
+              {Math.abs(place(rule) - place(last.value)) > 9 && <span>{worthText(rule)}</span>}
             </div>
           ))}
-        <b style={{ top: `${place(last.value)}%` }}>{written(last.value)}</b>
+        <b style={{ top: `${place(last.value)}%` }}>{worthText(last.value)}</b>
         <Curve points={points} />
       </div>
       <div class="times">
@@ -126,7 +126,7 @@ function Plot({ points, label, timeOf }: PlotProps) {
   );
 }
 
-function WhereItIs({ worth: { total, cash, isOld }, accounts }: { worth: Worth; accounts: readonly Account[] }) {
+function PartsOfWorth({ worth: { total, cash, isOld }, accounts }: { worth: Worth; accounts: readonly Account[] }) {
   const positions = useQueries({ queries: accounts.map(({ id }) => positionsQuery(id)) });
   if (isOld || positions.some(({ data }) => data === undefined)) return null;
   const parts = partsOf(
@@ -151,7 +151,7 @@ function WhereItIs({ worth: { total, cash, isOld }, accounts }: { worth: Worth; 
             <i class={isCash ? 'cash' : undefined} />
             <span>{name}</span>
             <span class="quiet">{number(value.toFixed(0))}</span>
-            <b>{share(value / total)}</b>
+            <b>{percentage(value / total)}</b>
           </li>
         ))}
       </ul>

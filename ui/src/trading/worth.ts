@@ -13,7 +13,7 @@ export interface Worth {
   isOld: boolean;
   /** Accounts that are not in the total, with their last known worth. */
   missing: { account: Account; last: number | undefined }[];
-  counted: number;
+  accountCount: number;
   past: PastWorth[];
 }
 
@@ -34,13 +34,13 @@ export function worthOf(
   if (rows.length === 0) return undefined;
   const answering = rows.filter(({ health }) => health === 'healthy');
   const isOld = answering.length === 0;
-  const counted = isOld ? rows : answering;
+  const countedRows = isOld ? rows : answering;
   const last = (id: string) => {
     const value = curve.at(-1)?.accounts[id];
     return value === undefined ? undefined : Number(value);
   };
   const sum = (field: 'equity' | 'cash' | 'unrealizedPnL') => answering.reduce((total, row) => total + Number(row[field]), 0);
-  const ids = counted.map(({ id }) => id);
+  const ids = countedRows.map(({ id }) => id);
   return {
     isReal,
     total: isOld ? ids.reduce((total, id) => total + (last(id) ?? 0), 0) : sum('equity'),
@@ -48,19 +48,19 @@ export function worthOf(
     openGains: sum('unrealizedPnL'),
     isOld,
     missing: rows.filter(({ health }) => health !== 'healthy').map(({ account }) => ({ account, last: last(account.id) })),
-    counted: counted.length,
+    accountCount: countedRows.length,
     past: curve.flatMap(({ timestamp, accounts: values }) => {
-      const known = ids.flatMap((id) => values[id] ?? []);
+      const accountValues = ids.flatMap((id) => values[id] ?? []);
       // An account that came later would look like a gain.
-      return known.length < ids.length
+      return accountValues.length < ids.length
         ? []
-        : [{ at: Date.parse(timestamp), value: known.reduce((total, value) => total + Number(value), 0) }];
+        : [{ at: Date.parse(timestamp), value: accountValues.reduce((total, value) => total + Number(value), 0) }];
     }),
   };
 }
 
 /** What has changed since then, deposits included; nothing where the past does not reach so far back. */
 export function changeSince({ past, total, isOld }: Worth, time: number): number | undefined {
-  const then = past.findLast(({ at }) => at <= time);
-  return isOld || then === undefined ? undefined : total - then.value;
+  const earlier = past.findLast(({ at }) => at <= time);
+  return isOld || earlier === undefined ? undefined : total - earlier.value;
 }

@@ -1,18 +1,18 @@
 import { Problem } from '../answer.tsx';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 
 export interface PlannedFile {
   path: string;
   about: string;
   before?: string | null;
   after?: string | null;
-  /** Where the owner has to decide, by the word that the server knows. */
+  /** The choices for a file in conflict: the server's value with its label. */
   choices?: Record<string, string> | undefined;
 }
 
 interface FileChoicesProps {
   files: PlannedFile[];
-  /** What has to happen first. */
+  /** What the owner has to do before the plan can be applied. */
   blockers: (string | undefined)[];
   isPending: boolean;
   error: Error | null;
@@ -28,7 +28,7 @@ export function FileChoices({ files, blockers, isPending, error, apply }: FileCh
         event.preventDefault();
         const form = event.currentTarget;
         const open = files.filter(({ choices }) => choices !== undefined);
-        apply(Object.fromEntries(open.map(({ path }) => [path, entered(form, path)])));
+        apply(Object.fromEntries(open.map(({ path }) => [path, enteredText(form, path)])));
       }}
     >
       <ul class="list">

@@ -5,7 +5,7 @@ import type { DirectoryEntry, DirectoryListing } from '@corvask/base/inside-dire
 import { Answer } from '../answer.tsx';
 import { ApiError, get } from '../api.ts';
 import { FileItself } from '../file-link.tsx';
-import { stamp } from '../format.ts';
+import { shortTime } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import { Text } from '../text.tsx';
 import { nameOf, workspaceHref, type Workspace } from './workspace-queries.ts';
@@ -22,7 +22,7 @@ export function Files({ workspace }: { workspace: Workspace }) {
     queryFn: () => get<DirectoryListing>(`/workspaces/${id}/files?${new URLSearchParams({ path: dir })}`),
   });
   const below = (name: string) => (dir === '' ? name : `${dir}/${name}`);
-  // With room beside the list stands what the directory says of itself.
+  // With room beside the list, the directory's README is shown.
   const isWide = matchMedia('(width >= 960px)').matches;
   const file = chosen || (isWide && listing.data?.entries.some(({ name }) => name === 'README.md') ? below('README.md') : '');
   const row = ({ name, kind, mtime }: DirectoryEntry) => {
@@ -32,7 +32,7 @@ export function Files({ workspace }: { workspace: Workspace }) {
         <a {...(href !== undefined && { href })} aria-current={below(name) === file}>
           <Icon name={kind === 'dir' ? 'workspaces' : 'file'} />
           <span class="clip">{name}</span>
-          <span class="small quiet">{stamp(Date.parse(mtime))}</span>
+          <span class="small quiet">{shortTime(Date.parse(mtime))}</span>
         </a>
       </li>
     );
@@ -114,7 +114,7 @@ function FileText({ id, path }: FileProps) {
     enabled: !isPicture,
   });
   if (isPicture) return <img class="picture" src={contentOf({ id, path })} alt={path} />;
-  const reason = file.error instanceof ApiError ? unshown[String(file.error.answer['error'])] : undefined;
+  const reason = file.error instanceof ApiError ? whyNotShown[String(file.error.answer['error'])] : undefined;
   if (reason !== undefined) return <p class="quiet">{reason}</p>;
   return (
     <Answer of={file}>
@@ -127,10 +127,10 @@ function FileText({ id, path }: FileProps) {
   );
 }
 
-const unshown: Record<string, string> = {
+const whyNotShown: Record<string, string> = {
   file_too_large: 'It is too large to be shown here.',
   file_not_found: 'It is no longer there.',
 };
 
-/** What programs write above a text is not for reading. */
+/** Leaves out the YAML head of a Markdown file. */
 const withoutHead = (text: string): string => text.replace(/^---\r?\n[^]*?\n---\r?\n/, '');

@@ -1,13 +1,13 @@
 import { useQuery } from '@tanstack/preact-query';
 import type { WorkspaceRuntimeMode, WorkspaceRuntimePreference } from '../../../src/workspaces/sessions/runtime-settings.ts';
 import { get } from '../api.ts';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import type { Workspace } from './workspace-queries.ts';
 
 type Accesses = Record<string, WorkspaceRuntimePreference>;
 
-/** With which keys the agents of a workspace begin, also when nobody has chosen and the last one used counts. */
-export function keysOf({
+/** The stored keys that the agents of a workspace start with: those chosen in its settings, else those used last. */
+export function credentialsInUse({
   runtimeSettings,
 }: Pick<Workspace, 'runtimeSettings'>): { mode: WorkspaceRuntimeMode; agent: string; slug: string }[] {
   return (['interactive', 'headless'] as const).flatMap((mode) => {
@@ -18,21 +18,21 @@ export function keysOf({
   });
 }
 
-const fieldOf = (agent: string): string => `access ${agent}`;
+const fieldName = (agent: string): string => `access ${agent}`;
 
 /** Asks what an agent is to work with whose key was deleted. Until then it refuses to start and takes no other account. */
 export function MissingAccess({ agent, name, slug }: { agent: string; name: string; slug: string }) {
-  const fitting = useQuery({
+  const usableCredentials = useQuery({
     queryKey: ['credentials', agent],
     queryFn: () => get<{ credentials: { slug: string; label?: string }[] }>(`/workspaces/credentials?agent=${encodeURIComponent(agent)}`),
   });
   return (
     <label>
       {name} cannot start here: its key “{slug}” was deleted. It is to work with
-      <select name={fieldOf(agent)} required>
+      <select name={fieldName(agent)} required>
         <option value="">Choose…</option>
         <option value="native">its own login</option>
-        {fitting.data?.credentials.map(({ slug: other, label = other }) => (
+        {usableCredentials.data?.credentials.map(({ slug: other, label = other }) => (
           <option key={other} value={`vault:${other}`}>
             {label}
           </option>
@@ -46,7 +46,7 @@ export function MissingAccess({ agent, name, slug }: { agent: string; name: stri
 export function enteredAccesses(form: HTMLFormElement, agents: readonly string[]): Accesses {
   return Object.fromEntries(
     agents.map((agent) => {
-      const chosen = entered(form, fieldOf(agent));
+      const chosen = enteredText(form, fieldName(agent));
       return [
         agent,
         chosen === 'native' ? { accessMode: 'native' } : { accessMode: 'vault', credentialSlug: chosen.slice('vault:'.length) },

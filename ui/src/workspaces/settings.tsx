@@ -5,10 +5,10 @@ import { Action, Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { get, patch, post, put } from '../api.ts';
 import { confirmed } from '../dialog.tsx';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { useCredentials } from '../settings/credential-queries.ts';
 import { useAgents } from '../sessions/session-queries.ts';
-import { enteredAccesses, keysOf, MissingAccess } from './missing-access.tsx';
+import { enteredAccesses, credentialsInUse, MissingAccess } from './missing-access.tsx';
 import type { Workspace } from './workspace-queries.ts';
 
 export function WorkspaceSettings({ workspace }: { workspace: Workspace }) {
@@ -16,8 +16,8 @@ export function WorkspaceSettings({ workspace }: { workspace: Workspace }) {
   const rename = useAction(
     (form: HTMLFormElement) =>
       patch(`/workspaces/${id}/metadata`, {
-        displayName: entered(form, 'displayName') || null,
-        description: entered(form, 'description') || null,
+        displayName: enteredText(form, 'displayName') || null,
+        description: enteredText(form, 'description') || null,
       }),
     ['workspaces', 'sessions'],
   );
@@ -45,30 +45,35 @@ export function WorkspaceSettings({ workspace }: { workspace: Workspace }) {
         </form>
       </section>
       <Agents workspace={workspace} />
-      <Leave workspace={workspace} />
+      <Offboarding workspace={workspace} />
     </div>
   );
 }
 
 const modes = { interactive: 'Conversations that you open', headless: 'Work in the background' } as const;
 
-/** Who works here when nobody chooses. */
+/** The agents that start here unless the owner chooses another one for a Session or an Issue. */
 function Agents({ workspace }: { workspace: Workspace }) {
   const { id, runtimeSettings, runtimeSettingsError } = workspace;
   const agents = useAgents();
   const credentials = useCredentials().data;
-  const missing = credentials ? keysOf(workspace).filter(({ slug }) => !credentials.some((known) => known.slug === slug)) : [];
+  const missing = credentials
+    ? credentialsInUse(workspace).filter(({ slug }) => !credentials.some((credential) => credential.slug === slug))
+    : [];
   const withoutAccess = [...new Map(missing.map(({ agent, slug }) => [agent, slug]))];
   const { interactive, headless } = runtimeSettings?.runtime ?? {};
   const current = { interactive, headless };
   const save = useAction(
     (form: HTMLFormElement) => {
-      const chosen = Object.keys(modes).map((mode) => {
-        const { agents: known = {} } = current[mode as keyof typeof modes] ?? {};
-        const concerned = missing.filter((one) => one.mode === mode).map(({ agent }) => agent);
-        return [mode, { defaultAgent: entered(form, mode) || null, agents: { ...known, ...enteredAccesses(form, concerned) } }];
+      const settingsByMode = Object.keys(modes).map((mode) => {
+        const { agents: preferences = {} } = current[mode as keyof typeof modes] ?? {};
+        const agentsWithoutKey = missing.filter((one) => one.mode === mode).map(({ agent }) => agent);
+        return [
+          mode,
+          { defaultAgent: enteredText(form, mode) || null, agents: { ...preferences, ...enteredAccesses(form, agentsWithoutKey) } },
+        ];
       });
-      return put(`/workspaces/${id}/runtime-settings`, Object.fromEntries(chosen));
+      return put(`/workspaces/${id}/runtime-settings`, Object.fromEntries(settingsByMode));
     },
     ['workspaces'],
   );
@@ -108,8 +113,8 @@ function Agents({ workspace }: { workspace: Workspace }) {
   );
 }
 
-/** Nothing is deleted by this; what it leaves behind is said before. */
-function Leave({ workspace: { id, tag } }: { workspace: Workspace }) {
+/** Offboards the workspace. Its files are kept, and unfinished work is listed before. */
+function Offboarding({ workspace: { id, tag } }: { workspace: Workspace }) {
   const { route } = useLocation();
   const assessment = useQuery({
     queryKey: ['workspaces', id, 'offboarding'],
@@ -126,16 +131,16 @@ function Leave({ workspace: { id, tag } }: { workspace: Workspace }) {
       <h2 id="leave">Send it away</h2>
       <Answer of={assessment}>
         {({ assessment: { canOffboard, blockers, openIssueIds, scheduledIssueIds, git } }) => {
-          const left = [
-            counted(openIssueIds.length, 'open Issue'),
+          const unfinishedWork = [
+            countWords(openIssueIds.length, 'open Issue'),
             scheduledIssueIds.length > 0 && `${scheduledIssueIds.length} with a schedule`,
-            counted(git?.files.length ?? 0, 'file that is not kept yet', 'files that are not kept yet'),
+            countWords(git?.files.length ?? 0, 'file that is not kept yet', 'files that are not kept yet'),
           ].filter(Boolean);
           return (
             <>
               <p class="quiet">
                 Its schedules stop and its files are kept. It can come back.
-                {left.length > 0 && ` It leaves behind ${new Intl.ListFormat('en').format(left as string[])}.`}
+                {unfinishedWork.length > 0 && ` It leaves behind ${new Intl.ListFormat('en').format(unfinishedWork as string[])}.`}
               </p>
               {blockers.map((blocker) => (
                 <p key={blocker}>{blocker}</p>
@@ -153,4 +158,4 @@ function Leave({ workspace: { id, tag } }: { workspace: Workspace }) {
   );
 }
 
-const counted = (count: number, one: string, many = `${one}s`) => count > 0 && `${count} ${count === 1 ? one : many}`;
+const countWords = (count: number, one: string, many = `${one}s`) => count > 0 && `${count} ${count === 1 ? one : many}`;

@@ -22,7 +22,7 @@ export function Skills({ workspace: { id } }: { workspace: Workspace }) {
   if (skills.some(({ isPending }) => isPending)) return <Outline />;
   return (
     <Answer of={status}>
-      {(known) => (
+      {(harness) => (
         <div class="sides">
           <Lines title="Skills">
             {skills.map(({ data, error }, index) =>
@@ -33,7 +33,7 @@ export function Skills({ workspace: { id } }: { workspace: Workspace }) {
               ),
             )}
           </Lines>
-          <Commands id={id} status={known} />
+          <Commands id={id} status={harness} />
         </div>
       )}
     </Answer>
@@ -90,10 +90,10 @@ function Skill({ id, skill }: { id: string; skill: HarnessSkillProjection }) {
 function Commands({ id, status: { commands, config } }: { id: string; status: HarnessStatus }) {
   const save = useAction(
     (form: HTMLFormElement) => {
-      const chosen = new FormData(form);
+      const checked = new FormData(form);
       // Only what is withheld: a release may drop a group, and a name that it does not know makes the whole file unusable.
       const cli = Object.entries(commands).flatMap(([program, groups]) => {
-        const withheld = groups.filter((group) => !chosen.has(`${program} ${group}`));
+        const withheld = groups.filter((group) => !checked.has(`${program} ${group}`));
         return withheld.length === 0 ? [] : [[program, { groups: Object.fromEntries(withheld.map((group) => [group, false])) }]];
       });
       return put(`/workspaces/${id}/nerith-harness/config`, { ...config, cli: Object.fromEntries(cli) });

@@ -3,7 +3,7 @@ import type { StickerPack } from '../../../src/workspaces/upgrades/sticker-packs
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 
 interface StickerState {
   packs: StickerPack[];
@@ -21,7 +21,7 @@ export function Stickers({ id }: { id: string }) {
   const { data, error } = useQuery({ queryKey: ['stickers'], queryFn: () => get<StickerState>('/workspaces/stickers') });
   const path = `/workspaces/stickers/workspaces/${id}`;
   const selectionIn = (form: HTMLFormElement) => {
-    const packId = entered(form, 'pack');
+    const packId = enteredText(form, 'pack');
     return { enabled: packId !== '', packId: packId || (data?.defaultPackId ?? '') };
   };
   const preview = useAction(async (form: HTMLFormElement) => {

@@ -7,7 +7,7 @@ import { useAction } from '../action.tsx';
 import { Outline, Problem } from '../answer.tsx';
 import { ApiError, get, post } from '../api.ts';
 import { useLate } from '../late.ts';
-import { entered } from '../schema-fields.tsx';
+import { enteredText } from '../schema-fields.tsx';
 import { FileChoices, type PlannedFile } from './file-choices.tsx';
 import { Stickers } from './stickers.tsx';
 import { nameOf, useWorkspaces, type Workspace } from './workspace-queries.ts';
@@ -17,8 +17,8 @@ export function Updates({ workspace }: { workspace: Workspace }) {
   const { id, template, harnessSource } = workspace;
   const skills = `/workspaces/${id}/nerith-harness-upgrade`;
   const own = `/workspaces/${id}/${harnessSource ? 'source' : 'template'}-upgrade`;
-  // They take their time, and what stands below them would move.
-  const plans = useQueries({ queries: [planAt(skills), planAt(own)] });
+  // Plans take a while to make. The page waits for them, so that the cards below don't move.
+  const plans = useQueries({ queries: [planQuery(skills), planQuery(own)] });
   const isLate = useLate();
   if (!isLate && plans.some(({ isPending }) => isPending)) return <Outline />;
   return (
@@ -35,10 +35,10 @@ export function Updates({ workspace }: { workspace: Workspace }) {
   );
 }
 
-/** "not there" is no failure: many workspaces have nothing to update. */
-const planAt = <Plan,>(path: string) => ({
+/** A plan, or the reason why there is none: many workspaces have nothing to update, which is no failure. */
+const planQuery = <Plan,>(path: string) => ({
   queryKey: ['plan', path],
-  async queryFn(): Promise<Found<Plan>> {
+  async queryFn(): Promise<PlanOrReason<Plan>> {
     try {
       return { plan: (await get<{ plan: Plan }>(path)).plan, reason: '' };
     } catch (error) {
@@ -49,7 +49,7 @@ const planAt = <Plan,>(path: string) => ({
   refetchInterval: false as const,
 });
 
-interface Found<Plan> {
+interface PlanOrReason<Plan> {
   plan: Plan | undefined;
   reason: string;
 }
@@ -64,17 +64,17 @@ function ManagedFiles({ title, ...of }: ManagedPlanProps & { title: string }) {
 }
 
 interface ManagedPlanProps {
-  /** Where the plan is given and carried out. */
+  /** The route that makes the plan (GET) and applies it (POST). */
   path: string;
-  /** Concerns nothing else than this skill. */
+  /** Limits the plan to one skill. */
   projection?: { skill: string; action: 'install' | 'update' | 'remove' | 'restore' };
   onApplied?: () => void;
 }
 
 /** What would change in files that the system has given to a workspace, and the button that does it. */
 export function ManagedPlan({ path, projection, onApplied }: ManagedPlanProps) {
-  const asked = projection ? `${path}?${new URLSearchParams(projection)}` : path;
-  const { data, error } = useQuery(planAt<TemplateUpgradePlan>(asked));
+  const planPath = projection ? `${path}?${new URLSearchParams(projection)}` : path;
+  const { data, error } = useQuery(planQuery<TemplateUpgradePlan>(planPath));
   const apply = useAction(
     (resolutions: object) => post(path, { planDigest: data?.plan?.planDigest, resolutions, projection }),
     ['plan', 'workspaces', 'git', 'files', 'skills'],
@@ -84,14 +84,14 @@ export function ManagedPlan({ path, projection, onApplied }: ManagedPlanProps) {
   const changed = plan?.files.filter(({ status }) => status !== 'unchanged') ?? [];
   const count = (plan?.summary.ready ?? 0) + (plan?.summary.conflicts ?? 0);
   if (plan === undefined) return data?.reason ? <p class="quiet">{data.reason}</p> : <Problem error={error} />;
-  if (count === 0) return <p class="quiet">Up to date, version {versionWords(plan.toVersion)}.</p>;
+  if (count === 0) return <p class="quiet">Up to date, version {shortVersion(plan.toVersion)}.</p>;
   return (
     <>
       {projection === undefined && (
         <p>
-          {versionWords(plan.fromVersion) === versionWords(plan.toVersion)
+          {shortVersion(plan.fromVersion) === shortVersion(plan.toVersion)
             ? 'Newer texts are there.'
-            : `From version ${versionWords(plan.fromVersion)} to ${versionWords(plan.toVersion)}.`}{' '}
+            : `From version ${shortVersion(plan.fromVersion)} to ${shortVersion(plan.toVersion)}.`}{' '}
           What only you changed stays as it is.
         </p>
       )}
@@ -106,7 +106,7 @@ export function ManagedPlan({ path, projection, onApplied }: ManagedPlanProps) {
               status === 'conflict' ? { workspace: 'Keep mine', ...(canUseTemplate && { template: 'Take the new one' }) } : undefined,
           }),
         )}
-        blockers={plan.blockers.map((blocker) => blocked[blocker])}
+        blockers={plan.blockers.map((blocker) => blockerTexts[blocker])}
         isPending={apply.isPending}
         error={apply.error}
         apply={(resolutions) => apply.mutate(resolutions)}
@@ -118,9 +118,9 @@ export function ManagedPlan({ path, projection, onApplied }: ManagedPlanProps) {
 const operations: Record<string, string> = { add: 'comes', update: 'changes', remove: 'goes' };
 
 /** Without the fingerprint of the files. */
-const versionWords = (version: string): string => version.split('+', 1)[0] ?? version;
+const shortVersion = (version: string): string => version.split('+', 1)[0] ?? version;
 
-const blocked: Record<string, string> = {
+const blockerTexts: Record<string, string> = {
   active_sessions: 'Pause its Sessions and background work first.',
   staged_changes: 'Commit what is staged in it first.',
   active_runtime: 'Stop its Sessions, background work and Studio first.',
@@ -133,7 +133,7 @@ const blocked: Record<string, string> = {
 };
 
 function SourceUpgrade({ path }: { path: string }) {
-  const { data, error } = useQuery(planAt<HarnessSourceUpgradePlan>(path));
+  const { data, error } = useQuery(planQuery<HarnessSourceUpgradePlan>(path));
   const plan = data?.plan;
   const apply = useAction(
     () => post(path, { planDigest: plan?.planDigest, targetVersion: plan?.toVersion }),
@@ -155,7 +155,7 @@ function SourceUpgrade({ path }: { path: string }) {
               path: file,
               about: plan.conflictedPaths.includes(file) ? 'contradicts yours' : 'changes',
             }))}
-            blockers={plan.blockers.map((blocker) => blocked[blocker])}
+            blockers={plan.blockers.map((blocker) => blockerTexts[blocker])}
             isPending={apply.isPending}
             error={apply.error}
             apply={() => apply.mutate()}
@@ -172,7 +172,7 @@ function Absorb({ workspace }: { workspace: Workspace }) {
   const [source, setSource] = useState('');
   const others = useWorkspaces().data?.filter((other) => other.id !== id) ?? [];
   const path = `/workspaces/${id}/absorb/${source}`;
-  const { data, error } = useQuery({ ...planAt<WorkspaceAbsorbPlan>(path), enabled: source !== '' });
+  const { data, error } = useQuery({ ...planQuery<WorkspaceAbsorbPlan>(path), enabled: source !== '' });
   const plan = data?.plan;
   const apply = useAction(
     (resolutions: object) => post(path, { planDigest: plan?.planDigest, resolutions }),
@@ -187,7 +187,7 @@ function Absorb({ workspace }: { workspace: Workspace }) {
         class="line"
         onSubmit={(event) => {
           event.preventDefault();
-          setSource(entered(event.currentTarget, 'source'));
+          setSource(enteredText(event.currentTarget, 'source'));
         }}
       >
         <label>
@@ -222,7 +222,7 @@ function Absorb({ workspace }: { workspace: Workspace }) {
                     }
                   : undefined,
             }))}
-          blockers={plan.blockers.map((blocker) => blocked[blocker])}
+          blockers={plan.blockers.map((blocker) => blockerTexts[blocker])}
           isPending={apply.isPending}
           error={apply.error}
           apply={(resolutions) => apply.mutate(resolutions)}

@@ -14,7 +14,7 @@ export const useWorkspaces = () =>
 
 export const nameOf = ({ displayName, tag }: Pick<Workspace, 'displayName' | 'tag'>): string => displayName ?? tag;
 
-/** By the id, also of one that is no longer there. */
+/** Gives a workspace's name by its id, also for one that is gone. */
 export function useWorkspaceNames(): (id: string) => string {
   const { data = [] } = useWorkspaces();
   return (id) => {

@@ -14,8 +14,8 @@ async function findDataHome({ page, waitFor, byTestId }: PageTools) {
 
   page.history.pushState(null, '', '/settings');
   page.dispatchEvent(new page.PopStateEvent('popstate'));
-  const shown = await waitFor('Settings data-location card', () => byTestId('data-home-current'), 15_000);
-  if (shown.textContent.trim() !== currentHome) throw new Error('Settings rendered a different data-home path');
+  const homeCard = await waitFor('Settings data-location card', () => byTestId('data-home-current'), 15_000);
+  if (homeCard.textContent.trim() !== currentHome) throw new Error('Settings rendered a different data-home path');
   const choose = byTestId('data-home-choose');
   if (choose?.tagName !== 'BUTTON') throw new Error('data-home choose button missing');
   if (selectionLocked && !choose.disabled) throw new Error('environment-locked data-home chooser remained enabled');

@@ -8,7 +8,7 @@ export async function runRendererOnboardingSmoke(window: PageWindow): Promise<st
   return ` step=${step} mode=${tradingMode} pi=${piPath ?? 'managed'} runtime=${runtimeStatus}/${runtimeSource} data=${dataHome}`;
 }
 
-async function takeFirstSteps({ page, ask, waitFor: waitLong, byTestId }: PageTools) {
+async function takeFirstSteps({ page, requestJson, waitFor: waitLong, byTestId }: PageTools) {
   const waitFor = <T>(label: string, look: () => T | Promise<T>, ms = 12_000) => waitLong(label, look, ms);
   const bridge = await waitFor('Electron preload bridge', () => {
     const { runtime, pty, dataHome, updater } = page.brivora ?? {};
@@ -22,17 +22,20 @@ async function takeFirstSteps({ page, ask, waitFor: waitLong, byTestId }: PageTo
 
   // The interface asks for it when it opens.
   const isPrepared = async () => {
-    const { pending } = await ask<ProjectWorkspaceSetup>('GET', '/api/workspaces/project-setup');
-    const { workspaces } = await ask<{ workspaces: { template: string }[] }>('GET', '/api/workspaces');
+    const { pending } = await requestJson<ProjectWorkspaceSetup>('GET', '/api/workspaces/project-setup');
+    const { workspaces } = await requestJson<{ workspaces: { template: string }[] }>('GET', '/api/workspaces');
     if (pending.length > 0 || workspaces.every(({ template }) => template !== 'chat')) throw new Error('new project did not prepare Chat');
     return true;
   };
   await waitFor('Chat workspace', isPrepared, 60_000);
 
-  const { agents } = await ask<{ agents: { id: string; installed: boolean; binPath: string | null }[] }>('GET', '/api/workspaces/agents');
+  const { agents } = await requestJson<{ agents: { id: string; installed: boolean; binPath: string | null }[] }>(
+    'GET',
+    '/api/workspaces/agents',
+  );
   const pi = agents.find(({ id }) => id === 'pi');
   if (!pi?.installed) throw new Error('managed Pi was not detected by packaged /agents');
-  const { mode: tradingMode } = await ask<{ mode: string }>('GET', '/api/trading/status');
+  const { mode: tradingMode } = await requestJson<{ mode: string }>('GET', '/api/trading/status');
   if (tradingMode !== 'lite') throw new Error(`expected fresh onboarding trading mode to be lite, got ${tradingMode}`);
 
   const step = () => byTestId('first-run-guide-step')?.getAttribute('data-onboarding-step');
@@ -51,7 +54,7 @@ async function takeFirstSteps({ page, ask, waitFor: waitLong, byTestId }: PageTo
   await waitFor('AI access step', () => step() === 'ai');
 
   const readPi = async () => {
-    const row = (await ask<RuntimeReadinessSnapshot>('GET', '/api/agent-runtimes/readiness')).agents['pi'];
+    const row = (await requestJson<RuntimeReadinessSnapshot>('GET', '/api/agent-runtimes/readiness')).agents['pi'];
     return row && row.status !== 'unknown' && row.status !== 'checking' ? row : undefined;
   };
   const tried = await waitFor('initial Pi runtime readiness', readPi, 60_000);

@@ -12,15 +12,15 @@ interface TradingStatus {
   startedAt?: string;
 }
 
-async function changeTradingMode({ page, pause, ask, waitFor }: PageTools) {
+async function changeTradingMode({ page, pause, requestJson, waitFor }: PageTools) {
   await waitFor('Electron preload bridge', () => page.brivora?.runtime, 30_000);
-  const readStatus = () => ask<TradingStatus>('GET', '/api/trading/status');
+  const readStatus = () => requestJson<TradingStatus>('GET', '/api/trading/status');
   const initial = await readStatus();
   if (initial.mode !== 'lite' || initial.available) throw new Error(`expected fresh lite mode without UTA, got ${JSON.stringify(initial)}`);
 
   // What is left out of a section goes back to its default.
-  const { trading } = await ask<{ trading: object }>('GET', '/api/config');
-  const choose = (mode: string) => ask('PUT', '/api/config/trading', { ...trading, mode });
+  const { trading } = await requestJson<{ trading: object }>('GET', '/api/config');
+  const choose = (mode: string) => requestJson('PUT', '/api/config/trading', { ...trading, mode });
   await choose('readonly');
   const isActive = async () => {
     const status = await readStatus();

@@ -17,7 +17,7 @@ export async function runRendererWorkspaceAcceptanceSmoke(window: PageWindow, en
   const aiBaseUrl = env['BRIVORA_WORKSPACE_ACCEPTANCE_AI_BASE_URL']?.trim();
   const receiptPath = env['BRIVORA_SMOKE_RECEIPT_PATH']?.trim();
   if (!aiBaseUrl || !receiptPath) {
-    process.exitCode = 1; // whoever started the run can't be waiting for anything else
+    process.exitCode = 1; // the process was started for this check alone, so it fails with it
     throw new Error('AI base URL or receipt path missing');
   }
   const receipt = await runInPage(window, useWorkspace, { ...GIVEN, aiBaseUrl });
@@ -27,7 +27,7 @@ export async function runRendererWorkspaceAcceptanceSmoke(window: PageWindow, en
   return ` ${JSON.stringify(receipt)}`;
 }
 
-async function useWorkspace({ page, send, ask, parsed, until }: PageTools, given: typeof GIVEN & { aiBaseUrl: string }) {
+async function useWorkspace({ page, send, requestJson, parsed, until }: PageTools, given: typeof GIVEN & { aiBaseUrl: string }) {
   const started = Date.now();
   const { pty } = page.brivora ?? {};
   if (!pty) throw new Error('window.brivora.pty missing');
@@ -53,13 +53,13 @@ async function useWorkspace({ page, send, ask, parsed, until }: PageTools, given
 
   try {
     const tag = `acceptance-${Date.now().toString(36)}`;
-    const created = await ask<{ workspace: { id: string } }>('POST', '/api/workspaces', { tag, template: 'chat' });
+    const created = await requestJson<{ workspace: { id: string } }>('POST', '/api/workspaces', { tag, template: 'chat' });
     workspaceId = created.workspace.id;
     workspacePath = `/api/workspaces/${encodeURIComponent(workspaceId)}`;
     checks.workspaceCreated = true;
     const { aiBaseUrl: baseUrl, apiKey, model } = given;
-    await ask('PUT', `${workspacePath}/agent-config/pi`, { baseUrl, apiKey, model, wireShape: 'openai-chat' });
-    const { sessionId } = await ask<{ sessionId: string }>('POST', `${workspacePath}/sessions/spawn`, { agent: 'shell' });
+    await requestJson('PUT', `${workspacePath}/agent-config/pi`, { baseUrl, apiKey, model, wireShape: 'openai-chat' });
+    const { sessionId } = await requestJson<{ sessionId: string }>('POST', `${workspacePath}/sessions/spawn`, { agent: 'shell' });
     sessionPath = `${workspacePath}/sessions/${encodeURIComponent(sessionId)}`;
     await runShellContract(sessionId);
     checks.shellCliRoundTrip = true;
@@ -90,12 +90,12 @@ async function useWorkspace({ page, send, ask, parsed, until }: PageTools, given
   };
 
   async function hasIssue(id: string): Promise<boolean> {
-    const { workspaces } = await ask<IssueBoardSnapshot>('GET', '/api/issues');
+    const { workspaces } = await requestJson<IssueBoardSnapshot>('GET', '/api/issues');
     return workspaces.some(({ wsId, issues }) => wsId === workspaceId && issues.some((issue) => issue.id === id));
   }
 
   async function seeScheduledRun(): Promise<void> {
-    const readIssue = () => ask<IssueDetail>('GET', `/api/issues/${encodeURIComponent(workspaceId)}/${scheduledIssueId}`);
+    const readIssue = () => requestJson<IssueDetail>('GET', `/api/issues/${encodeURIComponent(workspaceId)}/${scheduledIssueId}`);
     const endedRun = async () => {
       const [newest] = (await readIssue()).runs;
       return newest?.status === 'running' ? undefined : newest;
@@ -106,7 +106,7 @@ async function useWorkspace({ page, send, ask, parsed, until }: PageTools, given
       throw new Error(`scheduled Issue did not produce a process-backed run: ${JSON.stringify(run)}`);
     checks.scheduledIssueDispatched = true;
 
-    const { structured, stdout, stderr } = await ask<{
+    const { structured, stdout, stderr } = await requestJson<{
       structured: HeadlessStructuredOutput | null;
       stdout: { text: string } | null;
       stderr: { text: string } | null;
@@ -149,9 +149,9 @@ async function useWorkspace({ page, send, ask, parsed, until }: PageTools, given
       pty!.onClose(terminal, ({ code, reason }) => (closing = `${code} ${reason}`)),
     ];
     const type = (line: string) => pty!.send(terminal, new TextEncoder().encode(`${line}\r`));
-    // Nobody's terminal is to act on what this one was told.
+    // The message may be printed to a terminal, which must not act on control characters in it.
     const withOutput = (problem: string) => `${problem}: ${output.slice(-4000).replace(/[^\P{Cc}\n](\[[\d;?]*[A-Za-z])?/gu, '')}`;
-    const seen = (isSeen: () => boolean, ms: number, problem: () => string) => {
+    const waitForOutput = (isSeen: () => boolean, ms: number, problem: () => string) => {
       const look = () => {
         if (isSeen()) return true;
         if (output.includes('__BRIVORA_WORKSPACE_CLI_STEP_FAILED__')) throw new Error(withOutput('Workspace CLI contract step failed'));
@@ -164,7 +164,7 @@ async function useWorkspace({ page, send, ask, parsed, until }: PageTools, given
     /** The next line is typed after this one's marker, so that a slow terminal can't join them. */
     const enter = async (line: string, marker: string, ms: number, problem: string) => {
       type(line);
-      await seen(
+      await waitForOutput(
         () => printed(marker),
         ms,
         () => withOutput(problem),
@@ -172,7 +172,7 @@ async function useWorkspace({ page, send, ask, parsed, until }: PageTools, given
     };
 
     try {
-      await seen(
+      await waitForOutput(
         () => isAttached,
         10_000,
         () => 'PTY attached timeout',
@@ -187,7 +187,7 @@ async function useWorkspace({ page, send, ask, parsed, until }: PageTools, given
         }
         return false;
       };
-      await seen(isReading, 10_000, () => withOutput('Workspace shell-ready timeout'));
+      await waitForOutput(isReading, 10_000, () => withOutput('Workspace shell-ready timeout'));
       await enter(lines.helper, 'STEP_HELPER_READY', 10_000, 'Workspace CLI helper-ready timeout');
       const contract = lines.contract.replace('WORKSPACE', workspaceId);
       await enter(contract, 'WORKSPACE_CLI_CONTRACT_OK', 20_000, 'Workspace CLI contract timeout');

@@ -1,4 +1,4 @@
-// What somebody would else check by eye: the companion is seen, pressed, read, turned and made larger, by real input.
+// Checks the companion in a real window, by real input: it is seen, pressed, read, turned and made larger.
 import assert from 'node:assert/strict';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -94,9 +94,9 @@ export async function checkCompanion(window: BrowserWindow, directory: string) {
     assert(!press.pressed.includes('pressed'));
   });
 
-  const { known, heard } = await runInPage(window, readDialogue);
-  const isWhole = new Set(known).size === 8 && known.length === 8;
-  assert.deepEqual([isWhole, heard], [true, [...known, known[0]]], 'Dialogue must cycle through all eight English lines');
+  const { allLines, spokenLines } = await runInPage(window, readDialogue);
+  const isWhole = new Set(allLines).size === 8 && allLines.length === 8;
+  assert.deepEqual([isWhole, spokenLines], [true, [...allLines, allLines[0]]], 'Dialogue must cycle through all eight English lines');
   await picture('bubble.png');
   // The outline and the tail can't be seen on a dark background.
   await runInPage(window, async () => void (document.documentElement.style.backgroundColor = '#f5f5f5'));
@@ -187,7 +187,7 @@ async function readDialogue() {
     pet.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
     return message.textContent;
   };
-  return { known: lines, heard: [message.textContent, ...lines.map(next)] };
+  return { allLines: lines, spokenLines: [message.textContent, ...lines.map(next)] };
 }
 
 async function readLayout() {

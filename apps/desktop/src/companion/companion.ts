@@ -38,7 +38,7 @@ export function createCompanion(owner: BrowserWindow, { env, appHome }: Companio
   const window = openWindow(bounds);
   try {
     const assets = join(appHome, app.isPackaged ? 'ui/dist/companion' : 'ui/public/companion');
-    enliven({ owner, window, flipped, preferences, assets });
+    runCompanion({ owner, window, flipped, preferences, assets });
   } catch (error) {
     window.destroy();
     throw error;
@@ -85,7 +85,7 @@ function openWindow(bounds: Rectangle): BrowserWindow {
   if (process.platform === 'darwin') {
     window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
   }
-  letThrough(window);
+  ignorePresses(window);
   window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
   window.webContents.on('will-navigate', (event) => event.preventDefault());
   // A page that goes wrong before it is ready is never seen.
@@ -97,7 +97,7 @@ function openWindow(bounds: Rectangle): BrowserWindow {
 }
 
 /** Presses go to the windows beneath; the page still hears of the pointer. */
-const letThrough = (window: BrowserWindow) => window.setIgnoreMouseEvents(true, { forward: true });
+const ignorePresses = (window: BrowserWindow) => window.setIgnoreMouseEvents(true, { forward: true });
 
 interface Companion {
   owner: BrowserWindow;
@@ -108,9 +108,9 @@ interface Companion {
   assets: string;
 }
 
-function enliven({ owner, window, flipped, preferences: { size, enabled }, assets }: Companion): void {
-  const held = new DisposableStack();
-  window.once('closed', () => held.dispose());
+function runCompanion({ owner, window, flipped, preferences: { size, enabled }, assets }: Companion): void {
+  const resources = new DisposableStack();
+  window.once('closed', () => resources.dispose());
 
   const keepPreferences = companionPreferenceWriter(savedFile('companion.json'));
   const save = () => {
@@ -128,15 +128,15 @@ function enliven({ owner, window, flipped, preferences: { size, enabled }, asset
       push(window, 'flip', flipped);
     },
   });
-  held.defer(movement.stop);
+  resources.defer(movement.stop);
 
   const cursor = watchCursor({
     window,
     clock: systemClock,
     onLook: movement.follow,
-    onMove: (seen) => push(window, 'cursor', seen),
+    onMove: (position) => push(window, 'cursor', position),
   });
-  held.defer(cursor.stop);
+  resources.defer(cursor.stop);
 
   let isReady = false;
   const show = () => {
@@ -162,18 +162,18 @@ function enliven({ owner, window, flipped, preferences: { size, enabled }, asset
   };
 
   const sound = createCompanionSoundStore(savedFile('companion-sound.json'), shippedSound(join(assets, 'click.wav')));
-  const tellSound = async (change: Promise<CompanionSound>) => {
+  const publishSound = async (change: Promise<CompanionSound>) => {
     const settings = await change;
     for (const listener of [owner, window]) push(listener, 'sound:changed', settings);
     return settings;
   };
-  held.defer(
+  resources.defer(
     openCompanionChannels({
       owner: {
         window: owner,
-        asks: {
-          'sound:update': (change) => tellSound(sound.update(change)),
-          'sound:reset': () => tellSound(sound.reset()),
+        requests: {
+          'sound:update': (change) => publishSound(sound.update(change)),
+          'sound:reset': () => publishSound(sound.reset()),
           'get-visible': () => enabled,
           toggle,
         },
@@ -181,11 +181,11 @@ function enliven({ owner, window, flipped, preferences: { size, enabled }, asset
       shared: { 'sound:get': sound.get },
       companion: {
         window,
-        tells: {
+        messages: {
           interactive(interactive) {
             if (typeof interactive !== 'boolean') return;
             if (interactive || movement.isDragged()) window.setIgnoreMouseEvents(false);
-            else letThrough(window);
+            else ignorePresses(window);
           },
           'begin-drag': () => {
             movement.beginDrag();
@@ -216,12 +216,12 @@ function enliven({ owner, window, flipped, preferences: { size, enabled }, asset
       menu.refresh();
     },
   });
-  held.defer(menu.remove);
+  resources.defer(menu.remove);
 
   const stayOnScreen = () => movement.settle({ snap: false });
   screen.on('display-removed', stayOnScreen);
   screen.on('display-metrics-changed', stayOnScreen);
-  held.defer(() => {
+  resources.defer(() => {
     screen.off('display-removed', stayOnScreen);
     screen.off('display-metrics-changed', stayOnScreen);
   });

@@ -22,9 +22,9 @@ export function watchCursor({ window, clock, onLook, onMove }: CursorWatch) {
     const cursor = screen.getCursorScreenPoint();
     onLook(cursor);
     const { x, y } = window.getBounds();
-    const seen = { x: cursor.x - x, y: cursor.y - y };
-    if (seen.x !== last?.x || seen.y !== last.y) onMove(seen);
-    last = seen;
+    const position = { x: cursor.x - x, y: cursor.y - y };
+    if (position.x !== last?.x || position.y !== last.y) onMove(position);
+    last = position;
     stop = clock.after(POLL_MS, look);
   };
   return { start: look, stop: () => stop?.() };

@@ -5,10 +5,10 @@ import { settleCompanion, snapEase, whole, type Extent } from './placement.ts';
 
 const SNAP_MS = 160;
 const SNAP_STEP_MS = 16;
-/** What a hand moves while it only presses. */
+/** The pointer may move this far during a click without dragging. */
 const STILL_PIXELS = 3;
 
-/** Of the screen on which most of a window's middle lies, or the nearest one. */
+/** The work area of the screen with the window's centre, or of the nearest screen. */
 export function workAreaOf({ x, y, width, height }: Rectangle): Rectangle {
   return screen.getDisplayNearestPoint({ x: whole(x + width / 2), y: whole(y + height / 2) }).workArea;
 }
@@ -32,7 +32,7 @@ interface MovementOptions {
   clock: Clock;
   /** The companion stands where it will stay. */
   onSettled: () => void;
-  /** It is to look the other way, or again the same way. */
+  /** Called with whether the figure looks the other way, also when that has not changed. */
   onFlip: (flipped: boolean) => void;
 }
 
@@ -87,10 +87,10 @@ export function companionMovement({ window, extent, clock, onSettled, onFlip }: 
     /** Gives whether the owner has moved the companion. */
     endDrag(cancelled: boolean): boolean {
       follow();
-      const ended = drag;
+      const lastDrag = drag;
       drag = undefined;
-      if (cancelled && ended) moveTo(ended.bounds.x, ended.bounds.y);
-      const moved = ended?.moved ?? false;
+      if (cancelled && lastDrag) moveTo(lastDrag.bounds.x, lastDrag.bounds.y);
+      const moved = lastDrag?.moved ?? false;
       if (moved && !cancelled) settle({ snap: true });
       return moved;
     },

@@ -13,7 +13,7 @@ export interface CompanionPreferences {
   position?: { x: number; y: number };
 }
 
-/** Whatever can't be used means its default: this is no loss that the owner would have to hear of. */
+/** Invalid values get their defaults without a notice to the owner: little is lost. */
 export function readCompanionPreferences(file: string): CompanionPreferences {
   const { x, y, size, enabled } = readObject(file);
   return {
@@ -35,7 +35,7 @@ function readObject(file: string): Record<string, unknown> {
   }
 }
 
-/** Gives the way to keep them. The last change is the one that stays. */
+/** Returns a function that stores the preferences. Writes run in order, so the last change stays. */
 export function companionPreferenceWriter(file: string) {
   const writes = new WriteQueue();
   return ({ position, size, enabled }: Required<CompanionPreferences>): void => {

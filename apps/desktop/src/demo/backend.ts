@@ -119,6 +119,6 @@ app
   .all('/api/*', (c) => c.json({ error: 'not_prepared', message: 'The demonstration does not show this.' }, 501))
   .route('/', interfaceFiles(interfaceBundle, []));
 
-channel.on('disconnect', () => process.exit()); // nobody is left to end it
+channel.on('disconnect', () => process.exit()); // the window that would end this process is gone
 attachWebIpc(app, channel);
 channel.send({ type: 'demo:ready' });

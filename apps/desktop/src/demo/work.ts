@@ -200,11 +200,11 @@ export const ISSUES: IssueBoardSnapshot = {
 };
 
 export function issueDetail(id: string): IssueDetail | undefined {
-  const known = issues.find((issue) => issue.id === id);
-  if (known === undefined) return undefined;
-  const { age, ...issue } = known;
+  const datedIssue = issues.find((issue) => issue.id === id);
+  if (datedIssue === undefined) return undefined;
+  const { age, ...issue } = datedIssue;
   const origin = { kind: 'session', workspaceId: RESEARCH, resumeId, agent: 'pi' } as const;
-  const made = { id: `made-${id}`, action: 'created', origin, at: now - age } as const;
+  const creation = { id: `made-${id}`, action: 'created', origin, at: now - age } as const;
   const inboxReports = INBOX.filter((entry) => entry.origin?.issueId === id);
-  return { issue, comments: [], runs: [], inboxReports, provenance: [made], activity: [{ ...made, kind: 'change' }] };
+  return { issue, comments: [], runs: [], inboxReports, provenance: [creation], activity: [{ ...creation, kind: 'change' }] };
 }

@@ -1,5 +1,4 @@
-// What the bots have in common whose platform tells its news over a connection that stays open, and takes what they send in
-// calls of their own.
+// The base of the bots whose platform sends events over a connection that stays open, and takes messages by separate HTTP calls.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { endsWithin, resultWithin } from '@corvask/base/time-limit.ts';
 import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
@@ -11,11 +10,11 @@ import type { CommandContext, ConnectorAdapter, ConnectorAdapterContext, FilePre
 import { superviseLongConnection } from '../core/long-connection.ts';
 import { linkOwner, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import type { ConnectorProxyTransport } from '../core/proxy-transport.ts';
-import { SendingLine, type Haste, type Take } from '../core/sending-line.ts';
+import { SendingLine, type Haste, type PacedCall } from '../core/sending-line.ts';
 
 const READY_LIMIT_MS = 15_000;
 const CLOSE_LIMIT_MS = 3000;
-/** Platforms end connections now and then. One that lasted as long is replaced at once, and nobody needs to hear of it. */
+/** Platforms end connections now and then. One that has lasted this long is replaced at once, without a warning in the health record. */
 const STEADY_MS = 60_000;
 
 export interface ConnectedAdapterOptions {
@@ -28,21 +27,21 @@ export interface ConnectedAdapterOptions {
 }
 
 export interface Connection {
-  /** Settles with the reason once no more news can come. Never fails. */
+  /** Settles with the reason once no more events can come. Never fails. */
   over: Promise<unknown>;
-  /** Ends the news. Calls still work. */
+  /** Ends the events. Calls still work. */
   close: () => Promise<void> | void;
 }
 
 export interface ConnectionRequest {
   config: ConnectorAdapterConfig;
-  /** Aborted when nobody waits for the connection any more. */
+  /** Aborted when the connection is no longer wanted, as after the time limit. */
   signal: AbortSignal;
   /** Aborted when the bot is to stop. */
   stopped: AbortSignal;
 }
 
-/** What there is of a bot from its start to its stop. */
+/** The parts of a bot that exist from its start to its stop. */
 export interface Bot {
   config: ConnectorAdapterConfig;
   context: ConnectorAdapterContext;
@@ -50,13 +49,13 @@ export interface Bot {
   line: SendingLine;
 }
 
-/** What it takes to write to the owner. */
+/** What is needed to write to the owner. */
 export interface Sending<Link> {
   link: Link;
   ownerId: string;
   owner: OwnerLink;
-  /** For each message by itself. */
-  take: Take;
+  /** Makes one call to the platform at its pace: one for each message. */
+  pacedCall: PacedCall;
 }
 
 /** A setting that has to be changed before a start can succeed. */
@@ -71,7 +70,7 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
   #bot: Bot | undefined;
   /** Set while the bot is connected. */
   #link: Link | undefined;
-  /** Gives the connection up, for a reason that it has not noticed itself. */
+  /** Replaces the connection, as after a call without an answer, though the connection itself reports no fault. */
   #giveUp: (reason: unknown) => void = () => undefined;
 
   constructor(definition: ConnectorDefinition, options: ConnectedAdapterOptions) {
@@ -82,7 +81,7 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
     this.#health = new AdapterHealthTracker(this.id, this.#clock);
   }
 
-  /** Settles once the bot is let in and hears its news. */
+  /** Settles once the bot is logged in and receives events. */
   protected abstract connect(request: ConnectionRequest): Promise<Link>;
   /** What to say when that takes longer than `ms`. */
   protected abstract lateText(ms: number): string;
@@ -99,7 +98,7 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
 
   health = () => this.#health.get();
 
-  /** Whatever keeps a platform from letting the bot in may pass, also a token that it refuses today. */
+  /** A refused login is tried again, even with the same token: the cause can be a passing one. */
   classifyStartFailure = (error: unknown) => (error instanceof SettingError ? 'fatal' : 'retry');
 
   /** Settles once the bot is connected; from then on it reconnects by itself. */
@@ -151,8 +150,12 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
     this.#health.stopped();
   }
 
-  /** For what somebody has told the bot: fails never, and tells him when `act` does. */
-  protected async telling(act: (bot: Bot) => Promise<void>, tell: (text: string) => Promise<void>, failure: string): Promise<void> {
+  /** Handles a message to the bot. Never fails: when `act` does, the sender gets `failure` as an answer. */
+  protected async withFailureReply(
+    act: (bot: Bot) => Promise<void>,
+    reply: (text: string) => Promise<void>,
+    failure: string,
+  ): Promise<void> {
     const bot = this.#bot;
     if (bot === undefined) return;
     try {
@@ -161,23 +164,23 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
       if (bot.context.signal.aborted) return;
       this.#health.degraded(error);
       console.warn(`[connector] ${this.id}: ${failure} ${this.#health.describe(error)}`);
-      await tell(failure).catch(() => undefined);
+      await reply(failure).catch(() => undefined);
     }
   }
 
-  /** Runs a command that somebody has given in his private chat. Never fails. */
+  /** Runs a command from a private chat, also one of a stranger. Never fails. */
   protected async run(command: Omit<CommandContext, 'connectorId'>): Promise<void> {
     let answered = false;
     const execute = async ({ context, line }: Bot) => {
       const reply = async (text: string) => {
         answered = true; // it may have arrived, whatever comes of the call
-        await this.calling(() => line.soon(() => command.reply(text)));
+        await this.reconnectIfUnanswered(() => line.callNow(() => command.reply(text)));
       };
-      const known = await context.commands.execute({ ...command, connectorId: this.id, reply });
-      if (!known) await reply('Unknown connector command.');
+      const isRegistered = await context.commands.execute({ ...command, connectorId: this.id, reply });
+      if (!isRegistered) await reply('Unknown connector command.');
     };
     const tell = async (failure: string) => (answered ? undefined : command.reply(failure));
-    await this.telling(execute, tell, 'Connector command failed. Check Brivora logs.');
+    await this.withFailureReply(execute, tell, 'Connector command failed. Check Brivora logs.');
   }
 
   /** Sends something to the owner when its turn comes. It waits only for the platform's pace, never for a connection. */
@@ -186,17 +189,17 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
     const bot = this.#bot;
     if (bot === undefined) throw new Error(`${label} client is not ready`);
     const { line, owner } = bot;
-    await line.send(haste, async (take) => {
+    await line.send(haste, async (pacedCall) => {
       const link = this.#link;
       const ownerId = owner.userId;
       if (link === undefined) throw new Error(`${label} client is not ready`);
       if (ownerId === undefined) throw new Error(`${label} owner is not linked`);
-      await this.calling(() => this.#health.sending(ownerId, () => work({ link, ownerId, owner, take })));
+      await this.reconnectIfUnanswered(() => this.#health.sending(ownerId, () => work({ link, ownerId, owner, pacedCall })));
     });
   }
 
   /** For every call: after one without an answer, only a new connection shows whether the platform is still there. */
-  protected async calling(call: () => Promise<void>): Promise<void> {
+  protected async reconnectIfUnanswered(call: () => Promise<void>): Promise<void> {
     try {
       await call();
     } catch (error) {
@@ -219,7 +222,7 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
     }
   }
 
-  /** Hears a connection out, and those that take its place. Fails when the bot is lost. */
+  /** Uses a connection until it ends, and replaces it as long as each lasts for `STEADY_MS`. Fails when one ends sooner. */
   async #follow(link: Link, bot: Bot, up: () => void): Promise<void> {
     const { signal } = bot.context;
     for (let current = link; ; current = await this.#connect(bot)) {

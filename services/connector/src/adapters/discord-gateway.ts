@@ -1,5 +1,5 @@
-// The connection over which Discord tells a bot its news. It takes up nothing where an earlier one was cut off: Discord lets a
-// command be answered for three seconds only.
+// The connection over which Discord sends events to a bot. It does not resume an earlier one: a command can only be answered within
+// three seconds, so missed ones are lost anyway.
 import type { Agent } from 'node:http';
 import type { Clock } from '@corvask/base/clock.ts';
 import type { Connection } from './connected-adapter.ts';
@@ -23,11 +23,11 @@ export interface DiscordGatewayOptions {
   agent: Agent | undefined;
   signal: AbortSignal;
   clock: Clock;
-  hear: (event: string, data: unknown) => void;
+  onEvent: (event: string, data: unknown) => void;
 }
 
-/** Settles once Discord has let the bot in. Once the signal comes, nobody waits for that. */
-export async function openDiscordGateway({ url, token, agent, signal, clock, hear }: DiscordGatewayOptions): Promise<Connection> {
+/** Settles once Discord has let the bot in. Ends the connection when the signal comes. */
+export async function openDiscordGateway({ url, token, agent, signal, clock, onEvent }: DiscordGatewayOptions): Promise<Connection> {
   const { WebSocket } = await import('ws');
   signal.throwIfAborted();
   const socket = new WebSocket(`${url}/?v=10&encoding=json`, agent && { agent });
@@ -42,29 +42,29 @@ export async function openDiscordGateway({ url, token, agent, signal, clock, hea
     ready.reject(reason);
     over.resolve(reason);
   };
-  const tell = (code: number, data: unknown) => socket.send(JSON.stringify({ op: code, d: data }));
+  const send = (code: number, data: unknown) => socket.send(JSON.stringify({ op: code, d: data }));
   const beat = () => {
     if (isAnswered) {
       isAnswered = false;
-      tell(op.heartbeat, sequence);
+      send(op.heartbeat, sequence);
       cancelBeat = clock.after(BEAT_MS, beat);
     } else end(new Error('Discord gateway has fallen silent'));
   };
-  const take = (message: GatewayMessage) => {
+  const handle = (message: GatewayMessage) => {
     sequence = message.s ?? sequence;
     if (message.op === op.hello) {
-      // Commands come to every bot; all other news has to be asked for.
-      tell(op.identify, { token, intents: 0, properties: { os: process.platform, browser: 'brivora', device: 'brivora' } });
+      // Commands come to every bot; all other events would have to be requested.
+      send(op.identify, { token, intents: 0, properties: { os: process.platform, browser: 'brivora', device: 'brivora' } });
       beat();
-    } else if (message.op === op.heartbeat) tell(op.heartbeat, sequence);
+    } else if (message.op === op.heartbeat) send(op.heartbeat, sequence);
     else if (message.op === op.heartbeatAck) isAnswered = true;
     else if (message.op === op.reconnect || message.op === op.invalidSession) end(new Error('Discord gateway asks for a new connection'));
     else if (message.op === op.dispatch && message.t === 'READY') ready.resolve();
-    else if (message.op === op.dispatch) hear(message.t ?? '', message.d);
+    else if (message.op === op.dispatch) onEvent(message.t ?? '', message.d);
   };
   socket.on('message', (text: Buffer) => {
     try {
-      take(JSON.parse(text.toString()) as GatewayMessage);
+      handle(JSON.parse(text.toString()) as GatewayMessage);
     } catch (error) {
       end(error);
     }

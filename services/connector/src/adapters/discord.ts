@@ -54,11 +54,11 @@ export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
     this.#write(haste, '', [decodeConnectorAttachment(attachment)]);
 
   #write = (haste: Haste, content: string, files: readonly DiscordFile[] = []): Promise<void> =>
-    this.send(haste, async ({ link: { api }, ownerId, take }) => {
-      const { id } = channelSchema.parse(await take(() => api('POST', '/users/@me/channels', { recipient_id: ownerId })));
+    this.send(haste, async ({ link: { api }, ownerId, pacedCall }) => {
+      const { id } = channelSchema.parse(await pacedCall(() => api('POST', '/users/@me/channels', { recipient_id: ownerId })));
       // Two bars would hide a text, and in angle brackets Discord has mentions and commands.
       const shown = truncate(escapeSigns(content, '<', '||'), textMax);
-      await take(() => api('POST', `/channels/${id}/messages`, { content: shown }, files));
+      await pacedCall(() => api('POST', `/channels/${id}/messages`, { content: shown }, files));
     });
 
   protected override async connect({ config, signal }: ConnectionRequest): Promise<DiscordLink> {
@@ -76,7 +76,7 @@ export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
       if (event === 'INTERACTION_CREATE' && command.success) void this.#obey(command.data, application, api);
     };
     const agent = proxy?.nodeFetchAgent?.(url.replace(/^ws/, 'http'));
-    return { api, ...(await openDiscordGateway({ url, token, agent, signal, clock, hear })) };
+    return { api, ...(await openDiscordGateway({ url, token, agent, signal, clock, onEvent: hear })) };
   }
 
   /** Discord waits three seconds for an answer, so it gets one first. A command that it has given up until then does nothing. */
@@ -89,14 +89,14 @@ export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
     };
     const act = async () => {
       try {
-        await this.calling(accept);
+        await this.reconnectIfUnanswered(accept);
       } catch (error) {
-        if (error instanceof DiscordRefusal) return; // whoever gave it has been told
+        if (error instanceof DiscordRefusal) return; // the sender of the command has been answered
         throw error;
       }
       await this.run({ command: data.name, argument: data.options[0]?.value, userId: user.id, chatId, reply });
     };
-    await this.telling(act, async () => undefined, 'A command could not be answered.');
+    await this.withFailureReply(act, async () => undefined, 'A command could not be answered.');
   }
 
   protected override lateText = (ms: number) => `Discord gateway did not become ready within ${ms / 1000} seconds`;

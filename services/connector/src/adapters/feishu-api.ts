@@ -22,7 +22,7 @@ export class FeishuRefusal extends Error {
 /** The platform's own limit, and that of a chat. */
 const tooFast = new Set([429, 99_991_400, 230_020]);
 
-/** A private chat, or the one with somebody whose chat is not known. */
+/** A private chat by its id, or by the id of the user where the chat is not known. */
 export type FeishuTarget = { chatId: string } | { openId: string };
 
 export interface FeishuApp {
@@ -127,10 +127,10 @@ export async function createFeishuHttp(domain: string, proxy: ConnectorProxyTran
 const direct = new HttpAgent({ keepAlive: true });
 const directSecure = new HttpsAgent({ keepAlive: true });
 
-/** Its connections notice within seconds that the other side is gone, also while nobody speaks. */
+/** An agent whose connections notice within seconds that the other side is gone, also while no messages are sent. */
 export const feishuAgent = (url: string, proxy: ConnectorProxyTransport | undefined): HttpAgent =>
   proxy?.nodeFetchAgent?.(url) ?? (url.startsWith('https:') ? directSecure : direct);
 
-/** What the clients have to tell comes as errors and events too. */
+/** The client library need not log: it reports the same by errors and events. */
 const nothing = () => {};
 export const silentLogger = { error: nothing, warn: nothing, info: nothing, debug: nothing, trace: nothing };

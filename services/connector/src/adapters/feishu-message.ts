@@ -15,7 +15,7 @@ export interface FeishuMessage {
   text: string;
 }
 
-/** What somebody has written to the bot in his private chat; undefined for anything else. */
+/** A message that a user has written to the bot in a private chat; undefined for any other event. */
 export function readFeishuMessage(data: unknown): FeishuMessage | undefined {
   if (!isRecord(data)) return undefined;
   const event = isRecord(data['message']) || isRecord(data['sender']) ? data : data['event'];

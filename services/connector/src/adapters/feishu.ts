@@ -27,7 +27,7 @@ import {
 import { readFeishuCommand, readFeishuMessage } from './feishu-message.ts';
 
 const definition = FEISHU_CONNECTOR_DEFINITION;
-/** The platform tells news again that it believes lost. */
+/** The platform sends an event again when it has got no answer in time: the ids of the latest ones are kept. */
 const rememberedMessages = 500;
 /** For the answer to a sign of life, which the platform wants every two minutes. */
 const pongLimitS = 10;
@@ -73,8 +73,8 @@ export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink> {
   };
 
   #write = (haste: Haste, ...messages: FeishuWriting[]): Promise<void> =>
-    this.send(haste, async ({ link: { api }, ownerId, owner: { chatId }, take }) => {
-      for (const write of messages) await take(() => write(api, chatId === undefined ? { openId: ownerId } : { chatId }));
+    this.send(haste, async ({ link: { api }, ownerId, owner: { chatId }, pacedCall }) => {
+      for (const write of messages) await pacedCall(() => write(api, chatId === undefined ? { openId: ownerId } : { chatId }));
     });
 
   protected override async connect({ config, signal }: ConnectionRequest): Promise<FeishuLink> {
@@ -107,7 +107,7 @@ export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink> {
     });
     const close = () => news.close({ force: true });
     signal.addEventListener('abort', close);
-    // The platform tells its news again unless the handler has ended within three seconds.
+    // The platform sends an event again unless the handler has ended within three seconds.
     const hear = (event: unknown) => void this.#hear(event, api);
     await news.start({ eventDispatcher: new EventDispatcher({ logger: silentLogger }).register({ 'im.message.receive_v1': hear }) });
     await ready.promise;
@@ -127,7 +127,7 @@ export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink> {
     const forward = async ({ context, owner }: Bot) => {
       if (owner.isOwner(userId)) await context.forwardOwnerText({ text, userId, chatId, ...(eventId && { eventId }) });
     };
-    await this.telling(forward, reply, 'Brivora could not accept this message. Check Connector Settings and logs.');
+    await this.withFailureReply(forward, reply, 'Brivora could not accept this message. Check Connector Settings and logs.');
   }
 
   #isKnown(id: string | undefined): boolean {

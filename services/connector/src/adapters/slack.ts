@@ -47,10 +47,10 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
 
   /** Writes texts and files into the owner's private chat. */
   #write = (haste: Haste, ...messages: (string | DecodedAttachment)[]): Promise<void> =>
-    this.send(haste, async ({ link: { web }, ownerId, take }) => {
-      const channel = await take(() => openChat(web, ownerId));
+    this.send(haste, async ({ link: { web }, ownerId, pacedCall }) => {
+      const channel = await pacedCall(() => openChat(web, ownerId));
       for (const message of messages) {
-        await take(() => (typeof message === 'string' ? post(web, channel, message) : upload(web, channel, message)));
+        await pacedCall(() => (typeof message === 'string' ? post(web, channel, message) : upload(web, channel, message)));
       }
     });
 
@@ -69,7 +69,7 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
       timeout: callLimitMs,
     };
     const web = new Web(textSetting(config, 'botToken'), { ...clientOptions, logger });
-    await web.auth.test(); // the other token lets the bot hear, this one speak
+    await web.auth.test(); // the other token is for receiving events, this one for sending
     signal.throwIfAborted();
     const socket = new SocketModeClient({
       appToken: textSetting(config, 'appToken') ?? '',
@@ -97,13 +97,13 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
       await ack().catch(() => {
         throw new Error('Slack slash command ack failed');
       });
-      // The app can write nowhere but in its own chat with whoever gave the command.
+      // The app can write nowhere but in its own chat with the sender of the command.
       const own = await openChat(web, userId);
       const reply = (text: string) => post(web, own, text);
       if (chatId === own) await this.run({ command, argument, userId, chatId, reply });
       else await reply('Run this command in a direct message with the Brivora app.').catch(() => undefined);
     };
-    await this.telling(act, async () => undefined, 'A command could not be answered.');
+    await this.withFailureReply(act, async () => undefined, 'A command could not be answered.');
   }
 
   protected override lateText = (ms: number) => `Slack Socket Mode did not become ready within ${ms}ms`;
@@ -128,7 +128,7 @@ async function upload(web: WebClient, channel_id: string, { filename, content }:
   await web.filesUploadV2({ channel_id, file: content, filename });
 }
 
-/** What its clients have to tell comes as errors and events too. */
+/** The client library need not log: it reports the same by errors and events. */
 const silentLogger = (level: LogLevel): Logger => ({
   debug: () => {},
   info: () => {},

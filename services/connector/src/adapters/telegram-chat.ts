@@ -7,7 +7,7 @@ import { bare, telegramRefusal } from './telegram-rich-text.ts';
 
 /**
  * Telegram keeps presses for a day, and lets them be answered for some seconds. One that took longer than this is as good as
- * old: whoever pressed has gone on, and prices have too. It is less than a turn of `TelegramNews`, so that presses count in the
+ * old: the user has gone on, and prices have too. It is less than a turn of `TelegramNews`, so that presses count in the
  * order in which they were made.
  */
 const PRESS_LIMIT_MS = 4000;
@@ -26,7 +26,7 @@ export class TelegramChat {
   /** Set from the start of the bot. */
   line: SendingLine | undefined;
   readonly #clock: Clock;
-  /** The last change of each page that is not through yet. */
+  /** The last change of each page that has not arrived yet. */
   readonly #edits = new Map<string, Edit>();
 
   constructor(clock: Clock = systemClock) {
@@ -39,12 +39,12 @@ export class TelegramChat {
   }
 
   async reply(chatId: string, text: string): Promise<void> {
-    await this.#soon((api) => api.sendMessage(chatId, text, bare));
+    await this.#callNow((api) => api.sendMessage(chatId, text, bare));
   }
 
   /** Shows a page in a new message. */
   async open(chatId: string, { text, actions }: TelegramForm): Promise<TelegramPage> {
-    const { message_id: messageId } = await this.#soon((api) => api.sendMessage(chatId, text, { ...bare, ...keyboardOf(actions) }));
+    const { message_id: messageId } = await this.#callNow((api) => api.sendMessage(chatId, text, { ...bare, ...keyboardOf(actions) }));
     return { chatId, messageId };
   }
 
@@ -69,14 +69,14 @@ export class TelegramChat {
     if (signal.aborted) return;
     try {
       const options = { ...bare, ...keyboardOf(actions) };
-      await this.#soon((api) => api.editMessageText(chatId, messageId, text, options, clientSignal(signal)), signal);
+      await this.#callNow((api) => api.editMessageText(chatId, messageId, text, options, clientSignal(signal)), signal);
     } catch (error) {
       if (signal.aborted || telegramRefusal(error)?.description.includes('not modified')) return;
       throw error;
     }
   }
 
-  /** Answers a press, with a notice if there is something to tell. Nobody waits for that, and nothing depends on it. */
+  /** Answers a press, with a notice if there is something to tell. Never fails: nothing depends on the answer. */
   async dismiss(pressId: string, text?: string): Promise<void> {
     await this.#answer(pressId, text).catch(() => undefined);
   }
@@ -94,13 +94,13 @@ export class TelegramChat {
 
   async #answer(pressId: string, text?: string): Promise<void> {
     const signal = AbortSignal.timeout(PRESS_LIMIT_MS);
-    await this.#soon((api) => api.answerCallbackQuery(pressId, text === undefined ? {} : { text }, clientSignal(signal)), signal);
+    await this.#callNow((api) => api.answerCallbackQuery(pressId, text === undefined ? {} : { text }, clientSignal(signal)), signal);
   }
 
-  async #soon<T>(call: (api: Api) => Promise<T>, signal?: AbortSignal): Promise<T> {
+  async #callNow<T>(call: (api: Api) => Promise<T>, signal?: AbortSignal): Promise<T> {
     if (this.line === undefined) throw new Error('Telegram bot is not ready');
     const { api } = this;
-    return this.line.soon(() => call(api), signal);
+    return this.line.callNow(() => call(api), signal);
   }
 }
 

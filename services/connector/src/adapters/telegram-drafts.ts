@@ -21,14 +21,14 @@ interface Draft {
   markdown: string | undefined;
   /** When the draft was last sent; absent when it is to be sent. */
   sentAt?: number | undefined;
-  /** Telegram takes no drafts, so the chat only shows that somebody types. */
+  /** Telegram has refused a draft, so the chat only shows "typing". */
   typingOnly: boolean;
-  /** Aborted when there is something new to show. */
-  said: AbortController;
+  /** Aborted when there is new text to show. */
+  textChanged: AbortController;
   /** Aborted when the draft ends: an answer must not wait for what announces it. */
   end: AbortController;
   /** Settles soon after the end. */
-  shown: Promise<void>;
+  settled: Promise<void>;
 }
 
 export interface TelegramDraftsOptions {
@@ -37,39 +37,39 @@ export interface TelegramDraftsOptions {
   chatId: () => string;
   clock: Clock;
   warn: (what: string, error: unknown) => void;
-  /** Telegram did not take a sign of activity, and not since there were too many. */
+  /** Called when a sign of activity could not be sent, other than for its rate limit. */
   failed: (error: unknown) => void;
 }
 
-/** Nobody waits for any of it, and nothing is tried twice. */
+/** Drafts are only a sign of activity: no caller waits for them, and a failed one is not repeated at once. */
 export class TelegramDrafts {
   readonly #options: TelegramDraftsOptions;
   readonly #drafts = new Map<string, Draft>();
-  /** Conversations that have their answer: late news about them must open nothing. */
+  /** Conversations that have their answer: late events must not open a new draft. */
   readonly #finished = new Map<string, true>();
 
   constructor(options: TelegramDraftsOptions) {
     this.#options = options;
   }
 
-  /** Shows that somebody works, and the text if there is one. */
+  /** Shows that the agent works, and its text if there is one. */
   show(conversation: string, markdown?: string): void {
     if (this.#finished.has(conversation)) return;
-    const known = this.#drafts.get(conversation);
-    if (known === undefined) {
+    const current = this.#drafts.get(conversation);
+    if (current === undefined) {
       const draft: Draft = {
         id: telegramDraftId(conversation),
         markdown,
         typingOnly: false,
-        said: new AbortController(),
+        textChanged: new AbortController(),
         end: new AbortController(),
-        shown: Promise.resolve(),
+        settled: Promise.resolve(),
       };
       this.#drafts.set(conversation, draft);
-      draft.shown = this.#show(draft);
+      draft.settled = this.#show(draft);
     } else if (markdown !== undefined) {
-      Object.assign(known, { markdown, sentAt: undefined });
-      known.said.abort();
+      Object.assign(current, { markdown, sentAt: undefined });
+      current.textChanged.abort();
     }
   }
 
@@ -78,7 +78,7 @@ export class TelegramDrafts {
     const draft = this.#drafts.get(conversation);
     this.stop(conversation);
     remember(this.#finished, conversation, true, MAX_FINISHED_DRAFTS);
-    await draft?.shown;
+    await draft?.settled;
   }
 
   /** Shows nothing more for now. */
@@ -92,15 +92,15 @@ export class TelegramDrafts {
     for (const conversation of this.#drafts.keys()) this.stop(conversation);
   }
 
-  /** Goes on until the draft ends. Of what is said while Telegram wants no more, the latest words are shown. */
+  /** Goes on until the draft ends. After a rate limit only the latest text is shown. */
   async #show(draft: Draft): Promise<void> {
     const { clock, failed } = this.#options;
     const { signal } = draft.end;
     while (!signal.aborted) {
-      draft.said = new AbortController();
+      draft.textChanged = new AbortController();
       try {
         await this.#send(draft);
-        await pause(TELEGRAM_TYPING_HEARTBEAT_MS, AbortSignal.any([signal, draft.said.signal]), clock);
+        await pause(TELEGRAM_TYPING_HEARTBEAT_MS, AbortSignal.any([signal, draft.textChanged.signal]), clock);
       } catch (error) {
         if (signal.aborted) return;
         const waitMs = telegramWait(error);

@@ -57,7 +57,7 @@ export class PageMap<T> {
   }
 }
 
-/** Puts it last, and forgets the first when there are too many. */
+/** Adds an entry as the newest one, and removes the oldest when there are too many. */
 export function remember<T>(values: Map<string, T>, key: string, value: T, most: number = mostPages): void {
   values.delete(key);
   values.set(key, value);

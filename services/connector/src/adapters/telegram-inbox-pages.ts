@@ -51,10 +51,10 @@ export class TelegramInboxPages {
       await push.set(next.push);
       await chat.edit(page, formatTelegramSettingsPage(next.push));
     } else if (next.kind === 'show') {
-      const failure = next.request && (await this.#ask(next.request));
+      const failure = next.request && (await this.#requestFile(next.request));
       if (failure === undefined) await this.#show(page, next);
       else await tell(failure);
-    } else await this.#show(page, await this.#list(next.kind === 'list' ? next.session : await this.#moved(next.session, next.to)));
+    } else await this.#show(page, await this.#list(next.kind === 'list' ? next.session : await this.#turnedPage(next.session, next.to)));
   }
 
   async #show(page: TelegramPage, { session, form }: { session: TelegramInboxSession; form: TelegramForm }): Promise<void> {
@@ -75,7 +75,7 @@ export class TelegramInboxPages {
   }
 
   /** Entries may have come and gone since the page was shown. */
-  async #moved(session: TelegramInboxSession, to: 'older' | 'newer'): Promise<TelegramInboxSession> {
+  async #turnedPage(session: TelegramInboxSession, to: 'older' | 'newer'): Promise<TelegramInboxSession> {
     const { stack, before = '' } = session;
     if (to === 'newer') return { ...session, stack: stack.slice(0, -1), before: stack.at(-1) || undefined };
     const oldest = (await this.#read(session)).entries.at(-1);
@@ -83,7 +83,7 @@ export class TelegramInboxPages {
   }
 
   /** Gives why the file cannot be asked for. */
-  async #ask(request: { entryId: string; docIndex: number }): Promise<string | undefined> {
+  async #requestFile(request: { entryId: string; docIndex: number }): Promise<string | undefined> {
     try {
       await this.#options.enqueue(request);
       return undefined;

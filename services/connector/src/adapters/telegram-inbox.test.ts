@@ -18,7 +18,7 @@ async function withReports(...bodies: string[]) {
     /** What the page shows after a press. */
     tap: async (label: string) => {
       await bot.telegram.tap(owner, label);
-      return bot.shown();
+      return bot.newestPage();
     },
     async [Symbol.asyncDispose]() {
       await bot[Symbol.asyncDispose]();
@@ -33,9 +33,9 @@ const frame = ({ buttons }: { buttons: string[][] }) => buttons.filter(([label =
 
 test('the owner goes through his unread reports five at a time, and through all of them', async () => {
   await using bot = await withReports('1', '2', '3', '4', '5', '6', '7');
-  const { telegram, shown, tap, inbox, entries } = bot;
+  const { telegram, newestPage, tap, inbox, entries } = bot;
   await telegram.say(owner, '/inbox');
-  expect([titles(shown()), frame(shown())]).toEqual([
+  expect([titles(newestPage()), frame(newestPage())]).toEqual([
     ['7', '6', '5', '4', '3'],
     [['✓ Unread', 'All'], ['Older']],
   ]);
@@ -83,7 +83,7 @@ test('he asks for a file of a report, which is read only then', async () => {
 
 test('a page whose report is gone says so, and so does one that nobody remembers', async () => {
   await using bot = await withReports('a', 'b');
-  const { telegram, tap, inbox, entries, shown } = bot;
+  const { telegram, tap, inbox, entries, newestPage } = bot;
   expect(await telegram.say(stranger, '/inbox')).toEqual(['This command is only available to the linked owner.']);
   await telegram.say(owner, '/inbox');
   await inbox.delete(entries[0]?.id ?? '');
@@ -92,16 +92,16 @@ test('a page whose report is gone says so, and so does one that nobody remembers
   const page = telegram.chatWith(owner).at(-1) ?? expect.unreachable();
   telegram.messages.push({ ...page, id: page.id + 500 }); // one from before a restart
   await tap('1 · b');
-  expect(shown().text).toBe('This Inbox page expired. Send /inbox again.');
+  expect(newestPage().text).toBe('This Inbox page expired. Send /inbox again.');
 });
 
 test('the push of new reports is switched in the chat, and shown as it was saved', async () => {
   await using bot = await openTelegramBot({ settings: { inboxPush: false } });
-  const { telegram, asked, shown } = bot;
+  const { telegram, asked, newestPage } = bot;
   await telegram.say(owner, '/settings');
-  expect(shown()).toMatchObject({ text: expect.stringContaining('Inbox push: Off'), buttons: [['Turn on push']] });
+  expect(newestPage()).toMatchObject({ text: expect.stringContaining('Inbox push: Off'), buttons: [['Turn on push']] });
   await telegram.tap(owner, 'Turn on push');
-  expect(shown()).toMatchObject({ text: expect.stringContaining('Inbox push: On'), buttons: [['Turn off push']] });
+  expect(newestPage()).toMatchObject({ text: expect.stringContaining('Inbox push: On'), buttons: [['Turn off push']] });
   expect(asked).toEqual([['settings', { inboxPush: true }]]);
 });
 

@@ -35,7 +35,7 @@ export function readInline(text: string, depth = 0): Inline[] {
   const pieces: Inline[] = [];
   let words = '';
   let at = 0;
-  const take = (piece: Inline, end: number) => {
+  const addPiece = (piece: Inline, end: number) => {
     if (words !== '') pieces.push(words);
     words = '';
     pieces.push(piece);
@@ -51,7 +51,7 @@ export function readInline(text: string, depth = 0): Inline[] {
       if (!text.startsWith(mark, at) || !canOpen(text, at, start) || (mark.length === 1 && text[start] === mark)) continue;
       const end = next(mark, start);
       if (end <= start) continue;
-      take(styled(readInline(text.slice(start, end), depth + 1)), end + mark.length);
+      addPiece(styled(readInline(text.slice(start, end), depth + 1)), end + mark.length);
       continue scan;
     }
     const sign = text[at] ?? '';
@@ -59,7 +59,7 @@ export function readInline(text: string, depth = 0): Inline[] {
     const codeEnd = ticks === undefined ? -1 : next(ticks, at + ticks.length);
     const code = ticks === undefined || codeEnd === -1 ? '' : text.slice(at + ticks.length, codeEnd).trim();
     if (ticks !== undefined && code !== '') {
-      take({ type: 'code', text: code }, codeEnd + ticks.length);
+      addPiece({ type: 'code', text: code }, codeEnd + ticks.length);
       continue;
     }
     const label = text.startsWith('![', at) ? at + 2 : at + 1; // a picture is a link too: strangers' servers must not decide what arrives
@@ -68,7 +68,7 @@ export function readInline(text: string, depth = 0): Inline[] {
     if (end !== -1) {
       const [url = ''] = text.slice(labelEnd + 2, end).split(' ', 1); // a title may follow
       const shown = readInline(text.slice(label, labelEnd).trim() || url, depth + 1);
-      if (webAddress.test(url)) take({ type: 'url', text: shown, url }, end + 1);
+      if (webAddress.test(url)) addPiece({ type: 'url', text: shown, url }, end + 1);
       else {
         words += `${plainOf(shown)} (${url})`;
         at = end + 1;
@@ -77,7 +77,7 @@ export function readInline(text: string, depth = 0): Inline[] {
     }
     const [address] = (sign === 'h' && !isWord(text[at - 1]) && matched(bareAddress)) || [];
     if (address !== undefined) {
-      take({ type: 'url', text: [address], url: address }, at + address.length);
+      addPiece({ type: 'url', text: [address], url: address }, at + address.length);
       continue;
     }
     const [taken, meant] = (sign === '\\' && matched(escaped)) || [sign, sign];
@@ -98,9 +98,9 @@ const canOpen = (text: string, at: number, end: number): boolean => !isWord(text
  * looks at no place twice. A single star or underscore is one without a partner beside it.
  */
 function finder(text: string): (mark: string, from: number) => number {
-  const found = new Map<string, number>();
+  const positions = new Map<string, number>();
   return (mark, from) => {
-    const known = found.get(mark);
+    const known = positions.get(mark);
     if (known !== undefined && (known === -1 || known >= from)) return known;
     let place = text.indexOf(mark, from);
     while (place !== -1 && /[*_~]/.test(mark)) {
@@ -110,7 +110,7 @@ function finder(text: string): (mark: string, from: number) => number {
       else if (!isBlank(before) && before !== '\\' && !(isSingle && isWord(after))) break;
       place = text.indexOf(mark, place + 1);
     }
-    found.set(mark, place);
+    positions.set(mark, place);
     return place;
   };
 }

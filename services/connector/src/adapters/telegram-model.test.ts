@@ -29,16 +29,16 @@ async function withPanel(answer: (request?: ConnectorModelRequest) => Partial<Co
   const bot = await openTelegramBot({ clock, services: { sessionModel } });
   const tap = async (label: string) => {
     const said = await bot.telegram.tap(owner, label);
-    return { ...bot.shown(), said };
+    return { ...bot.newestPage(), said };
   };
   return { ...bot, clock, requests, tap };
 }
 
 test('the owner chooses a model from a list in pages, and it is saved when he says so', async () => {
   await using bot = await withPanel();
-  const { telegram, shown, tap, requests } = bot;
+  const { telegram, newestPage, tap, requests } = bot;
   await telegram.say(owner, '/model');
-  expect(shown()).toEqual({
+  expect(newestPage()).toEqual({
     text: [
       'Session model settings · preview',
       'Runtime: codex (fixed)',

@@ -1,5 +1,5 @@
-// The bot's connection to Telegram: one long question for news after another. The client's own loop asks on for ever and
-// tells nobody when it gets no answer, and forgets what it has handled when it is started anew.
+// The bot's connection to Telegram: one long request for updates after another. The client library's own loop goes on for ever
+// without reporting that it gets no answer, and forgets what it has handled when it is started anew.
 import type { Clock } from '@corvask/base/clock.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { Api } from 'grammy';
@@ -9,18 +9,18 @@ import { clientSignal } from './telegram-chat.ts';
 import { telegramRefusal } from './telegram-rich-text.ts';
 
 /**
- * How long Telegram holds a question open, and how much longer the answer may take to arrive. A Telegram that falls silent just
- * after a question has come is lost after a whole one, and two that get no answer: that has to be less than 30 s.
+ * How long Telegram keeps a request open, and how much longer its answer may take. When Telegram falls silent, the loss shows after one
+ * full request and a second try, which together must take less than 30 s.
  */
 const HOLD_S = 7;
 const ANSWER_LIMIT_MS = 6000;
 const SECOND_TRY_MS = 1000;
-/** How long one piece of news keeps the next waiting, and after how long it seems that Telegram has fallen silent. */
+/** How long one update may delay the next, and after how long Telegram is asked again whether it still answers. */
 const TURN_MS = 5000;
 const SLOW_TURN_MS = 3000;
 const STOP_LIMIT_MS = 1500;
 const FRESH_MS = 30_000;
-/** That Telegram gives in one answer. */
+/** The most updates that Telegram gives in one answer. */
 const MOST_UPDATES = 100;
 
 export const TELEGRAM_RESUME_CHECK_INTERVAL_MS = 15_000;
@@ -41,18 +41,18 @@ export interface TelegramNewsOptions {
   clock: Clock;
   /** How long each step of the start may take. */
   attemptLimitMs: number;
-  /** Never fails. What is not `fresh` may have waited for the bot for long, a day at most. */
+  /** Never fails. An update that is not `fresh` may have waited for the bot for up to a day. */
   handle: (update: Update, fresh: boolean) => Promise<void>;
   /** Telegram has answered. */
-  heard: () => void;
+  onAnswer: () => void;
 }
 
 export class TelegramNews {
   readonly #options: TelegramNewsOptions;
   /** The first update that has not been handled. It outlives a connection, so that nothing is handled twice. */
   #next = 0;
-  /** When Telegram last had nothing more to tell than what was handled then. */
-  #heardAt = Number.NEGATIVE_INFINITY;
+  /** When all updates that Telegram had were last handled. */
+  #caughtUpAt = Number.NEGATIVE_INFINITY;
 
   constructor(options: TelegramNewsOptions) {
     this.#options = options;
@@ -74,20 +74,20 @@ export class TelegramNews {
     } finally {
       session.abort();
     }
-    // Else what was handled last would come again at the next start.
-    if (this.#next > 0) await this.#ask(api, 0, AbortSignal.timeout(STOP_LIMIT_MS)).catch(() => undefined);
+    // This confirms the last updates; else they would come again at the next start.
+    if (this.#next > 0) await this.#fetchUpdates(api, 0, AbortSignal.timeout(STOP_LIMIT_MS)).catch(() => undefined);
   }
 
   async #poll(api: Api, signal: AbortSignal): Promise<void> {
-    const { clock, handle, heard } = this.#options;
+    const { clock, handle, onAnswer } = this.#options;
     let failed = false;
-    let holdS = 0; // what has waited comes at once, and by itself
+    let holdS = 0; // updates that have waited come at once
     while (!signal.aborted) {
       let updates: Update[];
       const limit = AbortSignal.timeout(holdS * 1000 + ANSWER_LIMIT_MS);
       try {
-        updates = await this.#ask(api, holdS, AbortSignal.any([signal, limit]));
-        heard();
+        updates = await this.#fetchUpdates(api, holdS, AbortSignal.any([signal, limit]));
+        onAnswer();
         failed = false;
         holdS = HOLD_S;
       } catch (error) {
@@ -98,23 +98,23 @@ export class TelegramNews {
         await pause(SECOND_TRY_MS, signal, clock);
         continue;
       }
-      const heardAt = clock.now();
-      let left = updates.length;
+      const answeredAt = clock.now();
+      let unhandled = updates.length;
       for (const update of updates) {
         if (signal.aborted) return;
         this.#next = update.update_id + 1;
-        left -= 1;
+        unhandled -= 1;
         const since = clock.elapsed();
-        await endsWithin(handle(update, clock.now() - this.#heardAt < FRESH_MS), TURN_MS, clock);
+        await endsWithin(handle(update, clock.now() - this.#caughtUpAt < FRESH_MS), TURN_MS, clock);
         if (clock.elapsed() - since < SLOW_TURN_MS) continue;
-        holdS = 0; // is Telegram still there? What is left comes again
+        holdS = 0; // ask at once whether Telegram still answers; the unhandled updates come again
         break;
       }
-      if (left === 0 && updates.length < MOST_UPDATES) this.#heardAt = heardAt;
+      if (unhandled === 0 && updates.length < MOST_UPDATES) this.#caughtUpAt = answeredAt;
     }
   }
 
-  #ask = (api: Api, holdS: number, signal: AbortSignal): Promise<Update[]> =>
+  #fetchUpdates = (api: Api, holdS: number, signal: AbortSignal): Promise<Update[]> =>
     api.getUpdates(
       { offset: this.#next, limit: MOST_UPDATES, timeout: holdS, allowed_updates: ['message', 'callback_query'] },
       clientSignal(signal),

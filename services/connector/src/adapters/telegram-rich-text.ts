@@ -3,7 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { TELEGRAM_PLAIN_TEXT_MAX } from '@corvask/connector-protocol/owner-chat.ts';
 import type { Api, GrammyError } from 'grammy';
-import type { Take } from '../core/sending-line.ts';
+import type { PacedCall } from '../core/sending-line.ts';
 import { toRichMessage } from './telegram-blocks.ts';
 import { toTelegramMarkdownV2 } from './telegram-markdown-v2.ts';
 
@@ -13,11 +13,13 @@ export interface RichText {
   markdownV2?: string;
 }
 
-/** Without the picture and title of a page whose address stands in the text: an agent would choose what the owner sees above his buttons. */
+/**
+ * Without the picture and title of a page whose address stands in the text: an agent would choose what the owner sees above his buttons.
+ */
 export const bare = { link_preview_options: { is_disabled: true } };
 
 /** Settles once it is sent. Only a text that Telegram has refused is sent again in another form, never one that may have arrived. */
-export async function sendTelegramRichText(api: Api, chatId: string, text: RichText, take: Take): Promise<void> {
+export async function sendTelegramRichText(api: Api, chatId: string, text: RichText, pacedCall: PacedCall): Promise<void> {
   const { markdown, plain = markdown, markdownV2 = toTelegramMarkdownV2(markdown) } = text;
   const forms: [name: string, send: () => Promise<unknown>][] = [
     ['rich message', () => api.sendRichMessage(chatId, toRichMessage(markdown))],
@@ -25,14 +27,14 @@ export async function sendTelegramRichText(api: Api, chatId: string, text: RichT
   ];
   for (const [name, send] of forms) {
     try {
-      await take(send);
+      await pacedCall(send);
       return;
     } catch (error) {
       if (!isRefusedForm(error)) throw error;
       console.warn(`[connector] Telegram ${name} fell back: ${errorMessage(error)}`);
     }
   }
-  for (const chunk of splitTelegramPlainText(plain)) if (chunk.trim() !== '') await take(() => api.sendMessage(chatId, chunk, bare));
+  for (const chunk of splitTelegramPlainText(plain)) if (chunk.trim() !== '') await pacedCall(() => api.sendMessage(chatId, chunk, bare));
 }
 
 /** What Telegram answered when it refused a call; undefined when the call may have been carried out. */

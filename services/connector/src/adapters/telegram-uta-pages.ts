@@ -8,10 +8,10 @@ import { notice, PageMap, remember, type TelegramForm, type TelegramPage } from 
 import { telegramRefusal } from './telegram-rich-text.ts';
 import {
   formatTelegramUtaListPage,
-  reviewOrder,
+  reviewRequest,
   transitionTelegramUta,
   type TelegramUtaControl,
-  type TelegramUtaOrder,
+  type TelegramUtaRequest,
   type TelegramUtaSession,
 } from './telegram-uta.ts';
 
@@ -19,7 +19,7 @@ export interface TelegramUtaPagesOptions {
   chat: TelegramChat;
   enqueue: ConnectorAdapterContext['enqueueUtaRequest'];
   /** Writes to the owner's chat. */
-  tell: (text: string) => Promise<void>;
+  sendOwnerText: (text: string) => Promise<void>;
   warn: (what: string, error: unknown) => void;
 }
 
@@ -35,10 +35,10 @@ export class TelegramUtaPages {
 
   /** A new page, which shows the accounts once the runtime has answered. */
   async open(chatId: string): Promise<void> {
-    const { session, form, order } = reviewOrder();
+    const { session, form, request } = reviewRequest();
     const page = await this.#options.chat.open(chatId, form);
     this.#sessions.set(page, session);
-    await this.#ask(page, order, 'Could not request the UTA review. Try again.');
+    await this.#request(page, request, 'Could not request the UTA review. Try again.');
   }
 
   async press(page: TelegramPage, control: TelegramUtaControl): Promise<void> {
@@ -50,8 +50,8 @@ export class TelegramUtaPages {
       return;
     }
     this.#sessions.set(page, next.session); // before anything is waited for: a second press must find the page changed
-    if (next.order === undefined) await chat.edit(page, next.form);
-    else if (await this.#ask(page, next.order, 'Could not send that UTA request. Try again.')) {
+    if (next.request === undefined) await chat.edit(page, next.form);
+    else if (await this.#request(page, next.request, 'Could not send that UTA request. Try again.')) {
       // The request is on its way, whether the page can say so or not.
       await chat.edit(page, next.form).catch((error: unknown) => warn('a UTA page does not show that it waits', error));
     }
@@ -66,10 +66,10 @@ export class TelegramUtaPages {
   }
 
   /** Whether the request is on its way; else the page says why not. */
-  async #ask(page: TelegramPage, order: TelegramUtaOrder, failure: string): Promise<boolean> {
+  async #request(page: TelegramPage, request: TelegramUtaRequest, failure: string): Promise<boolean> {
     const { chat, enqueue } = this.#options;
     try {
-      remember(this.#pending, await enqueue(order), page);
+      remember(this.#pending, await enqueue(request), page);
       return true;
     } catch (error) {
       await chat.edit(page, notice(errorMessage(error) || failure));
@@ -78,17 +78,17 @@ export class TelegramUtaPages {
   }
 
   async #answer(requestId: string, form: TelegramForm, session?: TelegramUtaSession): Promise<void> {
-    const { chat, tell } = this.#options;
+    const { chat, sendOwnerText } = this.#options;
     const page = this.#pending.get(requestId);
     if (page === undefined) {
-      await tell(form.text);
+      await sendOwnerText(form.text);
       return;
     }
     if (session !== undefined) this.#sessions.set(page, session);
     try {
       await chat.edit(page, form);
     } catch (error) {
-      // He may have deleted the page, and has to know all the same. If it is still there, it shows something else.
+      // The owner may have deleted the page, but must learn the result: it comes on a new page.
       if (telegramRefusal(error) === undefined) throw error;
       this.#sessions.delete(page);
       const fresh = await chat.open(page.chatId, form);

@@ -30,55 +30,55 @@ async function reviewed(shown = review(account('a'), account('b')), options: Tel
 
 test('an order goes out after the owner has seen it, approved it and confirmed that, and he reads what became of it', async () => {
   await using bot = await openTelegramBot();
-  const { telegram, adapter, asked, shown } = bot;
+  const { telegram, adapter, asked, newestPage } = bot;
   expect(await telegram.say(owner, '/uta')).toEqual(['UTA\n\nAsking Brivora for the current UTA review…']);
   expect(asked).toEqual([['uta', { action: 'review' }]]);
   await adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: review(account('a'), account('b')) });
-  expect(shown().text).toMatch(/^UTA · 2 waiting\nUpdated 14:05 UTC\n\n1\. A\nwaiting for approval\n {3}BUY 2 AAPL for a\n/);
+  expect(newestPage().text).toMatch(/^UTA · 2 waiting\nUpdated 14:05 UTC\n\n1\. A\nwaiting for approval\n {3}BUY 2 AAPL for a\n/);
   await telegram.tap(owner, '2 · B');
-  expect(shown()).toEqual({
+  expect(newestPage()).toEqual({
     text: 'B\nwaiting for approval\nCommit: Buy for b\n\n· BUY 2 AAPL for b',
     buttons: [['Approve', 'Reject'], ['Back']],
   });
   await telegram.tap(owner, 'Approve');
-  expect(shown()).toMatchObject({ text: expect.stringMatching(/^Push to B\?[^]*BUY 2 AAPL for b/), buttons: [['Push', 'Cancel']] });
+  expect(newestPage()).toMatchObject({ text: expect.stringMatching(/^Push to B\?[^]*BUY 2 AAPL for b/), buttons: [['Push', 'Cancel']] });
   expect(asked).toHaveLength(1);
   await telegram.tap(owner, 'Push');
   expect(asked.slice(1)).toEqual([order('push', 'b')]);
-  expect(shown()).toEqual({ text: 'UTA\n\nPushing to the broker…', buttons: [] });
+  expect(newestPage()).toEqual({ text: 'UTA\n\nPushing to the broker…', buttons: [] });
   const result = { kind: 'pushed', message: 'Pushed B · hash-b · 1 submitted' } as const;
   await adapter.presentUta({ requestId: 'uta-2', connectorId: 'telegram', review: review(account('a')), result });
-  expect(shown().text).toContain('Last: Pushed B · hash-b · 1 submitted');
+  expect(newestPage().text).toContain('Last: Pushed B · hash-b · 1 submitted');
   expect(telegram.chatWith(owner)).toHaveLength(1);
 });
 
 test('nothing is sent by a press that is not the owner’s, not in his chat, too old, made twice, or about another page', async () => {
   await using bot = await reviewed();
-  const { telegram, adapter, asked, shown } = bot;
+  const { telegram, adapter, asked, newestPage } = bot;
   await telegram.tap(owner, '1 · A');
   await telegram.tap(owner, 'Approve');
   const page = telegram.chatWith(owner).at(-1) ?? expect.unreachable();
-  const confirming = shown();
+  const confirming = newestPage();
   const yes = 'u:y:push:hash-a';
 
   expect(await telegram.press(stranger, page, yes)).toBe('Only the linked owner can use this.');
   expect(await telegram.press(owner, page, yes, { group: '-5' })).toBe('Only the linked owner can use this.');
   expect(await telegram.press(owner, page, yes, { shownAs: null })).toBe('');
   await telegram.press(owner, page, yes, { old: true });
-  expect([asked, shown()]).toEqual([[], confirming]);
+  expect([asked, newestPage()]).toEqual([[], confirming]);
 
   const release = telegram.hold();
   const pressed = telegram.press(owner, page, yes);
   await pause(4500); // by now the owner has given up
   release();
   await pressed;
-  expect([asked, shown()]).toEqual([[], confirming]);
+  expect([asked, newestPage()]).toEqual([[], confirming]);
 
   // A forwarded copy, or a page from before a restart.
   const copy = { ...page, id: page.id + 500 };
   telegram.messages.push(copy);
   await telegram.press(owner, copy, yes);
-  expect(shown().text).toBe('This UTA page expired. Send /uta again.');
+  expect(newestPage().text).toBe('This UTA page expired. Send /uta again.');
   telegram.messages.pop();
 
   await Promise.all([1, 2, 3].map(() => telegram.press(owner, page, yes)));
@@ -91,7 +91,7 @@ test('nothing is sent by a press that is not the owner’s, not in his chat, too
 test('a press that waited for the bot sends nothing, even if Telegram would still take an answer to it', async () => {
   let slept = 0;
   await using bot = await reviewed(undefined, { clock: { ...systemClock, now: () => Date.now() + slept } });
-  const { telegram, adapter, asked, shown } = bot;
+  const { telegram, adapter, asked, newestPage } = bot;
   for (const label of ['1 · A', 'Approve']) await telegram.tap(owner, label);
   const back = telegram.lose();
   const pressed = telegram.tap(owner, 'Push');
@@ -99,25 +99,25 @@ test('a press that waited for the bot sends nothing, even if Telegram would stil
   slept = 60_000;
   back();
   expect(await pressed).toBe('That was some time ago. Please press again.');
-  expect([asked, shown().buttons]).toEqual([[], [['Push', 'Cancel']]]);
+  expect([asked, newestPage().buttons]).toEqual([[], [['Push', 'Cancel']]]);
   await telegram.tap(owner, 'Push');
   expect(asked).toEqual([order('push', 'a')]);
 });
 
 test('whoever presses "Reject" and "Approve" at once is asked one question, and its answer does that', async () => {
   await using bot = await reviewed();
-  const { telegram, asked, shown } = bot;
+  const { telegram, asked, newestPage } = bot;
   await telegram.tap(owner, '1 · A');
   const page = telegram.chatWith(owner).at(-1) ?? expect.unreachable();
   await Promise.all([telegram.press(owner, page, 'u:x'), telegram.press(owner, page, 'u:p')]);
-  expect(shown()).toMatchObject({ text: expect.stringContaining('Reject the pending commit on A?'), buttons: [['Reject', 'Cancel']] });
+  expect(newestPage()).toMatchObject({ text: expect.stringContaining('Reject the pending commit on A?'), buttons: [['Reject', 'Cancel']] });
   await telegram.tap(owner, 'Reject');
   expect(asked).toEqual([order('reject', 'a')]);
 });
 
 test('a press answers the question that its phone shows, not the one that was asked since on another', async () => {
   await using bot = await reviewed();
-  const { telegram, asked, shown } = bot;
+  const { telegram, asked, newestPage } = bot;
   const pressed = async (...labels: string[]) => {
     for (const label of labels) await telegram.tap(owner, label);
     return telegram.chatWith(owner).at(-1)?.buttons[0]?.[0]?.data ?? '';
@@ -128,7 +128,7 @@ test('a press answers the question that its phone shows, not the one that was as
   const pushB = await pressed('Cancel', 'Back', '2 · B', 'Approve');
   for (const answer of [reject, pushA]) {
     await telegram.press(owner, page, answer);
-    expect([asked, shown().text]).toEqual([[], expect.stringMatching(/^Push to B\?/)]);
+    expect([asked, newestPage().text]).toEqual([[], expect.stringMatching(/^Push to B\?/)]);
   }
   await telegram.press(owner, page, pushB);
   expect(asked).toEqual([order('push', 'b')]);
@@ -136,26 +136,26 @@ test('a press answers the question that its phone shows, not the one that was as
 
 test('the owner learns what became of his order also when its page is gone, or the bot was started anew', async () => {
   await using bot = await reviewed();
-  const { telegram, adapter, shown } = bot;
+  const { telegram, adapter, newestPage } = bot;
   const result = { kind: 'pushed', message: 'Pushed A' } as const;
   await adapter.presentUta({ requestId: 'uta-of-old', connectorId: 'telegram', review: review(), result });
-  expect(shown().text).toContain('Last: Pushed A');
+  expect(newestPage().text).toContain('Last: Pushed A');
   telegram.messages.length = 0;
   await telegram.say(owner, '/uta');
   telegram.messages.length = 0;
   await adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: review(account('a')), result });
-  expect(shown()).toMatchObject({ text: expect.stringContaining('Last: Pushed A'), buttons: [['1 · A'], ['Refresh']] });
+  expect(newestPage()).toMatchObject({ text: expect.stringContaining('Last: Pushed A'), buttons: [['1 · A'], ['Refresh']] });
   await telegram.tap(owner, '1 · A');
-  expect(shown().text).toContain('Commit: Buy for a');
+  expect(newestPage().text).toContain('Commit: Buy for a');
 });
 
 test('an answer holds, also when Telegram was slow to show that the page waits for it', async () => {
   await using bot = await reviewed();
-  const { telegram, adapter, shown } = bot;
+  const { telegram, adapter, newestPage } = bot;
   telegram.tooMany = 2; // for the answer of the press, and for the page
   await telegram.tap(owner, 'Refresh');
   await adapter.failUta({ requestId: 'uta-1', connectorId: 'telegram', reason: 'unavailable', message: 'Not now.' });
-  expect(shown()).toEqual({ text: 'Not now.', buttons: [] });
+  expect(newestPage()).toEqual({ text: 'Not now.', buttons: [] });
 });
 
 const detail = (shown: ConnectorUtaReview) => ({ review: shown, view: { kind: 'detail', account: 0 } }) as const;

@@ -28,17 +28,17 @@ export interface TelegramUtaSession {
   result?: ConnectorUtaResult | undefined;
 }
 
-export type TelegramUtaOrder = Pick<ConnectorUtaRequest, 'action' | 'utaId' | 'pendingHash'>;
+export type TelegramUtaRequest = Pick<ConnectorUtaRequest, 'action' | 'utaId' | 'pendingHash'>;
 
 export type TelegramUtaTransition =
-  /** A press that came too late, or on a page that nobody remembers. */
+  /** A press that came too late, or on a page that is no longer in memory. */
   | { kind: 'ignored' }
   | { kind: 'expired' }
-  /** The page changes, and with `order` the runtime is asked for something. */
-  | { kind: 'show'; session: TelegramUtaSession; form: TelegramForm; order?: TelegramUtaOrder };
+  /** The page changes, and with `request` the runtime is asked for something. */
+  | { kind: 'show'; session: TelegramUtaSession; form: TelegramForm; request?: TelegramUtaRequest };
 
 /** A page that waits for the runtime. */
-type TelegramUtaQuestion = TelegramUtaTransition & { kind: 'show'; order: TelegramUtaOrder };
+type TelegramUtaQuestion = TelegramUtaTransition & { kind: 'show'; request: TelegramUtaRequest };
 
 const controls = new Map<string, TelegramUtaControl>([
   ['u:r', { kind: 'refresh' }],
@@ -64,12 +64,12 @@ export function parseTelegramUtaControl(data: string): TelegramUtaControl | unde
 }
 
 /** Asks for how things stand now. */
-export const reviewOrder = (review?: ConnectorUtaReview): TelegramUtaQuestion =>
+export const reviewRequest = (review?: ConnectorUtaReview): TelegramUtaQuestion =>
   loading('Asking Brivora for the current UTA review…', { action: 'review' }, review);
 
 export function transitionTelegramUta(session: TelegramUtaSession | undefined, control: TelegramUtaControl): TelegramUtaTransition {
   const { view, review, result } = session ?? {};
-  if (control.kind === 'refresh') return reviewOrder(review);
+  if (control.kind === 'refresh') return reviewRequest(review);
   if (view === undefined || review === undefined) return { kind: 'expired' };
   if (view.kind === 'loading') return { kind: 'ignored' };
   const show = (next: TelegramUtaView, form: TelegramForm): TelegramUtaTransition => ({
@@ -105,11 +105,11 @@ export function transitionTelegramUta(session: TelegramUtaSession | undefined, c
 }
 
 /** Until its answer is there, the page takes no other press. */
-const loading = (reason: string, order: TelegramUtaOrder, review?: ConnectorUtaReview): TelegramUtaQuestion => ({
+const loading = (reason: string, request: TelegramUtaRequest, review?: ConnectorUtaReview): TelegramUtaQuestion => ({
   kind: 'show',
   session: { view: { kind: 'loading', reason }, review },
   form: { text: `UTA\n\n${reason}`, actions: [] },
-  order,
+  request,
 });
 
 /** Whether the owner can decide here: only about a commit that he sees whole. */

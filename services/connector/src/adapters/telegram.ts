@@ -23,7 +23,7 @@ import { formatInboxNotification, formatPlainInboxNotification } from '../core/i
 import { DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, superviseLongConnection } from '../core/long-connection.ts';
 import { linkOwner, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
-import { SendingLine, type Haste, type Take } from '../core/sending-line.ts';
+import { SendingLine, type Haste, type PacedCall } from '../core/sending-line.ts';
 import { TelegramChat } from './telegram-chat.ts';
 import { parseTelegramControl } from './telegram-controls.ts';
 import { TelegramDrafts } from './telegram-drafts.ts';
@@ -58,7 +58,7 @@ export const telegramConnectorRegistration = (options: TelegramAdapterOptions): 
 
 /** What there is of a bot from its start to its stop. */
 interface Bot {
-  /** What tells it from the owner's other bots: each counts its messages from the beginning. */
+  /** The id of the bot, part of each event id: every bot numbers its messages from 1. */
   number: string;
   context: ConnectorAdapterContext;
   owner: OwnerLink;
@@ -95,7 +95,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   readonly #health: AdapterHealthTracker;
   readonly #chat: TelegramChat;
   #running: Running | undefined;
-  /** Whether the health record may call a connection lost that is there: the next answer of Telegram's shows it. */
+  /** Whether the health record may be wrong about the connection. The next answer of Telegram corrects it. */
   #isInDoubt = true;
 
   constructor(options: TelegramAdapterOptions) {
@@ -122,12 +122,12 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     const running = { number: /^\d+(?=:)/.exec(token)?.[0] ?? '', context, owner, line, ...this.#pages(config, context, owner) };
     const { attemptLimitMs = DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, retryDelayMs } = this.#options;
     const handle = (update: Update, fresh: boolean) => this.#handle(update, fresh, running);
-    const heard = () => {
+    const onAnswer = () => {
       if (!this.#isInDoubt) return;
       this.#isInDoubt = false;
       owner.connected();
     };
-    const news = new TelegramNews({ signal, clock: this.#clock, attemptLimitMs, handle, heard });
+    const news = new TelegramNews({ signal, clock: this.#clock, attemptLimitMs, handle, onAnswer });
     const supervision = superviseLongConnection({
       label: 'telegram',
       health: this.#health,
@@ -162,7 +162,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       await context.updateSettings({ inboxPush: on });
       pushes = on;
     };
-    const uta = new TelegramUtaPages({ chat, enqueue: context.enqueueUtaRequest, tell: this.sendOwnerText, warn });
+    const uta = new TelegramUtaPages({ chat, enqueue: context.enqueueUtaRequest, sendOwnerText: this.sendOwnerText, warn });
     const push = { isOn: () => pushes, set: setPush };
     const inbox = new TelegramInboxPages({ chat, inbox: this.#options.inbox, enqueue: context.enqueueArtifactRequest, push });
     const model = new TelegramModelControls(chat, this.#clock);
@@ -212,8 +212,8 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     const { filename, content } = decodeConnectorAttachment(attachment);
     const { InputFile } = await import('grammy');
     const file = new InputFile(content, filename);
-    await this.#send(haste, (api, chatId, take) =>
-      take(async () => {
+    await this.#send(haste, (api, chatId, pacedCall) =>
+      pacedCall(async () => {
         if (presentation === 'sticker') await api.sendSticker(chatId, file);
         else if (presentation === 'image') await api.sendPhoto(chatId, file);
         else await api.sendDocument(chatId, file, { caption: truncate(`Current file: ${filename}`, captionMax) });
@@ -243,17 +243,17 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   }
 
   #sendText = (haste: Haste, text: RichText): Promise<void> =>
-    this.#send(haste, (api, chatId, take) => sendTelegramRichText(api, chatId, text, take));
+    this.#send(haste, (api, chatId, pacedCall) => sendTelegramRichText(api, chatId, text, pacedCall));
 
   /** Sends something to the owner when its turn comes. It waits only for Telegram's pace, never for a connection. */
-  async #send(haste: Haste, send: (api: Api, chatId: string, take: Take) => Promise<void>): Promise<void> {
+  async #send(haste: Haste, send: (api: Api, chatId: string, pacedCall: PacedCall) => Promise<void>): Promise<void> {
     const { line, owner } = this.#bot;
-    await line.send(haste, async (take) => {
+    await line.send(haste, async (pacedCall) => {
       const { api } = this.#chat;
       const { userId, chatId } = owner;
       if (userId === undefined || chatId === undefined) throw new Error('Telegram private chat is not linked');
       try {
-        await this.#health.sending(userId, () => send(api, chatId, take));
+        await this.#health.sending(userId, () => send(api, chatId, pacedCall));
       } catch (error) {
         this.#isInDoubt = isUnanswered(error);
         throw error;
@@ -310,7 +310,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   async #handle({ message, callback_query: press }: Update, fresh: boolean, running: Bot): Promise<void> {
     if (press !== undefined && !fresh) await this.#chat.dismiss(press.id, 'That was some time ago. Please press again.');
     else if (press !== undefined) {
-      await this.#telling(press.message?.chat.id, 'That control failed.', () => this.#press(press, running));
+      await this.#withFailureReply(press.message?.chat.id, 'That control failed.', () => this.#press(press, running));
     } else if (message?.text !== undefined && message.from !== undefined && message.chat.type === 'private') {
       await this.#hear(message.text.trim(), message.from.id, message, running);
     }
@@ -322,12 +322,12 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     const command = name.toLowerCase();
     if (definition.commands.some((known) => known.name === command)) {
       const reply = (answer: string) => this.#chat.reply(chatId, answer);
-      await this.#telling(chat.id, failures.get(command) ?? 'Connector command failed. Check Brivora logs.', async () => {
-        const known = await context.commands.execute({ connectorId: this.id, command, argument, userId, chatId, reply });
-        if (!known) await reply('Unknown connector command.');
+      await this.#withFailureReply(chat.id, failures.get(command) ?? 'Connector command failed. Check Brivora logs.', async () => {
+        const isRegistered = await context.commands.execute({ connectorId: this.id, command, argument, userId, chatId, reply });
+        if (!isRegistered) await reply('Unknown connector command.');
       });
     } else if (text !== '' && !text.startsWith('/') && owner.isOwner(userId)) {
-      await this.#telling(chat.id, 'Brivora could not accept this message. Check Connector Settings and logs.', () =>
+      await this.#withFailureReply(chat.id, 'Brivora could not accept this message. Check Connector Settings and logs.', () =>
         context.forwardOwnerText({ text, userId, chatId, eventId: `${number}-${id}` }),
       );
     }
@@ -354,8 +354,8 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     else if (ofInbox) await inbox.press(page, ofInbox);
   }
 
-  /** Does something for somebody in a chat, and tells him if it fails. */
-  async #telling(chatId: number | undefined, failure: string, act: () => Promise<void>): Promise<void> {
+  /** Runs `act`, and answers with `failure` in the chat when it fails. */
+  async #withFailureReply(chatId: number | undefined, failure: string, act: () => Promise<void>): Promise<void> {
     try {
       await act();
     } catch (error) {

@@ -7,7 +7,7 @@ export class AdapterHealthTracker {
   readonly #clock: Clock;
   #record: ConnectorAdapterHealth;
   #secrets: readonly string[] = [];
-  /** Shown until somebody is linked: a stranger who makes the bot fail must not hide it from the owner. */
+  /** Shown until an owner is linked: a stranger who makes the bot fail must not hide it from the owner. */
   #linkCode: string | undefined;
 
   constructor(connectorId: string, clock: Clock = systemClock) {
@@ -38,7 +38,7 @@ export class AdapterHealthTracker {
     this.#set({ ...wellAgain, status: 'healthy', owner });
   }
 
-  /** With a code, whoever sends it becomes the owner; without one, the owner is known and only has to show himself. */
+  /** With a code, the account that sends it becomes the owner's; without one, the owner is known and only has to run /link in his chat. */
   awaitingLink(code?: string): void {
     this.#linkCode = code;
     const detail =

@@ -14,9 +14,9 @@ import { LONGEST_SENDING_MS } from './sending-line.ts';
 
 export const DEFAULT_ADAPTER_START_RETRY_DELAY_MS = 5000;
 export const MAX_ADAPTER_START_RETRY_DELAY_MS = 60_000;
-/** How long one platform may keep those after it from being started; its own start goes on. */
+/** How long the start of one platform may delay the next; its own start goes on after that. */
 const bootTurnMs = 30_000;
-/** A start that was called off has to see that by itself. */
+/** How long a stop waits for a start that it has aborted. */
 const abandonedStartMs = 2000;
 /** How long a call waits for a bot that is coming up, and how often it looks. */
 const comingUpMs = 10_000;
@@ -24,7 +24,7 @@ const lookMs = 100;
 
 export interface AdapterHostOptions {
   registry: ConnectorRegistry;
-  /** Kept and changed: by what adapters learn, and by `reconcile`. */
+  /** This object is changed: by adapters that store settings, and by `reconcile`. */
   configuration: ConnectorConfig;
   startedAt: string;
   recorder: ConnectorIORecorder;
@@ -85,8 +85,9 @@ export class AdapterHost {
   }
 
   /**
-   * Calls an adapter. One that is only just coming up, or in the place of another, gets a moment for that: else the owner would never
-   * hear what became of an order while the service was down. A failure is told without the adapter's secrets, and a platform that never answers is one.
+   * Calls an adapter. While it starts or is replaced, the call waits up to ten seconds: else the owner would never
+   * hear what became of an order while the service was down. A failure is told without the adapter's secrets, and a platform that never
+   * answers is one.
    */
   async use(id: string, call: (adapter: ConnectorAdapter) => Promise<void>): Promise<void> {
     const until = this.#clock.elapsed() + comingUpMs;
@@ -133,8 +134,8 @@ export class AdapterHost {
   }
 
   /**
-   * Replaces, starts or stops an adapter as its new configuration says. One at a time: whoever asks for the same as the last
-   * one joins it, and of those that wait only the latest is carried out, for all of them.
+   * Replaces, starts or stops an adapter as its new configuration says. One at a time: a call with the same configuration as the
+   * last one joins it, and of those that wait only the latest is carried out, for all of them.
    */
   reconcile(id: string, config: ConnectorAdapterConfig): Promise<ConnectorAdapterHealth> {
     const last = this.#reconciles.get(id);
@@ -166,13 +167,13 @@ export class AdapterHost {
     return { status, startedAt, adapters };
   }
 
-  /** For good. */
+  /** Stops all adapters. None can be started after that. */
   async stop(): Promise<void> {
     this.#stopped = true;
     await Promise.allSettled(Array.from(this.#installed.values(), (installed) => this.#remove(installed)));
   }
 
-  /** The text of an error without the secrets of any adapter, for errors of which nobody knows whose they are. */
+  /** The text of an error without the secrets of any adapter, for errors that can't be traced to one adapter. */
   describe(error: unknown): string {
     return formatAdapterError(
       error,
@@ -191,7 +192,7 @@ export class AdapterHost {
     return definition === undefined || config === undefined ? [] : secretsOf(definition, config);
   }
 
-  /** Without the error itself as its cause: whoever logs that would print what must not be seen. */
+  /** Without the error itself as its cause, since a log of the cause would print the adapter's secrets. */
   #fault(id: string, error: unknown): Error {
     return new Error(formatAdapterError(error, this.#secretsOf(id)));
   }
@@ -250,7 +251,7 @@ export class AdapterHost {
         (error: unknown) => this.#fault(id, error),
       ));
     if (this.#stopped) throw new Error('The connector service is stopping');
-    // Also after a failure: the next start must not obey somebody whom the owner has just taken out.
+    // Also after a failure: the next start must not obey an account that the owner has just removed.
     this.#options.configuration.adapters[id] = { enabled, settings: { ...settings } };
     if (failure !== undefined) throw failure;
     if (!enabled) return { id, enabled, status: 'disabled' };

@@ -20,7 +20,7 @@ export type FilePresentation = 'file' | 'image' | 'sticker';
 
 /**
  * One chat platform. It talks to the linked owner only, in a private chat; what it is asked to send there fails when it
- * is not connected, when nobody is linked, or when the platform refuses.
+ * is not connected, when no owner is linked, or when the platform refuses.
  */
 export interface ConnectorAdapter {
   /** Equal to the id of its definition. */
@@ -45,7 +45,7 @@ export interface ConnectorAdapter {
   presentUta?(presentation: ConnectorUtaPresentation): Promise<void>;
   /** Without it, the message is sent as a text. */
   failUta?(failure: ConnectorUtaFailure): Promise<void>;
-  /** Ends whatever shows that somebody works on a conversation. */
+  /** Ends the sign in the chat that the agent works on a conversation. */
   stopOwnerActivity?(conversationId: string): Promise<void>;
   /** Without it, a failed start is not tried again. */
   classifyStartFailure?(error: unknown): 'retry' | 'fatal';

@@ -15,7 +15,7 @@ export interface JournaledWork {
 
 export type DeliveryJournal = ReturnType<typeof createDeliveryJournal>;
 
-/** The journal as deliveries use it: what cannot be recorded never keeps anything from the owner. */
+/** The journal as deliveries use it: a record that can't be written never keeps a delivery from the owner. */
 export function createDeliveryJournal(recorder: ConnectorIORecorder) {
   const record = async (event: ConnectorIOInput): Promise<void> => {
     try {

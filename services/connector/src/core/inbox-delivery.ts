@@ -1,4 +1,4 @@
-// New Inbox entries on their way to the chats, to all of them at once. What finds its bot offline stays in the Inbox alone.
+// New Inbox entries on their way to the chats, to all of them at once. An entry whose bot is offline stays in the Inbox alone.
 import { randomUUID } from 'node:crypto';
 import { isInboxPushEnabled } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorDeliveryReceipt } from '@corvask/connector-protocol/delivery-receipt.ts';
@@ -39,7 +39,7 @@ export function createInboxDelivery({ host, journal }: { host: AdapterHost; jour
   };
 
   return {
-    /** Takes a notification on; whatever becomes of it stands in the journal only. Fails when there is no room for it. */
+    /** Accepts a notification; whether it arrives is only in the journal. Fails when there is no room for it. */
     enqueue(notification: InboxNotification): ConnectorDeliveryReceipt {
       const { body, attachments = [] } = notification;
       const size = attachments.reduce((sum, { contentBase64 }) => sum + contentBase64.length, body.length);

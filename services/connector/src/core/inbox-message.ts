@@ -6,7 +6,7 @@ const bodyMax = 1600;
 
 export const escapeMarkdown = (text: string): string => text.replace(/[\\`*_{}[\]()#+\-.!|>]/g, '\\$&');
 
-/** Keeps signs from meaning to a platform what they don't mean in Markdown. In code they mean nothing anyway. */
+/** Escapes signs that have a meaning for the platform but not in Markdown. In code they need no escape. */
 export const escapeSigns = (markdown: string, ...signs: string[]): string =>
   markdown.replace(/`[^`]+`|\\[^]|<|\|\|/g, (found) => (signs.includes(found) ? found.replace(/[^]/g, '\\$&') : found));
 

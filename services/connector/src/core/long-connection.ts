@@ -39,7 +39,7 @@ export async function superviseLongConnection(connection: LongConnection): Promi
     failures += 1;
     health.degraded(failure);
     log(`[connector] ${label} session failed: ${health.describe(failure)}`);
-    // Whatever state it is in, and however long its client waits for a platform that is gone: it is of no use any more.
+    // The session is over, so its connection is closed in any state, even when its client still waits for the platform.
     const disconnected = (async () => disconnect())().catch(() => undefined);
     await Promise.race([disconnected, pause(DISCONNECT_LIMIT_MS, signal, clock)]);
     if (signal.aborted) return;

@@ -41,18 +41,18 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
   const conversations = new Map<string, Conversation>();
   /** Those whose last answer has come, oldest first. */
   const ended = new Set<string>();
-  /** By conversation, how to call off the end of its sign of activity. */
+  /** By conversation: cancels the timer that ends its sign of activity. */
   const leases = new Map<string, () => void>();
 
   const endLease = (conversation: string) => {
     leases.get(conversation)?.();
     leases.delete(conversation);
   };
-  /** Never fails: that somebody seems to be at work must not keep an answer back. */
+  /** Never fails: an answer must be sent even when the sign of activity can't be ended. */
   const stopActivity = async ({ adapterId, conversationId }: OwnerChatMessage): Promise<void> => {
     await host.use(adapterId, async (adapter) => adapter.stopOwnerActivity?.(conversationId)).catch(() => undefined);
   };
-  const failed = ({ adapterId }: OwnerChatMessage, correlationId: string, payload: Record<string, unknown>) =>
+  const recordFailure = ({ adapterId }: OwnerChatMessage, correlationId: string, payload: Record<string, unknown>) =>
     journal.record({ correlationId, connectorId: adapterId, direction: 'outbound', stage: 'delivery.failed', payload });
 
   const lendActivity = (event: OwnerChatMessage, conversation: string, correlationId: string, ms: number) => {
@@ -60,7 +60,7 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
       leases.delete(conversation);
       void stopActivity(event);
       const { conversationId } = event;
-      void failed(event, correlationId, { kind: 'owner-chat-activity', conversationId, reason: 'activity-lease-expired' });
+      void recordFailure(event, correlationId, { kind: 'owner-chat-activity', conversationId, reason: 'activity-lease-expired' });
     });
     leases.set(conversation, cancel);
   };
@@ -82,7 +82,7 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
       } catch {
         if (!isChart) continue;
         content.set(path, 'unavailable');
-        await failed(event, correlationId, { kind: 'market-chart', path, reason: 'render-unavailable' });
+        await recordFailure(event, correlationId, { kind: 'market-chart', path, reason: 'render-unavailable' });
       }
     }
     return content;
@@ -98,7 +98,7 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
     try {
       await host.use(adapterId, async (adapter) => adapter.sendOwnerFile?.(attachment, presentation, 'answer'));
     } catch {
-      await failed(event, correlationId, { kind: 'reply-file', path, reason: 'upload-failed' });
+      await recordFailure(event, correlationId, { kind: 'reply-file', path, reason: 'upload-failed' });
       return sendText(`Could not send file: ${path}. Upload failed; please try again.`);
     }
     const payload = { kind: 'reply-file', presentation, filename, mediaType, sizeBytes, contentSha256 };
@@ -121,9 +121,9 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
       if (lead !== undefined) parts.shift();
       if (!silent || phase !== 'progress') {
         const { text: _, ...wordless } = event;
-        const shown = lead === undefined ? wordless : { ...event, text: lead };
+        const leadEvent = lead === undefined ? wordless : { ...event, text: lead };
         await host.use(adapterId, async (target) => {
-          if (target.sendOwnerChat !== undefined) await target.sendOwnerChat(shown);
+          if (target.sendOwnerChat !== undefined) await target.sendOwnerChat(leadEvent);
           else if (phase !== 'accepted' && lead !== undefined) await target.sendOwnerText(lead, phase === 'progress' ? 'now' : 'answer');
         });
       }
@@ -140,9 +140,9 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
     await deliver(event, correlationId);
   };
 
-  /** Whether the event counts. The last answer of a turn ends at once whatever was said before it and still waits. */
+  /** Whether the event counts. The last answer of a turn drops earlier events of it that still wait. */
   const admit = (event: OwnerChatMessage, conversation: string): boolean => {
-    // A turn may be closed once more, without words, by whoever does not know whether its last answer has arrived.
+    // The runtime may close a turn once more, without a text, when it does not know whether the last answer has arrived.
     if (ended.has(conversation)) return isTerminal(event) && event.text === undefined;
     if (isTerminal(event)) {
       ended.add(conversation);
@@ -154,8 +154,8 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
   /** Settles once the event is handled. The same event is handled once: asked again, it gives the outcome of the first time. */
   const send = (event: OwnerChatMessage, correlationId = event.id): Promise<void> => {
     const key = JSON.stringify([event.adapterId, event.id, event.phase]);
-    const known = deliveries.get(key);
-    if (known !== undefined) return known;
+    const earlierDelivery = deliveries.get(key);
+    if (earlierDelivery !== undefined) return earlierDelivery;
     const id = JSON.stringify([event.adapterId, event.conversationId]);
     const isAdmitted = admit(event, id);
     const conversation = conversations.get(id) ?? { queue: new WriteQueue(), waiting: 0 };
@@ -175,7 +175,7 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
   return {
     send,
 
-    /** Takes an event on. What becomes of it is only logged and journaled. */
+    /** Accepts an event. A failure to deliver it is only logged and journaled. */
     enqueue(event: OwnerChatMessage): ConnectorDeliveryReceipt {
       send(event).catch((error: unknown) => {
         console.error(`[connector] ${event.adapterId} owner-chat delivery failed: ${errorMessage(error)}`);

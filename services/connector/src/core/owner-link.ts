@@ -1,5 +1,5 @@
-// Who an adapter obeys. Anybody can find a bot and write to it, and the linked owner reads reports, talks to agents and sends
-// orders to brokers. So a bot without an owner takes only him who knows the code that the settings page shows.
+// Who an adapter obeys. Any user of the platform can find a bot and write to it, and the linked owner reads reports, talks to agents and
+// sends orders to brokers. So a bot without an owner accepts only the user who sends the code that the settings page shows.
 import { randomInt } from 'node:crypto';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { ConnectorAdapterConfig } from '@corvask/connector-protocol/connector-config.ts';
@@ -8,7 +8,7 @@ import { secretsOf } from './adapter-error.ts';
 import type { AdapterHealthTracker } from './adapter-health.ts';
 import type { CommandContext, CommandHandler, ConnectorAdapterContext } from './connector-adapter.ts';
 
-/** So often each stranger is answered. Platforms make bots wait that write too much, and the owner would wait with them. */
+/** How often each stranger gets an answer. Platforms slow down bots that write too much, and answers to the owner would wait too. */
 const mostRefusals = 10;
 const mostStrangers = 1000;
 
@@ -17,13 +17,15 @@ export interface OwnerLinkOptions {
   config: ConnectorAdapterConfig;
   context: ConnectorAdapterContext;
   health: AdapterHealthTracker;
-  /** Nothing can be sent before the chat is known, even to an owner who is. */
+  /** Whether the bot needs the id of the private chat, too, before it can write to the owner. */
   chatRequired?: boolean;
 }
 
 export type OwnerLink = ReturnType<typeof linkOwner>;
 
-/** Reads from the settings who the owner is, and registers `link`, `status` (also as `health`) and `test`. To be called once in each start. */
+/**
+ * Reads from the settings who the owner is, and registers `link`, `status` (also as `health`) and `test`. To be called once in each start.
+ */
 export function linkOwner({ definition, config, context, health, chatRequired = false }: OwnerLinkOptions) {
   const { id, label, fields } = definition;
   const { commands, signal } = context;
@@ -36,11 +38,13 @@ export function linkOwner({ definition, config, context, health, chatRequired = 
 
   const isOwner = (candidate: string): boolean => userId !== undefined && userId === candidate;
   const refusals = new Map<string, number>();
-  /** Tells somebody that he may not. That he cannot be told, since he has blocked the bot perhaps, is no fault of the bot's. */
+  /**
+   * Refuses a command of a stranger. When the answer can't be sent, as to a user who has blocked the bot, that is no failure of the bot.
+   */
   const refuse = async ({ userId: stranger, reply }: CommandContext, text: string): Promise<void> => {
-    const told = refusals.get(stranger) ?? 0;
-    if (told >= mostRefusals || (told === 0 && refusals.size >= mostStrangers)) return;
-    refusals.set(stranger, told + 1);
+    const refusalCount = refusals.get(stranger) ?? 0;
+    if (refusalCount >= mostRefusals || (refusalCount === 0 && refusals.size >= mostStrangers)) return;
+    refusals.set(stranger, refusalCount + 1);
     await reply(text).catch(() => undefined);
   };
   const ownerOnly =
@@ -54,10 +58,10 @@ export function linkOwner({ definition, config, context, health, chatRequired = 
     if (userId === undefined && command.argument?.trim().toUpperCase() !== code) {
       return 'Send /link with the code shown in Brivora → Settings → Connectors.';
     }
-    const learned = { ownerUserId: command.userId, ...(hasChat && command.chatId && { chatId: command.chatId }) };
-    await context.updateSettings(learned);
-    userId = learned.ownerUserId;
-    chatId = learned.chatId;
+    const ownerSettings = { ownerUserId: command.userId, ...(hasChat && command.chatId && { chatId: command.chatId }) };
+    await context.updateSettings(ownerSettings);
+    userId = ownerSettings.ownerUserId;
+    chatId = ownerSettings.chatId;
     if (!signal.aborted) health.healthy(userId);
     return `${label} is linked to this Brivora installation.`;
   };
@@ -84,7 +88,7 @@ export function linkOwner({ definition, config, context, health, chatRequired = 
       return chatId;
     },
     isOwner,
-    /** Wraps a command that answers nobody else. */
+    /** Wraps a command so that it refuses every sender but the owner. */
     ownerOnly,
     /** To be called whenever the connection has come up. */
     connected(): void {
@@ -101,6 +105,6 @@ export function textSetting({ settings }: Pick<ConnectorAdapterConfig, 'settings
   return typeof value === 'string' ? value.trim() || undefined : undefined;
 }
 
-/** Letters and digits that nobody takes for one another, to be typed on a phone. */
+/** Without letters and digits that look alike, since the code is typed on a phone. */
 const codeLetters = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 const newCode = (): string => Array.from({ length: 8 }, () => codeLetters[randomInt(codeLetters.length)]).join('');

@@ -23,8 +23,8 @@ export function createOwnerRequests({ queue, journal, ownerOf }: OwnerRequestsOp
 
   return {
     /**
-     * Lends work out. It can wait for months, and somebody else may own the chat by the time: what the owner before him has asked for
-     * is nobody's any more.
+     * Lends work out. A request can wait for months, and the bot may be linked to another account by then: requests of the account before
+     * are dropped.
      */
     async claim(kind: ConnectorWorkKind, limit: number) {
       const { claimId, items } = await queue.claim(kind, limit);

@@ -42,7 +42,7 @@ export async function installConnectorProxyTransport(env: Env): Promise<Connecto
   if (httpsProxy === undefined) return DIRECT_CONNECTOR_PROXY_TRANSPORT;
   const proxies = { httpProxy: httpProxy ?? httpsProxy, httpsProxy };
   const { EnvHttpProxyAgent, getGlobalDispatcher, setGlobalDispatcher } = await import('undici');
-  const before = getGlobalDispatcher();
+  const previousDispatcher = getGlobalDispatcher();
   const dispatcher = new EnvHttpProxyAgent({ ...proxies, noProxy });
   setGlobalDispatcher(dispatcher);
 
@@ -65,7 +65,7 @@ export async function installConnectorProxyTransport(env: Env): Promise<Connecto
     },
     close() {
       closing ??= (async () => {
-        if (getGlobalDispatcher() === dispatcher) setGlobalDispatcher(before);
+        if (getGlobalDispatcher() === dispatcher) setGlobalDispatcher(previousDispatcher);
         for (const agent of Object.values(agents)) agent.destroy();
         await dispatcher.close();
       })();

@@ -17,12 +17,12 @@ export function replyParts(text: string, references: readonly ContentReference[]
     if (words !== '') parts.push({ text: words });
   };
   for (const { path, start, end } of references) {
-    const found = content.get(path);
-    if (found === undefined) continue;
+    const attachment = content.get(path);
+    if (attachment === undefined) continue;
     addText(start);
     cursor = end;
-    if (found === 'unavailable') parts.push({ text: `${text.slice(start, end)} (Chart unavailable; try again later.)` });
-    else if (!sent.has(path)) parts.push({ path, attachment: found });
+    if (attachment === 'unavailable') parts.push({ text: `${text.slice(start, end)} (Chart unavailable; try again later.)` });
+    else if (!sent.has(path)) parts.push({ path, attachment });
     sent.add(path);
   }
   addText();

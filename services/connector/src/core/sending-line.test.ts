@@ -23,7 +23,7 @@ test('pages and answers find room in a chat that reports fill', async () => {
   const { clock, taken, line, message, report } = openChat();
   const sent = Array.from({ length: 4 }, (_, n) => report(`report ${n}`));
   await clock.advance(1500);
-  sent.push(line.soon(message('page')));
+  sent.push(line.callNow(message('page')));
   sent.push(line.send('answer', (take) => take(message('answer'))));
   await clock.advance(5000);
   await Promise.all(sent);

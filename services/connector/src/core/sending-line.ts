@@ -4,7 +4,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { pause } from './long-connection.ts';
 
-/** Answers go before reports. What somebody waits for is sent at once, or he is told that it was not. */
+/** Answers go before reports. `now` is for answers to a press or command: it is sent at once or fails soon. */
 export type Haste = 'report' | 'answer' | 'now';
 
 const limitsMs: Record<Haste, number> = { report: 10 * 60_000, answer: 10 * 60_000, now: 10_000 };
@@ -12,7 +12,7 @@ const limitsMs: Record<Haste, number> = { report: 10 * 60_000, answer: 10 * 60_0
 export const LONGEST_SENDING_MS = 12 * 60_000;
 
 /** Makes one call to the platform, as soon as it takes it. Short waits end when `signal` comes. */
-export type Take = <T>(call: () => Promise<T>, signal?: AbortSignal) => Promise<T>;
+export type PacedCall = <T>(call: () => Promise<T>, signal?: AbortSignal) => Promise<T>;
 
 export interface SendingLineOptions {
   /** For how long the platform wants no more, in milliseconds; undefined when that is not why the call failed. */
@@ -35,10 +35,10 @@ export class SendingLine {
     this.#clock = options.clock ?? systemClock;
   }
 
-  /** Runs what makes up one message when its turn comes; each of its calls goes through `take`. */
-  send<T>(haste: Haste, message: (take: Take) => Promise<T>): Promise<T> {
+  /** Runs what makes up one message when its turn comes; each of its calls goes through `pacedCall`. */
+  send<T>(haste: Haste, message: (pacedCall: PacedCall) => Promise<T>): Promise<T> {
     const until = this.#clock.elapsed() + limitsMs[haste];
-    const run = () => message((call, own) => this.#take(call, haste, until, own));
+    const run = () => message((call, own) => this.#pacedCall(call, haste, until, own));
     if (haste === 'report') return this.#reports.run(run);
     const sent = haste === 'answer' ? this.#answers.run(run) : run();
     this.#ahead = Promise.allSettled([this.#ahead, sent]).then(() => undefined);
@@ -46,9 +46,9 @@ export class SendingLine {
   }
 
   /** For a call that is a message by itself, or changes one. `signal` ends its waiting. */
-  soon = <T>(call: () => Promise<T>, signal?: AbortSignal): Promise<T> => this.send('now', (take) => take(call, signal));
+  callNow = <T>(call: () => Promise<T>, signal?: AbortSignal): Promise<T> => this.send('now', (pacedCall) => pacedCall(call, signal));
 
-  async #take<T>(call: () => Promise<T>, haste: Haste, until: number, own?: AbortSignal): Promise<T> {
+  async #pacedCall<T>(call: () => Promise<T>, haste: Haste, until: number, own?: AbortSignal): Promise<T> {
     const { waitOf, signal } = this.#options;
     const ended = haste === 'now' ? own : signal;
     for (;;) {

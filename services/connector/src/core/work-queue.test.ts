@@ -33,7 +33,7 @@ test('work is lent in order, comes back when its lease ends, and is gone once it
   expect(second.items.map(({ id }) => id)).toEqual(['a']);
   await work.ack(first.claimId, ['a']);
   await clock.advance(30_000);
-  await work.ack(second.claimId, ['a', 'b']); // late, but nobody else has taken it
+  await work.ack(second.claimId, ['a', 'b']); // late, but not claimed again yet
   expect((await work.claim('inbound', 9)).items.map(({ id }) => id)).toEqual(['b', 'c']);
   clock.set(-3_600_000);
   expect((await work.claim('inbound', 9)).items).toHaveLength(2);

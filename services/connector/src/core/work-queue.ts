@@ -42,15 +42,17 @@ export function createConnectorWorkQueue({ home, clock = systemClock }: { home: 
       await writeSealedJson(path, { version: 1, entries: next }, home);
       entries = next;
     });
-  /** What the claim does not hold is passed over. */
+  /** Items that do not belong to the claim are skipped. */
   const settle = (claimId: string, itemIds: readonly string[], apply: (item: ConnectorWorkItem) => ConnectorWorkItem[]) =>
     change((current) => {
-      const held = new Set(current.filter(({ id, claim }) => claim?.id === claimId && itemIds.includes(id)));
-      return held.size === 0 ? current : current.flatMap((item) => (held.has(item) ? apply(item) : item));
+      const claimed = new Set(current.filter(({ id, claim }) => claim?.id === claimId && itemIds.includes(id)));
+      return claimed.size === 0 ? current : current.flatMap((item) => (claimed.has(item) ? apply(item) : item));
     });
 
   return {
-    /** Keeps a record as JSON has it. An id that waits already, of whatever kind, is not added again. Fails when too much of the kind waits. */
+    /**
+     * Keeps a record as JSON has it. An id that waits already, of whatever kind, is not added again. Fails when too much of the kind waits.
+     */
     enqueue: (kind: ConnectorWorkKind, id: string, payload: unknown): Promise<void> =>
       change((current) => {
         if (current.some((item) => item.id === id)) return current;
@@ -60,7 +62,7 @@ export function createConnectorWorkQueue({ home, clock = systemClock }: { home: 
         return [...current, { id, kind, payload: payload as ConnectorWorkItem['payload'], enqueuedAt: clock.now() }];
       }),
 
-    /** Lends the oldest items that nobody holds. */
+    /** Lends the oldest items that are not lent already. */
     async claim(kind: ConnectorWorkKind, limit: number) {
       const claimId = `claim-${randomUUID()}`;
       let items: { id: string; payload: unknown }[] = [];
@@ -69,18 +71,18 @@ export function createConnectorWorkQueue({ home, clock = systemClock }: { home: 
         // A lease that ends later than one made now is from before the machine's clock was set back.
         const isOver = (end: number) => end <= now || end > now + leaseMs;
         const free = current.filter((item) => item.kind === kind && (item.claim === undefined || isOver(item.claim.expiresAt)));
-        const taken = new Set(free.slice(0, Math.max(0, limit)));
-        if (taken.size === 0) return current;
-        items = Array.from(taken, ({ id, payload }) => ({ id, payload }));
+        const lent = new Set(free.slice(0, Math.max(0, limit)));
+        if (lent.size === 0) return current;
+        items = Array.from(lent, ({ id, payload }) => ({ id, payload }));
         const claim = { id: claimId, expiresAt: now + leaseMs };
-        return current.map((item) => (taken.has(item) ? { ...item, claim } : item));
+        return current.map((item) => (lent.has(item) ? { ...item, claim } : item));
       });
       return { claimId, items };
     },
 
-    /** Removes what was done. */
+    /** Removes the items that are done. */
     ack: (claimId: string, itemIds: readonly string[]): Promise<void> => settle(claimId, itemIds, () => []),
-    /** Gives back what was not done, to be claimed again at once. */
+    /** Gives items back undone, to be claimed again at once. */
     release: (claimId: string, itemIds: readonly string[]): Promise<void> =>
       settle(claimId, itemIds, (item) => [{ ...item, claim: undefined }]),
   };

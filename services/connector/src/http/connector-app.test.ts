@@ -71,7 +71,7 @@ test('what the owner types waits for the runtime, each message once', async () =
   await settle('release', { itemIds });
   expect(await waiting()).toBe(1);
 
-  // He hands the bot over to somebody else, who is not to speak for him.
+  // He links the bot to another account, whose messages must not count as his.
   await service.chat().say('1', 'Sell all');
   await service.requests.enqueueUtaRequest('telegram', { action: 'push', utaId: 'paper', pendingHash: 'h' });
   service.stored.adapters = { telegram: { enabled: true, settings: { botToken, ownerUserId: '2', chatId: 'chat-2' } } };

@@ -99,7 +99,7 @@ const answering =
 
 const read = async <S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> => schema.parse(await readJson(c, mostBodyBytes));
 
-/** Whatever is no id is passed over, up to the whole body. */
+/** Values that are no ids are skipped; a body without a list counts as an empty one. */
 async function readItemIds(c: Context): Promise<string[]> {
   const body = await readJson(c).catch(() => undefined);
   const ids = isRecord(body) && Array.isArray(body['itemIds']) ? (body['itemIds'] as unknown[]) : [];

@@ -123,7 +123,7 @@ export function CORRELATION(a: Values, b: Values): number {
   return spread === 0 ? 0 : both / spread;
 }
 
-/** Of `period` values, without the newest `skipped`: whoever asks whether today is a record leaves today out. */
+/** Of `period` values, without the newest `skipped`: to ask whether today is a record, leave today out. */
 export function HIGHEST(values: Values, period: number, skipped = 0): number {
   const past = values.slice(0, values.length - skipped);
   requireOne('HIGHEST', past);

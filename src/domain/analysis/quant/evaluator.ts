@@ -61,7 +61,7 @@ export class Evaluator {
       case 'str':
         return node.value;
       case 'name':
-        return this.#named(node);
+        return this.#valueOfName(node);
       case 'unary':
         return -asNumber(await this.#evaluate(node.operand), '-', node.pos.line);
       case 'call':
@@ -88,7 +88,7 @@ export class Evaluator {
     return arithmetic[node.op](left, right);
   }
 
-  #named({ id, pos }: Node<'name'>): Value {
+  #valueOfName({ id, pos }: Node<'name'>): Value {
     const value = this.#names.get(id);
     if (value !== undefined) return value;
     const declared = [...this.#names.keys()];

@@ -66,12 +66,12 @@ export const functions: ReadonlyMap<string, BuiltIn> = new Map<string, BuiltIn>(
 ]);
 
 /** To be asked before the arguments are computed: each may fetch bars. */
-export function checkArity(name: string, { columns, numbers = 0, defaults = [] }: BuiltIn, given: number, line: number): void {
+export function checkArity(name: string, { columns, numbers = 0, defaults = [] }: BuiltIn, argumentCount: number, line: number): void {
   const fewest = columns + numbers;
   const most = fewest + defaults.length;
-  if (given >= fewest && given <= most) return;
+  if (argumentCount >= fewest && argumentCount <= most) return;
   const expected = fewest === most ? fewest : `${fewest}-${most}`;
-  throw new CalcError('arity', `${name} expects ${expected} argument${most === 1 ? '' : 's'}, got ${given}`, { line });
+  throw new CalcError('arity', `${name} expects ${expected} argument${most === 1 ? '' : 's'}, got ${argumentCount}`, { line });
 }
 
 /** Checks the arguments one after another, then whether there are enough bars, and computes. */
@@ -79,14 +79,14 @@ export function callFunction(name: string, builtIn: BuiltIn, args: readonly Valu
   const { run, columns, counted = 0, numbers = 0, defaults = [], bars, factor, isPaired } = builtIn;
   const fail = (kind: 'type' | 'insufficient-bars', message: string) => new CalcError(kind, `${name}${message}`, { line });
   const series: (readonly number[])[] = [];
-  const given: number[] = [];
+  const numberArguments: number[] = [];
   for (const [i, arg] of args.entries()) {
     if (i < columns) {
       if (!(arg instanceof Column)) throw fail('type', ` arg ${i + 1} must be a series column (e.g. s.close)`);
       series.push(arg.values);
     } else {
       if (typeof arg !== 'number') throw fail('type', ` arg ${i + 1} must be a number`);
-      given.push(arg);
+      numberArguments.push(arg);
     }
   }
   const [first, second] = args;
@@ -95,12 +95,12 @@ export function callFunction(name: string, builtIn: BuiltIn, args: readonly Valu
     const common = series[0]!.length;
     if (common < 2) throw fail('insufficient-bars', ` needs 2 bars of the same moment, and the two series have ${common} in common`);
   }
-  for (const [i, number] of given.entries()) {
+  for (const [i, number] of numberArguments.entries()) {
     // A z-score over 0 values is one over all.
     const isCount = (Number.isInteger(number) && number > 0) || (number === 0 && run === ZSCORE);
     if (i !== factor && !isCount) throw fail('type', ` arg ${columns + i + 1} must be a positive whole number`);
   }
-  const all = [...given, ...defaults.slice(given.length - numbers)];
+  const all = [...numberArguments, ...defaults.slice(numberArguments.length - numbers)];
   const needed = bars?.(...(all as number[])) ?? 0;
   const length = series[counted]?.length ?? 0;
   if (length < needed) {

@@ -1,5 +1,5 @@
-// The quant language: bindings, a line each, and one last line with the result. There is nothing else; who tries the usual
-// things from other languages is told what to write instead.
+// The quant language: bindings, a line each, and one last line with the result. There is nothing else. For the usual
+// things from other languages, the error says what to write instead.
 import { CalcError, type Position } from './calc-error.ts';
 import type { Argument, Assign, Expression, Operator, Program } from './syntax-tree.ts';
 import { describeToken, tokenize, type Token, type TokenType } from './tokens.ts';

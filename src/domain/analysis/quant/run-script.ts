@@ -19,7 +19,7 @@ export interface ScriptOptions {
 
 /** Numbers and characters of an answer, and how deep it may be nested. */
 const mostContent = 1_000_000;
-const deepest = 200;
+const maxDepth = 200;
 
 /** Runs a script of the quant language. What is wrong with the script is a result; an indicator that cannot be computed throws. */
 export async function runScript(script: string, { barService, precision, withDates }: ScriptOptions): Promise<ScriptResult> {
@@ -27,7 +27,7 @@ export async function runScript(script: string, { barService, precision, withDat
   try {
     if (script.length > MAX_SCRIPT) throw new CalcError('syntax', `A script takes at most ${MAX_SCRIPT} characters, got ${script.length}`);
     const evaluator = new Evaluator(barService);
-    const value = roundAll(await evaluator.run(parse(script)), round);
+    const value = roundWithinLimits(await evaluator.run(parse(script)), round);
     const { dataRange, dates } = evaluator.sources();
     return { value, dataRange, ...(withDates && { dates }) };
   } catch (error) {
@@ -36,20 +36,20 @@ export async function runScript(script: string, { barService, precision, withDat
   }
 }
 
-/** A name may stand for a list many times over, so that a few lines can mean more than any memory holds. */
-function roundAll(value: PlainValue, round: (value: number) => number): PlainValue {
+/** Rounds the result, and refuses one that is too large: through names that repeat lists, a few lines can make more than memory holds. */
+function roundWithinLimits(value: PlainValue, round: (value: number) => number): PlainValue {
   let room = mostContent;
-  const take = (size: number, depth: number) => {
+  const useRoom = (size: number, depth: number) => {
     room -= size;
-    if (room < 0 || depth > deepest) throw new CalcError('type', 'The result is too large — return fewer values, or fewer at a time');
+    if (room < 0 || depth > maxDepth) throw new CalcError('type', 'The result is too large — return fewer values, or fewer at a time');
   };
   const roundOne = (one: PlainValue, depth: number): PlainValue => {
-    take(typeof one === 'string' ? one.length : 1, depth);
+    useRoom(typeof one === 'string' ? one.length : 1, depth);
     if (typeof one === 'number') return round(one);
     if (typeof one === 'string') return one;
     if (Array.isArray(one)) return one.map((entry) => roundOne(entry, depth + 1));
     const entries = Object.entries(one).map(([key, entry]) => {
-      take(key.length, depth);
+      useRoom(key.length, depth);
       return [key, roundOne(entry, depth + 1)] as const;
     });
     return Object.fromEntries(entries);

@@ -4,7 +4,7 @@ import { mostBars, type BarInterval, type OhlcvBar } from './bar.ts';
 import { windowStart, type CheckedWindow } from './bar-window.ts';
 import { dayOf } from './day.ts';
 
-/** What a trading account is asked: the newest `limit` bars up to the end of the last day. */
+/** The request to a trading account: the newest `limit` bars up to the end of the last day. */
 export function accountRequest(window: CheckedWindow, today: string): HistoricalBarParams {
   const { interval, count, start, end } = window;
   const from = start ?? (count === undefined ? undefined : windowStart(window, today));

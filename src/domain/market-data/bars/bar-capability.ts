@@ -4,7 +4,7 @@ const ranks = new Map(Object.entries({ realtime: 0, iex: 1, subscription: 2, del
 /** Lower is fresher. Made-up prices come last. */
 export const capabilityRank = (capability: string | undefined): number => ranks.get(capability ?? '') ?? 5;
 
-/** What paper accounts have: made-up prices, which nobody may take for the market's. */
+/** The capability of paper accounts: made-up prices, which must not be taken for the market's. */
 export const simulated = 'simulated';
 
 const delayedVendors = new Set(['yfinance', 'fmp', 'eastmoney', 'twse']);

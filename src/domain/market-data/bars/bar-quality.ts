@@ -1,7 +1,7 @@
 const prices = ['open', 'high', 'low', 'close'] as const;
 type PriceField = (typeof prices)[number];
 
-/** What of the fetched window had to be left out because a price was missing. */
+/** The rows of the fetched window that were left out because a price was missing. */
 export interface BarQuality {
   scope: 'fetched_window_before_count';
   inspectedRows: number;

@@ -68,10 +68,10 @@ const secTypeToAssetClass = (secType = ''): BarAssetClass | 'unknown' => assetCl
 
 /** One of each bar id, the first given; the best match first, equally good ones by freshness. */
 export function rankCandidates(query: string, candidates: readonly BarCandidate[]): BarCandidate[] {
-  const seen = new Set<string>();
+  const seenIds = new Set<string>();
   const usable = candidates.filter(({ barId, symbol }) => {
-    if (symbol.trim() === '' || barId.trim() === '' || seen.has(barId)) return false;
-    seen.add(barId);
+    if (symbol.trim() === '' || barId.trim() === '' || seenIds.has(barId)) return false;
+    seenIds.add(barId);
     return true;
   });
   const wanted = query.trim().toLowerCase();

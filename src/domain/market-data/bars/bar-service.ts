@@ -36,13 +36,13 @@ export interface BarServiceNeeds {
   log: Pick<Console, 'warn'>;
 }
 
-/** What vendors know does not wait longer for the trading accounts. */
+/** After this time a search gives the vendors' results without those of the trading accounts. */
 const ACCOUNTS_MS = 6000;
 
 export function createBarService(needs: BarServiceNeeds): BarService {
   const { clients, searchSymbols, utaManager, isVendor, vendorProviders, clock, log } = needs;
 
-  const soon = <T>(answer: Promise<T>) => resultWithin(answer, ACCOUNTS_MS, clock, 'The trading accounts do not answer');
+  const withinAccountLimit = <T>(answer: Promise<T>) => resultWithin(answer, ACCOUNTS_MS, clock, 'The trading accounts do not answer');
 
   async function vendorBars(instrument: VendorInstrument, window: CheckedWindow): Promise<BarSeries> {
     const { provider, assetClass, symbol } = instrument;
@@ -71,8 +71,8 @@ export function createBarService(needs: BarServiceNeeds): BarService {
 
   /** What kind of instrument a vendor's symbol is, if the search knows it as one kind only. */
   async function resolveAssetClass({ sourceId, nativeSymbol }: BarIdParts): Promise<BarAssetClass> {
-    const found = await Promise.all(symbolQueries(nativeSymbol).map((query) => searchSymbols(query, 100)));
-    const classes = found.flat().flatMap((hit) => {
+    const candidates = await Promise.all(symbolQueries(nativeSymbol).map((query) => searchSymbols(query, 100)));
+    const classes = candidates.flat().flatMap((hit) => {
       const { symbol, provider, assetClass } = vendorInstrument(hit, vendorProviders);
       const aliases = Array.isArray(hit['aliases']) ? hit['aliases'] : [];
       return provider === sourceId && [symbol, ...aliases].includes(nativeSymbol) ? [assetClass] : [];
@@ -89,16 +89,16 @@ export function createBarService(needs: BarServiceNeeds): BarService {
       const most = Number.isFinite(limit) ? Math.min(Math.max(Math.floor(limit), 1), 100) : 20;
       const [symbols, contracts, capabilities] = await Promise.allSettled([
         searchSymbols(query, most),
-        soon(utaManager.searchContracts(query)),
-        soon(utaManager.getBarCapabilities()),
+        withinAccountLimit(utaManager.searchContracts(query)),
+        withinAccountLimit(utaManager.getBarCapabilities()),
       ]);
       const known = capabilities.status === 'fulfilled' ? capabilities.value : new Map<string, string>();
       const atVendors = symbols.status === 'fulfilled' ? symbols.value.map((hit) => vendorCandidate(hit, vendorProviders)) : [];
       const atAccounts = contracts.status === 'fulfilled' ? contracts.value.flatMap((hit) => accountCandidate(hit, known) ?? []) : [];
-      const found = rankCandidates(query, [...atVendors, ...atAccounts]).slice(0, most);
+      const ranked = rankCandidates(query, [...atVendors, ...atAccounts]).slice(0, most);
       const failed = [symbols, contracts].find(({ status }) => status === 'rejected');
-      if (found.length === 0 && failed?.status === 'rejected') throw failed.reason;
-      return found;
+      if (ranked.length === 0 && failed?.status === 'rejected') throw failed.reason;
+      return ranked;
     },
 
     async getBars(ref: BarRef, asked) {
@@ -111,7 +111,7 @@ export function createBarService(needs: BarServiceNeeds): BarService {
       }
       const parts = parseBarId(ref.barId);
       if (parts === undefined) throw new Error(`Invalid barId "${ref.barId}" (expected "sourceId|nativeSymbol")`);
-      const account = isVendor(parts.sourceId) ? undefined : await soon(utaManager.get(parts.sourceId));
+      const account = isVendor(parts.sourceId) ? undefined : await withinAccountLimit(utaManager.get(parts.sourceId));
       if (account !== undefined) return accountBars(account, parts, assetClass, window);
       const kind = assetClass ?? (await resolveAssetClass(parts));
       return vendorBars({ provider: parts.sourceId, assetClass: kind, symbol: parts.nativeSymbol }, window);

@@ -1,4 +1,4 @@
-// Price bars as everybody in the runtime reads them, whichever vendor or trading account they come from.
+// Price bars in the one form that the runtime uses, whichever vendor or trading account they come from.
 import type { BarFreshness } from './bar-freshness.ts';
 import type { BarQuality } from './bar-quality.ts';
 
@@ -92,6 +92,6 @@ export interface BarCandidate {
 export interface BarService {
   /** Best match first. A source that fails is left out; without any other, the vendors' failure is thrown. */
   searchBarSources(query: string, options?: { limit?: number | undefined }): Promise<BarCandidate[]>;
-  /** Throws a sentence for whoever asked, or the source's own error. */
+  /** Throws an error whose message the caller may show, or the source's own error. */
   getBars(ref: BarRef, window: BarWindow): Promise<BarSeries>;
 }

@@ -19,8 +19,8 @@ export interface VendorInstrument {
 
 const without4h = new Set(['yfinance', 'eastmoney', 'twse']);
 /** Vendors that keep bars below a day for a while only, and for how many days. */
-const forgetful = new Set(['yfinance', 'twse']);
-const keptDays = new Map(Object.entries({ '1m': 7, '5m': 59, '15m': 59, '30m': 59, '1h': 729 }));
+const withShortHistory = new Set(['yfinance', 'twse']);
+const daysOfHistory = new Map(Object.entries({ '1m': 7, '5m': 59, '15m': 59, '30m': 59, '1h': 729 }));
 
 /** Asks a vendor; refuses what it is known not to have. */
 export async function fetchVendorBars(
@@ -38,7 +38,7 @@ export async function fetchVendorBars(
   }
   const request = {
     symbol,
-    start_date: rememberedStart(provider, window, today),
+    start_date: availableStart(provider, window, today),
     provider,
     ...(end !== undefined && { end_date: end }),
   };
@@ -49,17 +49,17 @@ export async function fetchVendorBars(
   return clients.commodity.getSpotPrices(request);
 }
 
-/** The window's start, moved up to what the vendor still has; a day that somebody named is never moved. */
-function rememberedStart(provider: string, window: CheckedWindow, today: string): string {
+/** The window's start, moved up to what the vendor still has; a start that the caller gave is never moved. */
+function availableStart(provider: string, window: CheckedWindow, today: string): string {
   const { interval, start, end } = window;
-  const wanted = windowStart(window, today);
-  const kept = forgetful.has(provider) ? keptDays.get(interval) : undefined;
-  if (kept === undefined) return wanted;
-  const earliest = addDays(today, -kept);
+  const requestedStart = windowStart(window, today);
+  const days = withShortHistory.has(provider) ? daysOfHistory.get(interval) : undefined;
+  if (days === undefined) return requestedStart;
+  const earliest = addDays(today, -days);
   if ((start !== undefined && start < earliest) || (end !== undefined && end < earliest)) {
     throw new Error(
-      `${provider} ${interval} history is limited to recent ${kept} days; choose a later window, daily bars, or another source`,
+      `${provider} ${interval} history is limited to recent ${days} days; choose a later window, daily bars, or another source`,
     );
   }
-  return wanted < earliest ? earliest : wanted;
+  return requestedStart < earliest ? earliest : requestedStart;
 }

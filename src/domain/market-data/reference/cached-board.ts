@@ -2,7 +2,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { ReferenceBoard } from './reference-board.ts';
 
-/** What was missing for a moment must not be missing for hours. Much more often, some providers would refuse. */
+/** A board with gaps is kept for a shorter time, so that they don't last for hours. With more requests, some providers would refuse. */
 const partialTtlMs = 30 * 60_000;
 
 const isPartial = ({ errors, rows }: ReferenceBoard): boolean =>
@@ -18,10 +18,10 @@ export function cachedBoard(
   fetchBoard: () => Promise<ReferenceBoard>,
   clock: Pick<Clock, 'now'>,
 ): () => Promise<ReferenceBoard> {
-  let kept: { board: ReferenceBoard; storedAt: number } | undefined;
+  let cached: { board: ReferenceBoard; storedAt: number } | undefined;
   let running: Promise<ReferenceBoard> | undefined;
 
-  const copy = ({ board, storedAt }: NonNullable<typeof kept>, more: { stale?: true } = {}): ReferenceBoard => ({
+  const copy = ({ board, storedAt }: NonNullable<typeof cached>, more: { stale?: true } = {}): ReferenceBoard => ({
     ...board,
     meta: { ...board.meta, cachedAt: new Date(storedAt).toISOString(), ...more },
   });
@@ -29,19 +29,19 @@ export function cachedBoard(
   async function refresh(): Promise<ReferenceBoard> {
     try {
       const board = await fetchBoard();
-      kept = { board, storedAt: clock.now() };
+      cached = { board, storedAt: clock.now() };
       return board;
     } catch (error) {
-      if (kept === undefined) throw error;
-      return copy(kept, { stale: true });
+      if (cached === undefined) throw error;
+      return copy(cached, { stale: true });
     } finally {
       running = undefined;
     }
   }
 
   return async () => {
-    const age = kept === undefined ? Infinity : clock.now() - kept.storedAt;
-    if (kept !== undefined && age >= 0 && age < (isPartial(kept.board) ? Math.min(ttlMs, partialTtlMs) : ttlMs)) return copy(kept);
+    const age = cached === undefined ? Infinity : clock.now() - cached.storedAt;
+    if (cached !== undefined && age >= 0 && age < (isPartial(cached.board) ? Math.min(ttlMs, partialTtlMs) : ttlMs)) return copy(cached);
     running ??= refresh();
     return running;
   };

@@ -31,7 +31,7 @@ const mostPoints = 90;
 export async function fetchMacroBoard(economy: Pick<MarketDataClient<'economy'>, 'fredSeries'>, now: number): Promise<ReferenceBoard> {
   const ids = macroSeries.map(([id]) => id).filter((id) => id !== inflation);
   const query = { provider: 'federal_reserve', symbol: [...ids, priceIndex].join(','), start_date: monthsAgo(24, now) };
-  const { rows, ...errors } = await askForSeries(economy.fredSeries(query), [...macroSeries, [priceIndex, 'CPI YoY']]);
+  const { rows, ...errors } = await settleSeries(economy.fredSeries(query), [...macroSeries, [priceIndex, 'CPI YoY']]);
   const cards = macroSeries.map(([id, label, unit, scale]) => {
     const points = id === inflation ? yearOverYear(pointsOf(rows, priceIndex)) : pointsOf(rows, id, scale);
     return seriesCard(id, label, unit, points, mostPoints);
@@ -42,7 +42,7 @@ export async function fetchMacroBoard(economy: Pick<MarketDataClient<'economy'>,
 type Labels = readonly (readonly [id: string, label: string, ...unknown[]])[];
 
 /** All rows that came, and why some series are missing. */
-async function askForSeries(answer: Promise<Row[]>, series: Labels) {
+async function settleSeries(answer: Promise<Row[]>, series: Labels) {
   const { answers, ...failed } = await settleAll([['rows', answer]]);
   return { rows: answers.rows ?? [], ...byLabel(failed, series) };
 }
@@ -77,7 +77,7 @@ export async function fetchValuationStrip(
   now: number,
 ): Promise<ReferenceBoard> {
   const query = { provider: 'multpl', series_name: valuationSeries.map(([id]) => id).join(','), start_date: monthsAgo(60, now) };
-  const { rows, ...errors } = await askForSeries(index.getSP500Multiples(query), valuationSeries);
+  const { rows, ...errors } = await settleSeries(index.getSP500Multiples(query), valuationSeries);
   const cards = valuationSeries.map(([id, label, unit, scale]) => {
     const own = rows.filter(({ name }) => name === id);
     const points = pointsOf(own, 'value', scale).toSorted((a, b) => textOrder(a.date, b.date));

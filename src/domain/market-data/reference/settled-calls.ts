@@ -2,7 +2,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { MarketDataError } from '@corvask/mercalto/market-data-error.ts';
 import type { Row } from '@corvask/mercalto/provider.ts';
 
-/** What became of calls that ran at once. */
+/** The results of calls that ran at once. */
 export interface SettledCalls<K extends string> {
   answers: Partial<Record<K, Row[]>>;
   /** Why a call failed, or a series of its answer is missing; absent when nothing is. */

@@ -1,7 +1,7 @@
 import { TooCostlyError } from '#src/core/foreign-work.ts';
 import { searchTexts } from '#src/core/text-search.ts';
 
-/** Somebody types it, and waits. */
+/** The owner types the pattern and waits for the entries. */
 const LIMIT_MS = 1000;
 
 /**

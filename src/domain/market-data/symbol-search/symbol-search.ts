@@ -27,46 +27,46 @@ export interface SymbolSearchResult extends Row {
 const mostResults = 100;
 
 /** Failures of the moment. Others, such as a vendor without a search, are there each time and say nothing about an empty result. */
-const passing = new Set(['unreachable', 'rate_limited']);
+const temporaryErrors = new Set(['unreachable', 'rate_limited']);
 const keyOf = (sourceId: string, symbol: string): string => `${sourceId}|${symbol.toUpperCase()}`;
 
 /** Best match first. A source that fails is left out; when nothing is found and one could not be reached, its error says so. */
 export async function aggregateSymbolSearch(search: MarketSearch, query: string, limit = 20): Promise<SymbolSearchResult[]> {
-  const wanted = query.trim();
-  if (wanted === '') return [];
+  const trimmedQuery = query.trim();
+  if (trimmedQuery === '') return [];
   const bound = Number.isFinite(limit) ? Math.min(Math.max(Math.floor(limit), 1), mostResults) : 20;
   const vendors = await search.equityVendors();
   const primary = vendors[0] ?? 'yfinance';
 
   const failures: unknown[] = [];
-  const found = (rows: Promise<Row[]>): Promise<Row[]> =>
+  const rowsOrNone = (rows: Promise<Row[]>): Promise<Row[]> =>
     rows.catch((error: unknown) => {
-      if (passing.has(errorCode(error) ?? '')) failures.push(error);
+      if (temporaryErrors.has(errorCode(error) ?? '')) failures.push(error);
       return [];
     });
-  const common = { query: wanted, provider: 'yfinance' };
+  const common = { query: trimmedQuery, provider: 'yfinance' };
   const [coins, currencies, ...shares] = await Promise.all([
-    found(search.cryptoClient.search(common)),
-    found(search.currencyClient.search(common)),
-    ...vendors.map((provider) => found(search.equityClient.search({ query: wanted, provider, is_symbol: false }))),
+    rowsOrNone(search.cryptoClient.search(common)),
+    rowsOrNone(search.currencyClient.search(common)),
+    ...vendors.map((provider) => rowsOrNone(search.equityClient.search({ query: trimmedQuery, provider, is_symbol: false }))),
   ]);
 
-  const listed = (await search.symbolIndex.search(wanted, bound)).map((entry): SymbolSearchResult => ({
+  const listed = (await search.symbolIndex.search(trimmedQuery, bound)).map((entry): SymbolSearchResult => ({
     ...entry,
     assetClass: 'equity',
     sourceId: primary,
   }));
-  const taken = new Set(listed.map(({ symbol }) => keyOf(primary, tickerText(symbol))));
+  const listedKeys = new Set(listed.map(({ symbol }) => keyOf(primary, tickerText(symbol))));
   const online = vendors.flatMap((sourceId, index) =>
     (shares[index] ?? []).flatMap((row): SymbolSearchResult[] => {
       const symbol = tickerText(row['symbol']);
       const key = keyOf(sourceId, symbol);
-      if (symbol === '' || taken.has(key)) return [];
-      taken.add(key);
+      if (symbol === '' || listedKeys.has(key)) return [];
+      listedKeys.add(key);
       return [{ ...row, symbol, assetClass: 'equity', sourceId }];
     }),
   );
-  const goods = await searchEntries(commodities, ({ id, name, aliases }) => [id, name, ...aliases], wanted, bound);
+  const goods = await searchEntries(commodities, ({ id, name, aliases }) => [id, name, ...aliases], trimmedQuery, bound);
 
   const all: SymbolSearchResult[] = [
     ...listed,
@@ -77,7 +77,7 @@ export async function aggregateSymbolSearch(search: MarketSearch, query: string,
   ];
   if (all.length === 0 && failures.length > 0) throw failures[0];
   return all
-    .map((row) => ({ row, score: matchScore(wanted, row) }))
+    .map((row) => ({ row, score: matchScore(trimmedQuery, row) }))
     .toSorted((a, b) => b.score - a.score)
     .slice(0, bound)
     .map(({ row }) => row);

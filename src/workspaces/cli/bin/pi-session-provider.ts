@@ -18,9 +18,10 @@ const unknownModel = {
 };
 
 export default function registerSessionProvider(program: AgentProgram): void {
-  const given = process.env['BRIVORA_PI_SESSION_PROVIDER'];
-  if (!given) throw new Error('BRIVORA_PI_SESSION_PROVIDER is not set: this extension works only in Sessions that the system starts');
-  const { providerId, provider } = JSON.parse(given) as { providerId: string; provider: Provider };
+  const serializedProvider = process.env['BRIVORA_PI_SESSION_PROVIDER'];
+  if (!serializedProvider)
+    throw new Error('BRIVORA_PI_SESSION_PROVIDER is not set: this extension works only in Sessions that the system starts');
+  const { providerId, provider } = JSON.parse(serializedProvider) as { providerId: string; provider: Provider };
   const models = provider.models?.map((model) => ({ name: model.id, ...unknownModel, ...model }));
   program.registerProvider(providerId, { ...provider, ...(models && { models }) });
 }

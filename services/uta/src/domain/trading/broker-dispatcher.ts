@@ -22,7 +22,7 @@ export interface BrokerDispatcherOptions {
   assertMaySend: (operation: Operation) => void;
   /** The broker may have taken an order although the call failed. */
   onOutcomeUnknown: (operation: Operation) => void;
-  /** Exits were taken, but nobody knows yet under which ids. */
+  /** The broker took exits without naming their ids. */
   onUnnamedExits: () => void;
 }
 
@@ -69,7 +69,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
     const isBound = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (isBound) assertFitsPosition(broker, operation, await readPositions());
     assertMaySend(operation);
-    // What a pack answers is checked by nobody before the ledger.
+    // An engine pack's answer reaches the ledger unchecked, so it is checked here.
     let answer: Partial<PlaceOrderResult> | null | undefined;
     try {
       answer = await send(operation);
@@ -82,7 +82,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
       onOutcomeUnknown(operation);
       return { success: false, error: `Invalid response from trading engine ${outcomeUnknown}`, answer };
     }
-    // Nobody could follow an order without an id, unless it is found at the broker.
+    // Without an id the ledger can follow an order only once it is found at the broker.
     if (answer.success && !answer.orderId && ['placeOrder', 'closePosition'].includes(operation.action)) onOutcomeUnknown(operation);
     // Some engines answer, instead of throwing, that a call was lost on its way.
     if (!answer.success && isTransportFailure(new Error(answer.error))) {

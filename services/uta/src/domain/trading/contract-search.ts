@@ -4,7 +4,7 @@ import type { ContractSearchHit } from '@corvask/uta-protocol/contract-search.ts
 import { normalizeBrokerSearchPattern, type AssetClass } from '@corvask/uta-protocol/search-pattern.ts';
 import type { UTAManager } from './uta-manager.ts';
 
-/** Somebody types, and the other accounts have answered. */
+/** A search runs while the owner types, so it waits no longer than this for the last accounts. */
 const LIMIT_MS = 4000;
 
 /**

@@ -168,7 +168,7 @@ function assertLeavesEnough(
   );
 }
 
-/** Exits are for the whole order: where a part of it ends a position, they would later open one that nobody approved. */
+/** Exits are for the whole order: where a part of it ends a position, they would later open one that the owner never approved. */
 function assertOpens(broker: IBroker, { contract, order }: Pick<OpenOrder, 'contract' | 'order'>, positions: Position[]): void {
   const side = positionIn(broker, contract, positions)?.side;
   if (side !== (order.action === 'BUY' ? 'short' : 'long')) return;

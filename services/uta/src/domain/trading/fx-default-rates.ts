@@ -1,4 +1,4 @@
-/** USD per unit, for when nobody can be asked. Good enough to show a total, not to trade on. */
+/** USD per unit, for when no source of rates answers. Good enough to show a total, not to trade on. */
 export const DEFAULT_RATES_DATE = '2026-04-08';
 export const DEFAULT_RATES: ReadonlyMap<string, number> = new Map(
   Object.entries({

@@ -135,7 +135,7 @@ function readAmounts(params: Amounts, refuse: (problem: string) => void) {
   return amounts;
 }
 
-/** The first rule that an order of this type breaks. Types that nobody here knows only need a quantity. */
+/** The first rule that an order of this type breaks. Unknown types only need a quantity. */
 function problemOf(orderType: string, given: Partial<Record<keyof Amounts, Decimal>>): string | undefined {
   const { totalQuantity, cashQty, lmtPrice, auxPrice, trailingPercent } = given;
   if (totalQuantity && cashQty) return 'totalQuantity and cashQty are mutually exclusive — provide exactly one.';

@@ -1,4 +1,4 @@
-// The wallets of one connection. An order cannot be taken back, so whoever places one says which wallet they mean.
+// The wallets of one connection. An order cannot be taken back, so each one names its wallet.
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, SubAccountInfo } from '@corvask/uta-protocol/broker.ts';

@@ -1,4 +1,4 @@
-// Orders that have gone out and were never answered. One that is filled before anybody finds it is in no list of open orders,
+// Orders that have gone out and were never answered. One that is filled before it is looked up is in no list of open orders,
 // so each is asked for by the id that it was sent under.
 import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
@@ -61,7 +61,7 @@ export class UnansweredOrders {
     return found.filter(({ ids }) => ids.length > 0);
   }
 
-  /** The ledger tells of it now, or nobody ever will. */
+  /** The ledger tells of it now, or the broker no longer can. */
   settle(clientOrderId = ''): void {
     this.#orders.delete(clientOrderId);
   }

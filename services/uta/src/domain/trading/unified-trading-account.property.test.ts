@@ -143,7 +143,7 @@ test('the trades in the ledger always make up the holding, and nothing is booked
       for (const { orderId } of broker.getSimulatorState().pendingOrders) broker.cancelPendingOrder(orderId);
       let [held] = await scheduler.waitFor(settle());
       if (!held && account.git.costBasis({ nerithId })?.qty.gt(0)) {
-        // Sold unheard before the broker had ever listed it: nobody can tell that it is gone until it is held again.
+        // Sold before the broker had ever listed it: the ledger cannot tell that it is gone until it is held again.
         broker.externalDeposit({ nativeKey: key, quantity: 1 });
         [held] = await scheduler.waitFor(settle());
       }

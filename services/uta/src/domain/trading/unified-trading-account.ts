@@ -27,7 +27,7 @@ import { OrderSync } from './order-sync.ts';
 import { SubAccounts } from './sub-accounts.ts';
 import { UnansweredOrders } from './unanswered-orders.ts';
 
-/** Called with the account's id; nobody waits for it, nor hears of its failure. */
+/** Called with the account's id. The account neither waits for it nor reports its failure. */
 type AccountHook = (accountId: string) => unknown;
 
 export interface UnifiedTradingAccountOptions {

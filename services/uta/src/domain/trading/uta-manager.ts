@@ -227,7 +227,7 @@ export class UTAManager {
     await Promise.allSettled(accounts.map((account) => account.close()));
   }
 
-  /** The newest commit that a snapshot tells of. Snapshots that cannot be read keep nobody from trading. */
+  /** The newest commit that a snapshot tells of. Snapshots that cannot be read do not keep the account from trading. */
   async #knownHead(id: string): Promise<string | null> {
     const snapshots = createSnapshotStore(id, this.#home).readRange({ limit: 1 });
     return (await snapshots.catch(() => []))[0]?.headCommit ?? null;

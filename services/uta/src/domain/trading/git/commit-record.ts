@@ -28,7 +28,7 @@ export function projectOperation(operation: Operation): Operation<WireOrder> {
   }
 }
 
-/** A copy for somebody who may write into it; decimals never change and are shared. */
+/** A copy for a caller that may write into it; decimals never change and are shared. */
 export function copyRecord<T>(value: T): T;
 export function copyRecord(value: unknown): unknown {
   if (typeof value !== 'object' || value === null || Decimal.isDecimal(value)) return value;

@@ -18,11 +18,11 @@ interface Holding extends CostBasis {
   /** When the ledger heard of that. */
   oversoldAt: number;
   /** What has gone last without an order. */
-  left: Pick<CostBasis, 'qty' | 'avgCost'>;
+  remaining: Pick<CostBasis, 'qty' | 'avgCost'>;
 }
 
 const zero = new Decimal(0);
-const nothing: Holding = { avgCost: zero, qty: zero, fillCount: 0, oversold: zero, oversoldAt: 0, left: { qty: zero, avgCost: zero } };
+const nothing: Holding = { avgCost: zero, qty: zero, fillCount: 0, oversold: zero, oversoldAt: 0, remaining: { qty: zero, avgCost: zero } };
 
 /** The average cost and quantity of every instrument, kept up to date commit by commit. */
 export class CostBook {
@@ -67,20 +67,20 @@ function applyFill(held: Holding, { direction, source, quantity, price, placedAt
   const isOrdered = source !== 'reconcile';
   if (direction === 'sell') {
     const qty = held.qty.minus(quantity);
-    const left = isOrdered ? held.left : { qty: quantity, avgCost: held.avgCost };
-    if (qty.gt(0)) return { ...held, qty, fillCount, left };
-    return { ...nothing, fillCount, oversold: held.oversold.minus(qty), oversoldAt: toldAt, left };
+    const left = isOrdered ? held.remaining : { qty: quantity, avgCost: held.avgCost };
+    if (qty.gt(0)) return { ...held, qty, fillCount, remaining: left };
+    return { ...nothing, fillCount, oversold: held.oversold.minus(qty), oversoldAt: toldAt, remaining: left };
   }
   // Coins that return from a wallet that is not read bring their cost along. They are as many as before, or have borne interest.
-  const isBack = !isOrdered && quantity.gte(held.left.qty) && quantity.lte(held.left.qty.times('1.05'));
-  const back = isBack ? held.left : nothing.left;
+  const isBack = !isOrdered && quantity.gte(held.remaining.qty) && quantity.lte(held.remaining.qty.times('1.05'));
+  const back = isBack ? held.remaining : nothing.remaining;
   // The ledger may hear of a sale before the purchase that it came from: what is sold already does not come back.
   const sold = Decimal.min(held.oversold, placedAt < held.oversoldAt ? quantity : early);
   const kept = quantity.minus(sold);
   const qty = held.qty.plus(kept);
   const paid = kept.minus(back.qty).times(price).plus(back.qty.times(back.avgCost));
   const avgCost = qty.isZero() ? zero : held.avgCost.times(held.qty).plus(paid).div(qty);
-  return { ...held, avgCost, qty, fillCount, oversold: held.oversold.minus(sold), left: isBack ? nothing.left : held.left };
+  return { ...held, avgCost, qty, fillCount, oversold: held.oversold.minus(sold), remaining: isBack ? nothing.remaining : held.remaining };
 }
 
 export function recomputeCostBasisFromCommits(commits: GitCommit<WireOrder>[], contract: Partial<Contract>): CostBasis | null {

@@ -38,7 +38,7 @@ export class MissingLedgerError extends Error {
 const writers = new Map<string, LedgerWriter>();
 
 /**
- * Takes over an account's ledger file. Whoever had it open before writes what they still hold and can write no more.
+ * Takes over an account's ledger file. The writer that had it open before writes what it still holds, and can write no more.
  * What a crash left in the journal is part of the state given here, and is never sent again.
  */
 export async function openLedgerFile(

@@ -43,7 +43,7 @@ export class LedgerReader {
 
   /** A live view: it holds an id as soon as a commit names it. */
   getKnownOrderIds(): ReadonlySet<string> {
-    return this.history.orders.known;
+    return this.history.orders.orderIds;
   }
 
   getPendingOrderIds(): PendingOrderRef[] {

@@ -73,7 +73,7 @@ async function readPieces(path: string): Promise<StoredLedger> {
     rest += String(piece);
     if (!inCommits) {
       if (rest.length <= opening.length) continue;
-      if (!rest.startsWith(`${opening}\n`)) return wholeLedger(await readFile(path, 'utf8'), path); // somebody wrote it in another form
+      if (!rest.startsWith(`${opening}\n`)) return wholeLedger(await readFile(path, 'utf8'), path); // another program wrote it in another form
       inCommits = true;
       rest = rest.slice(opening.length);
     }

@@ -12,7 +12,7 @@ import type { JournalLine, PushJournal, StartedPush } from './push-journal.ts';
 
 /** While a ledger has fewer bytes, its file is there when a write answers; that of a longer one follows soon after. */
 const smallLedger = 1 << 18;
-/** Whoever copies the files of a running account gets the ledger a while before the journal, and they must fit together. */
+/** A backup of a running account copies the ledger a while before the journal, and the two copies must fit together. */
 const journalledMs = 60 * 60_000;
 const shortestPauseMs = 100;
 const longestPauseMs = 60_000;
@@ -34,7 +34,7 @@ export interface LedgerWriterOptions {
 
 /**
  * The one writer of a ledger file. A commit is safe once the file or the journal beside it holds it. The file is replaced
- * whole; writes that wait share one of the newest state. A file with commits of somebody else is never replaced: from then on
+ * whole; writes that wait share one of the newest state. A file with commits that are not from here is never replaced: from then on
  * the writer keeps its own beside it.
  */
 export class LedgerWriter implements PushJournal {
@@ -138,7 +138,7 @@ export class LedgerWriter implements PushJournal {
   }
 
   /**
-   * Calls share one ending. Once it has succeeded the file belongs to whoever opens it next; after a failure it can be tried
+   * Calls share one ending. Once it has succeeded the file belongs to the next writer that opens it; after a failure it can be tried
    * again.
    */
   close(): Promise<void> {
@@ -190,7 +190,7 @@ export class LedgerWriter implements PushJournal {
         this.#mark = fileStamp(this.#path);
       } catch (error) {
         this.#pauseMs = Math.min(2 * this.#pauseMs, longestPauseMs);
-        this.#replaceFileSoon(); // nobody may come to write again
+        this.#replaceFileSoon(); // there may be no further commit to write it with
         throw error;
       }
       // Long files are written for a small part of the time only: they share the disk with the journal.

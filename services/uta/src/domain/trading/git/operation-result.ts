@@ -42,7 +42,7 @@ export function parseOperationResult(action: OperationAction, answer: unknown): 
 const text = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : typeof value === 'number' ? String(value) : undefined;
 
-/** The orders that came with this one; without an id nobody can follow them. */
+/** The orders that came with this one. Those without an id are left out: the ledger could not follow them. */
 function legsOf(value: unknown): OrderLeg[] {
   if (!Array.isArray(value)) return [];
   return value.flatMap((leg: unknown): OrderLeg[] => {
@@ -51,7 +51,7 @@ function legsOf(value: unknown): OrderLeg[] {
   });
 }
 
-/** Plain decimal text; an order that has gone out is never lost over a price that nobody can read. */
+/** Plain decimal text; an order that has gone out is never lost over an unreadable price. */
 function amount(value: unknown): string | undefined {
   try {
     const decimal = new Decimal(text(value) ?? '');

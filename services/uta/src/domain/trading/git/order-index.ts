@@ -24,7 +24,7 @@ interface IndexedOrder {
   /** As it was placed or found, with what was changed since. */
   placed?: LedgerOrder;
   /** The newest that the commits tell of it. */
-  told?: OperationResult;
+  knownResult?: OperationResult;
   /** The order that has taken its place. */
   next?: IndexedOrder;
   /** For an exit: the order that it came with. */
@@ -34,7 +34,7 @@ interface IndexedOrder {
 /** Every order id that the commits name, and what is still open about them. Kept up to date commit by commit. */
 export class OrderIndex {
   readonly #orders = new Map<string, IndexedOrder>();
-  readonly #known = new Set<string>();
+  readonly #orderIds = new Set<string>();
   readonly #pending = new Set<IndexedOrder>();
   /** With the time at which the ledger heard of their end. */
   readonly #unpriced = new Map<IndexedOrder, string>();
@@ -45,8 +45,8 @@ export class OrderIndex {
   /** By what they were sent under: an order whose answer was lost may be found later. */
   readonly #sent = new Map<string, IndexedOrder>();
 
-  get known(): ReadonlySet<string> {
-    return this.#known;
+  get orderIds(): ReadonlySet<string> {
+    return this.#orderIds;
   }
 
   /** Working as far as the ledger knows, or replaced since then, which may have filled a part before. Oldest first. */
@@ -59,7 +59,7 @@ export class OrderIndex {
     return [...this.#pending].toSorted((a, b) => a.position - b.position).map(({ ref }) => ({ ...ref }));
   }
 
-  /** Ended since then, but nobody could tell yet what they filled and at which price. */
+  /** Ended since then, but the broker has not told yet what they filled and at which price. */
   unpriced(since: string): PendingOrderRef[] {
     for (const [order, endedAt] of this.#unpriced) if (endedAt < since) this.#unpriced.delete(order);
     return [...this.#unpriced.keys()].map(({ ref }) => ({ ...ref }));
@@ -87,8 +87,8 @@ export class OrderIndex {
     if (result.status !== 'submitted' && result.status !== 'unknown') return result;
     let order = this.#orders.get(result.orderId ?? '') ?? this.#sent.get(('clientOrderId' in operation && operation.clientOrderId) || '');
     while (order?.next) order = order.next;
-    if (order?.told === undefined) return result;
-    const { status, filledQty, filledPrice } = order.told;
+    if (order?.knownResult === undefined) return result;
+    const { status, filledQty, filledPrice } = order.knownResult;
     return { ...result, status, ...(filledQty && { filledQty }), ...(filledPrice && { filledPrice }) };
   }
 
@@ -104,7 +104,7 @@ export class OrderIndex {
         const order = this.#find(result.orderId, instrument);
         const placed = placementOf(operation, before);
         if (placed) order.placed = placed;
-        if (result.success) order.told = result;
+        if (result.success) order.knownResult = result;
         if (operation.action === 'observeExternalOrder' && operation.clientOrderId) this.#sent.set(operation.clientOrderId, order);
         const changed = operation.action === 'modifyOrder' && result.status !== 'rejected' && this.#orders.get(operation.orderId);
         if (changed) this.#replaced.set(changed, timestamp);
@@ -135,7 +135,7 @@ export class OrderIndex {
     if (order === undefined) {
       order = { position: this.#orders.size, ref: { ...instrument, orderId } };
       this.#orders.set(orderId, order);
-      this.#known.add(orderId);
+      this.#orderIds.add(orderId);
     }
     return order;
   }

@@ -1,4 +1,4 @@
-// Commits that nobody decides on: the ledger tells in them what it has found out at the broker.
+// Commits that need no decision: the ledger tells in them what it has found out at the broker.
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Order } from '@corvask/ibkr/order.ts';
 import type { OrderLeg } from '@corvask/uta-protocol/broker.ts';

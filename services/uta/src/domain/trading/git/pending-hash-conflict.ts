@@ -1,7 +1,7 @@
 import { CodedError, errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 
-/** Somebody acts on a pending commit that is not (or no longer) the one they saw, or that is being sent or rejected already. */
+/** A push or rejection names a hash that is not (or no longer) the pending one, or the commit is being sent or rejected already. */
 export class PendingHashConflictError extends CodedError<'PENDING_HASH_CONFLICT' | 'WALLET_BUSY'> {
   override name = 'PendingHashConflictError';
   constructor(message = 'Pending commit changed', code: PendingHashConflictError['code'] = 'PENDING_HASH_CONFLICT') {

@@ -39,7 +39,7 @@ export type JournalLine =
 
 /**
  * The commits that a journal adds to those of the ledger file, and the one that tells of a push that never ended or of a commit
- * that nobody decided on. `isForeign` is a journal of another ledger, `isGapped` one that begins after commits that nobody has.
+ * that the owner never decided on. `isForeign` is a journal of another ledger, `isGapped` one that begins after commits that are missing.
  */
 export async function readJournal(path: string, stored: readonly GitCommit<WireOrder>[]) {
   const commits = [...stored];
@@ -90,7 +90,7 @@ const gapBefore = ({ hash, timestamp }: GitCommit<WireOrder>, before: GitCommit<
   timestamp,
 });
 
-/** What the message of a commit begins with that nobody decided on. */
+/** Begins the message of a commit that the owner never decided on. */
 export const droppedMark = '[dropped] ';
 const undecided = 'Not sent: it still waited for you when the service stopped.';
 

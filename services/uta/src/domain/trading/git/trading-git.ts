@@ -58,8 +58,8 @@ interface NewCommit extends OwnCommit, Pick<GitCommit, 'hash' | 'stateAfter'> {
 }
 
 /**
- * Names a commit; nothing ever recomputes it. The owner approves a commit by its hash, so nobody may be able to make another
- * one with the same: part of what is hashed is random.
+ * Names a commit; nothing ever recomputes it. The owner approves a commit by its hash, so an agent must not be able to make
+ * another one with the same hash: part of what is hashed is random.
  */
 const generateCommitHash = (content: object): string =>
   createHash('sha256')
@@ -78,7 +78,7 @@ const pushResult = (hash: string, message: string, results: OperationResult[]): 
   rejected: results.filter((result) => !isAccepted(result)),
 });
 
-/** Nobody reads more of them before he decides, and each look at the account tells them all. */
+/** The owner could not read more of them before he decides, and each look at the account tells them all. */
 const MOST_STAGED = 1000;
 
 export class TradingGit extends LedgerReader {

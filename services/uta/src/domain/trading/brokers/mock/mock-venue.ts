@@ -48,7 +48,7 @@ export interface SimulatorState {
   }[];
 }
 
-/** What an instrument costs as long as nobody has set a mark price. */
+/** What an instrument costs until its mark price is set. */
 export const unpricedMark = new Decimal(100);
 
 /**

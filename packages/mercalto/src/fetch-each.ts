@@ -2,14 +2,14 @@ import { MarketDataError } from './market-data-error.ts';
 import type { Row } from './provider.ts';
 
 /** The rows of several series that are asked for at once. When some can't be had, the error has those of the others. */
-export async function askEach<Name extends string, Answer>(
+export async function fetchEach<Name extends string, Answer>(
   names: readonly Name[],
-  ask: (name: Name, index: number) => Promise<Answer>,
+  fetchOne: (name: Name, index: number) => Promise<Answer>,
   rowsOf: (answers: ReadonlyMap<Name, Answer>) => Row[],
 ): Promise<Row[]> {
   const answers = new Map<Name, Answer>();
   const failures: unknown[] = [];
-  const settled = await Promise.allSettled(names.map(async (name, index) => [name, await ask(name, index)] as const));
+  const settled = await Promise.allSettled(names.map(async (name, index) => [name, await fetchOne(name, index)] as const));
   for (const result of settled) {
     if (result.status === 'fulfilled') answers.set(...result.value);
     else failures.push(result.reason);

@@ -1,19 +1,19 @@
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { JSX } from 'preact';
 
-const inText = (value: unknown): string => (typeof value === 'string' ? value : (JSON.stringify(value, null, 2) ?? ''));
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : (JSON.stringify(value, null, 2) ?? ''));
 
 /** Structured data, whole: texts as they are, so that their lines can be read. */
-export function Given({ value }: { value: unknown }): JSX.Element | null {
+export function StructuredValue({ value }: { value: unknown }): JSX.Element | null {
   const fields = isRecord(value) ? Object.entries(value) : [];
-  if (fields.length === 0) return isRecord(value) ? null : <pre>{inText(value)}</pre>;
+  if (fields.length === 0) return isRecord(value) ? null : <pre>{textOf(value)}</pre>;
   return (
     <dl class="given">
       {fields.map(([name, field]) => (
         <div key={name}>
           <dt>{name}</dt>
           <dd>
-            <pre>{inText(field)}</pre>
+            <pre>{textOf(field)}</pre>
           </dd>
         </div>
       ))}
@@ -21,8 +21,8 @@ export function Given({ value }: { value: unknown }): JSX.Element | null {
   );
 }
 
-/** What it is about, in one line. */
-export function gistOf(value: unknown): string {
+/** The first line of the first text in it, as a summary. */
+export function firstLineOf(value: unknown): string {
   const first = isRecord(value) ? Object.values(value).find((field) => typeof field === 'string' && field.trim() !== '') : value;
   return typeof first === 'string' ? (first.trim().split('\n', 1)[0] ?? '').slice(0, 200) : '';
 }
