@@ -23,16 +23,16 @@ export type CredentialWireShape = z.infer<typeof credentialWireShapeEnum>;
 /** The endpoint for each shape; an empty text stands for the official one. */
 export type WireMap = Partial<Record<CredentialWireShape, string>>;
 
-const orNothing = (text: string): string | undefined => (text === '' ? undefined : text);
+const undefinedIfEmpty = (text: string): string | undefined => (text === '' ? undefined : text);
 
 export const credentialSchema = z.object({
   vendor: credentialVendorEnum,
-  label: z.string().trim().max(80).transform(orNothing).optional(),
+  label: z.string().trim().max(80).transform(undefinedIfEmpty).optional(),
   authType: credentialAuthTypeEnum,
   apiKey: z.string().optional(),
   wires: z.partialRecord(credentialWireShapeEnum, z.string()).optional(),
   /** The endpoint for the vendor's own agent; in older records, together with `wireShape`, that of the only shape. */
-  baseUrl: z.string().trim().transform(orNothing).optional(),
+  baseUrl: z.string().trim().transform(undefinedIfEmpty).optional(),
   wireShape: credentialWireShapeEnum.optional(),
   lastModel: z.string().optional(),
 });

@@ -66,7 +66,7 @@ export function createEntityStore({
     async upsert(input: Omit<TrackedEntity, 'createdAt'>): Promise<TrackedEntity> {
       const { type } = input;
       const [name, description] = [input.name.trim(), input.description.trim()];
-      refuseUnlessStorable({ name, description });
+      assertStorable({ name, description });
       return writes.run(async () => {
         const lines = await readLines();
         const index = lines.findIndex(({ entity }) => entity !== undefined && keyOf(entity.name) === keyOf(name));
@@ -90,7 +90,7 @@ function parseEntity(line: string): TrackedEntity | undefined {
   }
 }
 
-function refuseUnlessStorable({ name, description }: Pick<TrackedEntity, 'name' | 'description'>): void {
+function assertStorable({ name, description }: Pick<TrackedEntity, 'name' | 'description'>): void {
   const problem =
     (name.length > MAX_ENTITY_NAME && `name has more than ${MAX_ENTITY_NAME} characters`) ||
     (description.length > MAX_ENTITY_DESCRIPTION &&

@@ -16,7 +16,7 @@ export const ownerOnly = (name: string, app: Served, trust?: Trust): Served => (
 });
 
 /** Lets no program of an agent change what is behind it: agents have tools of their own, which ask whether they may. */
-export const notByAgents =
+export const refuseAgentChanges =
   (home: string): MiddlewareHandler =>
   async (c, next) =>
     isMutation(c.req) && (await isAgents((c.env as HttpBindings).incoming, home)) ? c.json({ error: notForAgents }, 403) : next();

@@ -27,7 +27,7 @@ export async function runServerProcess<T>(
   { env, stopBudgetMs, onStop }: ServerProcessOptions,
 ): Promise<T> {
   surviveLostOutput();
-  keepLinesWhole();
+  escapeLineBreaks();
   const stops = new StopList();
   const { guardianPid: pid, guardianStartedAt: startedAt } = lockOptionsFromEnv(env);
   const starting = Promise.resolve().then(() => {
@@ -45,9 +45,9 @@ export async function runServerProcess<T>(
   if (process.connected) process.once('disconnect', () => void stop('the supervisor is gone'));
   if (pid !== undefined) {
     // Elsewhere the start time takes a process of its own to find out.
-    const alive = () => (process.platform === 'linux' ? processAlive({ pid, startedAt }) : pidExists(pid));
+    const isSupervisorAlive = () => (process.platform === 'linux' ? processAlive({ pid, startedAt }) : pidExists(pid));
     const check = () => {
-      if (!alive()) void stop('the supervisor is gone');
+      if (!isSupervisorAlive()) void stop('the supervisor is gone');
     };
     setInterval(check, guardianCheckMs).unref();
   }
@@ -69,7 +69,7 @@ function assertHomeExists(home: string): void {
 const controls = /[\u0000-\u0008\u000a-\u001f\u007f-\u009f]+/g;
 
 /** What is logged holds words of brokers and agents: a line break in them must not begin a line that says something else. */
-function keepLinesWhole(): void {
+function escapeLineBreaks(): void {
   for (const level of ['log', 'info', 'warn', 'error'] as const) {
     const write = console[level].bind(console);
     console[level] = (...values: unknown[]) => write('%s', format(...values).replace(controls, ' '));

@@ -62,7 +62,7 @@ export async function openToolCallLog({
       started.delete(id);
       lastSeq += 1;
       const { timestamp, ...rest } = call;
-      const status = tellsOfError(output) ? 'error' : 'ok';
+      const status = isErrorOutput(output) ? 'error' : 'ok';
       const record: ToolCallRecord = { seq: lastSeq, ...rest, output, status, durationMs: now() - timestamp, timestamp };
       await calls.put(record);
       for (const listener of listeners) {
@@ -103,7 +103,7 @@ const RECENT = 500;
 
 const isCall = (value: unknown): value is ToolCallRecord => isRecord(value) && Number.isSafeInteger(value['seq']) && 'name' in value;
 
-function tellsOfError(output: string): boolean {
+function isErrorOutput(output: string): boolean {
   if (/^error(:| -)/i.test(output)) return true;
   try {
     const value: unknown = JSON.parse(output);

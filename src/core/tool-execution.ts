@@ -21,13 +21,11 @@ export const wrapToolExecute =
     signal?: AbortSignal,
     by?: string,
     author?: InboxAuthor,
-    isCut = false,
+    cutsLongLists = false,
   ): Promise<WrappedToolResult> => {
     try {
       return {
-        content: toMcpContent(
-          await tool.execute(args, { toolCallId: randomUUID(), messages: [], signal, by, author, cutsLongLists: isCut }),
-        ),
+        content: toMcpContent(await tool.execute(args, { toolCallId: randomUUID(), messages: [], signal, by, author, cutsLongLists })),
       };
     } catch (error) {
       return { content: [text(`Error: ${errorMessage(error)}`)], isError: true };
@@ -56,7 +54,7 @@ const text = (content: string): McpContentBlock => ({ type: 'text', text: conten
 const json = (value: unknown): McpContentBlock => text(JSON.stringify(value) ?? 'null');
 
 /** Made once for each schema: building these takes longer than running many a tool. */
-export function onceForSchema<T>(make: (tool: Tool) => T): (tool: Tool) => T {
+export function cacheBySchema<T>(make: (tool: Tool) => T): (tool: Tool) => T {
   const made = new WeakMap<z.ZodType, T>();
   return (tool) => {
     const value = made.get(tool.inputSchema) ?? make(tool);
@@ -66,12 +64,12 @@ export function onceForSchema<T>(make: (tool: Tool) => T): (tool: Tool) => T {
 }
 
 /** Checks what a caller gives a tool: nothing else than its fields, where it asks for a number also the number's text. */
-export const toolArguments = onceForSchema(({ inputSchema }) =>
+export const toolArguments = cacheBySchema(({ inputSchema }) =>
   z.strictObject(Object.fromEntries(Object.entries(inputSchema.shape).map(([name, field]) => [name, coerceIfNumber(field as z.ZodType)]))),
 );
 
 /** What agents are shown of the arguments. What has no JSON Schema form accepts anything there. */
-export const toolInputSchema = onceForSchema(({ inputSchema }): Record<string, unknown> =>
+export const toolInputSchema = cacheBySchema(({ inputSchema }): Record<string, unknown> =>
   z.toJSONSchema(inputSchema, {
     io: 'input',
     unrepresentable: 'any',

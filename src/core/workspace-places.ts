@@ -31,7 +31,7 @@ export interface StoredDirectories {
 }
 
 /** The directories in this home, whatever the stored paths say: in a copied home those still lead to the original. */
-export function directoriesHere(launcherRoot: string, id: string, stored: StoredDirectories): StoredDirectories {
+export function currentDirectories(launcherRoot: string, id: string, stored: StoredDirectories): StoredDirectories {
   const roots = [workspacesRoot(launcherRoot), departedRoot(launcherRoot)] as const;
   if (roots.every((root) => existingDirectory(root, id) === undefined)) return stored;
   return { activeDir: join(roots[0], id), ...(stored.departedDir !== undefined && { departedDir: join(roots[1], id) }) };

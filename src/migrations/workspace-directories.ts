@@ -1,5 +1,5 @@
 import { isRecord } from '@corvask/base/is-record.ts';
-import { directoriesHere, isDirectory, type StoredDirectories } from '../core/workspace-places.ts';
+import { currentDirectories, isDirectory, type StoredDirectories } from '../core/workspace-places.ts';
 
 /**
  * The directories of all workspaces that are not purged, in the order of the catalogue; none when it has no known form. A
@@ -11,7 +11,7 @@ export function workspaceDirectories(launcherRoot: string, catalogue: unknown): 
     if (lifecycle === 'purged' || lifecycle === 'purging' || typeof activeDir !== 'string') return [];
     const id = typeof named === 'string' ? named : undefined;
     const stored = { activeDir, ...(typeof departedDir === 'string' && { departedDir }) };
-    const here: StoredDirectories = id === undefined ? stored : directoriesHere(launcherRoot, id, stored);
+    const here: StoredDirectories = id === undefined ? stored : currentDirectories(launcherRoot, id, stored);
     return [
       {
         ...(isDirectory(here.activeDir) && { activeDir: here.activeDir }),

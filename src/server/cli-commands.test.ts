@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CLI_EXPORTS, getExport, inCommands, isWorkspaceTool, policyCommands, toolNamesOf } from './cli-commands.ts';
+import { CLI_EXPORTS, getExport, withCommandNames, isWorkspaceTool, policyCommands, toolNamesOf } from './cli-commands.ts';
 
 test('every program has all of its commands', () => {
   const verbs = Object.values(CLI_EXPORTS).map(({ groups }) =>
@@ -13,7 +13,7 @@ test('every program has all of its commands', () => {
 });
 
 test('whoever works with commands reads of commands', () => {
-  expect(inCommands('marketSnapshot --query XLE; see inbox_read, searchBars/searchContracts and marketSnapshots')).toBe(
+  expect(withCommandNames('marketSnapshot --query XLE; see inbox_read, searchBars/searchContracts and marketSnapshots')).toBe(
     'nerith analysis snapshot --query XLE; see nerith inbox read, nerith market search-bars/nerith-uta contract search and marketSnapshots',
   );
 });

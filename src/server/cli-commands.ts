@@ -250,7 +250,7 @@ const commandOf = new Map(
 const toolName = new RegExp(`\\b(?:${[...commandOf.keys()].join('|')})\\b`, 'g');
 
 /** Tools' texts name other tools. Here those names become commands, for agents that work with commands. */
-export const inCommands = (text: string): string => text.replace(toolName, (name) => commandOf.get(name) ?? name);
+export const withCommandNames = (text: string): string => text.replace(toolName, (name) => commandOf.get(name) ?? name);
 
 const workspaceTools = toolNamesOf(CLI_EXPORTS.workspace);
 

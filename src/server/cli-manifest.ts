@@ -1,6 +1,6 @@
 import type { Tool } from '../core/tool-center.ts';
-import { onceForSchema, toolInputSchema } from '../core/tool-execution.ts';
-import { inCommands, type CliExport } from './cli-commands.ts';
+import { cacheBySchema, toolInputSchema } from '../core/tool-execution.ts';
+import { withCommandNames, type CliExport } from './cli-commands.ts';
 
 export interface CliManifest {
   export: string;
@@ -15,9 +15,9 @@ export interface CliManifest {
   warnings?: string[];
 }
 
-const toolEntry = onceForSchema((tool) => ({
-  description: inCommands(tool.description ?? ''),
-  schema: JSON.parse(inCommands(JSON.stringify(toolInputSchema(tool)))) as Record<string, unknown>,
+const toolEntry = cacheBySchema((tool) => ({
+  description: withCommandNames(tool.description ?? ''),
+  schema: JSON.parse(withCommandNames(JSON.stringify(toolInputSchema(tool)))) as Record<string, unknown>,
 }));
 
 /** What a program can do: the commands whose tool is there, in the groups that `allows` lets through. */

@@ -6,7 +6,7 @@ import { excessOfArguments } from '../core/door.ts';
 import { HttpError, readJson } from '../core/http-error.ts';
 import type { InboxAuthor } from '../core/inbox-store.ts';
 import type { Tool } from '../core/tool-center.ts';
-import { inCommands } from './cli-commands.ts';
+import { withCommandNames } from './cli-commands.ts';
 import { shortAnswer, type ShortAnswer } from './short-answer.ts';
 import { toolArguments, wrapToolExecute, type McpContentBlock } from '../core/tool-execution.ts';
 
@@ -44,7 +44,7 @@ export async function runToolCall(c: Context, tool: Tool, args: unknown, by: str
   if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
   const { content, isError } = await wrapToolExecute(tool)(checked.data, c.req.raw.signal, by, author, true);
   const text = content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
-  if (isError) throw new HttpError(500, inCommands(text) || 'tool error');
+  if (isError) throw new HttpError(500, withCommandNames(text) || 'tool error');
   return content;
 }
 
@@ -52,7 +52,7 @@ export async function runToolCall(c: Context, tool: Tool, args: unknown, by: str
 export function answerOf({ args, all }: ToolCall, content: McpContentBlock[]): ShortAnswer {
   // The tool's own error text names tools as well. The rest of the answer is data and stays as it is.
   const answer = content.map((block) =>
-    block.type === 'text' ? { ...block, text: block.text.replace(/^\{"error":"(?:[^"\\]|\\.)*"/, inCommands) } : block,
+    block.type === 'text' ? { ...block, text: block.text.replace(/^\{"error":"(?:[^"\\]|\\.)*"/, withCommandNames) } : block,
   );
   return all ? { content: answer } : shortAnswer(args, answer);
 }

@@ -68,7 +68,7 @@ export const conversationCreateFactory = workspaceTool({
         'conversation create requires exactly one target: --ws-id or --harness; use conversation ask --resume-id to continue a Session',
       );
     }
-    return converse(args, context, options);
+    return askAndAwait(args, context, options);
   },
 });
 
@@ -95,12 +95,12 @@ export const conversationAskFactory = workspaceTool({
     'Prompts arrive unchanged. --reconstruct is only for a fresh worker who is to find out what the absent author of an artifact meant.',
   ].join('\n\n'),
   inputSchema: z.object({ ...askFields, ...selectionFields, ...targetFields }),
-  execute: (args, context, options) => converse(args, context, options),
+  execute: (args, context, options) => askAndAwait(args, context, options),
 });
 
 type ConverseArguments = AskArguments & z.output<z.ZodObject<typeof selectionFields>> & Partial<z.output<z.ZodObject<typeof targetFields>>>;
 
-async function converse(args: ConverseArguments, context: WorkspaceToolContext, options: ToolCallOptions): Promise<object> {
+async function askAndAwait(args: ConverseArguments, context: WorkspaceToolContext, options: ToolCallOptions): Promise<object> {
   const { inboxId, credential, credentialSource, model, effort } = args;
   if (credential !== undefined && credentialSource !== undefined) {
     throw new ToolRefusal('credential and credential-source are mutually exclusive');

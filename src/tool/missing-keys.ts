@@ -18,7 +18,7 @@ const keyedAnswers: Readonly<Record<string, readonly [provider: string, what: st
 type ToolGroups = Record<string, Record<string, Tool>>;
 
 /** The same tools. The descriptions of those that lack a key say what the owner has to do. */
-export function tellMissingKeys(groups: ToolGroups, missingKey: (provider: string) => string | undefined): ToolGroups {
+export function describeMissingKeys(groups: ToolGroups, missingKey: (provider: string) => string | undefined): ToolGroups {
   const withMissingKeys = (name: string, tool: Tool): Tool => {
     const notes = (keyedAnswers[name] ?? []).flatMap(([provider, what]) => {
       const missing = missingKey(provider);

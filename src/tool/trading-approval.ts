@@ -14,7 +14,7 @@ import {
   requiredSource,
   settlePerAccount,
 } from './trading-accounts.ts';
-import { authorName, hasStaged, keptDrafts, othersWork, pendingNotice } from './trading-authors.ts';
+import { authorName, hasStaged, setAsideNotice, othersWork, pendingNotice } from './trading-authors.ts';
 import { awaitingApproval, compactPushResult, compactStatus } from './trading-compact.ts';
 import { tradeReport } from './trade-report.ts';
 
@@ -78,7 +78,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
           if (hasStaged(status, by)) {
             const committed = await account.commit(message, by);
             answers.push({ source: account.id, hash: committed.hash, ...awaitingApproval(committed) });
-          } else if (keptDrafts(status, by))
+          } else if (setAsideNotice(status, by))
             answers.push({ source: account.id, ok: false, message: `Not committed: ${pendingNotice(status, by)}` });
           else othersShare = { ...othersShare, ...othersWork(status, by) };
         }

@@ -42,8 +42,8 @@ export function createHistoryTools(manager: UTAManagerSDK) {
           symbol: z.string().optional().describe('Filter commits by symbol'),
         })
         .meta({ examples: [{ source: 'alpaca-paper', limit: 10 }] }),
-      execute: async ({ source, limit, symbol }, { cutsLongLists: isCut }) => {
-        const most = limit ?? (isCut ? 10_000 : undefined);
+      execute: async ({ source, limit, symbol }, { cutsLongLists }) => {
+        const most = limit ?? (cutsLongLists ? 10_000 : undefined);
         const entries = [];
         for (const account of await requireAccounts(manager, source, manager.resolve(source))) {
           const log = await account.log({ ...(most && { limit: most }), ...(symbol && { symbol }) });

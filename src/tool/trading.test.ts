@@ -316,7 +316,7 @@ test('whoever has long answers cut gets the whole log to cut from', async () => 
     await agent.call('placeOrder', { ...buy, commitMessage: 'Draft' });
     await agent.call('tradingReject', { source: 'paper' });
   }
-  const log = (isCut: boolean) => agent.tools.get('tradingLog')!.execute({}, { toolCallId: '', messages: [], cutsLongLists: isCut });
+  const log = (cutsLongLists: boolean) => agent.tools.get('tradingLog')!.execute({}, { toolCallId: '', messages: [], cutsLongLists });
   expect(await log(true)).toHaveLength(21);
   expect(await log(false)).toHaveLength(20);
 });

@@ -20,7 +20,7 @@ const isPublic = (method: string, path: string) =>
   publicPaths.has(path) || publicPrefixes.some((prefix) => path.startsWith(prefix)) || (method === 'GET' && !path.startsWith('/api/'));
 
 /** Files that pages show by their address alone, as pictures and links do: such requests carry no headers of the page's. */
-const isShownFile = (method: string, path: string) => method === 'GET' && /^\/api\/workspaces\/[^/]+\/content$/.test(path);
+const isEmbeddedFile = (method: string, path: string) => method === 'GET' && /^\/api\/workspaces\/[^/]+\/content$/.test(path);
 
 /** Lets in the owner's own machine, other callers only with a login session, and pages of foreign sites never. */
 export function createAuthMiddleware({ settings, sessions }: { settings: WebSettings; sessions: LoginSessions }): MiddlewareHandler {
@@ -30,13 +30,13 @@ export function createAuthMiddleware({ settings, sessions }: { settings: WebSett
     const { method, path } = c.req;
     // A link on a foreign site may open a page or a file, but must not start anything.
     const isLinked = c.req.header('origin') === undefined && /^(cross|same)-site$/.test(c.req.header('sec-fetch-site') ?? '');
-    if (path.startsWith('/api/') && (caller === 'foreign page' || (isLinked && !isShownFile(method, path)))) {
+    if (path.startsWith('/api/') && (caller === 'foreign page' || (isLinked && !isEmbeddedFile(method, path)))) {
       return c.json({ error: 'Forbidden: origin not allowed', code: 'CSRF_ORIGIN' }, 403);
     }
     if (caller === 'owner' || settings.authDisabled || isPublic(method, path)) return next();
     const sid = readSessionCookie(c.req.header('cookie'));
     if (sid === null) return c.json({ error: 'Unauthorized', code: 'NO_SESSION' }, 401);
-    const page = isShownFile(method, path) ? null : c.req.header(PAGE_HEADER);
+    const page = isEmbeddedFile(method, path) ? null : c.req.header(PAGE_HEADER);
     if ((await sessions.validateAndTouch(sid, page)) === null) return c.json({ error: 'Unauthorized', code: 'INVALID_SESSION' }, 401);
     return next();
   };

@@ -60,7 +60,7 @@ export class SessionRegistry {
     return new SessionRegistry(records);
   }
 
-  get isWhole(): boolean {
+  get hasAllRecords(): boolean {
     return this.#records.hasAllRecords;
   }
 

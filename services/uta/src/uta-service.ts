@@ -17,7 +17,7 @@ import { portFromEnv, runServerProcess } from '#src/core/server-process.ts';
 import type { StopList } from '#src/core/stop-list.ts';
 import { createCurrencyRates } from '#src/domain/market-data/clients/currency-rates.ts';
 import { listen } from '#src/core/listen.ts';
-import { notByAgents, ownerOnly } from '#src/core/owner-door.ts';
+import { refuseAgentChanges, ownerOnly } from '#src/core/owner-door.ts';
 import { brokerEngineLoader } from './domain/trading/brokers/engine-loader.ts';
 import { FxService } from './domain/trading/fx-service.ts';
 import { buildKeylessDataUTAs } from './domain/trading/keyless-data-utas.ts';
@@ -123,7 +123,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
     loadBrokerEngine,
   });
   await releaseHeldPort(port, project);
-  const server = await listen(ownerOnly('trading service', new Hono().use(notByAgents(home)).route('/', app)), {
+  const server = await listen(ownerOnly('trading service', new Hono().use(refuseAgentChanges(home)).route('/', app)), {
     host: '127.0.0.1',
     port,
   });

@@ -60,7 +60,7 @@ const calendars = {
   getCalendarDividend: 'dividends-calendar',
 } as const;
 /** The hub knows the whole market between two days, and nothing finer. */
-const servedParams = new Set(['provider', 'start_date', 'end_date']);
+const hubParameters = new Set(['provider', 'start_date', 'end_date']);
 
 /** The client with its market-wide calendars taken from the hub, as long as the hub has them. */
 export function withHubCalendars(client: EquityClient, { hub, fetch, clock = systemClock }: HubOptions): EquityClient {
@@ -71,7 +71,7 @@ export function withHubCalendars(client: EquityClient, { hub, fetch, clock = sys
     (method: keyof typeof calendars) =>
     async (query: Query = {}) => {
       const { start_date: from, end_date: to } = query;
-      const served = Object.keys(query).every((name) => servedParams.has(name));
+      const served = Object.keys(query).every((name) => hubParameters.has(name));
       if (served && typeof from === 'string' && typeof to === 'string' && clock.elapsed() >= downUntil) {
         const url = address(hub.baseUrl, `/api/data/${calendars[method]}?${new URLSearchParams({ from, to }).toString()}`);
         const rows = await askHub(fetch, url, timeLimitMs).catch(() => undefined);

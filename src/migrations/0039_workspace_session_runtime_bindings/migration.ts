@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { directoriesHere, isDirectory } from '../../core/workspace-places.ts';
+import { currentDirectories, isDirectory } from '../../core/workspace-places.ts';
 import { backupDirectory, backUp } from '../backup-directory.ts';
 import type { MigrationRecord } from '../migration.ts';
 import { checkedIdentities, identitiesPath, type Identity } from '../session-identities.ts';
@@ -100,7 +100,7 @@ async function workspaceLocations(launcherRoot: string): Promise<Map<string, str
     for (const row of Array.isArray(rows) ? rows.filter(isRecord) : []) {
       const { id, [activeName]: activeDir, departedDir } = row;
       if (typeof id !== 'string' || typeof activeDir !== 'string') continue;
-      const here = directoriesHere(launcherRoot, id, { activeDir, ...(typeof departedDir === 'string' && { departedDir }) });
+      const here = currentDirectories(launcherRoot, id, { activeDir, ...(typeof departedDir === 'string' && { departedDir }) });
       const directory = here.departedDir ?? here.activeDir;
       if (isDirectory(directory)) locations.set(id, directory);
     }

@@ -78,7 +78,7 @@ const chosenBase = (env: NodeJS.ProcessEnv) => env['BRIVORA_BROKER_PACK_BASE_URL
 export const resolveCatalogUrl = ({ env, version, downloadHost }: CatalogOptions): string =>
   chosenUrl(env) ?? `${(chosenBase(env) ?? downloadHost).replace(/\/$/, '')}/${brokerPackCatalogFileName(version, platform, arch)}`;
 
-const boundSourceSchema = z.object({
+const shippedSourceSchema = z.object({
   schemaVersion: z.literal(1),
   commit: z.string().regex(/^[0-9a-f]{40}$/),
   catalog: z.looseObject({ sourceCommit: z.string() }),
@@ -90,7 +90,7 @@ export async function readBoundCatalog({ env, version, downloadHost }: CatalogOp
   if (chosenUrl(env) !== undefined || chosenBase(env) !== undefined || !resources) return undefined;
   const value = await loadJsonFile(join(resources, 'broker-pack-source.json'));
   if (value === undefined) return undefined;
-  const source = boundSourceSchema.safeParse(value).data;
+  const source = shippedSourceSchema.safeParse(value).data;
   if (source === undefined || source.catalog.sourceCommit !== source.commit) throw new Error('Invalid bundled broker-pack source');
   const catalog = validateCatalog(source.catalog, version);
   const url = `${downloadHost}/cli/dev/releases/${source.commit}/${brokerPackCatalogFileName(version, platform, arch)}`;

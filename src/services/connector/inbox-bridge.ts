@@ -81,7 +81,7 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
       });
       Object.assign(health, { checkedAt, latencyMs, service: body, reason, status: body?.status ?? 'degraded' });
       if (body === undefined) health.lastError = detail ?? reason ?? 'Connector Service health probe failed.';
-      else health.lastError = body.status === 'healthy' ? undefined : troubleOf(body);
+      else health.lastError = body.status === 'healthy' ? undefined : degradedReason(body);
       return { ...health };
     },
     /** No further entry is sent. */
@@ -91,7 +91,7 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
   };
 }
 
-function troubleOf({ adapters }: ConnectorServiceHealth): string {
+function degradedReason({ adapters }: ConnectorServiceHealth): string {
   const degraded = adapters.filter(({ status }) => status === 'degraded');
   const texts = degraded.map(({ id, lastError, detail }) => `${id}: ${lastError ?? detail ?? 'degraded'}`);
   return texts.join('; ') || 'One or more connectors are degraded.';

@@ -16,7 +16,7 @@ import type { WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import { inOneLine as inPlainLine, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
-import { wordedOperations } from '../uta-client/worded-operations.ts';
+import { describeOperations } from '../uta-client/worded-operations.ts';
 
 type ReviewedAccount = Pick<UTAAccountSDK, 'status' | 'getOrders' | 'getPositions' | 'simulated'>;
 
@@ -81,7 +81,7 @@ export const hashOf = (name: string): string => name.replace(/\..*/, '');
 
 export async function reviewOf({ pendingMessage, pendingHash, staged }: JsonForm<WalletStatus>, account: ReviewedAccount) {
   const listed = staged.slice(0, MAX_CONNECTOR_UTA_OPERATIONS);
-  const words = await wordedOperations(account, listed);
+  const words = await describeOperations(account, listed);
   let length = 0;
   let readableCount = 0;
   const operations = words.map((operation, index): ConnectorUtaOperation => {

@@ -42,15 +42,15 @@ async function withContext(account: WordedAccount, operations: readonly JsonForm
 }
 type OperationContext = Awaited<ReturnType<typeof withContext>>[number];
 
-function wordsIn(
-  { operation, before, order, position, working, isPositionKnown: isHeldKnown }: OperationContext,
+function describeOperation(
+  { operation, before, order, position, working, isPositionKnown }: OperationContext,
   isPaper: boolean,
 ): OperationWords {
   if (operation.action !== 'closePosition') {
     const words = wordsOf(operation, { isPaper, order, position, working, before });
     const sized = 'order' in operation ? operation : 'changes' in operation && operation.changes.totalQuantity ? order : undefined;
     const mayOpenShort = sized?.order.action === 'SELL' && sized.contract.secType !== 'CRYPTO';
-    return mayOpenShort && !isHeldKnown ? { ...words, isIncomplete: true } : words;
+    return mayOpenShort && !isPositionKnown ? { ...words, isIncomplete: true } : words;
   }
   const words = wordsOf(operation, { isPaper, position });
   const ordersLeft = ordersLeftBehind(working, operation, position ?? undefined);
@@ -60,15 +60,15 @@ function wordsIn(
 }
 
 /** Describes operations of an account in words, together with the orders and positions that they concern. */
-export const wordedOperations = async (account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<OperationWords[]> =>
-  (await withContext(account, operations)).map((situation) => wordsIn(situation, account.simulated));
+export const describeOperations = async (account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<OperationWords[]> =>
+  (await withContext(account, operations)).map((situation) => describeOperation(situation, account.simulated));
 
 const notFound = ' [unclear: the account shows no such order or position, or could not be read]';
 const lineOf = (words: OperationWords): string => sentenceOf(words) + (words.isIncomplete ? notFound : '');
 
 /** The same as one line for each operation, as the owner reads it. */
 export const operationLines = async (account: WordedAccount, operations: readonly JsonForm<Operation>[]): Promise<string[]> =>
-  (await wordedOperations(account, operations)).map(lineOf);
+  (await describeOperations(account, operations)).map(lineOf);
 
 /** Warnings that take longer are left out. */
 const warningMs = 3000;
@@ -98,6 +98,6 @@ export async function readWithWarnings(account: WarningAccount, operations: read
     const mayBeRefused =
       situation.operation.action === 'modifyOrder' && market?.isOpen === false && situation.contract?.secType !== 'CRYPTO';
     const warnings = [own && limitWarning(own, share), cashWarning(cash, money), mayBeRefused && closedWarning].filter(Boolean);
-    return lineOf(wordsIn(situation, account.simulated)) + warnings.map((warning) => ` [warning: ${warning}]`).join('');
+    return lineOf(describeOperation(situation, account.simulated)) + warnings.map((warning) => ` [warning: ${warning}]`).join('');
   });
 }

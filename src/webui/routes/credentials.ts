@@ -76,7 +76,7 @@ export function createCredentialRoutes({ home, adapters, modelCatalog }: Credent
     }
     const input = { wireShape: wire.shape, baseUrl: wire.baseUrl, apiKey: credential.apiKey };
     if (!modelDiscoveryInput.safeParse(input).success) throw new HttpError(400, 'A configured API key is required to load models');
-    return c.json(await modelCatalog.read(provider, c.req.method === 'POST').catch(discoveryFailed));
+    return c.json(await modelCatalog.read(provider, c.req.method === 'POST').catch(throwDiscoveryError));
   };
 
   /** The first agent whose workspace default the credential would no longer serve. */
@@ -101,7 +101,7 @@ export function createCredentialRoutes({ home, adapters, modelCatalog }: Credent
       const apiKey = await storedKeyFor(given, wires, home);
       if (apiKey === undefined) throw new HttpError(400, invalid);
       const provider = createAIProvider('draft', { vendor, authType: 'api-key', apiKey, wires });
-      const discoveredModels = await provider.discoverModels?.().catch(discoveryFailed);
+      const discoveredModels = await provider.discoverModels?.().catch(throwDiscoveryError);
       return c.json({
         discoverySupported: discoveredModels !== undefined,
         models: discoveredModels?.map((model) => provider.describeModel(model)) ?? provider.models,
@@ -172,6 +172,6 @@ function badRequest(error: unknown): never {
   throw error instanceof HttpError ? error : new HttpError(400, errorText(error));
 }
 
-function discoveryFailed(error: unknown): never {
+function throwDiscoveryError(error: unknown): never {
   throw new HttpError(502, error instanceof Error ? error.message : 'Model discovery failed');
 }

@@ -37,10 +37,10 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
     defaultWorkspaces[kind].rememberedId(await readPreferences(preferences));
 
   /** For the two kinds with several workspaces, of which the owner chooses the default one. */
-  function chosenKind(kind: 'verdane' | 'auto-prediction', label: string) {
+  function routesOfKind(kind: 'verdane' | 'auto-prediction', label: string) {
     const { template, remember } = defaultWorkspaces[kind];
     const code = kind.replace('-', '_');
-    const chosen = (id: string | null): WorkspaceMeta | undefined => {
+    const workspaceWithId = (id: string | null): WorkspaceMeta | undefined => {
       const workspace = registry.get(id ?? '');
       return workspace?.template === template ? workspace : undefined;
     };
@@ -49,7 +49,7 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
     return new Hono()
       .get('/default-workspace', async (c) => {
         const configuredWorkspaceId = await rememberedWorkspaceId(kind);
-        const defaultWorkspaceId = chosen(configuredWorkspaceId)?.id ?? null;
+        const defaultWorkspaceId = workspaceWithId(configuredWorkspaceId)?.id ?? null;
         return c.json({ defaultWorkspaceId, configuredWorkspaceId, ready: defaultWorkspaceId !== null });
       })
       .put('/default-workspace', async (c) => {
@@ -62,7 +62,7 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
         return c.json({ defaultWorkspaceId: workspaceId, ready: true });
       })
       .post('/initialize', async (c) => {
-        const known = chosen(await rememberedWorkspaceId(kind));
+        const known = workspaceWithId(await rememberedWorkspaceId(kind));
         if (known !== undefined) return c.json({ workspace: await publicMeta(known) });
         if (registry.list().some((workspace) => workspace.template === template)) {
           const message = `select an existing ${label} Workspace before continuing`;
@@ -81,8 +81,8 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
   }
 
   return new Hono()
-    .route('/verdane', chosenKind('verdane', 'Verdane'))
-    .route('/auto-prediction', chosenKind('auto-prediction', 'Auto Prediction'))
+    .route('/verdane', routesOfKind('verdane', 'Verdane'))
+    .route('/auto-prediction', routesOfKind('auto-prediction', 'Auto Prediction'))
     .get('/project-setup', async (c) => c.json(await projectWorkspaces.read()))
     .post('/project-setup/retry', async (c) => {
       await projectWorkspaces.prepare();

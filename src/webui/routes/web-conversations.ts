@@ -24,7 +24,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
       log.warn('web_session.activity_not_recorded', { wsId, recordId: id, err });
     });
 
-  function openFailed({ id, wsId }: SessionRecord, error: unknown): HttpError {
+  function openFailure({ id, wsId }: SessionRecord, error: unknown): HttpError {
     if (error instanceof SessionAdmissionError) {
       const { code, message, blocks, retryAt } = error;
       return new HttpError(409, code, { message, blocks, retryAt });
@@ -76,7 +76,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
           });
           return longAnswer({ ok: true, snapshot, session: launch.publicSession(record) });
         } catch (error) {
-          throw openFailed(record, error);
+          throw openFailure(record, error);
         }
       })
       .get('/agent-requests', (c) => c.json({ requests: web.requests() }))

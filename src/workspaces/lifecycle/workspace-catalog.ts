@@ -3,7 +3,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { OwnFile } from '@corvask/base/own-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
-import { directoriesHere } from '#src/core/workspace-places.ts';
+import { currentDirectories } from '#src/core/workspace-places.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { readStored, noticeOfForeignChange } from '../../core/owner-notices.ts';
 import type { WorkspaceMeta } from './workspace-registry.ts';
@@ -82,7 +82,7 @@ export class WorkspaceCatalog {
     log.info('workspace_catalog.loaded', { path, count: stored.length });
     const listedIds = new Set(stored.map(({ id }) => id));
     const records = [
-      ...stored.map((record) => ({ ...record, ...directoriesHere(launcherRoot, record.id, record) })),
+      ...stored.map((record) => ({ ...record, ...currentDirectories(launcherRoot, record.id, record) })),
       ...active.filter(({ id }) => !listedIds.has(id)).map((workspace) => recordFromMeta(workspace)),
     ];
     const catalog = new WorkspaceCatalog(new OwnFile(path, noticeOfForeignChange(log).onForeignFile), byId(records));

@@ -133,7 +133,7 @@ export class ResumeRegistry {
     return new ResumeRegistry(options, records);
   }
 
-  get isWhole(): boolean {
+  get hasAllRecords(): boolean {
     return this.#records.hasAllRecords;
   }
 

@@ -28,7 +28,7 @@ export interface EnsuredSession {
 }
 
 export interface SessionCoordinatorOptions {
-  resumeRegistry: Pick<ResumeRegistry, 'isWhole' | 'get' | 'list' | 'each' | 'count' | 'ensure'>;
+  resumeRegistry: Pick<ResumeRegistry, 'hasAllRecords' | 'get' | 'list' | 'each' | 'count' | 'ensure'>;
   sessionRegistry: SessionRegistry;
   log: Pick<StructuredLogger, 'info' | 'warn'>;
   clock?: Clock;
@@ -81,7 +81,7 @@ export class ProductSessionCoordinator {
    * new, unless one of the two stores is lost. Where one cannot be read now, its half of a Session comes back with it.
    */
   async reconcile({ namePrefixForAgent, fallbackForResume, shouldRetain = () => true }: ReconcileOptions): Promise<number> {
-    if (!this.#sessionRegistry.isWhole || !this.#resumeRegistry.isWhole) return 0;
+    if (!this.#sessionRegistry.hasAllRecords || !this.#resumeRegistry.hasAllRecords) return 0;
     const isLost = this.#sessionRegistry.count() === 0 || this.#resumeRegistry.count() === 0;
     const sessions = isLost ? this.#sessionRegistry.each() : this.#sessionRegistry.newest(NEW);
     for (const session of sessions) await this.#checkIdentity(session);
