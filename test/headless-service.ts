@@ -13,18 +13,18 @@ import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-gua
 import { WorkspaceCatalog } from '#src/workspaces/lifecycle/workspace-catalog.ts';
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
 import { createDispatchCompletion } from '#src/workspaces/service/dispatch-completion.ts';
-import { createFirstPrompts } from '#src/workspaces/service/first-prompt.ts';
+import { createFirstPrompts } from '#src/workspaces/conversations/first-prompt.ts';
 import { createHeadlessDispatch, type HeadlessDispatchRequest } from '#src/workspaces/service/dispatch.ts';
 import { HeadlessPlaces } from '#src/workspaces/service/headless-places.ts';
 import { createHeadlessRuns } from '#src/workspaces/service/headless-runs.ts';
 import { createHeadlessSessions } from '#src/workspaces/service/headless-session.ts';
 import { createIssueObservation } from '#src/workspaces/service/issue-observation.ts';
 import { createAgentLaunch } from '#src/workspaces/service/launch.ts';
-import { createNativeConversations } from '#src/workspaces/service/native-conversation.ts';
-import { createSessionConversations } from '#src/workspaces/service/session-conversations.ts';
+import { createRememberConversation } from '#src/workspaces/conversations/remember-conversation.ts';
+import { createSessionConversations } from '#src/workspaces/conversations/session-conversations.ts';
 import { ScrollbackStore } from '#src/workspaces/terminal/scrollback-store.ts';
 import { createLastSaid } from '#src/workspaces/service/last-said.ts';
-import { createLostConversations } from '#src/workspaces/service/lost-conversation.ts';
+import { createLostConversations } from '#src/workspaces/conversations/lost-conversation.ts';
 import { ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
 import { createRuntimeReplacement } from '#src/workspaces/service/session-runtime.ts';
 import { SessionWaits } from '#src/workspaces/service/session-waits.ts';
@@ -149,7 +149,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   });
   const dispatches = createHeadlessDispatch({ ...stores, headlessSessions, headlessRuns, completion, places, claims, waits });
 
-  const rememberConversation = createNativeConversations({ sessionRegistry, resumeRegistry, log });
+  const rememberConversation = createRememberConversation({ sessionRegistry, resumeRegistry, log });
   const alone = { isUnownedConversation: () => false, isUnusedTerminal: () => false };
   const conversations = createSessionConversations({ ...stores, firstPrompts, ownerQuestions, adapters, rememberConversation, ...alone });
 

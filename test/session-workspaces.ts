@@ -9,9 +9,9 @@ import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-gua
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
 import type { WebLaunchOptions } from '#src/workspaces/service/interactive.ts';
 import type { SpawnInputs } from '#src/workspaces/service/launch.ts';
-import { createNativeConversations } from '#src/workspaces/service/native-conversation.ts';
-import { createFirstPrompts } from '#src/workspaces/service/first-prompt.ts';
-import { createSessionConversations } from '#src/workspaces/service/session-conversations.ts';
+import { createRememberConversation } from '#src/workspaces/conversations/remember-conversation.ts';
+import { createFirstPrompts } from '#src/workspaces/conversations/first-prompt.ts';
+import { createSessionConversations } from '#src/workspaces/conversations/session-conversations.ts';
 import { HeadlessResumeError, ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
 import { createSessionPresence } from '#src/workspaces/service/session-presence.ts';
 import { createRuntimeReplacement } from '#src/workspaces/service/session-runtime.ts';
@@ -122,7 +122,7 @@ export async function sessionWorkspaces({
       adapters,
       executions: manager,
       resumeRegistry,
-      rememberConversation: createNativeConversations({ sessionRegistry, resumeRegistry, log }),
+      rememberConversation: createRememberConversation({ sessionRegistry, resumeRegistry, log }),
       isUnownedConversation: () => false,
       isUnusedTerminal: () => false,
     }),

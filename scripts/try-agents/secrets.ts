@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
-import { mintAssignedSessionId, resolveWebLaunchResume } from '#src/workspaces/sessions/launch-resume.ts';
+import { mintAssignedSessionId, resolveWebLaunchResume } from '#src/workspaces/conversations/launch-resume.ts';
 import { WEB_TRANSPORTS } from '#src/workspaces/web-session/web-transports.ts';
 import { openAgentStage } from './agent-stage.ts';
 import { OWNER_SECRET, ownerFiles, ownerVariables, VENDOR_HOST } from './owner.ts';

@@ -11,7 +11,7 @@ import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { ResumeIdentityRecord, ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { SessionCreatedBy } from '../sessions/session-birth.ts';
 import type { ProductSessionCoordinator } from '../sessions/session-coordinator.ts';
-import type { FirstPrompts } from './first-prompt.ts';
+import type { FirstPrompts } from '../conversations/first-prompt.ts';
 import { HeadlessResumeError } from './resume-claims.ts';
 import type { ReplaceSessionRuntime } from './session-runtime.ts';
 import { workspaceRuntime } from './workspace-runtime.ts';

@@ -20,7 +20,7 @@ import type { SessionRegistry } from '../session-registry.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { executionConfiguration, executionOriginSchema, type ExecutionOrigin } from '../sessions/execution.ts';
-import { mintAssignedSessionId, resolveWebLaunchResume } from '../sessions/launch-resume.ts';
+import { mintAssignedSessionId, resolveWebLaunchResume } from '../conversations/launch-resume.ts';
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { PersistentSession } from '../terminal/persistent-session.ts';
 import type { PoolConfigFactory, SessionPool, TerminalSpawnContext } from '../terminal/session-pool.ts';
@@ -30,7 +30,7 @@ import type { WebSessionSnapshot } from '../web-session/web-transport.ts';
 import type { LastSaid } from './last-said.ts';
 import type { AgentLaunch } from './launch.ts';
 import { HeadlessResumeError, type ResumeClaims } from './resume-claims.ts';
-import type { SessionConversations } from './session-conversations.ts';
+import type { SessionConversations } from '../conversations/session-conversations.ts';
 import type { ReplaceSessionRuntime } from './session-runtime.ts';
 
 export interface WebLaunchOptions {

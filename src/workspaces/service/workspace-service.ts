@@ -44,7 +44,7 @@ import { NativeSessionTitleResolver } from '../sessions/native-session-titles.ts
 import { ResumeRegistry } from '../sessions/resume-registry.ts';
 import { ProductSessionCoordinator } from '../sessions/session-coordinator.ts';
 import { dossierPlaces, SessionDossiers } from '../sessions/session-dossiers.ts';
-import { TranscriptWatcher } from '../sessions/transcript-watcher.ts';
+import { TranscriptWatcher } from '../conversations/transcript-watcher.ts';
 import { ptyBackend } from '../terminal/pty-backend.ts';
 import { ScrollbackStore } from '../terminal/scrollback-store.ts';
 import { SessionPool } from '../terminal/session-pool.ts';
@@ -61,7 +61,7 @@ import { createManagerWorkspaceMeta, MANAGER_WORKSPACE_ID } from '../workspace-m
 import { createAgentDetection } from './agent-availability.ts';
 import { createConnectorDesks } from './desks.ts';
 import { createDispatchCompletion } from './dispatch-completion.ts';
-import { createFirstPrompts } from './first-prompt.ts';
+import { createFirstPrompts } from '../conversations/first-prompt.ts';
 import { createHeadlessDispatch } from './dispatch.ts';
 import { HeadlessPlaces, MAX_CONCURRENT_HEADLESS } from './headless-places.ts';
 import { createHeadlessRuns } from './headless-runs.ts';
@@ -74,14 +74,14 @@ import { createIssueViews } from './issue-views.ts';
 import { createLastSaid } from './last-said.ts';
 import { createAgentLaunch, type LaunchOptions } from './launch.ts';
 import { settleLeftOpen } from './left-open.ts';
-import { createLostConversations } from './lost-conversation.ts';
+import { createLostConversations } from '../conversations/lost-conversation.ts';
 import type { LostConversation } from '../sessions/session-admission.ts';
-import { createNativeConversations } from './native-conversation.ts';
+import { createRememberConversation } from '../conversations/remember-conversation.ts';
 import { createPublicView } from './public-view.ts';
 import { createAgentReadiness } from './readiness.ts';
 import { ResumeClaims } from './resume-claims.ts';
 import { createRuntimeActivity } from './runtime-activity.ts';
-import { createSessionConversations } from './session-conversations.ts';
+import { createSessionConversations } from '../conversations/session-conversations.ts';
 import { createSessionPresence } from './session-presence.ts';
 import { createRuntimeReplacement } from './session-runtime.ts';
 import { SessionWaits } from './session-waits.ts';
@@ -226,7 +226,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const launch = createAgentLaunch({ home, appHome, projectId, env, config, tools, proofs, adapters, log });
   const detection = createAgentDetection({ adapters, env });
   const replaceSessionRuntime = createRuntimeReplacement({ ...stores, launch });
-  const rememberConversation = createNativeConversations({ sessionRegistry, resumeRegistry, log });
+  const rememberConversation = createRememberConversation({ sessionRegistry, resumeRegistry, log });
   const conversations = createSessionConversations({
     ...stores,
     executions,

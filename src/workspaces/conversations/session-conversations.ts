@@ -1,5 +1,20 @@
-// Which conversation of its agent a Session goes on with. Some agents choose its id themselves and report it late, so that a Session
-// may end before its conversation is known.
+// Which conversation of its agent belongs to a Session. The agent keeps what was said, under an id of its own, and a Session that goes
+// on with the wrong one follows orders that were meant for another. The first of these rules that gives an answer holds:
+//
+// 1. The id that we chose. Some agents take an id for a new conversation: `launch-resume.ts` makes it.
+// 2. The id that the agent names. Chats and runs tell it in their output, some terminals by their process id: `transcript-watcher.ts`.
+//    Both ways end in `remember-conversation.ts`.
+// 3. The conversation that begins with the Session's first prompt, where several Sessions could have begun it: `who-began.ts`.
+// 4. The one that began while only this Session could have begun it. While terminals are open, `transcript-watcher.ts` looks for it, and
+//    also goes by the key presses; once the Session has ended, `identifyConversation` below looks by the times of its executions.
+// 5. Else the owner is asked, before the Session begins another conversation: `askOwner` below.
+//
+// Two questions depend on the answer: whether the agent has had the prompt that a Session began with (`first-prompt.ts`), and whether it
+// still has the conversation at all (`lost-conversation.ts`).
+//
+// To go on here: where two Sessions remain possible, ask the owner sooner. Don't add another way to reckon with times, clocks or first
+// words: each one that is here has exceptions, and a wrong guess costs more than a question. An agent that can name its conversation
+// needs no more than `readLiveSession` and `extractHeadlessSessionId` in its adapter.
 import { CLOCK_PLAY_MS, systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { ResumeIntent } from '../cli-adapter.ts';
@@ -9,7 +24,7 @@ import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { isFinished, type SessionExecutionRecord } from '../sessions/execution.ts';
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { LostConversation } from '../sessions/session-admission.ts';
-import { whoBegan } from '../sessions/who-began.ts';
+import { whoBegan } from './who-began.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { FirstPrompts } from './first-prompt.ts';
 

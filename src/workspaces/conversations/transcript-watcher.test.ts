@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import { SessionRegistry } from '../session-registry.ts';
-import { NativeSessionTitleResolver } from './native-session-titles.ts';
+import { NativeSessionTitleResolver } from '../sessions/native-session-titles.ts';
 import { TranscriptWatcher, type WatchedTerminal } from './transcript-watcher.ts';
 
 /** An agent whose conversations `begin`, and terminals of it. */
