@@ -54,6 +54,8 @@ export interface OpenOrder {
   endsWithPosition?: true;
   /** For an exit whose entry still waits: the id of that order. */
   attachedTo?: string;
+  /** The orders whose cancellation ends this one, too: a stop can be lost with a take profit. */
+  cancelledWith?: string[];
 }
 
 export interface OrderLeg {
