@@ -8,6 +8,8 @@ export interface AlpacaAsset {
   class: 'us_equity' | 'crypto';
   price: Decimal;
   fractionable: boolean;
+  /** Not traded for now, such as before its first day. */
+  isHalted?: boolean;
   /** Crypto only. */
   minOrderSize?: string;
   increment?: string;

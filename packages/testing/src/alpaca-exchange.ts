@@ -42,14 +42,14 @@ function orderRow(order: AlpacaOrder, nested: boolean): object {
   };
 }
 
-const assetRow = ({ symbol, name, class: kind, fractionable, minOrderSize, increment, priceStep }: AlpacaAsset) => ({
+const assetRow = ({ symbol, name, class: kind, fractionable, minOrderSize, increment, priceStep, isHalted }: AlpacaAsset) => ({
   id: `asset-${symbol}`,
   class: kind,
   exchange: kind === 'crypto' ? 'CRYPTO' : 'NASDAQ',
   symbol,
   name,
   status: 'active',
-  tradable: true,
+  tradable: isHalted !== true,
   fractionable,
   ...(kind === 'crypto' && { min_order_size: minOrderSize, min_trade_increment: increment, price_increment: priceStep }),
 });
@@ -66,6 +66,20 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
   const book = alpacaBook({ cash, cryptoFee });
   const { state, assets, assetOf, positions, orders, cancel, setPrice, fill } = book;
   const peer = faultyPeer();
+
+  /** The newest first, 500 at most. Nested, an exit is told with its entry only. */
+  function listOrders({ status = 'open', nested, symbols, limit = '50', before_order_id: before }: Fields): object[] {
+    const isNested = nested === 'true';
+    const legs = new Set(isNested ? orders.flatMap((order) => order.legs) : []);
+    return orders
+      .slice(0, before === undefined ? undefined : orders.indexOf(book.find(before)))
+      .filter((order) => (status !== 'open' || isOpen(order)) && !legs.has(order))
+      .filter(({ asset }) => symbols === undefined || symbols.split(',').includes(asset.symbol))
+      .toReversed()
+      .slice(0, Math.min(Number(limit), 500))
+      .map((order) => orderRow(order, isNested));
+  }
+
   /** The part of the path in brackets comes first. */
   const paths: [RegExp, (part: string, fields: Fields & OrderFields) => unknown][] = [
     [
@@ -101,11 +115,7 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
     ],
     [/^GET assets$/, () => [...assets.values()].map(assetRow)],
     [/^GET assets\/(.+)$/, (symbol) => assetRow(assetOf(symbol))],
-    [
-      /^GET orders$/,
-      (_, { status = 'open', nested }) =>
-        orders.filter((order) => status !== 'open' || isOpen(order)).map((order) => orderRow(order, nested === 'true')),
-    ],
+    [/^GET orders$/, (_, fields) => listOrders(fields)],
     [/^GET orders\/(.+)$/, (id, { nested }) => orderRow(book.find(id), nested === 'true')],
     [
       /^GET orders:by_client_order_id$/,
@@ -213,6 +223,7 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
   return {
     answer,
     ...peer.controls,
+    assets,
     orders,
     positions,
     setPrice,

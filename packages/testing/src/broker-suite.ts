@@ -175,7 +175,7 @@ export function describeBroker(name: string, open: () => Promise<BrokerUnderTest
         broker.placeOrder(contract, order({ totalQuantity: units(1) })),
         broker.getQuote(contract),
       ]);
-      for (const text of [account.netLiquidation, account.totalCashValue, quote.last, quote.bid, quote.ask]) {
+      for (const text of [account.netLiquidation, account.totalCashValue, quote.last, quote.bid ?? '0', quote.ask ?? '0']) {
         expect(text).toSatisfy((value) => typeof value === 'string' && new Decimal(value).isFinite());
       }
     });

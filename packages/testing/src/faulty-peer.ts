@@ -1,4 +1,5 @@
 // What can go wrong on the way to a broker and back, for the stand-ins that are asked over HTTP.
+import { STATUS_CODES } from 'node:http';
 import type { OutsideRequest } from './outside-world.ts';
 
 /** As `peerFetch` and `outsideWorld` give it. */
@@ -34,7 +35,8 @@ export function faultyPeer() {
       await new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason as Error)));
     }
     if (typeof act === 'object') return new Response(act.text, { status: act.status ?? 200 });
-    return new Response('<html><body>Sorry</body></html>', { status: Number(act), headers: { 'content-type': 'text/html' } });
+    const [status, headers] = [Number(act), { 'content-type': 'text/html' }];
+    return new Response('<html><body>Sorry</body></html>', { status, statusText: STATUS_CODES[status] ?? '', headers });
   }
 
   return {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { alpacaKeys } from '@corvask/testing/alpaca-exchange.ts';
@@ -177,6 +178,58 @@ describe('exits', () => {
   });
 });
 
+describe('the list of open orders', () => {
+  test('holds them all, however many pages Alpaca makes of them', async () => {
+    const { alpaca, broker, place } = await open();
+    await place('AAPL', 'BUY', 'LMT', limit);
+    const [first] = alpaca.orders;
+    alpaca.orders.push(...Array.from({ length: 1100 }, () => ({ ...first!, id: randomUUID() })));
+    const openOrders = (await broker.getOpenOrders?.()) ?? [];
+    expect(openOrders.map(({ orderId }) => orderId)).toEqual(alpaca.orders.map(({ id }) => id));
+    expect(await broker.cancelOrder(openOrders[50]!.orderId)).toMatchObject({ success: true });
+  });
+
+  test('tells which orders Alpaca cancels with another one, also after a restart and a change', async () => {
+    const { alpaca, broker, another, place } = await open();
+    const exits = { takeProfit: { price: '120' }, stopLoss: { price: '80' } };
+    await place('AAPL', 'BUY', 'MKT', one, { tif: 'GTC' }, exits);
+    const entry = await place('AAPL', 'BUY', 'LMT', limit, { tif: 'GTC' }, exits);
+    await place('AAPL', 'BUY', 'LMT', limit);
+    const next = another().broker;
+    for (const reader of [broker, next, next]) {
+      const openOrders = (await reader.getOpenOrders?.()) ?? [];
+      const gone = (orderId: string) => openOrders.filter((other) => other.cancelledWith?.includes(orderId)).map((other) => other.orderId);
+      const ended = openOrders.map(({ orderId }) => gone(orderId).length);
+      expect(ended).toEqual([1, 1, 2, 2, 2, 0]);
+      const stop = gone(openOrders[0]!.orderId)[0]!;
+      if (reader === next) await reader.modifyOrder(stop, { auxPrice: new Decimal(81) });
+    }
+    const openOrders = await next.getOpenOrders?.();
+    const [stop] = openOrders!.filter(({ cancelledWith }) => cancelledWith?.includes(entry.orderId ?? ''));
+    await next.cancelOrder(entry.orderId ?? '');
+    expect(alpaca.orders.find(({ id }) => id === stop?.orderId)?.status).toBe('canceled');
+  });
+});
+
+test('a share that is traded from today on can be sold today', async () => {
+  const { alpaca, place } = await open();
+  const asset = alpaca.assets.get('AAPL')!;
+  asset.isHalted = true;
+  expect(await place('AAPL', 'BUY', 'MKT', one)).toMatchObject({ success: false, error: 'Alpaca has no AAPL that can be traded here' });
+  asset.isHalted = false;
+  expect(await place('AAPL', 'BUY', 'MKT', one)).toMatchObject({ success: true });
+});
+
+test('what is held of a share that is traded whole is sold as far as it goes', async () => {
+  const { alpaca, broker } = await open();
+  const share = broker.resolveNativeKey('WHOL');
+  alpaca.positions.set('WHOL', { qty: new Decimal('10.0342'), average: new Decimal(30) });
+  const sold = await broker.closePosition(share);
+  expect(sold).toMatchObject({ success: true, orderState: { warningText: expect.stringMatching(/^A rest of 0.0342 stays/) } });
+  expect(await broker.closePosition(share)).toMatchObject({ success: false, error: expect.stringMatching(/^The position is 0.0342: /) });
+  expect(alpaca.orders.map(({ qty }) => String(qty))).toEqual(['10']);
+});
+
 describe('a change', () => {
   test('makes another order, and the old one is cancelled', async () => {
     const { alpaca, broker, place } = await open();
@@ -345,12 +398,25 @@ describe('the way to Alpaca', () => {
     const { alpaca, broker, clock, place } = await open();
     await broker.getContractDetails(broker.resolveNativeKey('AAPL'));
     const started = clock.elapsed();
-    const reads = Array.from({ length: 200 }, () => broker.getMarketClock());
-    void place('AAPL', 'BUY', 'LMT', limit);
-    await Promise.all(reads.slice(0, 90));
-    expect(alpaca.orders).toHaveLength(1);
+    const reads = Array.from({ length: 200 }, () => broker.getOrder(randomUUID()));
+    expect(await place('AAPL', 'BUY', 'LMT', limit)).toMatchObject({ success: true });
+    expect(await broker.closePosition(broker.resolveNativeKey('AAPL'))).toMatchObject({ error: 'No position in AAPL' });
+    expect(await broker.cancelOrder(alpaca.orders[0]!.id)).toMatchObject({ success: true });
+    expect(clock.elapsed() - started).toBeLessThan(5000);
     await Promise.all(reads);
     expect(clock.elapsed() - started).toBeGreaterThan(55_000);
+  });
+
+  test('is walked once for equal questions, and again after a change', async () => {
+    const { alpaca, broker, place } = await open();
+    const answered = Promise.withResolvers<void>();
+    alpaca.hold(/^GET positions/, answered.promise);
+    const before = Array.from({ length: 300 }, () => broker.getPositions());
+    await place('AAPL', 'BUY', 'MKT', one);
+    expect(await broker.getPositions()).toHaveLength(1);
+    answered.resolve();
+    expect((await Promise.all(before)).flat()).toEqual([]);
+    expect(alpaca.requests.filter((request) => request === 'GET positions')).toHaveLength(2);
   });
 });
 
@@ -384,9 +450,11 @@ test('bars come from all pages, the newest of them with a limit', async () => {
   }
 });
 
-test('prices that nobody offers are the last one', async () => {
+test('an offer that is missing is not the last price', async () => {
   const { broker } = await open();
-  expect(await broker.getQuote(broker.resolveNativeKey('AAPL'))).toMatchObject({ last: '100', bid: '100', ask: '100', volume: '1234' });
+  const quote = await broker.getQuote(broker.resolveNativeKey('AAPL'));
+  expect(quote).toMatchObject({ last: '100', bid: '100', volume: '1234' });
+  expect(quote).not.toHaveProperty('ask');
   expect(await broker.getQuote(broker.resolveNativeKey('BTC/USD'))).toMatchObject({ last: '50000' });
 });
 

@@ -1,4 +1,5 @@
 // The connection to Alpaca: its library, which sends what we say, once, and to no other address.
+import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { redact } from '@corvask/base/redact.ts';
@@ -20,6 +21,8 @@ const pace = { msPerRequest: 600, credit: 60_000 };
 export class AlpacaClient {
   readonly #api: Alpaca;
   readonly #secrets: string[];
+  /** Set while an order is placed, changed or cancelled, also for the questions that it needs. */
+  readonly #ordering = new AsyncLocalStorage<true>();
 
   constructor({ paper, apiKey, apiSecret }: AlpacaSettings, { fetch, clock }: { fetch: Fetch; clock: Clock }) {
     this.#secrets = [apiKey, apiSecret];
@@ -28,7 +31,7 @@ export class AlpacaClient {
       keyId: apiKey,
       secret: apiSecret,
       paper,
-      fetchApi: exactFetch(fetch, hosts, clock),
+      fetchApi: exactFetch(fetch, { hosts, clock, isUrgent: () => this.#ordering.getStore() === true }),
       // The account asks again by itself, and the library's own queue stands still when the clock is set back.
       retry: false,
       rateLimit: false,
@@ -60,6 +63,11 @@ export class AlpacaClient {
     return send(this.#api);
   }
 
+  /** Lets everything that `act` asks and sends go before the questions that wait for their turn. */
+  urgently<T>(act: () => Promise<T>): Promise<T> {
+    return this.#ordering.run(true, act);
+  }
+
   /** Why something failed, in Alpaca's words and without a key. */
   readonly reasonOf = (error: unknown): string => {
     if (error instanceof ApiError && error.status === 429) return 'Alpaca has had too many requests: try again in a minute';
@@ -82,15 +90,25 @@ export class AlpacaClient {
  */
 export const isRefused = (error: unknown): boolean => error instanceof ApiError && !error.message.includes('client_order_id');
 
-/** Node's own fetch, which knows the proxy of the environment. */
-function exactFetch(fetch: Fetch, hosts: string[], clock: Clock): Fetch {
+interface FetchLimits {
+  hosts: string[];
+  clock: Clock;
+  isUrgent: () => boolean;
+}
+
+/**
+ * Node's own fetch, which knows the proxy of the environment. Equal questions of the same time share one answer, unless something was
+ * changed in between.
+ */
+function exactFetch(fetch: Fetch, { hosts, clock, isUrgent }: FetchLimits): Fetch {
   const paces = new Map(hosts.map((host) => [host, requestPace({ ...pace, clock })]));
-  return async (input, init) => {
-    const url = input instanceof Request ? input.url : String(input);
+  const reads = new Map<string, Promise<Response>>();
+
+  const send = async (url: string, init: RequestInit | undefined): Promise<Response> => {
     const { protocol, host } = new URL(url);
     const wait = paces.get(host);
     if (wait === undefined || protocol !== 'https:') throw new BrokerError('CONFIG', `This account must not ask ${host}`);
-    await wait(1, init?.method !== 'GET');
+    await wait(1, isUrgent());
     const limit = new AbortController();
     const stop = clock.after(answerLimitMs, () => limit.abort(new Error(`no answer within ${answerLimitMs / 1000} s`)));
     try {
@@ -99,5 +117,20 @@ function exactFetch(fetch: Fetch, hosts: string[], clock: Clock): Fetch {
     } finally {
       stop();
     }
+  };
+
+  return async (input, init) => {
+    const url = input instanceof Request ? input.url : String(input);
+    if (init?.method !== 'GET') {
+      reads.clear();
+      return send(url, init).finally(() => reads.clear());
+    }
+    const name = `${isUrgent()} ${url}`; // an urgent question waits for no other one
+    let read = reads.get(name);
+    if (read === undefined) {
+      read = send(url, init).finally(() => reads.get(name) === read && reads.delete(name));
+      reads.set(name, read);
+    }
+    return (await read).clone();
   };
 }

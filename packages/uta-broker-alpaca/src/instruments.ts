@@ -79,7 +79,7 @@ export function openAssets(client: AlpacaClient) {
     async find(symbol: string): Promise<Asset | undefined> {
       const asset =
         known.get(symbol) ?? (await client.find((api) => api.trading.assets.getV2AssetsSymbolOrAssetId({ symbolOrAssetId: symbol })));
-      if (asset !== undefined) known.set(symbol, asset);
+      if (asset?.tradable) known.set(symbol, asset); // one that isn't traded yet may be in an hour
       return asset;
     },
     /** The symbol itself first, then what begins like it, then names. */

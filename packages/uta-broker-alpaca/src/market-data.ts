@@ -23,8 +23,8 @@ export async function readQuote(client: AlpacaClient, contract: Contract): Promi
     contract: copyContract(contract),
     last: digits(trade.p),
     // 0 where there is no offer.
-    bid: digits(quote?.bp || trade.p),
-    ask: digits(quote?.ap || trade.p),
+    ...(quote?.bp && { bid: digits(quote.bp) }),
+    ...(quote?.ap && { ask: digits(quote.ap) }),
     volume: digits(dailyBar?.v ?? 0),
     timestamp: new Date(trade.t),
   };

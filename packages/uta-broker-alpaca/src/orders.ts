@@ -2,12 +2,12 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
-import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import {
   cancelOrder,
   changeOrder,
-  floorToStep,
+  closeWhole,
   hasEnded,
   lookUntil,
   newClientId,
@@ -21,23 +21,21 @@ import { isRefused, type AlpacaClient } from './alpaca-client.ts';
 import { readPositions } from './holdings.ts';
 import { stepsOf, symbolOf, type Asset, type Assets } from './instruments.ts';
 import { changeRequest, openOrderOf, orderRequest, resultOf } from './order-form.ts';
+import { orderList } from './order-list.ts';
 import { replacedOrders } from './replaced-orders.ts';
 
 /** Anything else would end up in an address: an order "." is all of them. */
 const isOrderId = (id: string): boolean => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(id);
 
-const mostOpen = 500;
-
-/** Comes before an order. When it fails, that says nothing of an order: none was sent. */
+/**
+ * Comes before an order. When it fails, that says nothing of an order: none was sent. Words such as "gateway timeout" would read as if
+ * the order had been lost on its way.
+ */
 const question = <T>(asked: Promise<T>): Promise<T> =>
   asked.catch((error: unknown) => {
-    throw new OrderRefused(`Nothing was sent: ${BrokerError.from(error).message}`);
-  });
-
-const refusing = (result: Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
-  result.catch((error: unknown) => {
-    if (error instanceof OrderRefused) return refusal(error.message);
-    throw error;
+    const { message } = BrokerError.from(error);
+    const reason = isTransportFailure(new Error(message)) ? 'Alpaca did not answer a question before it' : message;
+    throw new OrderRefused(`Nothing was sent: ${reason}`);
   });
 
 export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock) {
@@ -46,7 +44,9 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
 
   async function fetchOrder(orderId: string): Promise<trading.Order | undefined> {
     if (!isOrderId(orderId)) return undefined;
-    return client.find((api) => api.trading.orders.getOrderByOrderID({ orderId, nested: true }));
+    const order = await client.find((api) => api.trading.orders.getOrderByOrderID({ orderId, nested: true }));
+    if (order !== undefined) learnGroup(order);
+    return order;
   }
 
   const findSent = async (clientOrderId: string): Promise<string | undefined> =>
@@ -54,13 +54,14 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
 
   const replaced = replacedOrders(fetchOrder);
   const { read } = replaced;
+  const { listOpen, learnGroup } = orderList(client, replaced.list);
 
-  async function listOpen(): Promise<OpenOrder[]> {
-    const found = await client.read((api) => api.trading.orders.getAllOrders({ status: 'open', limit: mostOpen }));
-    // Several options that are traded as one have no symbol together, and would read as a share without a name.
-    const orders = await Promise.all(found.filter(({ symbol }) => symbol).map(replaced.list));
-    return orders.filter((order) => order !== undefined);
-  }
+  /** What an order needs to know first goes out as soon as the order itself. */
+  const refusing = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
+    client.urgently(act).catch((error: unknown) => {
+      if (error instanceof OrderRefused) return refusal(error.message);
+      throw error;
+    });
 
   /** One request for all that still wait. */
   async function readAll(orderIds: string[]): Promise<OpenOrder[]> {
@@ -151,11 +152,12 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     const positions = await question(readPositions(client, assets));
     const held = positions.find(({ contract }) => symbolOf(contract) === symbol);
     if (held === undefined) return refusal(`No position in ${symbol}`);
-    const { quantityStep } = stepsOf(await assetOf(symbol));
-    const all = quantityStep === undefined ? held.quantity : floorToStep(held.quantity, quantityStep);
+    const { quantityStep: step } = stepsOf(await assetOf(symbol));
     const action = held.side === 'long' ? 'SELL' : 'BUY';
     const tif = held.contract.secType === 'CRYPTO' ? 'GTC' : 'DAY';
-    const result = await place(symbol, copyOrder({ action, orderType: 'MKT', tif, totalQuantity: quantity ?? all }), undefined, clientId);
+    const send = (totalQuantity: Decimal) =>
+      place(symbol, copyOrder({ action, orderType: 'MKT', tif, totalQuantity }), undefined, clientId);
+    const result = await (quantity === undefined ? closeWhole({ held: held.quantity, step, send }) : send(quantity));
     if (result.success) return result;
     const isOther = ({ contract }: OpenOrder) => symbolOf(contract) === symbol;
     const others = (await listOpen().catch(() => [])).filter(isOther);
@@ -170,15 +172,16 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     read,
     listOpen,
     readAll,
-    place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) => refusing(place(symbolOf(contract), order, tpsl, clientId)),
+    place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
+      refusing(() => place(symbolOf(contract), order, tpsl, clientId)),
     findSentOrder: async (clientId: string): Promise<string[]> => {
       const orderId = await findSent(clientId);
       const legs = orderId ? (resultOf(await fetchOrder(orderId))?.legs ?? []) : [];
       return orderId ? [orderId, ...legs.map((leg) => leg.orderId)] : [];
     },
     adopt: replaced.adopt,
-    modify: (orderId: string, changes: OrderChanges) => refusing(modify(orderId, changes)),
-    cancel: (orderId: string) => refusing(cancel(orderId)),
-    close: (contract: Contract, quantity?: Decimal, clientId?: string) => refusing(close(symbolOf(contract), quantity, clientId)),
+    modify: (orderId: string, changes: OrderChanges) => refusing(() => modify(orderId, changes)),
+    cancel: (orderId: string) => refusing(() => cancel(orderId)),
+    close: (contract: Contract, quantity?: Decimal, clientId?: string) => refusing(() => close(symbolOf(contract), quantity, clientId)),
   };
 }

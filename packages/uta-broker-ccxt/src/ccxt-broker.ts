@@ -84,13 +84,13 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
       const ticker = await readTicker(symbolOf(contract));
       const last = decimalOf(ticker.last) ?? decimalOf(ticker.bid) ?? decimalOf(ticker.ask);
       if (last === undefined) throw new BrokerError('UNKNOWN', `${exchange.name} tells no price of ${ticker.symbol}`);
-      const text = (value: unknown, missing = last) => (decimalOf(value) ?? missing).toFixed();
+      const [bid, ask] = [decimalOf(ticker.bid), decimalOf(ticker.ask)];
       return {
         contract: copyContract(contract),
-        last: text(last),
-        bid: text(ticker.bid),
-        ask: text(ticker.ask),
-        volume: text(ticker.baseVolume, new Decimal(0)),
+        last: last.toFixed(),
+        ...(bid && { bid: bid.toFixed() }),
+        ...(ask && { ask: ask.toFixed() }),
+        volume: (decimalOf(ticker.baseVolume) ?? new Decimal(0)).toFixed(),
         timestamp: new Date(ticker.timestamp ?? clock.now()),
       };
     },

@@ -292,13 +292,13 @@ test.for(['', '1.7976931348623157E308', 'NaN'])('an account whose worth is told 
   await expect(broker.getAccount()).rejects.toThrow(/not tell what the account is worth|NaN/);
 });
 
-test('at night the last price is that of the close', async () => {
+test('at night the last price is that of the close, and nothing is offered', async () => {
   await using opened = await open();
   const { gateway, broker } = opened;
   const quote = () => broker.getQuote(broker.resolveNativeKey(apple));
   expect(await quote()).toMatchObject({ bid: '99.99', ask: '100.01', last: '100', volume: '12345' });
   gateway.change({ isNight: true });
-  expect(await quote()).toMatchObject({ bid: '100', ask: '100', last: '100', volume: '0' });
+  expect(await quote()).toEqual({ contract: expect.anything(), last: '100', volume: '0', timestamp: expect.any(Date), isDelayed: true });
 });
 
 test('bars from before the first day are none', async () => {

@@ -21,12 +21,17 @@ const ticks: Record<number, 'bid' | 'ask' | 'last' | 'close' | 'volume'> = {
   74: 'volume',
   75: 'close',
 };
+const delayedTicks = new Set([66, 67, 68, 75]);
+/** When the last price was traded, live and delayed. */
+const timeTicks = new Set([45, 88]);
 /** After the first price the others follow soon, if there are any. The gateway itself ends a snapshot after 11 s. */
 const trickleMs = 1000;
 const quoteLimitMs = 15_000;
 
 export async function readQuote(link: GatewayLink, contract: Contract, clock: Clock): Promise<Quote> {
   const { conId, exchange } = contract;
+  let tradedAt: number | undefined;
+  let isDelayed = false;
   const seen = await link.ask<Map<string, number>>(
     ({ api, id, on, end }) => {
       const found = new Map<string, number>();
@@ -40,12 +45,16 @@ export async function readQuote(link: GatewayLink, contract: Contract, clock: Cl
         // -1 means that there is none.
         if (about !== id || name === undefined || value === undefined || value < 0) return;
         found.set(name, value);
+        isDelayed ||= delayedTicks.has(kind);
         if (['bid', 'ask', 'last', 'volume'].every((wanted) => found.has(wanted))) finish();
         else if (name !== 'volume' && !isTrickling) clock.after(trickleMs, finish);
         isTrickling ||= name !== 'volume';
       };
       on(EventName.tickPrice, note);
       on(EventName.tickSize, note);
+      on(EventName.tickString, (about: number, kind: number, value: string) => {
+        if (about === id && timeTicks.has(kind)) tradedAt = Number(value) * 1000 || undefined;
+      });
       on(EventName.tickSnapshotEnd, (about: number) => about === id && end(found));
       api.reqMarketDataType(MarketDataType.DELAYED);
       api.reqMktData(id, { conId, exchange }, '', true, false);
@@ -55,14 +64,16 @@ export async function readQuote(link: GatewayLink, contract: Contract, clock: Cl
   const last = seen.get('last') ?? seen.get('close') ?? seen.get('bid') ?? seen.get('ask');
   if (last === undefined)
     throw new BrokerError('UNKNOWN', `The broker gives no prices for ${contract.symbol || conId}: is there a subscription?`);
-  const text = (name: string, missing = last) => String(seen.get(name) ?? missing);
+  const text = (name: string) => seen.get(name) && { [name]: String(seen.get(name)) };
+  const isClose = !['last', 'bid', 'ask'].some((name) => seen.has(name));
   return {
     contract: copyContract(contract),
     last: String(last),
-    bid: text('bid'),
-    ask: text('ask'),
-    volume: text('volume', 0),
-    timestamp: new Date(clock.now()),
+    ...text('bid'),
+    ...text('ask'),
+    volume: String(seen.get('volume') ?? 0),
+    timestamp: new Date(tradedAt ?? clock.now()),
+    ...((isDelayed || isClose) && { isDelayed: true }),
   };
 }
 

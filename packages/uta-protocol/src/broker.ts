@@ -80,10 +80,14 @@ export type OrderChanges = Partial<
 export interface Quote {
   contract: Contract;
   last: string;
-  bid: string;
-  ask: string;
+  /** Missing while nothing is offered. */
+  bid?: string;
+  ask?: string;
   volume: string;
+  /** When the last price was traded, as far as the broker tells. */
   timestamp: Date;
+  /** The prices are not of now, whatever the timestamp says, such as those of the last close. */
+  isDelayed?: true;
 }
 
 export interface HistoricalBar {

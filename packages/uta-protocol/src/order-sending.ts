@@ -227,3 +227,26 @@ const Exact = Decimal.clone({ precision: 80 });
 
 /** The largest multiple of the step that is not above the value. */
 export const floorToStep = (value: Amount, step: Amount): Decimal => new Decimal(new Exact(value).div(step).floor().mul(step));
+
+/** What of a position can be closed with one order. */
+export const closableQuantity = (held: Decimal, step: Amount = '0'): Decimal => (new Decimal(step).gt(0) ? floorToStep(held, step) : held);
+
+/** Closes a whole position as far as the broker's steps allow. Dividends and splits leave fractions that no order can have. */
+export async function closeWhole({
+  held,
+  step,
+  send,
+}: {
+  held: Decimal;
+  step?: Amount | undefined;
+  send: (quantity: Decimal) => Promise<PlaceOrderResult>;
+}): Promise<PlaceOrderResult> {
+  const quantity = closableQuantity(held, step);
+  const rest = held.sub(quantity);
+  const onlyThere = `orders here are for multiples of ${new Decimal(step ?? 0).toFixed()}, so it can be closed at the broker only`;
+  if (quantity.isZero()) return refusal(`The position is ${held.toFixed()}: ${onlyThere}`);
+  const result = await send(quantity);
+  if (!result.success || rest.isZero()) return result;
+  const remarks = [result.orderState?.warningText, `A rest of ${rest.toFixed()} stays: ${onlyThere}`].filter(Boolean);
+  return { ...result, orderState: { status: 'Submitted', ...result.orderState, warningText: remarks.join('. ') } };
+}

@@ -123,8 +123,8 @@ const stepsOf = (details: ContractDetails | null | undefined): OrderSteps => ({
 /** The last trade may have been yesterday, or a week ago, and the price have gone far since: then only what is offered tells of it. */
 function pricesOf(quote: Quote): Decimal[] {
   const [last, bid, ask] = [quote.last, quote.bid, quote.ask].map(toDecimal) as [Decimal, Decimal, Decimal];
-  // Where only one side offers, the other one is the last price, and may lie beyond it.
-  const offered = bid.gt(ask) ? [bid, ask] : [bid.add(ask).div(2)];
+  // Where only one side offers, the other one is missing, or the last price, and may lie beyond it.
+  const offered = bid.isZero() || bid.gt(ask) ? [bid, ask] : [bid.add(ask).div(2)];
   return [last, ...offered].filter((price) => price.gt(0));
 }
 

@@ -81,12 +81,15 @@ test('an order that is filled before anybody finds it is one purchase at its pri
   await expectOnePurchase(opened, limit.nerithId);
 });
 
-test('a question that fails before an order leaves no doubt about the order', async () => {
+test.for([
+  ['drop', 'Alpaca did not answer: other side closed'],
+  [504, 'Alpaca did not answer a question before it'],
+] as const)('a question that fails with %s before an order leaves no doubt about the order', async ([act, reason]) => {
   await using opened = await openAccount();
   const { alpaca, account, push } = opened;
-  alpaca.fail({ request: /assets/, act: 'drop' });
+  alpaca.fail({ request: /assets/, act });
   account.stagePlaceOrder(limit);
-  expect((await push()).rejected[0]?.error).toBe('Nothing was sent: Alpaca did not answer: other side closed');
+  expect((await push()).rejected[0]?.error).toBe(`Nothing was sent: ${reason}`);
   expect(alpaca.orders).toEqual([]);
 });
 
