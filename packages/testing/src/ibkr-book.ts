@@ -11,6 +11,8 @@ interface Instrument {
   tick: string;
   exchange: string;
   multiplier?: number;
+  /** It is quoted in cents: so many of them are one of the currency. */
+  magnifier?: number;
   expiry?: string;
   strike?: number;
   right?: string;
@@ -59,6 +61,18 @@ export const listed: Instrument[] = [
     multiplier: 50,
     expiry: '20300621',
   },
+  {
+    conId: 900013,
+    symbol: 'ZC',
+    localSymbol: 'ZCH0',
+    secType: 'FUT',
+    price: '435.25',
+    tick: '0.25',
+    exchange: 'CBOT',
+    multiplier: 5000,
+    magnifier: 100,
+    expiry: '20300314',
+  },
   { conId: 900020, symbol: 'IBM', secType: 'BOND', price: '98', tick: '0.001', exchange: 'SMART', issuer: 'e1400789' },
 ];
 
@@ -105,7 +119,8 @@ export class GatewayError extends Error {
 const zero = new Decimal(0);
 export const isOpen = ({ status }: GatewayBookOrder): boolean => status === 'Submitted' || status === 'PreSubmitted';
 
-const sizeOf = ({ multiplier = 1 }: Instrument): number => multiplier;
+/** What a contract is worth at a quoted price of 1. */
+export const sizeOf = ({ multiplier = 1, magnifier = 1 }: Instrument): number => multiplier / magnifier;
 const isBuy = ({ action }: { action: string }) => action === 'BUY';
 
 export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: GatewayBookOrder) => void }) {

@@ -169,6 +169,32 @@ test('an option counts a hundred times, and costs what one share of it costs', a
   expect(await broker.getAccount()).toMatchObject({ baseCurrency: 'USD', netLiquidation: '100200', totalCashValue: '101000' });
 });
 
+test('a corn future that is quoted in cents counts in dollars', async () => {
+  await using opened = await open();
+  const { gateway, broker, place } = opened;
+  const corn = '900013';
+  const { orderId = '' } = await place(corn, 'BUY', 'MKT', { totalQuantity: '1' });
+  expect(await broker.getContractDetails(broker.resolveNativeKey(corn))).toMatchObject({ contract: { multiplier: '50' } });
+  expect(await broker.getQuote(broker.resolveNativeKey(corn))).toMatchObject({ last: '435.25' });
+  expect(await broker.getOrder(orderId)).toMatchObject({ avgFillPrice: '435.25', contract: { multiplier: '50' } });
+  gateway.setPrice(Number(corn), 436.25);
+  const position = { avgCost: '435.25', marketPrice: '436.25', marketValue: '21812.5', unrealizedPnL: '50', multiplier: '50' };
+  expect(await broker.getPositions()).toMatchObject([{ ...position, contract: { multiplier: '50' } }]);
+  expect(await broker.getAccount()).toMatchObject({ netLiquidation: '100050' });
+});
+
+test('of reinvested dividends the whole shares are sold, and the rest is told', async () => {
+  await using opened = await open();
+  const { gateway, broker } = opened;
+  const share = broker.resolveNativeKey(apple);
+  gateway.book.positions.set(Number(apple), { size: new Decimal('10.0342'), cost: new Decimal(100) });
+  expect(await broker.getContractDetails(share)).toMatchObject({ sizeIncrement: 1, minSize: 1 });
+  const warningText = expect.stringMatching(/^A rest of 0.0342 stays: .* at the broker only$/);
+  expect(await broker.closePosition(share)).toMatchObject({ success: true, orderState: { status: 'Filled', warningText } });
+  expect(await broker.closePosition(share)).toEqual({ success: false, error: expect.stringMatching(/^The position is 0.0342: /) });
+  expect(gateway.orders.map(({ quantity }) => String(quantity))).toEqual(['10']);
+});
+
 describe('exits', () => {
   const exits = { takeProfit: { price: '120' }, stopLoss: { price: '80', limitPrice: '79' } };
 
@@ -185,6 +211,28 @@ describe('exits', () => {
     expect(waiting).toEqual([placed.orderId, ...(placed.legs ?? []).map(({ orderId }) => orderId)]);
     expect(await broker.modifyOrder(placed.orderId ?? '', { totalQuantity: new Decimal(2) })).toMatchObject({ success: false });
     expect(await broker.modifyOrder(placed.orderId ?? '', { lmtPrice: new Decimal(91) })).toMatchObject({ success: true });
+  });
+
+  test('end with the order that they wait for, also once a part of it is filled', async () => {
+    await using opened = await open();
+    const { gateway, broker, place } = opened;
+    const { orderId = '', legs } = await place(apple, 'BUY', 'LMT', { totalQuantity: '10', lmtPrice: '90' }, {}, exits);
+    gateway.fill(permanentId(orderId), 4);
+    const ending = (await broker.getOpenOrders?.())?.filter(({ cancelledWith }) => cancelledWith?.includes(orderId));
+    expect(ending?.map((order) => order.orderId)).toEqual(legs?.map((leg) => leg.orderId));
+    await broker.cancelOrder(orderId);
+    expect(await broker.getOpenOrders?.()).toEqual([]);
+  });
+
+  test.for(['-s', '-stopLoss', '-stopLos'])('are found by references that end in "%s"', async (ending) => {
+    await using opened = await open();
+    const { gateway, broker } = opened;
+    const ref = 'a'.repeat(32);
+    const own = { clientId: clientIdFor('ibkr') };
+    gateway.book.place({ ...restingOrder, ...own, number: 1, ref });
+    gateway.book.place({ ...restingOrder, ...own, number: 2, ref: `${ref}${ending}`, parent: 1 });
+    const found = await broker.findSentOrder?.(ref, broker.resolveNativeKey(apple));
+    expect(found?.map(permanentId)).toEqual(gateway.orders.map(({ permId }) => permId));
   });
 
   test('that the broker refuses take the order back', async () => {

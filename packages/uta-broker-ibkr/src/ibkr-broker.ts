@@ -70,7 +70,7 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     getOpenOrders: orders.listOpen,
 
     getAccount: () => readAccount(link),
-    getPositions: () => readPositions(link),
+    getPositions: () => readPositions(link, known),
 
     getQuote: async (contract) => readQuote(link, await instrumentOf(contract), clock),
     getHistorical: async (contract, params) => readBars(link, await instrumentOf(contract), params),

@@ -1,6 +1,6 @@
 // The broker numbers its instruments, and these numbers are the native keys. An issuer of bonds has none: it is a directory.
 import { Contract, type ContractDescription } from '@corvask/ibkr/contract.ts';
-import type { ContractExpansion, ExpandFilters, OptionGridRow } from '@corvask/uta-protocol/broker.ts';
+import type { ContractExpansion, ExpandFilters, OpenOrder, OptionGridRow } from '@corvask/uta-protocol/broker.ts';
 import type { OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
 import {
   EventName,
@@ -10,7 +10,7 @@ import {
   type PriceIncrement,
   SecType,
 } from '@stoqey/ib';
-import type { Decimal } from 'decimal.js';
+import { Decimal } from 'decimal.js';
 import type { GatewayLink } from './gateway-link.ts';
 import { GatewayRefusal } from './gateway-session.ts';
 
@@ -54,6 +54,18 @@ export interface Instrument {
   details: LibraryDetails;
 }
 
+/** The gateway names steps of less than a share, and then takes no order for a part of one. */
+function stepsForOrders({ contract, sizeIncrement = 1, minSize = 1 }: LibraryDetails) {
+  if (contract.secType !== SecType.STK) return {};
+  return { sizeIncrement: Math.max(1, sizeIncrement), minSize: Math.max(1, minSize) };
+}
+
+/** In the unit in which prices are quoted, such as cents: a contract is worth its multiplier of these. */
+const inQuotedUnit = (contract: Contract, magnifier: number): Contract =>
+  magnifier === 1
+    ? contract
+    : Object.assign(new Contract(), contract, { multiplier: new Decimal(contract.multiplier || 1).div(magnifier).toFixed() });
+
 const byDate = ({ contract: a }: Instrument, { contract: b }: Instrument): number =>
   a.lastTradeDateOrContractMonth.localeCompare(b.lastTradeDateOrContractMonth) || a.strike - b.strike || a.right.localeCompare(b.right);
 
@@ -64,6 +76,8 @@ export function instruments(link: GatewayLink) {
   const known = new WeakMap<object, Map<number, Promise<Instrument | undefined>>>();
   /** Those that were looked up by their number, as the broker last described them. */
   const described = new Map<number, Contract>();
+  /** How many of the unit in which an instrument is quoted are one of its currency. */
+  const magnifiers = new Map<number, number>();
 
   async function list(query: ContractQuery): Promise<Instrument[]> {
     try {
@@ -72,8 +86,12 @@ export function instruments(link: GatewayLink) {
         const add = (about: number, details: LibraryDetails) => {
           if (about !== id) return;
           const routes = details.validExchanges?.split(',') ?? [];
-          const contract = contractOf({ ...details.contract, ...(routes.includes(smart) && { exchange: smart }) });
-          if (!found.some(({ contract: other }) => other.conId === contract.conId)) found.push({ contract, details });
+          const given = contractOf({ ...details.contract, ...(routes.includes(smart) && { exchange: smart }) });
+          const magnifier = details.priceMagnifier || 1;
+          magnifiers.set(given.conId, magnifier);
+          const contract = inQuotedUnit(given, magnifier);
+          if (found.some(({ contract: other }) => other.conId === contract.conId)) return;
+          found.push({ contract, details: { ...details, ...stepsForOrders(details) } });
         };
         on(EventName.contractDetails, add);
         on(EventName.bondContractDetails, add);
@@ -97,6 +115,29 @@ export function instruments(link: GatewayLink) {
       () => ofSession.delete(conId),
     );
     return running;
+  }
+
+  /** Grains and some indices are quoted in cents, shares in London in pence. What is told of positions and orders doesn't say so. */
+  async function magnifierOf({ conId, secType, currency }: Contract): Promise<number> {
+    if (currency === 'USD' && !['FUT', 'FOP'].includes(secType)) return 1;
+    if (!magnifiers.has(conId)) await find(conId);
+    return magnifiers.get(conId) ?? 1;
+  }
+
+  /** An order as it is quoted: its fills are told in the currency itself. */
+  async function quotedOrder(open: OpenOrder): Promise<OpenOrder> {
+    const magnifier = await magnifierOf(open.contract);
+    const { avgFillPrice } = open;
+    return {
+      ...open,
+      contract: inQuotedUnit(open.contract, magnifier),
+      ...(avgFillPrice !== undefined && { avgFillPrice: new Decimal(avgFillPrice).mul(magnifier).toFixed() }),
+    };
+  }
+
+  /** The same for what is held. While the gateway doesn't describe it, prices are in the currency. */
+  async function quotedHolding(contract: Contract): Promise<Contract> {
+    return inQuotedUnit(contract, await magnifierOf(contract).catch(() => 1));
   }
 
   const search = (pattern: string): Promise<ContractDescription[]> =>
@@ -199,6 +240,6 @@ export function instruments(link: GatewayLink) {
     return described.get(contract.conId) ?? contract;
   }
 
-  return { find, resolve, describe, search, stepsOf, expand };
+  return { find, resolve, describe, search, stepsOf, expand, quotedOrder, quotedHolding };
 }
 export type Instruments = ReturnType<typeof instruments>;

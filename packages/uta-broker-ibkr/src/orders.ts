@@ -8,6 +8,7 @@ import {
   accepted,
   cancelOrder,
   changeOrder,
+  closeWhole,
   hasEnded,
   lookUntil,
   orderProblem,
@@ -30,7 +31,7 @@ import { readSizes } from './holdings.ts';
 import type { Instrument, Instruments } from './instruments.ts';
 import { endedStatuses, knownOrders } from './known-orders.ts';
 import type { StatusNews } from './order-book.ts';
-import { assertAble, changeOf, exitsOf, toGateway, type GatewayOrder } from './order-form.ts';
+import { assertAble, changeOf, exitsOf, toGateway, type Exit, type GatewayOrder } from './order-form.ts';
 
 /** How long an order that is on its way may take to be sent on or rejected. */
 const settleMs = 500;
@@ -46,7 +47,17 @@ const amounts = ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'tra
 
 const nothingSent = (error: unknown): string => `Nothing was sent: ${errorMessage(error)}`;
 const exitKinds = ['takeProfit', 'stopLoss'] as const;
-const exitRef = (ref: string, kind: string): string => `${ref}-${kind}`;
+
+/** The reference of an exit: that of its order with "-t" or "-s". Older ones end in the whole name, which the gateway may have cut off. */
+const exitRef = (ref: string, kind: Exit): string => `${ref}-${kind.charAt(0)}`;
+const isExitOf =
+  (ref: string, kind: Exit) =>
+  ({ libraryOrder: { orderRef } }: GatewayOrder): boolean =>
+    orderRef?.startsWith(exitRef(ref, kind)) === true;
+const isSentAs =
+  (ref: string) =>
+  ({ libraryOrder: { orderRef } }: GatewayOrder): boolean =>
+    orderRef === ref;
 
 type Lookup = GatewayOrder | undefined | Promise<GatewayOrder | undefined>;
 
@@ -179,11 +190,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
 
     /** The order and its exits, by whatever finds them. */
     async function resultOf(ref: string, look: (isWanted: (order: GatewayOrder) => boolean) => Lookup): Promise<SentOrder | undefined> {
-      const [sent, ...found] = await Promise.all(
-        [ref, ...exits.map(([kind]) => exitRef(ref, kind))].map(async (wanted) =>
-          look(({ libraryOrder: given }) => given.orderRef === wanted),
-        ),
-      );
+      const [sent, ...found] = await Promise.all([look(isSentAs(ref)), ...exits.map(([kind]) => look(isExitOf(ref, kind)))]);
       const legs = found.flatMap((exit, index) => (exit === undefined ? [] : [{ orderId: idOf(exit), kind: exits[index]![0] }]));
       return (
         sent && {
@@ -303,8 +310,16 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     if (held === undefined) return refusal(`No position in ${contract.symbol || contract.conId}`);
     const action = held.size.isNegative() ? 'BUY' : 'SELL';
     const tif = held.contract.secType === SecType.CRYPTO ? 'IOC' : 'DAY';
-    const order = copyOrder({ action, orderType: 'MKT', tif, totalQuantity: quantity ?? held.size.abs() });
-    return place(contract, order, undefined, clientId);
+    const send = (totalQuantity: Decimal) =>
+      place(contract, copyOrder({ action, orderType: 'MKT', tif, totalQuantity }), undefined, clientId);
+    if (quantity !== undefined) return send(quantity);
+    const { quantityStep: step } = await instruments.stepsOf(await instrumentOf(contract));
+    return closeWhole({ held: held.size.abs(), step, send });
+  }
+
+  async function readQuoted(orderId: string): Promise<OpenOrder | undefined> {
+    const order = await read(orderId);
+    return order && instruments.quotedOrder(order);
   }
 
   /** Questions come before an order. When one of them fails, that says nothing of an order: none was sent. */
@@ -321,20 +336,25 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
 
   return {
     adopt: orders.adopt,
-    read,
-    readAll: async (orderIds: string[]) => (await Promise.all(orderIds.map(read))).filter((order) => order !== undefined),
+    read: readQuoted,
+    readAll: async (orderIds: string[]) => (await Promise.all(orderIds.map(readQuoted))).filter((order) => order !== undefined),
     listOpen: async (): Promise<OpenOrder[]> => {
       const open = await listOpen();
-      const waitsFor = ({ libraryOrder: { parentId, clientId } }: GatewayOrder) =>
-        Boolean(parentId) && open.some(({ libraryOrder: given }) => given.orderId === parentId && given.clientId === clientId);
+      const entryOf = ({ libraryOrder: { parentId, clientId } }: GatewayOrder) =>
+        parentId ? open.find(({ libraryOrder: given }) => given.orderId === parentId && given.clientId === clientId) : undefined;
       // Rejected ones lie about there for the rest of the day.
       const working = open.filter(({ status }) => status !== 'Inactive');
-      return working.map((order) => ({ ...openOrderOf(order), ...(waitsFor(order) && { endsWithPosition: true }) }));
+      return Promise.all(
+        working.map(async (order) => {
+          const entry = entryOf(order);
+          const ending = entry && { endsWithPosition: true as const, cancelledWith: [idOf(entry)] };
+          return { ...(await instruments.quotedOrder(openOrderOf(order))), ...ending };
+        }),
+      );
     },
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) => refusing(() => place(contract, order, tpsl, clientId)),
     findSentOrder: async (ref: string): Promise<string[]> => {
-      const refs = [ref, ...exitKinds.map((kind) => exitRef(ref, kind))];
-      const found = await Promise.all(refs.map((wanted) => find(({ libraryOrder: given }) => given.orderRef === wanted)));
+      const found = await Promise.all([isSentAs(ref), ...exitKinds.map((kind) => isExitOf(ref, kind))].map(find));
       return found.flatMap((order) => (order === undefined ? [] : [idOf(order)]));
     },
     modify: (orderId: string, changes: OrderChanges) => refusing(() => modify(orderId, changes)),
