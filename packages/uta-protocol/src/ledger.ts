@@ -29,7 +29,8 @@ export type Operation<O extends WireOrder = Order> =
   | ({ action: 'placeOrder'; contract: Contract; order: O; tpsl?: Tpsl } & Sent)
   | { action: 'modifyOrder'; orderId: string; changes: OrderChanges }
   | ({ action: 'closePosition'; contract: Contract; quantity?: Decimal } & Sent)
-  | { action: 'cancelOrder'; orderId: string }
+  /** `filledQuantity`: what the order had filled when this was staged, as far as the broker told. */
+  | { action: 'cancelOrder'; orderId: string; filledQuantity?: Decimal }
   | { action: 'syncOrders' }
   /** With an id that was sent, it is that order, whose answer was lost. */
   | ({ action: 'observeExternalOrder'; contract: Contract; order: O } & Sent)
@@ -99,6 +100,16 @@ export interface RefusedCommit {
   operations: string[];
 }
 
+/** A commit that is on its way to the broker. */
+export interface SendingCommit {
+  hash: string;
+  message: string;
+  operations: Operation<WireOrder>[];
+  since: string;
+  /** The agent that prepared it; null is the owner. */
+  by: string | null;
+}
+
 export interface WalletStatus {
   staged: Operation<WireOrder>[];
   /** The author of each draft in `staged`; null is the owner. */
@@ -111,6 +122,8 @@ export interface WalletStatus {
   pendingHash: string | null;
   head: string | null;
   commitCount: number;
+  /** Stands beside the commit that waits for the owner, or is that one. */
+  sending?: SendingCommit;
   /** The commit that still waited for the owner when trading stopped; told until he decides on another. */
   dropped?: { hash: string; message: string; timestamp: string };
   /** Of the last day, newest first. */
@@ -118,6 +131,10 @@ export interface WalletStatus {
   /** There are more of them than are named here. */
   refusedBefore?: true;
 }
+
+/** Whether a commit waits for the owner's decision: one that is being sent does no more. */
+export const isWaiting = ({ pendingHash, sending }: { pendingHash: string | null; sending?: { hash: string } }): boolean =>
+  pendingHash !== null && pendingHash !== sending?.hash;
 
 export interface AddResult {
   staged: true;

@@ -37,5 +37,15 @@ export type ModifyOrderParams = z.input<typeof modifyOrderSchema>;
 export const closePositionSchema = placeOrderSchema.pick({ nerithId: true, symbol: true, subAccountId: true }).extend({ qty: amount });
 export type ClosePositionParams = z.input<typeof closePositionSchema>;
 
+/** 32 hexadecimal digits, made where the owner reads the order. */
+export const clientOrderIdSchema = z.string().regex(/^[\da-f]{32}$/, 'clientOrderId must be 32 hexadecimal digits');
+
+/** The owner's own way out of a position: `cancelFirst` are the orders that would outlive it, or that hold its quantity. */
+export const closeAtOnceSchema = closePositionSchema.extend({
+  cancelFirst: z.array(z.string().min(1)).exactOptional(),
+  clientOrderId: clientOrderIdSchema.exactOptional(),
+});
+export type CloseAtOnceParams = z.input<typeof closeAtOnceSchema>;
+
 export const cancelOrderSchema = z.object({ orderId: z.string().min(1) });
 export type CancelOrderParams = z.input<typeof cancelOrderSchema>;

@@ -17,5 +17,8 @@ export const VALID_UNTIL_HEADER = 'x-valid-until';
 /** The code of a refusal for this reason. */
 export const WRITE_TOO_LATE = 'WRITE_TOO_LATE';
 const wordHoldsMs = 60_000;
+/** A request without the header has only just come. */
+export const validUntil = (header: string | undefined, now: number): number =>
+  header === undefined ? now + wordHoldsMs : Date.parse(header);
 
 export const holdingFrom = (now: number): Record<string, string> => ({ [VALID_UNTIL_HEADER]: new Date(now + wordHoldsMs).toISOString() });

@@ -101,7 +101,7 @@ test('a paper account over the whole API, and again after a restart', async () =
   expect(
     (await service.post(`${wallet}/close-position`, { nerithId: contract.nerithId, qty: '13.5', message: 'Too much' })).body,
   ).toMatchObject({
-    rejected: [{ error: expect.stringContaining('exceeds the open AAPL position size 13') }],
+    error: expect.stringContaining('exceeds the open AAPL position size 13'),
   });
   await service.post(`${wallet}/close-position`, { nerithId: contract.nerithId, qty: '3', message: 'Take a profit' });
   expect((await service.get(`${uta}/paper/positions`)).body.positions).toMatchObject([{ quantity: '10', marketPrice: '120' }]);
@@ -115,7 +115,7 @@ test('a paper account over the whole API, and again after a restart', async () =
     snapshots: (await from.get(`${uta}/paper/snapshots`)).body.snapshots,
     curve: (await from.get('/api/trading/snapshots/equity-curve')).body.points,
   });
-  await vi.waitFor(async () => expect((await service.get(`${uta}/paper/snapshots`)).body.snapshots).toHaveLength(6), 10_000);
+  await vi.waitFor(async () => expect((await service.get(`${uta}/paper/snapshots`)).body.snapshots).toHaveLength(5), 10_000);
   const told = await history(service);
   expect(told.trades).toMatchObject([
     { side: 'SELL', quantity: '3', price: '120' },
@@ -123,7 +123,7 @@ test('a paper account over the whole API, and again after a restart', async () =
     { side: 'BUY', quantity: '1', price: '95' },
     { side: 'BUY', quantity: '10', price: '100' },
   ]);
-  expect(told.log).toHaveLength(7);
+  expect(told.log).toHaveLength(6);
   expect(told.log.at(-1)).toMatchObject({ hash, message: 'Build a position' });
   expect(told.snapshots.map(({ trigger }: { trigger: string }) => trigger)).toContain('post-reject');
   expect(Number(told.curve.at(-1).equity)).toBeCloseTo(
@@ -138,7 +138,7 @@ test('a paper account over the whole API, and again after a restart', async () =
     staged: [],
     pendingHash: null,
     head: told.log[0].hash,
-    commitCount: 7,
+    commitCount: 6,
   });
   const again = await next.post(`${wallet}/place-order`, { ...buy, message: 'Once more' });
   expect(told.orders.map(({ orderId }: { orderId: string }) => orderId)).not.toContain(again.body.submitted[0].orderId);

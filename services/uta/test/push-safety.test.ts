@@ -82,6 +82,52 @@ test.concurrent('killed after an order was cancelled and before the one that was
   expect(await resultsOf(await account.next(), approval.expectedPendingHash)).toMatchObject([{ status: 'cancelled' }, alone, alone]);
 });
 
+test.concurrent('killed while the owner ends a position, with the commit of an agent waiting', async () => {
+  await using account = await openAccount(startUTA);
+  const { service, venue } = account;
+  const own = { nerithId: 'paper|BTC', message: 'Own' };
+  await service.post(`${wallet}/place-order`, { ...own, action: 'BUY', orderType: 'MKT', totalQuantity: '2' });
+  const sale = { ...own, action: 'SELL', orderType: 'LMT', totalQuantity: '2', lmtPrice: '150', clientOrderId: 'a'.repeat(32) };
+  const [waiting] = (await service.post(`${wallet}/place-order`, sale)).body.submitted;
+  expect((await service.post(`${wallet}/place-order`, sale)).body.submitted).toMatchObject([{ orderId: waiting.orderId }]);
+  await prepare(service, order);
+  const close = { ...own, cancelFirst: [waiting.orderId], clientOrderId: 'b'.repeat(32) };
+  venue.fail({ method: 'closePosition', when: 'after', act: 'die' });
+  await expect(service.post(`${wallet}/close-position`, close)).rejects.toThrow();
+  await service.ended;
+
+  const next = await account.next();
+  const lost = { status: 'unknown', error: expect.stringContaining('Outcome unknown') };
+  expect((await next.post(`${wallet}/close-position`, close)).body).toMatchObject({
+    submitted: [{ status: 'cancelled' }],
+    rejected: [lost],
+  });
+  expect((await next.get(`${wallet}/show/${close.clientOrderId}`)).body).toMatchObject({ message: 'Own', results: { length: 2 } });
+  expect((await next.get(`${wallet}/status`)).body.dropped).toMatchObject({ message: 'Test' });
+  expect(venue.book().orders.filter(({ status }) => status === 'Filled')).toHaveLength(2);
+});
+
+test.concurrent('the owner ends a position while an agent commits without pause and the account cannot be read', async () => {
+  await using account = await openAccount(openUTA);
+  const { service, venue } = account;
+  const own = { nerithId: 'paper|BTC', message: 'Own' };
+  await service.post(`${wallet}/place-order`, { ...own, action: 'BUY', orderType: 'MKT', totalQuantity: '2' });
+  const stop = { ...own, action: 'SELL', orderType: 'LMT', totalQuantity: '2', lmtPrice: '150' };
+  const [waiting] = (await service.post(`${wallet}/place-order`, stop)).body.submitted;
+  await prepare(service, order);
+  venue.fail({ method: 'getAccount', act: 'drop', lasting: true });
+  const agent = setInterval(() => void service.post(`${wallet}/commit`, { message: 'Again' }), 20);
+  const closed = await service.post(`${wallet}/close-position`, { ...own, cancelFirst: [waiting.orderId] });
+  clearInterval(agent);
+  expect(closed.body).toMatchObject({ submitted: [{ status: 'cancelled' }, { status: 'filled' }], rejected: [] });
+  await vi.waitFor(async () => {
+    const { staged, pendingHash } = (await service.get(`${wallet}/status`)).body;
+    expect(staged).toHaveLength(1);
+    expect((await service.post(`${wallet}/reject`, { expectedPendingHash: pendingHash })).status).toBe(200);
+  }, slow);
+  expect(venue.book().positions).toEqual({});
+});
+
 test.concurrent('nobody can work out the hash that the owner reads, and look for other orders with the same one', async () => {
   await using account = await openAccount(openUTA);
   const earliest = Date.now();
@@ -107,7 +153,7 @@ test.concurrent('the connection is lost in the middle of a push', async () => {
   venue.fail({ method: 'getAccount', act: 'drop', lasting: true });
   const hash = approval.expectedPendingHash;
   const pushed = await service.post(`${wallet}/push`, approval);
-  expect(pushed).toMatchObject({ status: 500, body: { error: expect.stringContaining(`orders were sent, see commit ${hash}`) } });
+  expect(pushed).toMatchObject({ status: 200, body: { hash, rejected: [{ status: 'unknown' }] } });
   expect((await service.post(`${wallet}/push`, approval)).status).toBe(400);
   expect((await commits(service)).map((commit: { hash: string }) => commit.hash)).toEqual([hash, first.hash]);
   expect(await resultsOf(service, hash)).toMatchObject([{ status: 'submitted' }, { status: 'unknown' }, { status: 'submitted' }]);

@@ -91,7 +91,6 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
       const { hash, submitted, rejected } = await account.push(pendingHash);
       return pushedOf(account, hash, [...submitted, ...rejected]);
     } catch (failure) {
-      if (failure instanceof UTAHttpError) throw failure; // the service answered: nothing was lost
       const done = await outcomeOf(account, pendingHash).catch(() => undefined);
       if (done === undefined) throw failure;
       return done;

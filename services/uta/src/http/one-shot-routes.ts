@@ -2,8 +2,9 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { Hono, type Context } from 'hono';
 import * as z from 'zod';
 import { HttpError, readJson } from '#src/core/http-error.ts';
-import { executeOneShotOrder } from '../domain/trading/one-shot-order.ts';
-import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
+import { clientOrderIdSchema, closeAtOnceSchema } from '@corvask/uta-protocol/order-params.ts';
+import { VALID_UNTIL_HEADER, validUntil } from '@corvask/uta-protocol/venue-writes.ts';
+import { closeAtOnce, executeOneShotOrder, type OneShotOutcome } from '../domain/trading/one-shot-order.ts';
 import { answer } from './json-exchange.ts';
 import { accountOf, type UTARouteContext } from './route-context.ts';
 
@@ -30,6 +31,7 @@ export const placeOrderSchema = z
     takeProfit: z.object({ price: text }).exactOptional(),
     stopLoss: z.object({ price: text, limitPrice: text.exactOptional() }).exactOptional(),
     subAccountId: z.string().exactOptional(),
+    clientOrderId: clientOrderIdSchema.exactOptional(),
     message,
   })
   .refine(
@@ -42,6 +44,8 @@ export const closePositionSchema = z.object({
   symbol: z.string().exactOptional(),
   qty: text.exactOptional(),
   subAccountId: z.string().exactOptional(),
+  cancelFirst: closeAtOnceSchema.shape.cancelFirst,
+  clientOrderId: closeAtOnceSchema.shape.clientOrderId,
   message,
 });
 
@@ -51,27 +55,18 @@ const PHASE_STATUS = { stage: 400, commit: 400, push: 500 } as const;
 
 /** The owner's own orders: staged, committed and sent in one request. */
 export function oneShotRoutes(context: UTARouteContext) {
-  const route =
-    <T extends { message: string; nerithId?: string }>(
-      schema: z.ZodType<T>,
-      stage: (uta: UnifiedTradingAccount, order: Omit<T, 'message'>) => unknown,
-    ) =>
-    async (c: Context) => {
-      const account = accountOf(context, c, 'UTA not found');
-      const { message: commitMessage, ...order } = await readOrder(c, schema);
-      const outcome = await executeOneShotOrder(account, commitMessage, () => stage(account, order), order.nerithId);
-      if (!outcome.ok) throw new HttpError(PHASE_STATUS[outcome.phase], outcome.error, { phase: outcome.phase });
-      return answer(outcome.result);
-    };
   return new Hono()
-    .post(
-      '/uta/:id/wallet/place-order',
-      route(placeOrderSchema, (uta, order) => uta.stagePlaceOrder(order, { wasRead: true })),
-    )
-    .post(
-      '/uta/:id/wallet/close-position',
-      route(closePositionSchema, (uta, order) => uta.stageClosePosition(order)),
-    )
+    .post('/uta/:id/wallet/place-order', async (c) => {
+      const account = accountOf(context, c, 'UTA not found');
+      const { message: commitMessage, clientOrderId, ...order } = await readOrder(c, placeOrderSchema);
+      const stage = () => account.stagePlaceOrder(order, { wasRead: true, clientOrderId });
+      return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, { nerithId: order.nerithId, clientOrderId }));
+    })
+    .post('/uta/:id/wallet/close-position', async (c) => {
+      const account = accountOf(context, c, 'UTA not found');
+      const { message: commitMessage, ...close } = await readOrder(c, closePositionSchema);
+      return outcomeAnswer(await closeAtOnce(account, commitMessage, close, validUntil(c.req.header(VALID_UNTIL_HEADER), Date.now())));
+    })
     .post('/uta/:id/wallet/cancel-order', async (c) => {
       const account = accountOf(context, c, 'UTA not found');
       const { orderId, message: commitMessage } = await readOrder(c, cancelOrderSchema);
@@ -82,6 +77,11 @@ export function oneShotRoutes(context: UTARouteContext) {
         }),
       );
     });
+}
+
+function outcomeAnswer(outcome: OneShotOutcome): Response {
+  if (!outcome.ok) throw new HttpError(PHASE_STATUS[outcome.phase], outcome.error, { phase: outcome.phase });
+  return answer(outcome.result);
 }
 
 async function readOrder<T>(c: Context, schema: z.ZodType<T>): Promise<T> {

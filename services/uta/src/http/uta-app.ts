@@ -1,5 +1,5 @@
 import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
-import { VALID_UNTIL_HEADER, WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
+import { VALID_UNTIL_HEADER, validUntil, WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { Hono, type MiddlewareHandler } from 'hono';
 import { errorHandler, HttpError } from '#src/core/http-error.ts';
 import { ownHomeOnly } from '#src/core/owner-door.ts';
@@ -20,7 +20,7 @@ export const createUTAApp = ({ startedAt, project, ...context }: UTARouteContext
 
 /** Refuses what arrives after the time that its sender has named. */
 const holdsStill: MiddlewareHandler = (c, next) => {
-  const until = c.req.header(VALID_UNTIL_HEADER);
-  if (c.req.method === 'GET' || until === undefined || Date.parse(until) >= Date.now()) return next();
+  const now = Date.now();
+  if (c.req.method === 'GET' || validUntil(c.req.header(VALID_UNTIL_HEADER), now) >= now) return next();
   throw new HttpError(409, 'This came too late, and nothing was done.', { code: WRITE_TOO_LATE });
 };

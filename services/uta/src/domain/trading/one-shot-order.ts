@@ -1,29 +1,79 @@
+// The owner's own orders, which he has read on the page that sends them.
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { inQueue } from '@corvask/base/write-queue.ts';
 import type { PushResult } from '@corvask/uta-protocol/ledger.ts';
+import type { CloseAtOnceParams } from '@corvask/uta-protocol/order-params.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 
-export type OneShotOutcome = { ok: true; result: PushResult } | { ok: false; phase: 'stage' | 'commit' | 'push'; error: string };
+type Phase = 'stage' | 'commit' | 'push';
+export type OneShotOutcome = { ok: true; result: PushResult } | { ok: false; phase: Phase; error: string };
 
-/** Stages, commits and pushes one operation. What an agent has staged neither goes along nor stands in its way. */
-export async function executeOneShotOrder(
+interface OrderName {
+  /** What the order is for. */
+  nerithId?: string;
+  /** An order of this name goes out once: asked for again, it gives what has become of it. */
+  clientOrderId?: string | undefined;
+}
+
+/**
+ * Stages, commits and pushes one operation. What an agent has staged neither goes along nor stands in its way; a commit that waits for
+ * the owner does.
+ */
+export function executeOneShotOrder(
   account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push'>,
   message: string,
   stage: () => unknown,
-  /** What an order is for. */
-  nerithId?: string,
+  { nerithId, clientOrderId }: OrderName = {},
 ): Promise<OneShotOutcome> {
-  let phase: 'stage' | 'commit' | 'push' = 'stage';
-  let takeBack: (() => void) | undefined;
-  try {
+  return inPhases(account, clientOrderId, async (enter) => {
+    const { git } = account;
+    const { staged, pendingHash } = git.status();
+    const isOwn = clientOrderId !== undefined && staged.some((one) => 'clientOrderId' in one && one.clientOrderId === clientOrderId);
+    if (pendingHash !== null && isOwn) {
+      enter('push');
+      return account.push(pendingHash); // it could not be sent before
+    }
     if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
-    takeBack = account.git.setAside();
-    stage();
-    phase = 'commit';
-    const { hash } = account.commit(message);
-    phase = 'push';
-    return { ok: true, result: await account.push(hash) };
+    const takeBack = git.setAside();
+    try {
+      stage();
+      enter('commit');
+      const { hash } = account.commit(message);
+      enter('push');
+      return await account.push(hash);
+    } catch (error) {
+      takeBack();
+      throw error;
+    }
+  });
+}
+
+/** Ends a position, past whatever waits. `until` is when the owner's word no longer holds. */
+export const closeAtOnce = (
+  account: Pick<UnifiedTradingAccount, 'git' | 'prepareClose' | 'sendPast'>,
+  message: string,
+  params: CloseAtOnceParams,
+  until: number,
+): Promise<OneShotOutcome> =>
+  inPhases(account, params.clientOrderId, async (enter) => {
+    const operations = await account.prepareClose(params);
+    enter('push');
+    return account.sendPast(operations, message, until);
+  });
+
+/** A second request for an order that is on its way waits for the first, and finds its outcome in the ledger. */
+async function inPhases(
+  { git }: Pick<UnifiedTradingAccount, 'git'>,
+  clientOrderId: string | undefined,
+  send: (enter: (phase: Phase) => void) => Promise<PushResult>,
+): Promise<OneShotOutcome> {
+  let phase: Phase = 'stage';
+  const run = () => send((next) => (phase = next));
+  try {
+    const result =
+      clientOrderId === undefined ? run() : inQueue(`order ${clientOrderId}`, async () => git.outcomeOf(clientOrderId) ?? run());
+    return { ok: true, result: await result };
   } catch (error) {
-    takeBack?.();
     return { ok: false, phase, error: errorMessage(error) };
   }
 }

@@ -373,9 +373,10 @@ test('a reading that gets no answer ends the push all the same, and the owner ca
     return never();
   };
   buyAt(1);
-  const pushed = push().catch((error: Error) => error.message);
-  await clock.advance(20_000);
-  expect(await pushed).toMatch(/^No answer to getPositions within 20s \(orders were sent, see commit [\da-f]{8}\)$/);
+  const pushed = push();
+  await clock.advance(10_000);
+  expect((await pushed).submitted).toHaveLength(1);
+  await clock.advance(10_000);
   expect([account.git.log().length, account.connection.getHealthInfo().consecutiveFailures]).toEqual([1, 1]);
   account.stageCancelOrder({ orderId: 'mock-ord-1' });
   expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);

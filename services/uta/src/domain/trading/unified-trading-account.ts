@@ -6,7 +6,13 @@ import type { BrokerHealth, BrokerHealthInfo } from '@corvask/uta-protocol/accou
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { AddResult, CommitPrepareResult, Operation, PushResult, RejectResult } from '@corvask/uta-protocol/ledger.ts';
-import type { PlaceOrderParams, ModifyOrderParams, ClosePositionParams, CancelOrderParams } from '@corvask/uta-protocol/order-params.ts';
+import type {
+  PlaceOrderParams,
+  ModifyOrderParams,
+  ClosePositionParams,
+  CloseAtOnceParams,
+  CancelOrderParams,
+} from '@corvask/uta-protocol/order-params.ts';
 import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
 import { AccountReader } from './account-reader.ts';
 import { answeredBroker } from './answered-broker.ts';
@@ -15,7 +21,7 @@ import { brokerDispatcher } from './broker-dispatcher.ts';
 import { BrokerMarket } from './broker-market.ts';
 import { contractIdentity, type ContractIdentity } from './contract-identity.ts';
 import { currencyWorth, type Rates } from './currency-worth.ts';
-import { assertChangeFeasible, assertFeasible } from './feasible-operation.ts';
+import { assertChangeFeasible, assertFeasible, type Trade } from './feasible-operation.ts';
 import { projectOperation } from './git/commit-record.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
@@ -159,10 +165,14 @@ export class UnifiedTradingAccount {
   async foresee(trading: { place: PlaceOrderParams } | { close: ClosePositionParams }, by?: string): Promise<void> {
     await this.market.learnInstrument('place' in trading ? trading.place.nerithId : trading.close.nerithId);
     const { trade } = 'place' in trading ? this.#placing(trading.place) : this.#closing(trading.close);
-    await assertFeasible(trade, {
+    await this.#assertFeasible(trade, this.git.draftsOf(by));
+  }
+
+  #assertFeasible(trade: Trade, drafts: readonly Operation[]): Promise<void> {
+    return assertFeasible(trade, {
       broker: this.broker,
       clock: this.#clock,
-      drafts: this.git.draftsOf(by),
+      drafts,
       readPositions: () => this.connection.call(() => this.broker.getPositions()),
       readDetails: () => this.market.getContractDetails(trade.contract),
       readQuote: () => this.market.getQuote(trade.contract),
@@ -193,18 +203,22 @@ export class UnifiedTradingAccount {
     return [...new Set([orderId, entry, ...exits.map((exit) => exit.orderId)])];
   }
 
-  /** `wasRead`: the owner has read the order and sees it no more before it goes out, so nothing of it may change. */
-  stagePlaceOrder(params: PlaceOrderParams, options: { wasRead?: boolean } = {}): AddResult {
+  /**
+   * `wasRead`: the owner has read the order and sees it no more before it goes out, so nothing of it may change. `clientOrderId` is its
+   * name, which else it gets when it is sent.
+   */
+  stagePlaceOrder(params: PlaceOrderParams, options: { wasRead?: boolean; clientOrderId?: string | undefined } = {}): AddResult {
     const { trade, subAccountId } = this.#placing(params, options);
     return this.#stage(trade, this.subAccounts.resolveForWrite(trade.contract, subAccountId));
   }
 
-  #placing(params: PlaceOrderParams, { wasRead = false } = {}) {
+  #placing(params: PlaceOrderParams, { wasRead = false, clientOrderId }: { wasRead?: boolean; clientOrderId?: string | undefined } = {}) {
     this.#assertFunded();
     const { nerithId, subAccountId, ...placement } = readPlaceOrder(params);
     const contract = this.#contractToTrade(nerithId);
     const order = orderToStage(this.broker, { contract, ...placement }, wasRead && Boolean(params.tif));
-    return { trade: { action: 'placeOrder' as const, contract, ...placement, order }, subAccountId };
+    const trade = { action: 'placeOrder' as const, contract, ...placement, order, ...(clientOrderId && { clientOrderId }) };
+    return { trade, subAccountId };
   }
 
   stageModifyOrder(params: ModifyOrderParams): AddResult {
@@ -239,6 +253,23 @@ export class UnifiedTradingAccount {
 
   push(expectedPendingHash?: string): Promise<PushResult> {
     return this.#send(() => this.git.push(expectedPendingHash));
+  }
+
+  /** What ends a position: first the cancellations, then the close. Refuses what can be known to fail while nothing is cancelled yet. */
+  async prepareClose({ cancelFirst = [], clientOrderId, ...close }: CloseAtOnceParams): Promise<Operation[]> {
+    await this.market.learnInstrument(close.nerithId);
+    const { trade, subAccountId } = this.#closing(close);
+    this.subAccounts.resolveForWrite(trade.contract, subAccountId);
+    await this.#assertFeasible(trade, []);
+    return [
+      ...cancelFirst.map((orderId) => ({ action: 'cancelOrder' as const, orderId })),
+      { ...trade, ...(clientOrderId && { clientOrderId }) },
+    ];
+  }
+
+  /** Sends the owner's way out, which no commit that waits holds up. The broker may take it although the account cannot be read. */
+  sendPast(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
+    return this.#send(() => this.git.sendPast(operations, message, until), this.connection.reach !== 'down');
   }
 
   /** The owner's own cancellation, which nothing else may hold up for long: the broker may take it although the account cannot be read. */

@@ -67,7 +67,7 @@ export async function openLedgerFile(
     if (isForeign) tell(`${journalPath} belongs to another ledger, and was kept as ${await setAside(journalPath, 'other')}`);
     if (isGapped) tell('commits are missing from the ledger before those that the journal goes on with');
     if (stored === undefined && knownHead !== null && (isGapped || journalled.length === 0)) throw new MissingLedgerError(path);
-    const recovered = unended ? [...journalled, unended] : journalled;
+    const recovered = [...journalled, ...unended];
     const writer = new LedgerWriter({
       path,
       journalPath,

@@ -6,6 +6,7 @@ import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corv
 import type {
   GitCommit,
   GitExportState,
+  Operation,
   OperationStatus,
   PendingOrderRef,
   RefusedCommit,
@@ -101,8 +102,10 @@ export class LedgerReader {
     });
   }
 
-  show(hash: string): GitCommit<WireOrder> | null {
-    return this.history.commits.find((commit) => commit.hash === hash) ?? null;
+  /** The commit of this hash, or the one that an order of this name was sent in. */
+  show(name: string): GitCommit<WireOrder> | null {
+    const isNamed = (operation: Operation<WireOrder>) => 'clientOrderId' in operation && operation.clientOrderId === name;
+    return this.history.commits.find(({ hash, operations }) => hash === name || operations.some(isNamed)) ?? null;
   }
 
   /** What the broker did not take within a day, or since the last commit that was to go out. Newest first. */

@@ -116,7 +116,7 @@ export class LedgerWriter implements PushJournal {
     this.#push = push.hash;
     try {
       await this.#append({ push, after: this.#text.count });
-      this.#waiting = undefined;
+      if (this.#waiting?.waiting.hash === push.hash) this.#waiting = undefined;
     } catch (error) {
       this.#push = undefined;
       throw error;

@@ -191,9 +191,22 @@ const toldBy = (git: TradingGit) =>
   );
 
 test('whatever overlaps and whenever it all stops, each operation goes out at most once and is told by exactly one commit', async () => {
-  type Call = 'stage' | 'commit' | 'push' | 'reject' | 'sync' | 'reconcile' | 'reconnect' | 'take over';
+  type Call = 'stage' | 'commit' | 'push' | 'past' | 'reject' | 'sync' | 'reconcile' | 'reconnect' | 'take over';
   const step = fc.record({
-    call: fc.constantFrom<Call>('stage', 'commit', 'push', 'push', 'push', 'reject', 'sync', 'reconcile', 'reconnect', 'take over'),
+    call: fc.constantFrom<Call>(
+      'stage',
+      'commit',
+      'push',
+      'push',
+      'push',
+      'past',
+      'past',
+      'reject',
+      'sync',
+      'reconcile',
+      'reconnect',
+      'take over',
+    ),
     waits: fc.boolean(),
   });
   await fc.assert(
@@ -232,6 +245,7 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
         stage: stageOne,
         commit: (git) => git.commit('x'),
         push: (git) => git.push(prepared(git)),
+        past: (git) => git.sendPast([placing('BUY', (staged += 1))], 'past', Date.now() + 60_000),
         reject: (git) => git.reject('no', prepared(git)),
         sync: (git) => git.sync([{ orderId: 'order-1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' }], empty),
         reconcile: (git) =>

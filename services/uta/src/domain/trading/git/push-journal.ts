@@ -38,8 +38,8 @@ export type JournalLine =
   | { commit: GitCommit<WireOrder>; index: number };
 
 /**
- * The commits that a journal adds to those of the ledger file, and the one that tells of a push that never ended or of a commit
- * that the owner never decided on. `isForeign` is a journal of another ledger, `isGapped` one that begins after commits that are missing.
+ * The commits that a journal adds to those of the ledger file. `unended` tell of a push that never ended, and of the commit that the
+ * owner never decided on: his own orders go past one. `isForeign` is a journal of another ledger, `isGapped` one that begins after commits that are missing.
  */
 export async function readJournal(path: string, stored: readonly GitCommit<WireOrder>[]) {
   const commits = [...stored];
@@ -68,13 +68,15 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
       if (commit.hash === running?.push.hash) running = undefined;
     }
   }
-  if (isForeign) return { journalled: [], unended: undefined, isForeign, isGapped: false };
-  const isOpen = waiting && waiting.hash !== running?.push.hash && !hashes.has(waiting.hash);
-  let unended = waiting && isOpen ? dropped(waiting, commits) : undefined;
+  if (isForeign) return { journalled: [], unended: [], isForeign, isGapped: false };
+  const unended: GitCommit<WireOrder>[] = [];
   if (running) {
     const { push, after, sent, results } = running;
     // The file may have followed before the journal was emptied.
-    if (!stored.slice(after).some(({ hash }) => hash === push.hash)) unended = interrupted(push, sent, results, commits);
+    if (!stored.slice(after).some(({ hash }) => hash === push.hash)) unended.push(interrupted(push, sent, results, commits));
+  }
+  if (waiting && waiting.hash !== running?.push.hash && !hashes.has(waiting.hash)) {
+    unended.push(dropped(waiting, [...commits, ...unended])); // last, as what he has yet to hear of
   }
   return { journalled: commits.slice(stored.length), unended, isForeign, isGapped };
 }

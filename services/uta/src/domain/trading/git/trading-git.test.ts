@@ -172,22 +172,49 @@ test('a failing operation is recorded and stops none after it', async () => {
   expect(submitted).toMatchObject([{ orderId: 'b' }]);
 });
 
-test.for([
-  ['the account state', { getGitState: async () => Promise.reject(new Error('connection lost')) }, 'connection lost'],
-  [
-    'the sense of the account state',
-    { getGitState: async () => ({ ...state, positions: [{ quantity: null }] as never }) },
-    '[DecimalError] Invalid argument: null',
-  ],
-  ['the disk', { onCommit: async () => Promise.reject(new Error('disk full')) }, 'disk full'],
-] as const)('a push that loses %s fails, yet its orders are recorded once and its hash is spent', async ([, config, reason]) => {
+test.for<[string, Partial<TradingGitConfig>]>([
+  ['tells nothing of the account', { getGitState: async () => Promise.reject(new Error('connection lost')) }],
+  ['tells no sense of it', { getGitState: async () => ({ ...state, positions: [{ quantity: null }] as never }) }],
+])('a decision is carried out and answered although the broker %s afterwards', async ([, config]) => {
   const git = ledger(config);
+  expect(await pushAll(git, placing('BUY', 1))).toMatchObject({ submitted: [{ status: 'submitted' }] });
+  git.add(placing('BUY', 1));
+  await git.reject('no', git.commit('buy').hash);
+  expect(git.status()).toMatchObject({ commitCount: 2, staged: [], pendingHash: null });
+});
+
+test('a push that the disk does not take fails, yet its orders are recorded once and its hash is spent', async () => {
+  const git = ledger({ onCommit: async () => Promise.reject(new Error('disk full')) });
   git.add(placing('BUY', 1));
   const { hash } = git.commit('buy');
-  await expect(git.push(hash)).rejects.toThrow(`${reason} (orders were sent, see commit ${hash})`);
+  await expect(git.push(hash)).rejects.toThrow(`disk full (orders were sent, see commit ${hash})`);
   await expect(git.push(hash)).rejects.toThrow('Nothing to push');
   expect(git.status()).toMatchObject({ head: hash, commitCount: 1, staged: [], pendingHash: null });
   expect(git.getPendingOrderIds()).toHaveLength(1);
+});
+
+test('the owner’s own way out goes next, past a commit that waits, which can be sent afterwards', async () => {
+  const clock = manualClock();
+  const { executeOperation, started, answer } = hanging();
+  const git = ledger({ clock, executeOperation });
+  git.add(placing('BUY', 1));
+  const first = git.push(git.commit('hangs').hash);
+  await started;
+  expect(git.status().sending).toMatchObject({ message: 'hangs', by: null, operations: [{ action: 'placeOrder' }] });
+  const close = { action: 'closePosition', contract: stock('AAPL') } as const;
+  const late = expect(git.sendPast([close], 'too late', clock.now() + 10)).rejects.toThrow('Nothing was sent');
+  await clock.advance(20);
+  await late;
+  const closed = git.sendPast([{ action: 'cancelOrder', orderId: '1' }, close], 'out', clock.now() + 10);
+  answer();
+  await first;
+  expect(await closed).toMatchObject({ message: 'out', operationCount: 2, submitted: { length: 2 } });
+
+  git.sign(git.add(placing('BUY', 2)), '@agent');
+  const { hash } = git.commit('waits', '@agent');
+  await git.sendPast([close], 'out', clock.now());
+  expect(git.status()).toMatchObject({ pendingHash: hash, pendingBy: '@agent', staged: [{ action: 'placeOrder' }], commitCount: 3 });
+  expect((await git.push(hash)).submitted).toHaveLength(1);
 });
 
 test('what was approved is what is sent and what is recorded, whoever writes into the records', async () => {
@@ -210,17 +237,10 @@ test('what was approved is what is sent and what is recorded, whoever writes int
   expect(git.log()[0]?.operations[0]?.change).toMatch(/^Buy 5 AAPL /);
 });
 
-test('a reject records the reason and sends nothing; one that cannot read the account leaves all as it was', async () => {
-  let away = true;
-  const git = ledger({
-    executeOperation: async () => expect.unreachable(),
-    getGitState: async () => (away ? Promise.reject(new Error('away')) : state),
-  });
+test('a reject records the reason and sends nothing', async () => {
+  const git = ledger({ executeOperation: async () => expect.unreachable() });
   git.add(placing('BUY', 1));
   const { hash } = git.commit('buy');
-  await expect(git.reject('too risky', hash)).rejects.toThrow('away');
-  expect(git.status()).toMatchObject({ pendingHash: hash, commitCount: 0 });
-  away = false;
   expect(await git.reject('too risky', hash)).toEqual({ hash, message: '[rejected] buy — too risky', operationCount: 1 });
   expect(git.show(hash)?.results).toEqual([{ action: 'placeOrder', success: false, status: 'user-rejected', error: 'too risky' }]);
   git.add(placing('BUY', 1));
