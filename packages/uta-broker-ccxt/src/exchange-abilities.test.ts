@@ -11,7 +11,7 @@ import { expect, test } from 'vitest';
 import { abilitiesOf } from './exchange-abilities.ts';
 import { ccxtBroker } from './ccxt-broker.ts';
 import { bitgetAnswer, bybitAnswer, hyperliquidAnswer } from './exchange-answers-fixture.ts';
-import { habitsOf } from './exchange-habits.ts';
+import { familyOf } from './exchange-families.ts';
 import { configSchema } from './exchange-settings.ts';
 import { openOkx } from './opened-okx-fixture.ts';
 
@@ -203,6 +203,6 @@ test('an order at Coinbase carries our id', async () => {
   ]);
   const sent: object[] = [];
   Object.assign(exchange, { v3PrivatePostBrokerageOrders: async (request: object) => (sent.push(request), { success: true }) });
-  await exchange.createOrder('SOL/USDC', 'limit', 'buy', 2, 90, habitsOf('coinbase').clientId('our-id', false));
+  await exchange.createOrder('SOL/USDC', 'limit', 'buy', 2, 90, familyOf('coinbase').clientId('our-id', false));
   expect(sent).toMatchObject([{ client_order_id: 'our-id', order_configuration: { limit_limit_gtc: { base_size: '2' } } }]);
 });

@@ -6,7 +6,8 @@ import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import { errors, exchanges, type Exchange } from 'ccxt';
 import { brokerErrorOf, isClockError, reasonOf } from './exchange-errors.ts';
-import { habitsOf, type ExchangeHabits, type Wallet } from './exchange-habits.ts';
+import { familyOf } from './exchange-families.ts';
+import type { ExchangeFamily, Wallet } from './exchange-family.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
 import { refuseHalfAnswers } from './half-answers.ts';
 
@@ -14,7 +15,7 @@ type Fetch = typeof globalThis.fetch;
 
 export class ExchangeClient {
   readonly exchange: Exchange;
-  readonly habits: ExchangeHabits;
+  readonly family: ExchangeFamily;
   /** Why something failed, in the exchange's words and without a key. */
   readonly reasonOf: (error: unknown) => string;
   readonly #reads = new Map<string, Promise<unknown>>();
@@ -26,7 +27,7 @@ export class ExchangeClient {
     { exchange: id, sandbox, demoTrading, keyless, ...keys }: ExchangeSettings,
     { fetch, clock }: { fetch: Fetch; clock: Clock },
   ) {
-    this.habits = habitsOf(id);
+    this.family = familyOf(id);
     const secrets = Object.values(keys)
       .flatMap((key) => key?.replace(/^0x/, '') ?? [])
       .filter((key) => key.length >= 8);
@@ -36,13 +37,13 @@ export class ExchangeClient {
       ...(keyless ? {} : keys),
       number: String, // every digit, in what comes and in what goes
       enableLastHttpResponse: false,
-      options: { warnOnFetchOpenOrdersWithoutSymbol: false, ...this.habits.options },
+      options: { warnOnFetchOpenOrdersWithoutSymbol: false, ...this.family.options },
     });
     this.exchange = exchange;
-    this.habits.mend?.(exchange);
+    this.family.mend?.(exchange);
     keepOwnNames(exchange);
     refuseHalfAnswers(exchange);
-    if (this.habits.readsNoCurrencies) exchange.has['fetchCurrencies'] = false;
+    if (this.family.readsNoCurrencies) exchange.has['fetchCurrencies'] = false;
     exchange.httpExceptions['429'] = errors.RateLimitExceeded;
     const pace = requestPace({ msPerRequest: exchange.rateLimit ?? 1000, clock });
     Object.assign(exchange, { throttle: (weight = 1) => pace(weight, this.#sending.getStore() === true) });
@@ -62,7 +63,7 @@ export class ExchangeClient {
   }
 
   wallets(): Promise<Wallet[]> {
-    return this.read('wallets', (exchange) => this.habits.wallets(exchange));
+    return this.read('wallets', (exchange) => this.family.wallets(exchange));
   }
 
   /** The wallet that coins or perpetuals are traded from; none when there is only one. */

@@ -51,7 +51,7 @@ const hasEnded = ({ orderState }: OpenOrder): boolean => !['Submitted', 'PreSubm
 const isAmount = (amount: Decimal, wanted: Decimal | undefined): boolean => wanted === undefined || amount.eq(wanted);
 
 export function exchangeOrders(client: ExchangeClient, clock: Clock) {
-  const { exchange, habits, reasonOf } = client;
+  const { exchange, family, reasonOf } = client;
   const name = exchange.name ?? exchange.id;
   const sending = { clock, reasonOf, isRefused: (error: unknown) => error instanceof OrderRefused || isRefused(error) };
   /** When an order id was given out. */
@@ -77,19 +77,19 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     );
 
   const fetchOrder = (id: string, symbol: string, kind?: string) =>
-    ask(`order ${id} ${kind}`, (library) => habits.fetchOrder(library, id, symbol, kind !== undefined));
+    ask(`order ${id} ${kind}`, (library) => family.fetchOrder(library, id, symbol, kind !== undefined));
 
   const askSent = (clientId: string, symbol: string, isConditional: boolean) =>
-    ask(`sent ${clientId} ${isConditional}`, (library) => habits.findByClientId(library, clientId, symbol, isConditional));
+    ask(`sent ${clientId} ${isConditional}`, (library) => family.findByClientId(library, clientId, symbol, isConditional));
 
   async function follow(first: ExchangeOrder | undefined, kind: string | undefined): Promise<FoundOrder | undefined> {
     if (first === undefined) return undefined;
     const { id, symbol: key } = first;
-    const next = kind === undefined ? undefined : habits.successor?.(first);
+    const next = kind === undefined ? undefined : family.successor?.(first);
     const now = next === undefined ? undefined : await fetchOrder(next, key);
     // The library may call it by the id of the conditional one, which names nothing any more.
     if (next && now) return { open: openOrderOf(exchange, await priced(now), { kind, first }), at: { id: next, key }, told: now };
-    const isPlain = kind === undefined || habits.wasSetOff?.(first) === true;
+    const isPlain = kind === undefined || family.wasSetOff?.(first) === true;
     return { open: openOrderOf(exchange, await priced(first), { kind }), at: { id, key, ...(!isPlain && { kind }) }, told: first };
   }
 
@@ -116,7 +116,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   /** Exits that are not there yet, or never will be: their order tells of them. */
   async function findPromised(exitsId: string, key: string): Promise<FoundOrder | undefined> {
-    const { clientId } = habits.exitsOf?.({ info: { algoClOrdId: exitsId } } as never) ?? {};
+    const { clientId } = family.exitsOf?.({ info: { algoClOrdId: exitsId } } as never) ?? {};
     const parent = clientId === undefined ? undefined : await askSent(clientId, key, false);
     if (parent === undefined) return undefined;
     if (parent.status === 'closed') {
@@ -135,9 +135,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   async function read(orderId: string): Promise<OpenOrder | undefined> {
     const found = await find(orderId);
     const key = parseOrderId(orderId)?.key;
-    if (found !== undefined || habits.remembersForMs === undefined || key === undefined) return found?.open;
+    if (found !== undefined || family.remembersForMs === undefined || key === undefined) return found?.open;
     // It is gone, unless it is so new that not every machine of the exchange knows it.
-    const isNew = clock.elapsed() - (givenAt.get(orderId) ?? -Infinity) < habits.remembersForMs;
+    const isNew = clock.elapsed() - (givenAt.get(orderId) ?? -Infinity) < family.remembersForMs;
     if (isNew || (await listOpen()).some((open) => open.orderId === orderId)) return undefined;
     return { orderId, contract: describedContract(key, exchange.id), order: copyOrder({}), orderState: { status: 'Cancelled' } };
   }
@@ -148,13 +148,13 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   };
 
   async function listOpen(): Promise<OpenOrder[]> {
-    const lists = habits.openOrderLists.map((params) =>
+    const lists = family.openOrderLists.map((params) =>
       client.read(`open orders ${JSON.stringify(params)}`, async (library) => {
         const found = (await library.fetchOpenOrders(undefined, undefined, undefined, params)) as ExchangeOrder[];
         return found.map((order) => {
-          const kind = 'trigger' in params || habits.isConditional?.(order) ? conditional : undefined;
-          const { exitsId } = habits.exitsOf?.(order) ?? {};
-          const before = exitsId ?? (kind === undefined ? habits.predecessor?.(order) : undefined);
+          const kind = 'trigger' in params || family.isConditional?.(order) ? conditional : undefined;
+          const { exitsId } = family.exitsOf?.(order) ?? {};
+          const before = exitsId ?? (kind === undefined ? family.predecessor?.(order) : undefined);
           const open = openOrderOf(exchange, order, { kind });
           if (before === undefined) return open;
           return { ...open, orderId: orderIdOf({ id: before, key: order.symbol, kind: exitsId === undefined ? conditional : exits }) };
@@ -166,9 +166,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   async function assertOneWay(market: MarketInterface): Promise<void> {
     const { symbol, spot } = market;
-    if (spot === true || (!habits.isHedged && exchange.has['fetchPositionMode'] !== true)) return;
+    if (spot === true || (!family.isHedged && exchange.has['fetchPositionMode'] !== true)) return;
     const isHedged = await client.read(`position mode ${symbol}`, async (library) =>
-      habits.isHedged ? habits.isHedged(library, symbol) : ((await library.fetchPositionMode(symbol)) as { hedged?: boolean }).hedged,
+      family.isHedged ? family.isHedged(library, symbol) : ((await library.fetchPositionMode(symbol)) as { hedged?: boolean }).hedged,
     );
     if (isHedged !== true) return;
     throw new OrderRefused(`${name} keeps long and short apart (hedge mode): set one-way mode there to trade perpetuals`);
@@ -191,21 +191,21 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   /** What the exits of an order are known by. */
   const legsOf = (clientId: string, key: string, tpsl: Tpsl | undefined): Pick<PlaceOrderResult, 'legs'> => {
-    const id = tpsl && habits.exitsId?.(clientId);
+    const id = tpsl && family.exitsId?.(clientId);
     return id === undefined ? {} : { legs: [{ orderId: orderIdOf({ id, key, kind: exits }), kind: exits }] };
   };
 
   async function place(symbol: string, order: Order, { tpsl, clientId, ...extra }: Placing = {}): Promise<PlaceOrderResult> {
     const market = marketOf(symbol);
     const { type, side, amount, cost, price: limit, isConditional, endsAtOnce, params } = orderForm(client, market, order, tpsl);
-    const needsPrice = type === 'market' && habits.marketNeedsPrice === true;
+    const needsPrice = type === 'market' && family.marketNeedsPrice === true;
     const [last, held] = await Promise.all([
       needsPrice || order.orderType.startsWith('STP') ? lastPrice(symbol) : undefined,
       market.spot === true ? [] : heldIn(symbol),
       assertOneWay(market),
     ]);
     assertStopAhead(order, last);
-    const exitsProblem = tpsl && (await habits.exitsProblem?.(exchange, held.length > 0));
+    const exitsProblem = tpsl && (await family.exitsProblem?.(exchange, held.length > 0));
     if (exitsProblem !== undefined) throw new OrderRefused(`${name} ${exitsProblem}`);
     const kind = kindOf(symbol, order);
     const price = needsPrice ? (isConditional ? order.auxPrice : last) : limit;
@@ -217,8 +217,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
           ...params,
           ...extra,
           ...marginOf(held),
-          ...(tpsl && habits.exits(tpsl, sentId, market)),
-          ...habits.clientId(sentId, isConditional),
+          ...(tpsl && family.exits(tpsl, sentId, market)),
+          ...family.clientId(sentId, isConditional),
         };
         const sent = await client.change((library) =>
           cost === undefined
@@ -252,9 +252,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
     const found = await find(orderId);
     if (found === undefined) return refusal(`${name} knows no order ${orderId}`);
-    if (habits.change === undefined) return refusal(`${name} cannot change an order: cancel it and place another`);
+    if (family.change === undefined) return refusal(`${name} cannot change an order: cancel it and place another`);
     if (hasEnded(found.open)) return refusal(`The order has ended: ${found.open.orderState.status}`);
-    if (!habits.changesInPlace && isSetDecimal(found.open.order.filledQuantity)) {
+    if (!family.changesInPlace && isSetDecimal(found.open.order.filledQuantity)) {
       return refusal(`A part of the order is filled, and ${name} would begin anew: cancel it and place another for the rest`);
     }
     const { id, key, kind } = found.at;
@@ -272,10 +272,10 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       assertStopAhead(wanted, await lastPrice(key).catch(() => undefined)); // without a price, a stop is tightened all the same
     }
     const type = orderType.endsWith('LMT') ? 'limit' : 'market';
-    const form = habits.change(found.open, type, trigger);
+    const form = family.change(found.open, type, trigger);
     if (form === undefined) return refusal(`${name} cannot change such an order: cancel it and place another`);
     const amount = toLibrary(totalQuantity.div(coinsPerContract(market)));
-    const limit = isSetDecimal(lmtPrice) ? lmtPrice : habits.marketNeedsPrice ? auxPrice : undefined;
+    const limit = isSetDecimal(lmtPrice) ? lmtPrice : family.marketNeedsPrice ? auxPrice : undefined;
     const price = limit && toLibrary(limit);
     let changedId = orderId;
     return changeOrder({
@@ -300,7 +300,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     if (found === undefined) return refusal(`${name} knows no order ${orderId}`);
     const { id, key, kind } = found.at;
     if (kind === exits) return refusal('These exits come with an order that still waits: cancel that one');
-    const params = kind === undefined ? {} : { [kind]: true, ...habits.cancellation?.(found.told) };
+    const params = kind === undefined ? {} : { [kind]: true, ...family.cancellation?.(found.told) };
     return changeOrder({
       ...sending,
       send: async () => assertTaken(await client.change((library) => library.cancelOrder(id, key, params))),

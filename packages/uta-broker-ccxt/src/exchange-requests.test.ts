@@ -7,7 +7,7 @@ import { Decimal } from 'decimal.js';
 import { describe, expect, test } from 'vitest';
 import { ccxtBroker } from './ccxt-broker.ts';
 import { bitgetAnswer, bybitAnswer, hyperliquidAnswer } from './exchange-answers-fixture.ts';
-import { habitsOf } from './exchange-habits.ts';
+import { familyOf } from './exchange-families.ts';
 import { configSchema } from './exchange-settings.ts';
 
 const keys = { apiKey: 'an-api-key', secret: 'a-secret' };
@@ -149,7 +149,7 @@ test('an exchange without a preset finds a lost order in its lists, and takes no
     ...list('fetchOpenOrders', 'x'),
     ...list('fetchClosedOrders', 't-ab'),
   };
-  const { findByClientId } = habitsOf('kraken');
+  const { findByClientId } = familyOf('kraken');
   expect(await findByClientId(exchange as never, 'ab', spot, false)).toMatchObject({ clientOrderId: 't-ab' });
   await expect(findByClientId(exchange as never, 'abc', spot, false)).rejects.toThrow('abc');
   expect(asked).toHaveLength(4);

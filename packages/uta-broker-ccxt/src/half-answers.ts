@@ -1,6 +1,7 @@
 // The library reads an answer without its data as "nothing there": no money, no positions, no such order.
 import { isRecord } from '@corvask/base/is-record.ts';
 import { errors, type Exchange } from 'ccxt';
+import { familyNameOf, type FamilyName } from './exchange-families.ts';
 
 interface Answered {
   url: string;
@@ -17,7 +18,7 @@ const holdsItsWorth = (balance: unknown): boolean =>
   lists(balance, 'details') && isRecord(balance) && (!(Number(balance['totalEq']) > 0) || firstOf(balance['details']) !== undefined);
 
 /** What an answer of these exchanges has, once it is no error. */
-const wholeness: Record<string, (answered: Answered) => boolean> = {
+const wholeness: Partial<Record<FamilyName, (answered: Answered) => boolean>> = {
   okx({ url, answer }) {
     if (!isRecord(answer) || !Array.isArray(answer['data'])) return false;
     if (url.includes('/account/balance')) return holdsItsWorth(firstOf(answer['data']));
@@ -40,7 +41,8 @@ const wholeness: Record<string, (answered: Answered) => boolean> = {
 
 /** Has half an answer fail, as a lost one. */
 export function refuseHalfAnswers(exchange: Exchange): void {
-  const isWhole = wholeness[exchange.id];
+  const family = familyNameOf(exchange.id);
+  const isWhole = family && wholeness[family];
   if (isWhole === undefined) return;
   const findErrors = exchange.handleErrors.bind(exchange);
   exchange.handleErrors = (...args) => {

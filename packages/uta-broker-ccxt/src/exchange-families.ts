@@ -1,0 +1,41 @@
+// Which family an exchange belongs to. Whatever differs by exchange goes by this one function.
+import { exchanges, type Exchange } from 'ccxt';
+import { usual, type ExchangeFamily } from './exchange-family.ts';
+import { bitget } from './families/bitget.ts';
+import { bybit } from './families/bybit.ts';
+import { coinbase } from './families/coinbase.ts';
+import { gate } from './families/gate.ts';
+import { hyperliquid } from './families/hyperliquid.ts';
+import { binance } from './families/binance.ts';
+import { kraken } from './families/kraken.ts';
+import { kucoin } from './families/kucoin.ts';
+import { mexc } from './families/mexc.ts';
+import { cryptocom } from './families/cryptocom.ts';
+import { okx } from './families/okx.ts';
+
+const families = { okx, bybit, bitget, hyperliquid, gate, coinbase, binance, kraken, kucoin, mexc, cryptocom } satisfies Record<
+  string,
+  ExchangeFamily
+>;
+
+export type FamilyName = keyof typeof families;
+
+const classOf = (exchange: string) => exchanges[exchange as keyof typeof exchanges] as (new () => Exchange) | undefined;
+
+/** The family of an exchange or of a regional house of it, such as "bybit" for "bybiteu". The library's classes tell it. */
+export function familyNameOf(exchange: string): FamilyName | undefined {
+  const own = classOf(exchange);
+  if (own === undefined) return undefined;
+  return (Object.keys(families) as FamilyName[]).find((name) => own === classOf(name) || own.prototype instanceof classOf(name)!);
+}
+
+export function familyOf(exchange: string): ExchangeFamily {
+  const name = familyNameOf(exchange);
+  return name === undefined ? usual : families[name];
+}
+
+const listsAll = new Set<string | undefined>(['okx', 'bybit', 'bitget', 'hyperliquid', 'gate', 'coinbase'] satisfies FamilyName[]);
+
+/** Some exchanges list the open orders of one symbol only. */
+export const listsOpenOrders = (exchange: Exchange): boolean =>
+  listsAll.has(familyNameOf(exchange.id)) || exchange.featureValueByType('spot', undefined, 'fetchOpenOrders', 'symbolRequired') !== true;

@@ -1,0 +1,76 @@
+import { errors } from 'ccxt';
+import { askByClientId, priceIn, rawOrder, remembered, text, type ExchangeFamily, type Unified, usual } from '../exchange-family.ts';
+
+const futures = ['USDT-FUTURES', 'USDC-FUTURES'].map((productType) => ({ type: 'swap', productType }));
+
+/** The exits of positions. Where a field is missing from the documented answers, it is only remembered. */
+const bitgetExits = { trigger: true, planType: 'profit_loss' };
+
+export const bitget: ExchangeFamily = {
+  ...usual,
+  findByClientId: askByClientId,
+  readsNoCurrencies: true,
+  countsProfit: true,
+  mend(exchange) {
+    const library = exchange as Unified;
+    const isUnified = remembered(() =>
+      library.privateUtaGetV3AccountSettings().then(
+        () => true,
+        (error: unknown) => {
+          if (error instanceof errors.PermissionDenied) return false;
+          if (error instanceof errors.ExchangeError && !(error instanceof errors.AuthenticationError)) return false;
+          throw error;
+        },
+      ),
+    );
+    const original = library.handleUTAAndParams.bind(library);
+    library.handleUTAAndParams = async (params, method, missing) => {
+      if (method === 'fetchMarkets' || !library.checkRequiredCredentials(false)) return [false, params];
+      library.options['uta'] = await isUnified();
+      const { planType, ...known } = params;
+      return original(planType === undefined || library.options['uta'] ? known : params, method, missing);
+    };
+    // Money that is spent on coins would be rounded like a number of coins, and sent with a setting of the library's own.
+    const form = library.createUtaOrderRequest.bind(library);
+    library.createUtaOrderRequest = (symbol, type, side, amount, ...more) => {
+      const { createMarketBuyOrderRequiresPrice, ...request } = form(symbol, type, side, amount, ...more);
+      return createMarketBuyOrderRequiresPrice === undefined ? request : { ...request, qty: amount };
+    };
+  },
+  async wallets(exchange) {
+    const [isUnified] = await (exchange as Unified).handleUTAAndParams({}, 'fetchBalance');
+    if (isUnified) return [{ id: 'default', balances: [{}], positions: futures }];
+    return [
+      { id: 'spot', balances: [{ type: 'spot' }], positions: [] },
+      { id: 'derivatives', balances: futures, positions: futures },
+    ];
+  },
+  async isHedged(exchange, symbol) {
+    const library = exchange as Unified;
+    const [isUnified] = await library.handleUTAAndParams({}, 'fetchBalance');
+    const { data } = isUnified ? await library.privateUtaGetV3AccountSettings() : { data: (await library.fetchLeverage(symbol)).info };
+    return [data.holdMode, data.posMode].includes('hedge_mode');
+  },
+  async exitsProblem(exchange, isHeld) {
+    const [isUnified] = await (exchange as Unified).handleUTAAndParams({}, 'fetchBalance');
+    if (isUnified) return 'takes exits with an order in its classic accounts only';
+    return isHeld ? 'would give these exits to the whole position: add to it without exits' : undefined;
+  },
+  openOrderLists: [{ type: 'spot' }, ...futures, ...futures.map((list) => ({ ...list, ...bitgetExits }))],
+  async fetchOrder(exchange, id, symbol, isConditional) {
+    if (!isConditional) return exchange.fetchOrder(id, symbol);
+    for (const list of ['fetchOpenOrders', 'fetchCanceledAndClosedOrders'] as const) {
+      const found = (await exchange[list](symbol, undefined, undefined, bitgetExits)).find((order) => order.id === id);
+      if (found !== undefined) return found;
+    }
+    throw new errors.OrderNotFound(id);
+  },
+  successor: (order) => text(rawOrder(order)['executeOrderId']),
+  terms(order) {
+    const planType = text(rawOrder(order)['planType']);
+    const stopLimit = priceIn(rawOrder(order)['presetStopLossExecutePrice']);
+    return { takesProfit: planType?.includes('profit') === true, endsWithPosition: planType !== undefined, stopLimit };
+  },
+  change: (_, type, triggerPrice) => (triggerPrice === undefined ? { type, params: {} } : undefined),
+  cancellation: (order) => ({ planType: rawOrder(order)['planType'] }),
+};

@@ -1,0 +1,75 @@
+import { oneWallet, remembered, type ExchangeFamily, type Params, type Unified, usual } from '../exchange-family.ts';
+
+interface Token {
+  name: string;
+  index: number;
+}
+interface SpotMeta {
+  tokens: Token[];
+  universe: { tokens: number[] }[];
+}
+
+/** Anybody can give a new coin an old name there. Only the one that alone is traded under it keeps it; the others add their number. */
+function numberNames(library: Unified): void {
+  const owners = new Map<string, Set<number>>();
+  const mapping = library.options['spotCurrencyMapping'] as Record<string, string>;
+  const codeOf = (name: string) => library.safeCurrencyCode(Object.hasOwn(mapping, name) ? mapping[name] : name) as string;
+  const dollar = 0;
+  const nameOf = (name: string, index: number) => {
+    const claims = owners.get(codeOf(name));
+    return index === dollar || (claims?.size === 1 && claims.has(index)) ? name : `${name}@${index}`;
+  };
+  const ask = library.publicPostInfo.bind(library);
+  library.publicPostInfo = async (params) => {
+    const answer = await ask(params);
+    if (params['type'] === 'spotMetaAndAssetCtxs') {
+      const [{ tokens, universe }] = answer as [SpotMeta];
+      const traded = new Set(universe.flatMap((market) => market.tokens));
+      owners.clear();
+      for (const { name, index } of tokens) {
+        if (traded.has(index)) owners.set(codeOf(name), (owners.get(codeOf(name)) ?? new Set()).add(index));
+      }
+      for (const token of tokens) token.name = nameOf(token.name, token.index);
+    } else if (params['type'] === 'spotClearinghouseState') {
+      const { balances } = answer as { balances: { coin: string; token: number }[] };
+      for (const balance of balances) balance.coin = nameOf(balance.coin, balance.token);
+    }
+    return answer;
+  };
+}
+
+export const hyperliquid: ExchangeFamily = {
+  ...usual,
+  options: { fetchMarkets: { types: ['spot', 'swap'] }, builderFee: false, approvedBuilderFee: false },
+  readsNoCurrencies: true,
+  countsProfit: true,
+  marketNeedsPrice: true,
+  countsPriceDigits: true,
+  mend(exchange) {
+    const library = exchange as Unified;
+    // On connecting, the library signs a fee for its makers with the owner's key.
+    Object.assign(library, { initializeClient: () => Promise.resolve(true) });
+    numberNames(library);
+    const isUnified = remembered(
+      async () =>
+        String(await library.publicPostInfo({ type: 'userAbstraction', user: library.walletAddress })).replaceAll('"', '') ===
+        'unifiedAccount',
+    );
+    library.isUnifiedEnabled = async (_method, _address, _refresh, params = {}) => [await isUnified(), params as Params];
+  },
+  async wallets(exchange) {
+    const [isUnified] = await (exchange as Unified).isUnifiedEnabled('fetchBalance');
+    if (isUnified) return oneWallet([{}]);
+    return [
+      { id: 'spot', balances: [{ type: 'spot' }], positions: [] },
+      { id: 'derivatives', balances: [{ type: 'swap' }], positions: [{}] },
+    ];
+  },
+  clientId: (id) => ({ clientOrderId: `0x${id}` }),
+  findByClientId: (exchange, id, symbol) => exchange.fetchOrder(undefined as never, symbol, { clientOrderId: `0x${id}` }),
+  fetchOrder: (exchange, id, symbol) => exchange.fetchOrder(id, symbol),
+  change: ({ endsWithPosition }, type, triggerPrice) => ({
+    type,
+    params: { ...(triggerPrice !== undefined && { stopLossPrice: triggerPrice }), ...(endsWithPosition && { reduceOnly: true }) },
+  }),
+};
