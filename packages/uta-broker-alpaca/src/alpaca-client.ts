@@ -23,6 +23,8 @@ export class AlpacaClient {
   readonly #secrets: string[];
   /** Set while an order is placed, changed or cancelled, also for the questions that it needs. */
   readonly #ordering = new AsyncLocalStorage<true>();
+  /** Once it has, a refusal of the key passes: Alpaca refuses good ones while its login is out of order. */
+  #hasKeyWorked = false;
 
   constructor({ paper, apiKey, apiSecret }: AlpacaSettings, { fetch, clock }: { fetch: Fetch; clock: Clock }) {
     this.#secrets = [apiKey, apiSecret];
@@ -42,7 +44,9 @@ export class AlpacaClient {
   /** Asks something. */
   async read<T>(ask: (api: Alpaca) => Promise<T>): Promise<T> {
     try {
-      return await ask(this.#api);
+      const answer = await ask(this.#api);
+      this.#hasKeyWorked = true;
+      return answer;
     } catch (error) {
       throw this.#brokerError(error);
     }
@@ -52,13 +56,13 @@ export class AlpacaClient {
   find<T>(ask: (api: Alpaca) => Promise<T>): Promise<T | undefined> {
     return this.read((api) =>
       ask(api).catch((error: unknown) => {
-        if (error instanceof ApiError && error.status === 404) return undefined;
+        if (error instanceof ApiError && error.status === 404 && hasOwnCode(error)) return undefined;
         throw error;
       }),
     );
   }
 
-  /** Sends a change. Its errors are for `isRefused` to judge. */
+  /** Sends a change. Its errors are for `isRefused` and `isTurnedAway` to judge. */
   change<T>(send: (api: Alpaca) => Promise<T>): Promise<T> {
     return send(this.#api);
   }
@@ -79,16 +83,24 @@ export class AlpacaClient {
     if (error instanceof BrokerError) return error;
     const reason = this.reasonOf(error);
     if (!(error instanceof ApiError)) return new BrokerError('NETWORK', `Alpaca did not answer: ${reason}`);
-    if (error.status === 401 || error.status === 403) return new BrokerError('CONFIG', `Alpaca refuses the key: ${reason}`);
-    return new BrokerError(error.status === 429 ? 'NETWORK' : 'UNKNOWN', reason);
+    if (error.status === 401 || error.status === 403) {
+      return new BrokerError(this.#hasKeyWorked ? 'NETWORK' : 'CONFIG', `Alpaca refuses the key: ${reason}`);
+    }
+    return new BrokerError(error.status === 429 || !hasOwnCode(error) ? 'NETWORK' : 'UNKNOWN', reason);
   }
 }
 
-/**
- * Whether Alpaca has said no, so that a change was certainly not made. An order whose client id is taken is there already: a proxy
- * may have sent it twice.
- */
-export const isRefused = (error: unknown): boolean => error instanceof ApiError && !error.message.includes('client_order_id');
+/** Alpaca's codes have eight digits, such as 40310000. A proxy that answers in its place has none, or repeats the status. */
+const hasOwnCode = ({ code }: ApiError): boolean => /^\d{8}$/.test(String(code));
+
+/** An order whose client id is taken is there already: a proxy may have sent it twice. */
+const isTaken = ({ message }: ApiError): boolean => message.includes('client_order_id');
+
+/** Whether Alpaca itself has said no, so that a change was certainly not made. */
+export const isRefused = (error: unknown): boolean =>
+  error instanceof ApiError && error.status !== 429 && hasOwnCode(error) && !isTaken(error);
+
+export const isTurnedAway = (error: unknown): boolean => error instanceof ApiError && !isRefused(error) && !isTaken(error);
 
 interface FetchLimits {
   hosts: string[];

@@ -17,7 +17,7 @@ import {
 } from '@corvask/uta-protocol/order-sending.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
-import { isRefused, type AlpacaClient } from './alpaca-client.ts';
+import { isRefused, isTurnedAway, type AlpacaClient } from './alpaca-client.ts';
 import { readPositions } from './holdings.ts';
 import { stepsOf, symbolOf, type Asset, type Assets } from './instruments.ts';
 import { changeRequest, openOrderOf, orderRequest, resultOf } from './order-form.ts';
@@ -40,7 +40,7 @@ const question = <T>(asked: Promise<T>): Promise<T> =>
 
 export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock) {
   const { reasonOf } = client;
-  const sending = { clock, reasonOf, isRefused };
+  const sending = { clock, reasonOf, isRefused, isTurnedAway };
 
   async function fetchOrder(orderId: string): Promise<trading.Order | undefined> {
     if (!isOrderId(orderId)) return undefined;

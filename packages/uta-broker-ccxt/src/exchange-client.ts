@@ -5,7 +5,7 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import { errors, exchanges, type Exchange } from 'ccxt';
-import { brokerErrorOf, isClockError, reasonOf } from './exchange-errors.ts';
+import { hasCode, isClockError, reasonOf, refusesKey } from './exchange-errors.ts';
 import { familyOf } from './exchange-families.ts';
 import type { ExchangeFamily, Wallet } from './exchange-family.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
@@ -20,6 +20,8 @@ export class ExchangeClient {
   readonly reasonOf: (error: unknown) => string;
   readonly #reads = new Map<string, Promise<unknown>>();
   #changeCount = 0;
+  /** Once it has, a refusal of the key passes: exchanges refuse good ones while their login is out of order. */
+  #hasKeyWorked = false;
   /** Set while an order is sent, also for what the library does on the way. */
   readonly #sending = new AsyncLocalStorage<true>();
 
@@ -31,7 +33,10 @@ export class ExchangeClient {
     const secrets = Object.values(keys)
       .flatMap((key) => key?.replace(/^0x/, '') ?? [])
       .filter((key) => key.length >= 8);
-    this.reasonOf = (error) => secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), reasonOf(error));
+    this.reasonOf = (error) =>
+      this.#isAddressRefused(error)
+        ? `${this.exchange.name} does not take this key from the address that this computer has now.`
+        : secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), reasonOf(error));
     const Library = exchanges[id as keyof typeof exchanges] as new (settings: object) => Exchange;
     const exchange = new Library({
       ...(keyless ? {} : keys),
@@ -90,6 +95,13 @@ export class ExchangeClient {
     return read;
   }
 
+  /** The same for what only the owner's key may read. */
+  async readAccount<T>(name: string, ask: (exchange: Exchange) => Promise<T>): Promise<T> {
+    const answer = await this.read(name, ask);
+    this.#hasKeyWorked = true;
+    return answer;
+  }
+
   /** How many changes were sent, whatever became of them. */
   get changeCount(): number {
     return this.#changeCount;
@@ -117,8 +129,21 @@ export class ExchangeClient {
         return ask();
       });
     } catch (error) {
-      throw brokerErrorOf(error, this.reasonOf(error));
+      throw this.#brokerError(error);
     }
+  }
+
+  #isAddressRefused(error: unknown): boolean {
+    const { refusedAddress } = this.family;
+    return refusedAddress !== undefined && error instanceof errors.ExchangeError && hasCode(error, refusedAddress);
+  }
+
+  #brokerError(error: unknown): BrokerError {
+    if (error instanceof BrokerError) return error;
+    const reason = this.reasonOf(error);
+    if (this.#isAddressRefused(error)) return new BrokerError('NETWORK', reason);
+    if (refusesKey(error)) return new BrokerError(this.#hasKeyWorked ? 'NETWORK' : 'CONFIG', `The exchange refuses the key: ${reason}`);
+    return new BrokerError(error instanceof errors.OperationFailed ? 'NETWORK' : 'UNKNOWN', reason);
   }
 }
 

@@ -1,29 +1,57 @@
 // What a failed call means: the exchange has said no, or nobody knows what became of it.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { redact } from '@corvask/base/redact.ts';
-import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { errors } from 'ccxt';
 
 /** Codes that the library has no name for are refusals to it, also where an exchange says that it is in trouble. */
 const inTrouble =
   /\b(busy|maintenance|intern?al|(system|server|service|network|unknown) (error|exception)|time[d-]? ?out|unavailable|try again|restarting)\b/i;
+const tooMany = /\b(too many (visits|requests)|rate limit|too frequent|frequency)\b/i;
 
-/** Our ids are fresh, so an order that is there already is this one: somebody on the way has sent it twice. */
+/** The exchange has the order, and can't say yet what becomes of it. */
+const isUnderWay = /\b(time[d-]? ?out|submitted to the system)\b/i;
+
+/** Our ids are fresh, so an order that is there already is this one: a proxy has sent it twice. */
 const isThere = /\b(duplicated?|repeated|already exists?)\b/i;
 
-/**
- * Whether an order that failed so is certainly not there. The library counts a rate limit and a wrong clock among the lost
- * connections, but an exchange that says so has not looked at the order.
- */
-export const isRefused = (error: unknown): boolean =>
-  error instanceof errors.ExchangeError
-    ? !isThere.test(error.message) && (error.name !== 'ExchangeError' || !inTrouble.test(error.message))
-    : error instanceof errors.InvalidNonce || error instanceof errors.RateLimitExceeded || error instanceof errors.DDoSProtection;
+/** The library takes this for maintenance of the exchange. */
+const isMarketLimited = /\bMarket in \w+ mode\b/;
+
+/** An error status without a code of the exchange: a proxy may have written it. */
+export class UnexplainedStatus extends errors.ExchangeNotAvailable {
+  /** The request was signed, and 401 or 403 is the answer. */
+  readonly refusesKey: boolean;
+
+  constructor(message: string, refusesKey: boolean) {
+    super(message);
+    this.refusesKey = refusesKey;
+  }
+}
+
+/** Whether the exchange itself has said no, so that an order is certainly not there. */
+export function isRefused(error: unknown): boolean {
+  if (!(error instanceof errors.ExchangeError)) return error instanceof errors.OnMaintenance && isMarketLimited.test(error.message);
+  const { name, message } = error;
+  if (isThere.test(message) || isUnderWay.test(message)) return false;
+  return name !== 'ExchangeError' || !(inTrouble.test(message) || tooMany.test(message));
+}
+
+const turnedAway = [UnexplainedStatus, errors.InvalidNonce, errors.RateLimitExceeded, errors.DDoSProtection];
+
+/** Whether the exchange, or a proxy in its place, has said no without looking at the order. */
+export const isTurnedAway = (error: unknown): boolean =>
+  turnedAway.some((kind) => error instanceof kind) || (error instanceof errors.ExchangeError && tooMany.test(error.message));
 
 export const isClockError = (error: unknown): boolean => error instanceof errors.InvalidNonce;
 export const isUnknownOrder = (error: unknown): boolean => error instanceof errors.OrderNotFound;
 
-const reasons = [/"sMsg":"([^"]+)"/, /"(?:retMsg|msg|message|error)":"([^"]+)"/];
+export const refusesKey = (error: unknown): boolean =>
+  error instanceof errors.AuthenticationError || (error instanceof UnexplainedStatus && error.refusesKey);
+
+/** Whether the exchange names this code in its refusal. */
+export const hasCode = (error: unknown, code: string): boolean => new RegExp(`"\\w*[cC]ode":"?${code}\\b`).test(errorMessage(error));
+
+const reasons = [/"sMsg":"([^"]+)"/, /"(?:retMsg|msg|message|error)":"([^"]+)"/, /"error":\["(?:E[A-Za-z]+:)?([^"]+)"/];
 
 /** The reason that the exchange gives, without the address and the request that the library puts around it. */
 export function reasonOf(error: unknown): string {
@@ -33,11 +61,4 @@ export function reasonOf(error: unknown): string {
     if (said !== undefined) return redact(said.trim());
   }
   return redact(text.replaceAll(/(https?:\/\/[^\s?]{1,200})\?\S*/g, '$1')).slice(0, 300);
-}
-
-export function brokerErrorOf(error: unknown, message: string): BrokerError {
-  if (error instanceof BrokerError) return error;
-  if (error instanceof errors.AuthenticationError) return new BrokerError('CONFIG', `The exchange refuses the key: ${message}`);
-  if (error instanceof errors.OperationFailed) return new BrokerError('NETWORK', message);
-  return new BrokerError('UNKNOWN', message);
 }

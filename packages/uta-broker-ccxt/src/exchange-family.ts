@@ -20,6 +20,8 @@ export interface ExchangeFamily {
   options?: Params;
   /** Corrects what the library does behind the caller's back. */
   mend?: (exchange: Exchange) => void;
+  /** The code by which it refuses a good key that is bound to other addresses than this computer's. */
+  refusedAddress?: string;
   /** The list of coins needs a signed request, and tells nothing that the markets don't. */
   readsNoCurrencies?: true;
   wallets: (exchange: Exchange) => Promise<Wallet[]>;

@@ -185,6 +185,18 @@ test('an order that is partly filled is not changed where a new one would take i
   expect(requests.filter(({ url }) => url.pathname === '/exchange')).toEqual([]);
 });
 
+test.for([
+  ['170146', 'Order creation timeout.'],
+  ['170035', 'Submitted to the system for processing!'],
+  ['10429', 'System level frequency protection'],
+  ['10006', 'Too many visits!'],
+])('an order that Bybit answers with %s is there: %s', async ([retCode, retMsg]) => {
+  const { broker } = await open('bybit', keys, (request) =>
+    request.url.pathname.endsWith('order/create') ? { retCode: Number(retCode), retMsg, result: {} } : bybitAnswer(request),
+  );
+  expect(await place(spot, 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' })(broker)).toMatchObject({ orderId: '7@SOL/USDT' });
+});
+
 test('an order at Bybit whose answer was lost is found among those that have ended', async () => {
   const { broker } = await open('bybit', keys, (request) => {
     const answer = bybitAnswer(request) as { result: { list: object[] } };

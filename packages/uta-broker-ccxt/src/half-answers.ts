@@ -1,6 +1,8 @@
-// The library reads an answer without its data as "nothing there": no money, no positions, no such order.
+// Answers that say less than the library reads in them. To it, one without its data means "nothing there": no money, no positions, no
+// such order. And one that a proxy has written in the exchange's place is the exchange's "no".
 import { isRecord } from '@corvask/base/is-record.ts';
 import { errors, type Exchange } from 'ccxt';
+import { UnexplainedStatus } from './exchange-errors.ts';
 import { familyNameOf, type FamilyName } from './exchange-families.ts';
 
 interface Answered {
@@ -39,16 +41,59 @@ const wholeness: Partial<Record<FamilyName, (answered: Answered) => boolean>> = 
   },
 };
 
-/** Has half an answer fail, as a lost one. */
+type Form = (answer: Record<string, unknown>) => boolean;
+
+const hasCode =
+  (name: string): Form =>
+  (answer) =>
+    /^-?\d+$/.test(String(answer[name]));
+const isText = (value: unknown): boolean => typeof value === 'string';
+
+/** The form in which these exchanges say yes and no. */
+const verdicts: Partial<Record<FamilyName, Form>> = {
+  okx: hasCode('code'),
+  bybit: hasCode('retCode'),
+  bitget: hasCode('code'),
+  kucoin: hasCode('code'),
+  cryptocom: hasCode('code'),
+  kraken: ({ error }) => Array.isArray(error),
+  coinbase: ({ error, message, error_description: description }) => error === undefined || isText(message) || isText(description),
+};
+
+/** The form in which these say no. Their other answers have nothing in common. */
+const refusals: Partial<Record<FamilyName, Form>> = {
+  binance: hasCode('code'),
+  mexc: hasCode('code'),
+  gate: ({ label }) => isText(label),
+};
+
+/** Whether the exchange itself has written an answer. One of status 403 with the code 403 comes from a proxy. */
+function isOwn(family: FamilyName | undefined, status: number, answer: unknown): boolean {
+  const form = family && (verdicts[family] ?? (status < 400 ? undefined : refusals[family]));
+  if (form === undefined) return status < 400 || answer !== undefined;
+  return isRecord(answer) && form(answer) && (status < 400 || Number(answer['code']) !== status);
+}
+
+/** Whether a request was made with the owner's key. */
+const isSigned = (url: unknown, headers: unknown, body: unknown): boolean =>
+  /auth|key|sign/i.test(Object.keys(headers ?? {}).join()) || /\b(api_?key|signature)\b/i.test(`${String(url)} ${String(body)}`);
+
+/** Has half an answer fail, as a lost one, and what a proxy writes in place of the exchange. */
 export function refuseHalfAnswers(exchange: Exchange): void {
   const family = familyNameOf(exchange.id);
-  const isWhole = family && wholeness[family];
-  if (isWhole === undefined) return;
+  const isWhole = (family && wholeness[family]) ?? (() => true);
   const findErrors = exchange.handleErrors.bind(exchange);
   exchange.handleErrors = (...args) => {
-    const isHandled = findErrors(...args);
-    const [status, , url, , , , answer, , request] = args as unknown[];
-    if (status !== 200 || isWhole({ url: String(url), request: typeof request === 'string' ? request : '', answer })) return isHandled;
+    const [status, reason, url, , , body, answer, headers, request] = args as [number, ...unknown[]];
+    const isFromExchange = isOwn(family, status, answer);
+    const isHandled = isFromExchange ? findErrors(...args) : undefined;
+    if (isHandled === undefined && status >= 400) {
+      const words = answer === undefined ? '' : `: ${String(body)}`;
+      const refusesKey = (status === 401 || status === 403) && isSigned(url, headers, request);
+      throw new UnexplainedStatus(`${exchange.name} answered ${`${status} ${String(reason)}`.trim()}${words}`, refusesKey);
+    }
+    const asked = { url: String(url), request: typeof request === 'string' ? request : '', answer };
+    if (isFromExchange && (status !== 200 || isWhole(asked))) return isHandled;
     throw new errors.BadResponse(`${exchange.name} gave half an answer`);
   };
 }

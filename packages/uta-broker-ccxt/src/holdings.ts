@@ -50,7 +50,7 @@ export async function readContracts(client: ExchangeClient, walletId?: string): 
 export async function readAmounts(client: ExchangeClient, walletId?: string): Promise<Amounts> {
   const balances = (await walletsOf(client, walletId))
     .flatMap((wallet) => wallet.balances)
-    .map((params) => client.read(`balance ${JSON.stringify(params)}`, (library) => library.fetchBalance(params)));
+    .map((params) => client.readAccount(`balance ${JSON.stringify(params)}`, (library) => library.fetchBalance(params)));
   return amountsOf(await Promise.all(balances));
 }
 

@@ -31,6 +31,9 @@ test.for([
   ['an answer without an order, and it is there', undefined, [there], there],
   ['a timeout, and the order is not there', 'timed out', [], /lost: timed out/],
   ['a timeout, and nobody can look', 'timed out', ['fails', 'fails'], /lost: timed out/],
+  ['a limit, and an earlier copy has arrived', 'too many', [undefined, there], there],
+  ['a limit, and it is not there', 'too many', ['fails'], { success: false, error: 'too many' }],
+  ['a limit, and nobody can look', 'too many', Array(20).fill('fails'), /lost: too many/],
 ] as const)('an order that is answered by %s', async ([, answer, found, expected]) => {
   const clock = manualClock();
   const sent: string[] = [];
@@ -40,6 +43,7 @@ test.for([
     sendOrder({
       clock,
       isRefused: (error) => String(error).includes('no money'),
+      isTurnedAway: (error) => String(error).includes('too many'),
       send: (clientId) => (sent.push(clientId), tell(answer)),
       find: (clientId) => tell(found[looked.push(clientId) - 1]),
     }),

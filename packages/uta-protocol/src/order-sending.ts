@@ -6,7 +6,8 @@
 //     clock,
 //     send: (clientId) => ...,     // asks the broker once; nothing when its answer names no order
 //     find: (clientId) => ...,     // the order of that client id; nothing when the broker doesn't know it
-//     isRefused: (error) => ...,   // the broker has said no, so nothing is there
+//     isRefused: (error) => ...,   // the broker itself has said no to this order, so it isn't there
+//     isTurnedAway: (error) => ..., // something has said no without looking at the order, so an earlier copy of it may be there
 //   });
 //
 // An id that an engine gives out is all that it gets back after a restart, so `orderIdOf` puts what else the broker wants to
@@ -61,8 +62,13 @@ const lookEveryMs = 1000;
 
 interface Request {
   clock: Clock;
-  /** Whether the broker said no, for a reason that lies in the request, the account, the rate or the clock. */
+  /** Whether the broker itself said no, for a reason that lies in the order or the account. */
   isRefused: (error: unknown) => boolean;
+  /**
+   * Whether the request was turned away before the broker looked at the order, such as by a limit, a wrong clock or a proxy. A proxy that
+   * sends a request twice causes this as well: the first copy is carried out, the second one turned away.
+   */
+  isTurnedAway?: (error: unknown) => boolean;
   /** What to say of an error; its message where nothing is given. */
   reasonOf?: (error: unknown) => string;
 }
@@ -80,12 +86,13 @@ export interface OrderSending extends Request {
 export const newClientId = (): string => randomUUID().replaceAll('-', '');
 
 /**
- * Sends an order once, under a client id of its own. Where it is not known whether it arrived, it is
- * looked up; one that does not turn up may still be on its way, so that is a failure "NETWORK" and no refusal.
+ * Sends an order once, under a client id of its own. Unless the broker itself answers, the order is looked up. One that was turned away
+ * and isn't there is refused. One whose answer was lost may still be on its way, so that is a failure "NETWORK", as is a failed look.
  */
 export async function sendOrder({
   clock,
   isRefused,
+  isTurnedAway = () => false,
   reasonOf = errorMessage,
   clientId = newClientId(),
   send,
@@ -99,13 +106,17 @@ export async function sendOrder({
     if (isRefused(error)) return refusal(reasonOf(error));
     lost = error;
   }
-  const found = await lookUntil(
-    clock,
-    () => find(clientId),
-    (order) => order !== undefined,
-  );
-  if (found !== undefined) return found;
+  let isAbsent = false;
+  const look = async () => {
+    isAbsent = false;
+    const order = await find(clientId);
+    isAbsent = order === undefined;
+    return order;
+  };
+  const sentOrder = await lookUntil(clock, look, (order) => order !== undefined);
+  if (sentOrder !== undefined) return sentOrder;
   const reason = lost === undefined ? 'it named no order' : reasonOf(lost);
+  if (isAbsent && isTurnedAway(lost)) return refusal(reason);
   throw new BrokerError('NETWORK', `The broker's answer to the order was lost: ${reason}`);
 }
 
@@ -122,6 +133,7 @@ export interface OrderChange extends Request {
 export async function changeOrder({
   clock,
   isRefused,
+  isTurnedAway = () => false,
   reasonOf = errorMessage,
   send,
   read,
@@ -139,6 +151,7 @@ export async function changeOrder({
     throw new BrokerError('NETWORK', `The order could not be read after the change${lost === undefined ? '' : `: ${reasonOf(lost)}`}`);
   }
   if (lost === undefined || isDone(order)) return accepted(order);
+  if (isTurnedAway(lost)) return refusal(reasonOf(lost));
   return refusal(`The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${reasonOf(lost)}`);
 }
 

@@ -19,6 +19,7 @@ async function bybitOrder(
 export const bybit: ExchangeFamily = {
   ...usual,
   options: { fetchMarkets: { types: ['spot', 'linear', 'inverse'] } },
+  refusedAddress: '10010',
   readsNoCurrencies: true,
   wallets: async () => oneWallet([{ settleCoin: 'USDT' }, { settleCoin: 'USDC' }, { subType: 'inverse' }]),
   changesInPlace: true,

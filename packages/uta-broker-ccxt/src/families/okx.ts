@@ -12,6 +12,7 @@ export const okx: ExchangeFamily = {
   ...usual,
   findByClientId: askByClientId,
   options: { fetchMarkets: { types: ['spot', 'swap', 'future'] }, createOrder: 'privatePostTradeOrder' },
+  refusedAddress: '50110',
   readsNoCurrencies: true,
   wallets: async () => oneWallet([{}]),
   countsProfit: true,

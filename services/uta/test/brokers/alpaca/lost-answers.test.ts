@@ -7,6 +7,7 @@ import { openAccount } from './alpaca-account-fixture.ts';
 const limit = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90', tif: 'GTC' } as const;
 const guarded = { ...limit, takeProfit: { price: '120' }, stopLoss: { price: '80' } };
 const placing = /^POST orders$/;
+const forbidden = { text: '{"code":403,"message":"Forbidden"}', status: 403 };
 const twice = { text: '{"code":40010001,"message":"client_order_id must be unique"}', status: 422 };
 
 type Case = [name: string, fault: Omit<PeerFault, 'request'> | undefined, status: string, orders: number, error?: RegExp];
@@ -14,6 +15,9 @@ type Case = [name: string, fault: Omit<PeerFault, 'request'> | undefined, status
 test.for<Case>([
   ['in time', undefined, 'submitted', 1],
   ['by a rate limit', { act: 429 }, 'rejected', 0, /too many requests/],
+  ['by a rate limit for its second copy', { act: 429, when: 'after' }, 'submitted', 1],
+  ['by a proxy that forbids it', { act: forbidden }, 'rejected', 0, /^Forbidden/],
+  ['by a proxy that forbids its second copy', { act: forbidden, when: 'after' }, 'submitted', 1],
   ['by a broken connection, and it never arrived', { act: 'drop' }, 'unknown', 0, /other side closed.*outcome unknown/],
   ['by a broken connection, but it arrived', { act: 'drop', when: 'after' }, 'submitted', 1],
   ['by nothing, and it never arrived', { act: 'hang' }, 'unknown', 0, /no answer within 15 s.*outcome unknown/],

@@ -11,6 +11,8 @@ const placing = /^POST trade\/order/;
 const reading = /^GET trade\/order/;
 const busy = { text: '{"code":"50013","msg":"System is busy, please try again later.","data":[]}' };
 const trouble = { text: '{"code":"59999","msg":"Service error","data":[]}' };
+const forbidden = { text: '{"code":403,"message":"Forbidden"}', status: 403 };
+const upstream = { text: '{"error":"upstream"}' };
 const twice = { text: '{"code":"1","data":[{"ordId":"","sCode":"51016","sMsg":"Client order ID already exists."}]}' };
 
 type Case = [name: string, faults: Omit<PeerFault, 'request'>[], status: string, orders: number, error?: RegExp];
@@ -18,6 +20,10 @@ type Case = [name: string, faults: Omit<PeerFault, 'request'>[], status: string,
 test.for<Case>([
   ['in time', [], 'submitted', 1],
   ['by a rate limit', [{ act: 429 }], 'rejected', 0, /429/],
+  ['by a rate limit for its second copy', [{ act: 429, when: 'after' }], 'submitted', 1],
+  ['by a proxy that forbids it', [{ act: forbidden }], 'rejected', 0, /^Forbidden/],
+  ['by a proxy that forbids its second copy', [{ act: forbidden, when: 'after' }], 'submitted', 1],
+  ['by a proxy in its own words, but it arrived', [{ act: upstream, when: 'after' }], 'submitted', 1],
   ['by a broken connection, and it never arrived', [{ act: 'drop' }], 'unknown', 0, /outcome unknown/],
   ['by a broken connection, but it arrived', [{ act: 'drop', when: 'after' }], 'submitted', 1],
   ['by an error page, but it arrived', [{ act: 503, when: 'after' }], 'submitted', 1],
