@@ -8,6 +8,7 @@ import { Decimal } from 'decimal.js';
 import { abilitiesOf } from './exchange-abilities.ts';
 import { ExchangeClient } from './exchange-client.ts';
 import { listsOpenOrders } from './exchange-families.ts';
+import { CoinPrices } from './coin-prices.ts';
 import { exchangeOrders } from './exchange-orders.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
 import { accountOf, positionsOf, readHoldings } from './holdings.ts';
@@ -36,6 +37,7 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
   const client = new ExchangeClient(settings, { fetch, clock });
   const { exchange } = client;
   const orders = exchangeOrders(client, clock);
+  const prices = new CoinPrices(client, clock);
   const abilities = abilitiesOf(exchange);
   const capabilities: BrokerCapabilities = {
     supportedSecTypes: [...new Set(abilities.flatMap(({ secTypes }) => secTypes))],
@@ -52,6 +54,7 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     init: () => client.connect(),
     close: () => Promise.resolve(),
     refreshCatalog: () => client.reloadMarkets(),
+    adoptPositions: (positions) => prices.adopt(positions),
 
     searchContracts: async (pattern) =>
       searchMarkets(markets(), pattern).map(({ symbol }) => ({ contract: contractOf(symbol, exchange.id) })),
@@ -75,8 +78,8 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     findSentOrder: orders.findSentOrder,
     ...(listsOpenOrders(exchange) && { getOpenOrders: orders.listOpen }),
 
-    getAccount: async (walletId) => accountOf(await readHoldings(client, walletId)),
-    getPositions: async (walletId) => positionsOf(await readHoldings(client, walletId), exchange.id),
+    getAccount: async (walletId) => accountOf(await readHoldings(client, prices, walletId)),
+    getPositions: async (walletId) => positionsOf(await readHoldings(client, prices, walletId), exchange.id),
     listSubAccounts: async () => (await client.wallets()).map(({ id: wallet }) => ({ id: wallet, ...walletNames[wallet] })),
     subAccountForContract: ({ secType }) => (secType === 'CRYPTO_PERP' ? 'derivatives' : 'spot'),
 

@@ -216,13 +216,13 @@ test('an order at Bybit whose answer was lost is found among those that have end
   });
 });
 
-test('while a price is missing nobody says what the account is worth, but the coin can be sold', async () => {
+test('while the exchange tells no prices the account is worth nothing that is known, but the coin can be sold', async () => {
   const { broker } = await open('bybit', keys, (request) => {
     const answer = bybitAnswer(request) as { result: object };
     return request.url.pathname.endsWith('tickers') ? { ...answer, result: { ...answer.result, list: [] } } : answer;
   });
   await expect(broker.getAccount()).rejects.toMatchObject({ code: 'NETWORK' });
-  await expect(broker.getPositions()).rejects.toThrow('tells no price of SOL/USDT');
+  await expect(broker.getPositions()).rejects.toThrow('tells no price of SOL');
   expect(await close(spot)(broker)).toMatchObject({ success: true });
 });
 

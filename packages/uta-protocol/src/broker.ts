@@ -21,6 +21,8 @@ export interface Position {
   multiplier: string;
   /** "wallet": the broker knows no true average cost, so the account rebuilds it from its ledger. */
   avgCostSource?: 'wallet';
+  /** Set while the broker tells no price: "old" is the last one that it told; with "unknown" there is none, and price and value are 0. */
+  priceStatus?: 'old' | 'unknown';
   risk?: Record<string, unknown>;
 }
 
@@ -217,6 +219,8 @@ export interface IBroker {
   refreshCatalog?(): Promise<void>;
   /** The ids in the account's ledger, which grow with it. An engine that numbers its own orders never gives one of them again. */
   adoptOrderIds?(known: ReadonlySet<string>): void;
+  /** What the ledger was last told of positions, for what the broker may not tell now, such as a price. */
+  adoptPositions?(positions: readonly Position[]): void;
   getOrderBook?(contract: Contract, limit: number): Promise<unknown>;
   getOptionContracts?(symbol: string, filters: OptionFilters): Promise<unknown>;
   getOptionChain?(symbol: string, filters: OptionFilters): Promise<unknown>;

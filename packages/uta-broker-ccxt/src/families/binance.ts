@@ -1,3 +1,10 @@
 import { usual, type ExchangeFamily } from '../exchange-family.ts';
 
-export const binance: ExchangeFamily = { ...usual };
+export const binance: ExchangeFamily = {
+  ...usual,
+  // "LDBTC" is bitcoin that earns interest. LDO is a coin of its own.
+  balanceOf(name, isCoin) {
+    const coin = name.slice('LD'.length);
+    return name.startsWith('LD') && !isCoin(name) && isCoin(coin) ? { coin, isFree: false } : { coin: name, isFree: true };
+  },
+};

@@ -22,6 +22,12 @@ export const bybit: ExchangeFamily = {
   refusedAddress: '10010',
   readsNoCurrencies: true,
   wallets: async () => oneWallet([{ settleCoin: 'USDT' }, { settleCoin: 'USDC' }, { subType: 'inverse' }]),
+  // Not what the library calls debt: that holds what derivatives owe, which a negative balance tells already.
+  borrowed(balance) {
+    const { result } = balance.info as { result?: { list?: { coin?: { coin: string; spotBorrow?: string }[] }[] } };
+    const coins = result?.list?.flatMap(({ coin = [] }) => coin) ?? [];
+    return Object.fromEntries(coins.map(({ coin, spotBorrow }) => [coin, spotBorrow]));
+  },
   changesInPlace: true,
   openOrderLists: bybitLists,
   stop: (triggerPrice, side, { spot }) => ({

@@ -1,4 +1,9 @@
 import { type ExchangeFamily, usual } from '../exchange-family.ts';
 
-/** The library sends an id of its own under the usual name. */
-export const coinbase: ExchangeFamily = { ...usual, clientId: (id) => ({ client_order_id: id }) };
+export const coinbase: ExchangeFamily = {
+  ...usual,
+  // The library's usual way reads one page of wallets, and takes what orders tie up for free.
+  options: { fetchBalance: 'v3PrivateGetBrokerageAccounts' },
+  // The library sends an id of its own under the usual name.
+  clientId: (id) => ({ client_order_id: id }),
+};

@@ -1,3 +1,11 @@
 import { usual, type ExchangeFamily } from '../exchange-family.ts';
 
-export const kraken: ExchangeFamily = { ...usual };
+export const kraken: ExchangeFamily = {
+  ...usual,
+  // What earns interest as "BTC.F" can be traded at once. Other endings mean that it is tied up: "ETH.S", "DOT28.S", "USD.HOLD".
+  balanceOf(name, isCoin) {
+    const [base = name, ending] = name.split('.', 2);
+    const coin = isCoin(base) ? base : base.replace(/\d+$/, '');
+    return { coin: coin === 'ETH2' ? 'ETH' : coin, isFree: ending === undefined ? base !== 'ETH2' : ending === 'F' };
+  },
+};

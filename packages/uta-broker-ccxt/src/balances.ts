@@ -1,0 +1,50 @@
+// How much of which money and coins an account has.
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import type { Balances, Exchange } from 'ccxt';
+import { Decimal } from 'decimal.js';
+import type { ExchangeClient } from './exchange-client.ts';
+import type { ExchangeFamily, Wallet } from './exchange-family.ts';
+import { decimalOf } from './instruments.ts';
+
+const zero = new Decimal(0);
+
+export type Amounts = Map<string, { total: Decimal; free: Decimal }>;
+
+/** One wallet, or all of them. */
+export async function walletsOf(client: ExchangeClient, walletId: string | undefined): Promise<Wallet[]> {
+  const wallets = (await client.wallets()).filter(({ id }) => walletId === undefined || id === walletId);
+  if (wallets.length === 0) throw new BrokerError('CONFIG', `${client.exchange.name} has no wallet "${walletId}"`);
+  return wallets;
+}
+
+/** Needs no prices. What was borrowed isn't the owner's. */
+export async function readAmounts(client: ExchangeClient, walletId?: string): Promise<Amounts> {
+  const balances = (await walletsOf(client, walletId))
+    .flatMap((wallet) => wallet.balances)
+    .map((params) => client.readAccount(`balance ${JSON.stringify(params)}`, (library) => library.fetchBalance(params)));
+  return amountsOf(client, await Promise.all(balances));
+}
+
+function amountsOf({ exchange, family }: ExchangeClient, balances: Balances[]): Amounts {
+  const amounts: Amounts = new Map();
+  const add = (coin: string, total: Decimal, free: Decimal) => {
+    const before = amounts.get(coin) ?? { total: zero, free: zero };
+    amounts.set(coin, { total: before.total.add(total), free: before.free.add(free) });
+  };
+  const balanceOf: NonNullable<ExchangeFamily['balanceOf']> = family.balanceOf ?? ((coin) => ({ coin, isFree: true }));
+  for (const balance of balances) {
+    const { total, free } = balance as unknown as Record<'total' | 'free', Record<string, unknown>>;
+    for (const [name, given] of Object.entries(total)) {
+      const amount = decimalOf(given) ?? zero;
+      const { coin, isFree } = balanceOf(name, (code) => isCoin(exchange, code));
+      add(coin, amount, isFree ? (decimalOf(free[name]) ?? amount) : zero);
+    }
+    for (const [coin, debt] of Object.entries(family.borrowed?.(balance) ?? {})) {
+      add(exchange.safeCurrencyCode(coin) ?? coin, (decimalOf(debt) ?? zero).neg(), zero);
+    }
+  }
+  return amounts;
+}
+
+const isCoin = ({ baseCurrencies, quoteCurrencies }: Exchange, code: string): boolean =>
+  [baseCurrencies, quoteCurrencies].some((coins) => Object.hasOwn((coins ?? {}) as object, code));
