@@ -192,8 +192,11 @@ export interface IBroker {
    * there is no such order. Without `order` it was one that closed a position.
    */
   findSentOrder?(clientOrderId: string, contract: Contract, order?: Order): Promise<string[]>;
-  /** All working orders, also those placed elsewhere. */
-  getOpenOrders?(): Promise<OpenOrder[]>;
+  /**
+   * All working orders, also those placed elsewhere. Nothing is "not known", never "none": some exchanges list the orders of one
+   * market only. With a contract there is always a list, which holds at least what waits in the markets of its symbol.
+   */
+  getOpenOrders?(contract?: Contract): Promise<OpenOrder[] | undefined>;
 
   getQuote(contract: Contract): Promise<Quote>;
   getHistorical?(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]>;

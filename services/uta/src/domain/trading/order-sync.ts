@@ -124,13 +124,19 @@ export class OrderSync {
 
   /** A listing spares every order that it holds. Missing from it proves nothing: some venues list conditional orders elsewhere. */
   async #candidates(): Promise<PendingOrderRef[]> {
-    const { broker, git, connection } = this.#options;
+    const { git } = this.#options;
     const pending = git.getPendingOrderIds();
     if (pending.length === 0) return [];
-    const list = broker.getOpenOrders?.bind(broker);
-    if (!list) return pending.filter(({ orderId }) => this.#isPollDue(orderId));
-    const listed = new Set((await connection.call(list)).map(({ orderId }) => orderId));
+    const openOrders = await this.#openOrders();
+    if (openOrders === undefined) return pending.filter(({ orderId }) => this.#isPollDue(orderId));
+    const listed = new Set(openOrders.map(({ orderId }) => orderId));
     return pending.filter(({ orderId }) => !listed.has(orderId));
+  }
+
+  /** Nothing where the broker doesn't list them all. */
+  async #openOrders(): Promise<OpenOrder[] | undefined> {
+    const { broker, connection } = this.#options;
+    return broker.getOpenOrders && connection.call(() => broker.getOpenOrders!());
   }
 
   #isPollDue(orderId: string): boolean {
@@ -165,13 +171,13 @@ export class OrderSync {
 
   /** What a running push sends is at the broker before the ledger tells of it, so nothing is taken for foreign meanwhile. */
   async #observe(): Promise<{ observed: number }> {
-    const { broker, git, reader, unanswered, connection, identity, warn } = this.#options;
+    const { git, reader, unanswered, identity, warn } = this.#options;
     if (git.inflightWrite) return { observed: 0 };
     const lost = await this.#findUnanswered();
     const own = new Set(lost.flatMap(({ open, legs }) => [open, ...legs].map(({ orderId }) => orderId)));
     const isForeign = ({ orderId }: OpenOrder) => !own.has(orderId) && !git.getKnownOrderIds().has(orderId);
-    const list = broker.getOpenOrders?.bind(broker);
-    const listed = (list ? await connection.call(list) : []).filter(isForeign);
+    const openOrders = await this.#openOrders();
+    const listed = (openOrders ?? []).filter(isForeign); // where none are listed, only orders from here are followed
     if (lost.length + listed.length === 0) return { observed: 0 };
     const stateAfter = await reader.getState();
     if (git.inflightWrite) return { observed: 0 };

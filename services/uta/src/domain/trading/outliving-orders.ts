@@ -19,7 +19,7 @@ export async function outlivingWarning(broker: IBroker, contract: Contract, sent
 
   const named = (given: Contract) => ({ secType: given.secType, symbol: given.symbol, nerithId: broker.getNativeKey(given) });
   const traded = named(contract);
-  const others = ((await broker.getOpenOrders?.()) ?? [])
+  const others = ((await broker.getOpenOrders?.(contract)) ?? [])
     .filter(({ orderId, order }) => orderId !== sent.orderId && (ocaGroup === '' || order.ocaGroup !== ocaGroup))
     .map((open) => ({ ...open, contract: named(open.contract) }));
   const outliving = (rest: Decimal) => ordersOutliving(others, { contract: traded, action, rest });

@@ -602,9 +602,10 @@ describe('orders that were placed', () => {
     const listing = Promise.withResolvers<void>();
     const placed = Promise.withResolvers<void>();
     const observed: unknown[] = [];
-    broker.getOpenOrders = () => {
+    broker.getOpenOrders = async () => {
       listing.resolve();
-      return placed.promise.then(list);
+      await placed.promise;
+      return list();
     };
     broker.placeOrder = async (...order: Parameters<IBroker['placeOrder']>) => {
       const answer = await place(...order);

@@ -152,7 +152,7 @@ test(
 
         const pending = account.git.getPendingOrderIds().map(({ orderId }) => orderId);
         const promised = (await broker.getOrders(pending)).filter(({ orderState }) => orderState.status === 'PreSubmitted');
-        const waiting = [...(await broker.getOpenOrders!()), ...promised].map(({ orderId }) => orderId);
+        const waiting = [...(await broker.getOpenOrders!())!, ...promised].map(({ orderId }) => orderId);
         expect(pending.toSorted()).toEqual(waiting.toSorted());
 
         const fills = okx.orders

@@ -72,7 +72,7 @@ async function orderedBy({ operation, broker }: GuardContext): Promise<Asked | u
   const { contract, order } = found;
   const isLarger = operation.changes.totalQuantity?.gt(order.totalQuantity) === true;
   if (!isLarger && order.parentId !== 0) {
-    const entry = (await broker.getOpenOrders?.())?.find((open) => open.order.orderId === order.parentId);
+    const entry = (await broker.getOpenOrders?.(contract))?.find((open) => open.order.orderId === order.parentId);
     if (entry && orderSide(entry.order) !== orderSide(order)) return undefined; // an exit, whose position is yet to come
   }
   return { contract, order: Object.assign(order, operation.changes) };
@@ -83,7 +83,7 @@ async function waitingValue(context: AccountContext, { contract, order }: Asked)
   const { broker, operation, positions } = context;
   const changed = 'orderId' in operation ? operation.orderId : undefined;
   let sum = new Decimal(0);
-  for (const open of (await broker.getOpenOrders?.()) ?? []) {
+  for (const open of (await broker.getOpenOrders?.(contract)) ?? []) {
     if (open.orderId === changed || open.endsWithPosition || open.contract.symbol !== contract.symbol) continue;
     if (orderSide(open.order) !== orderSide(order)) continue;
     const { cashQty, totalQuantity, filledQuantity } = open.order;
