@@ -146,14 +146,30 @@ test.for<[string, string, string, Amounts, Partial<Order>, RegExp]>([
   expect(okx.requests.filter((request) => request.startsWith('POST'))).toEqual([]);
 });
 
-test('an order that the exchange has forgotten was cancelled, but a new one may not be known everywhere yet', async () => {
-  const { okx, broker, place } = await open();
+/** What is told of an order at each of so many looks, a minute apart. */
+async function statusesOf({ broker, clock }: Pick<ReturnType<typeof okxBroker>, 'broker' | 'clock'>, orderId: string, looks: number) {
+  const statuses: (string | undefined)[] = [];
+  for (let look = 0; look < looks; look += 1) {
+    if (look > 0) await new Promise<void>((resolve) => void clock.after(60_000, resolve));
+    statuses.push((await broker.getOrder(orderId))?.orderState.status);
+  }
+  return statuses;
+}
+
+test('an order that the exchange has forgotten was cancelled, but that is not believed at once', async () => {
+  const { okx, clock, another, place } = await open();
   const { orderId = '' } = await place('SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' });
+  const broker = another();
+  await broker.init();
+  const orders = okx.orders.splice(0);
+  expect(await statusesOf({ broker, clock }, orderId, 5)).toEqual([undefined, undefined, undefined, undefined, undefined]);
+  okx.orders.push(...orders);
+  expect(await statusesOf({ broker, clock }, orderId, 1)).toEqual(['Submitted']);
   okx.orders.length = 0;
-  expect(await broker.getOrder(orderId)).toBeUndefined();
-  const later = okxBroker();
-  await later.broker.init();
-  expect(await later.broker.getOrder(orderId)).toMatchObject({ orderId, orderState: { status: 'Cancelled' } });
+  expect(await statusesOf({ broker, clock }, orderId, 10)).not.toContain('Cancelled'); // it would remember one that has just ended
+  const later = another();
+  await later.init();
+  expect((await statusesOf({ broker: later, clock }, orderId, 7)).at(-1)).toBe('Cancelled');
 });
 
 test('the exits of an order have one id, from the moment that it is sent until one of them is filled', async () => {
@@ -186,15 +202,17 @@ test('the exits of an order that was cancelled have ended with it', async () => 
 });
 
 test('exits that are not there yet when their order is filled are waited for', async () => {
-  const { okx, broker, clock, place } = await open();
+  const { okx, broker, clock, another, place } = await open();
   const { legs: [leg] = [] } = await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1' }, {}, { stopLoss: { price: '80' } });
   const late = okx.algos.splice(0);
   expect(await broker.getOrder(leg?.orderId ?? '')).toMatchObject({ orderState: { status: 'PreSubmitted' }, order: { orderType: 'STP' } });
   okx.algos.push(...late);
   expect(await broker.getOrder(leg?.orderId ?? '')).toMatchObject({ orderState: { status: 'Submitted' } });
   okx.algos.length = 0;
-  await new Promise<void>((resolve) => void clock.after(61_000, resolve));
-  expect(await broker.getOrder(leg?.orderId ?? '')).toMatchObject({ orderState: { status: 'Cancelled' } });
+  const later = another();
+  await later.init();
+  const statuses = await statusesOf({ broker: later, clock }, leg?.orderId ?? '', 9);
+  expect([statuses[0], statuses.at(-1)]).toEqual(['PreSubmitted', 'Cancelled']);
 });
 
 test('a trailing order that waits tells how far', async () => {

@@ -1,7 +1,8 @@
 // What each exchange carries out exactly as it was approved. Each row's requests are held against the exchange's own documents in
 // exchange-abilities.test.ts; what has no row there is refused, whatever the library would send for it.
 import type { OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
-import type { Exchange } from 'ccxt';
+import { Exchange } from 'ccxt';
+import { familyNameOf } from './exchange-families.ts';
 
 const coins = { secTypes: ['CRYPTO'] };
 const perpetuals = { secTypes: ['CRYPTO_PERP'] };
@@ -45,23 +46,25 @@ const tables = new Map<string, readonly OrderAbility[]>(
 );
 
 /**
- * Exchanges without a table that document a purchase at the market by a number of coins. Of the others some take the number for an
- * amount of money.
+ * Families and exchanges without a table that document a purchase at the market by a number of coins. Of the others some take the number
+ * for an amount of money.
  */
 const sellCoinsByNumber = new Set(
-  'binance binanceus bitfinex bitso bitstamp bitvavo btcmarkets coinbaseexchange cryptocom hitbtc independentreserve kraken kucoin mexc myokx okxus whitebit'.split(
+  'binance bitfinex bitso bitstamp btcmarkets coinbaseexchange cryptocom hitbtc independentreserve kraken kucoin mexc okx whitebit'.split(
     ' ',
   ),
 );
 
+/** Regional houses were never tried with more than coins, by market and limit orders. */
 export function abilitiesOf(exchange: Exchange): readonly OrderAbility[] {
   const table = tables.get(exchange.id);
   if (table !== undefined) return table;
   // Without a way of the exchange's own, the library would send the money as a number of coins.
-  const takesMoney = Object.hasOwn(Object.getPrototypeOf(exchange) as object, 'createMarketBuyOrderWithCost');
+  const takesMoney = exchange.createMarketBuyOrderWithCost !== Exchange.prototype.createMarketBuyOrderWithCost;
+  const sellsByNumber = sellCoinsByNumber.has(familyNameOf(exchange.id) ?? exchange.id);
   return [
     { ...coins, ...quantity, orderTypes: ['LMT'] },
-    { ...coins, ...quantity, orderTypes: ['MKT'], actions: sellCoinsByNumber.has(exchange.id) ? ['BUY', 'SELL'] : ['SELL'] },
+    { ...coins, ...quantity, orderTypes: ['MKT'], actions: sellsByNumber ? ['BUY', 'SELL'] : ['SELL'] },
     ...(takesMoney ? [{ ...coins, ...money }] : []),
   ];
 }

@@ -2,14 +2,18 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Clock } from '@corvask/base/clock.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import type { OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import { errors, exchanges, type Exchange } from 'ccxt';
+import { abilitiesOf } from './exchange-abilities.ts';
 import { hasCode, isClockError, reasonOf, refusesKey } from './exchange-errors.ts';
-import { familyOf } from './exchange-families.ts';
+import { familyNameOf, familyOf } from './exchange-families.ts';
 import type { ExchangeFamily, Wallet } from './exchange-family.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
 import { refuseHalfAnswers } from './half-answers.ts';
+import { orderRequestsOf, type OrderRequests } from './order-requests.ts';
+import { requestTurns } from './request-turns.ts';
 
 type Fetch = typeof globalThis.fetch;
 
@@ -22,6 +26,8 @@ export class ExchangeClient {
   #changeCount = 0;
   /** Once it has, a refusal of the key passes: exchanges refuse good ones while their login is out of order. */
   #hasKeyWorked = false;
+  /** Known once the account has connected, at exchanges that were never tried. */
+  #orderRequests: OrderRequests | undefined;
   /** Set while an order is sent, also for what the library does on the way. */
   readonly #sending = new AsyncLocalStorage<true>();
 
@@ -50,8 +56,7 @@ export class ExchangeClient {
     refuseHalfAnswers(exchange);
     if (this.family.readsNoCurrencies) exchange.has['fetchCurrencies'] = false;
     exchange.httpExceptions['429'] = errors.RateLimitExceeded;
-    const pace = requestPace({ msPerRequest: exchange.rateLimit ?? 1000, clock });
-    Object.assign(exchange, { throttle: (weight = 1) => pace(weight, this.#sending.getStore() === true) });
+    this.#paceRequests(clock);
     const live = hostsOf(exchange);
     if (sandbox || demoTrading) enterDemo(exchange, demoTrading);
     const demo = hostsOf(exchange);
@@ -64,7 +69,24 @@ export class ExchangeClient {
     await this.#call(async () => {
       await this.setClock();
       if (this.exchange.markets === undefined) await this.exchange.loadMarkets(true);
+      if (familyNameOf(this.exchange.id) === undefined) this.#orderRequests = await orderRequestsOf(this.exchange);
     });
+  }
+
+  /** Whether open orders are listed for one market at a time. */
+  get listsByMarket(): boolean {
+    return this.family.listsByMarket === true || this.#orderRequests?.listByMarket === true;
+  }
+
+  /** How many open orders an untried exchange lists at most; it isn't known how to ask for more. */
+  get listedAtOnce(): number | undefined {
+    if (this.#orderRequests === undefined) return undefined;
+    return Number(this.exchange.featureValueByType('spot', undefined, 'fetchOpenOrders', 'limit')) || undefined;
+  }
+
+  /** What is carried out here. Where an order couldn't be followed afterwards, none is. */
+  get abilities(): readonly OrderAbility[] {
+    return this.#orderRequests?.areComplete === false ? [] : abilitiesOf(this.exchange);
   }
 
   wallets(): Promise<Wallet[]> {
@@ -118,6 +140,22 @@ export class ExchangeClient {
     } finally {
       this.#reads.clear();
     }
+  }
+
+  /** In place of the library's own queue, which lets an order wait behind every question. */
+  #paceRequests(clock: Clock): void {
+    const { exchange, family } = this;
+    const pace = requestPace({ msPerRequest: exchange.rateLimit ?? 1000, clock });
+    const inTurn = requestTurns(clock);
+    const send = exchange.fetch2.bind(exchange);
+    exchange.enableRateLimit = false;
+    exchange.fetch2 = async (path, api = ['public'], method, params, config) => {
+      const isUrgent = this.#sending.getStore() === true;
+      await pace(Number(exchange.calculateRateLimiterCost(api, method, path, params, config)), isUrgent);
+      const request = () => send(path, api, method, params, config);
+      const isSigned = api.some((name) => /private/i.test(name));
+      return family.numbersRequests && isSigned ? inTurn(request, isUrgent) : request();
+    };
   }
 
   /** A computer that has slept has another time than the exchange; a question can be asked again. */

@@ -18,6 +18,9 @@ const families = { okx, bybit, bitget, hyperliquid, gate, coinbase, binance, kra
   ExchangeFamily
 >;
 
+/** Many that have no row number their requests. */
+const untried: ExchangeFamily = { ...usual, numbersRequests: true };
+
 export type FamilyName = keyof typeof families;
 
 const classOf = (exchange: string) => exchanges[exchange as keyof typeof exchanges] as (new () => Exchange) | undefined;
@@ -31,11 +34,5 @@ export function familyNameOf(exchange: string): FamilyName | undefined {
 
 export function familyOf(exchange: string): ExchangeFamily {
   const name = familyNameOf(exchange);
-  return name === undefined ? usual : families[name];
+  return name === undefined ? untried : families[name];
 }
-
-const listsAll = new Set<string | undefined>(['okx', 'bybit', 'bitget', 'hyperliquid', 'gate', 'coinbase'] satisfies FamilyName[]);
-
-/** Some exchanges list the open orders of one symbol only. */
-export const listsOpenOrders = (exchange: Exchange): boolean =>
-  listsAll.has(familyNameOf(exchange.id)) || exchange.featureValueByType('spot', undefined, 'fetchOpenOrders', 'symbolRequired') !== true;

@@ -22,6 +22,8 @@ export interface ExchangeFamily {
   mend?: (exchange: Exchange) => void;
   /** The code by which it refuses a good key that is bound to other addresses than this computer's. */
   refusedAddress?: string;
+  /** Signed requests have to arrive in the order of their numbers. */
+  numbersRequests?: true;
   /** The list of coins needs a signed request, and tells nothing that the markets don't. */
   readsNoCurrencies?: true;
   wallets: (exchange: Exchange) => Promise<Wallet[]>;
@@ -38,8 +40,16 @@ export interface ExchangeFamily {
   /** Whether long and short are kept apart, where the library cannot tell. */
   isHedged?: (exchange: Exchange, symbol: string) => Promise<boolean>;
 
-  /** The lists that open orders are in. */
+  /** The lists that open orders are in. An order may stand in two of them. */
   openOrderLists: Params[];
+  /** How many orders of such a list are asked for at once. */
+  ordersPerPage?: number;
+  /** What else the page after this one is asked with; nothing after the last. Without it, a list holds every order. */
+  nextPage?: (page: Order[], number: number) => Params | undefined;
+  /** Open orders are listed for one market at a time. */
+  listsByMarket?: true;
+  /** The markets in which orders wait, where the exchange tells them. */
+  marketsWithOrders?: (exchange: Exchange) => Promise<string[] | undefined>;
   /** Whether an order from a list of all kinds is a conditional one. */
   isConditional?: (order: Order) => boolean;
   fetchOrder: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
@@ -61,6 +71,8 @@ export interface ExchangeFamily {
     /** Its trigger is a take profit. */
     takesProfit?: boolean;
     endsWithPosition?: boolean;
+    /** Its quantity is an amount of money. */
+    countsMoney?: boolean;
   };
   /** Why an order cannot have exits here and now; `isHeld` when there is a position in the same perpetual. */
   exitsProblem?: (exchange: Exchange, isHeld: boolean) => Promise<string | undefined>;
@@ -94,7 +106,27 @@ export const priceIn = (value: unknown): string | undefined => (Number(value) > 
 export const oneWallet = (positions: Params[]): Wallet[] => [{ id: 'default', balances: [{}], positions }];
 const triggerParams = (isConditional: boolean) => (isConditional ? { trigger: true } : {});
 
-/** What every exchange is taken for that has no preset. */
+type NextPage = NonNullable<ExchangeFamily['nextPage']>;
+
+/** The next page of a list that goes on below an id, newest orders first. `idField` is the exchange's own name for that id. */
+export const belowOldest =
+  (name: string, idField: string): NextPage =>
+  (page) => {
+    const [oldest] = page
+      .map((order) => text(rawOrder(order)[idField]) ?? order.id ?? '')
+      .toSorted((a, b) => a.length - b.length || (a < b ? -1 : 1));
+    return oldest === undefined ? undefined : { [name]: oldest };
+  };
+
+/** The next page of a list that names it. The library puts the name into one of the orders. */
+export const byCursor =
+  (name: string): NextPage =>
+  (page) => {
+    const cursor = page.map((order) => text(rawOrder(order)[name])).find((value) => value !== undefined);
+    return cursor === undefined ? undefined : { cursor };
+  };
+
+/** What every exchange is taken for that has no family here. */
 export const usual: ExchangeFamily = {
   wallets: async () => oneWallet([]),
   openOrderLists: [{}],
@@ -109,9 +141,12 @@ export const usual: ExchangeFamily = {
   async findByClientId(exchange, id, symbol, isConditional) {
     for (const list of ['fetchOpenOrders', 'fetchClosedOrders', 'fetchOrders'] as const) {
       if (exchange.has[list] !== true) continue;
-      const orders = await exchange[list](symbol, undefined, undefined, triggerParams(isConditional));
-      const found = orders.find(({ clientOrderId }) => clientOrderId?.includes(id));
-      if (found !== undefined) return found;
+      const orders = await exchange[list](symbol, undefined, undefined, triggerParams(isConditional)).catch((error: unknown) => {
+        if (error instanceof errors.NotSupported) return []; // some have such a list for perpetuals only
+        throw error;
+      });
+      const order = orders.find(({ clientOrderId }) => clientOrderId?.includes(id));
+      if (order !== undefined) return order;
     }
     throw new errors.OrderNotFound(id);
   },
@@ -125,6 +160,7 @@ export type Unified = Exchange & {
   handleUTAAndParams: (params: Params, method: string, missing?: boolean) => Promise<[boolean, Params]>;
   privateUtaGetV3AccountSettings: () => Promise<{ data: { holdMode?: string; posMode?: string } }>;
   createUtaOrderRequest: (symbol: string, type: string, side: string, amount: string, price?: string, params?: Params) => Params;
+  privateUtaGetV3TradeUnfilledOrders: (params: Params) => Promise<{ data?: { list?: Params[]; cursor?: string } }>;
   isUnifiedEnabled: (method: string, ...more: unknown[]) => Promise<[boolean, Params]>;
   publicPostInfo: (params: Params) => Promise<unknown>;
 };

@@ -149,7 +149,7 @@ test('an exchange without a preset finds a lost order in its lists, and takes no
     ...list('fetchOpenOrders', 'x'),
     ...list('fetchClosedOrders', 't-ab'),
   };
-  const { findByClientId } = familyOf('kraken');
+  const { findByClientId } = familyOf('bitstamp');
   expect(await findByClientId(exchange as never, 'ab', spot, false)).toMatchObject({ clientOrderId: 't-ab' });
   await expect(findByClientId(exchange as never, 'abc', spot, false)).rejects.toThrow('abc');
   expect(asked).toHaveLength(4);

@@ -29,7 +29,7 @@ export const isConditionalType = (orderType: string): boolean => !['MKT', 'LMT']
 export function orderForm(client: ExchangeClient, market: MarketInterface, order: Order, tpsl?: Tpsl): OrderForm {
   const { exchange, family } = client;
   const contract = describedContract(market.symbol, exchange.id);
-  const problem = fieldProblem(order) ?? abilityProblem(abilitiesOf(exchange), { contract, order, tpsl });
+  const problem = fieldProblem(order) ?? abilityProblem(client.abilities, { contract, order, tpsl });
   if (problem !== undefined) refuse(`${exchange.name}: ${problem}`);
   assertExact(client, market, order, tpsl);
 
@@ -98,7 +98,16 @@ export function stepsOf({ exchange, family }: ExchangeClient, market: MarketInte
 /** An order that the exchange has. */
 export type ExchangeOrder = LibraryOrder & { id: string; symbol: string };
 
-const ended: Record<string, string> = { canceled: 'Cancelled', expired: 'Cancelled', rejected: 'Inactive' };
+/** What no order waits in. The later ones are an exchange's own words, for which the library has none. */
+const ended: Record<string, string> = {
+  canceled: 'Cancelled',
+  expired: 'Cancelled',
+  rejected: 'Inactive',
+  cancelled: 'Cancelled',
+  scheduledCancel: 'Cancelled',
+  internalCancel: 'Cancelled',
+  partially_failed: 'Cancelled',
+};
 
 /** `first` is the conditional order that it was before. */
 export function openOrderOf(
@@ -112,13 +121,13 @@ export function openOrderOf(
   // A plain order tells of its exits in these fields.
   const terms = familyOf(exchange.id).terms?.(first) ?? {};
   const isProfit = terms.takesProfit === true;
-  const trigger = isProfit ? undefined : decimalOf(first.triggerPrice ?? (kind === undefined ? undefined : first.stopLossPrice));
-  const takeProfit = kind === undefined ? undefined : decimalOf(isProfit ? first.triggerPrice : first.takeProfitPrice);
+  const trigger = isProfit ? undefined : priceOf(first.triggerPrice ?? (kind === undefined ? undefined : first.stopLossPrice));
+  const takeProfit = kind === undefined ? undefined : priceOf(isProfit ? first.triggerPrice : first.takeProfitPrice);
   const stopLimit = decimalOf(terms.stopLimit);
   const price = decimalOf(first.price) ?? (kind === undefined ? undefined : stopLimit);
   const isLimit = first.type !== 'market' && price?.gt(0) === true;
   const filled = coins(given.filled);
-  const amount = coins(given.amount);
+  const amount = terms.countsMoney ? filled : coins(given.amount);
   const conditional = (trigger ?? takeProfit) !== undefined;
   const waits = trigger === undefined ? 'MIT' : isLimit ? 'STP LMT' : 'STP';
   const isTrailing = kind !== undefined && !conditional;
@@ -144,6 +153,12 @@ export function openOrderOf(
   };
 }
 
+/** Some exchanges write 0 where there is no price. */
+function priceOf(value: unknown): Decimal | undefined {
+  const price = decimalOf(value);
+  return price?.isZero() ? undefined : price;
+}
+
 function exitsOf(takeProfit?: Decimal, stopLoss?: Decimal, stopLimit?: Decimal): { tpsl?: Tpsl } {
   if (takeProfit === undefined && stopLoss === undefined) return {};
   const stop = stopLoss && { price: stopLoss.toFixed(), ...(stopLimit && { limitPrice: stopLimit.toFixed() }) };
@@ -152,6 +167,7 @@ function exitsOf(takeProfit?: Decimal, stopLoss?: Decimal, stopLimit?: Decimal):
 
 /** An order that ended with a part of it filled has been cancelled, whatever the exchange calls it. */
 function statusOf({ status, type }: ExchangeOrder, amount?: Decimal, filled?: Decimal): string {
+  if (status === 'rejected' && filled?.gt(0)) return 'Cancelled';
   if (status !== 'closed') return ended[status ?? ''] ?? 'Submitted';
   const isPart = type !== 'market' && amount !== undefined && filled?.lt(amount) === true;
   return isPart ? 'Cancelled' : 'Filled';

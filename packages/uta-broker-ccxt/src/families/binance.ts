@@ -1,7 +1,8 @@
-import { usual, type ExchangeFamily } from '../exchange-family.ts';
+import { askByClientId, usual, type ExchangeFamily } from '../exchange-family.ts';
 
 export const binance: ExchangeFamily = {
   ...usual,
+  findByClientId: askByClientId,
   // "LDBTC" is bitcoin that earns interest. LDO is a coin of its own.
   balanceOf(name, isCoin) {
     const coin = name.slice('LD'.length);

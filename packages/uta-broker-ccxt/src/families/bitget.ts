@@ -1,5 +1,16 @@
 import { errors } from 'ccxt';
-import { askByClientId, priceIn, rawOrder, remembered, text, type ExchangeFamily, type Unified, usual } from '../exchange-family.ts';
+import {
+  askByClientId,
+  belowOldest,
+  byCursor,
+  priceIn,
+  rawOrder,
+  remembered,
+  text,
+  type ExchangeFamily,
+  type Unified,
+  usual,
+} from '../exchange-family.ts';
 
 const futures = ['USDT-FUTURES', 'USDC-FUTURES'].map((productType) => ({ type: 'swap', productType }));
 
@@ -34,7 +45,19 @@ export const bitget: ExchangeFamily = {
     const form = library.createUtaOrderRequest.bind(library);
     library.createUtaOrderRequest = (symbol, type, side, amount, ...more) => {
       const { createMarketBuyOrderRequiresPrice, ...request } = form(symbol, type, side, amount, ...more);
-      return createMarketBuyOrderRequiresPrice === undefined ? request : { ...request, qty: amount };
+      return {
+        ...request,
+        ...(createMarketBuyOrderRequiresPrice !== undefined && { qty: amount }),
+        ...(request['marginMode'] === 'cross' && { marginMode: 'crossed' }), // the library translates it for classic accounts only
+      };
+    };
+    // The library throws the name of the next page away.
+    const listOpen = library.privateUtaGetV3TradeUnfilledOrders.bind(library);
+    library.privateUtaGetV3TradeUnfilledOrders = async (params) => {
+      const answer = await listOpen(params);
+      const [first] = answer.data?.list ?? [];
+      if (first !== undefined) first['cursor'] = answer.data?.cursor;
+      return answer;
     };
   },
   async wallets(exchange) {
@@ -56,6 +79,11 @@ export const bitget: ExchangeFamily = {
     if (isUnified) return 'takes exits with an order in its classic accounts only';
     return isHeld ? 'would give these exits to the whole position: add to it without exits' : undefined;
   },
+  ordersPerPage: 100,
+  nextPage: (page, number) =>
+    page.some((order) => Object.hasOwn(rawOrder(order), 'cursor'))
+      ? byCursor('cursor')(page, number)
+      : belowOldest('idLessThan', 'orderId')(page, number),
   openOrderLists: [{ type: 'spot' }, ...futures, ...futures.map((list) => ({ ...list, ...bitgetExits }))],
   async fetchOrder(exchange, id, symbol, isConditional) {
     if (!isConditional) return exchange.fetchOrder(id, symbol);

@@ -1,19 +1,20 @@
 import { errors, type Exchange, type Order } from 'ccxt';
-import { oneWallet, priceIn, rawOrder, text, type ExchangeFamily, type Params, usual } from '../exchange-family.ts';
+import { byCursor, oneWallet, priceIn, rawOrder, text, type ExchangeFamily, type Params, usual } from '../exchange-family.ts';
 
-const bybitLists = [{ type: 'spot' }, { type: 'swap', settleCoin: 'USDT' }, { type: 'swap', settleCoin: 'USDC' }];
+const lists = [{ type: 'spot' }, { type: 'swap', settleCoin: 'USDT' }, { type: 'swap', settleCoin: 'USDC' }];
 
-async function bybitOrder(
-  exchange: Exchange,
-  lists: ('fetchOpenOrders' | 'fetchCanceledAndClosedOrders')[],
-  symbol: string,
-  wanted: Params,
-): Promise<Order> {
-  for (const list of lists) {
-    const [order] = await exchange[list](symbol, undefined, undefined, wanted);
-    if (order !== undefined) return order;
+/** By its documents Bybit tells orders of every kind unless it is asked for one; some accounts hear of waiting stops only when asked. */
+const kinds = [{}, { trigger: true }];
+
+/** The newest orders are in one list, all others in another. */
+async function findOrder(exchange: Exchange, symbol: string, id: Params, isConditional: boolean): Promise<Order> {
+  for (const list of ['fetchOpenOrders', 'fetchCanceledAndClosedOrders'] as const) {
+    for (const kind of isConditional ? kinds.toReversed() : kinds) {
+      const [order] = await exchange[list](symbol, undefined, undefined, { ...id, ...kind });
+      if (order !== undefined) return order;
+    }
   }
-  throw new errors.OrderNotFound(JSON.stringify(wanted));
+  throw new errors.OrderNotFound(JSON.stringify(id));
 }
 
 export const bybit: ExchangeFamily = {
@@ -29,7 +30,10 @@ export const bybit: ExchangeFamily = {
     return Object.fromEntries(coins.map(({ coin, spotBorrow }) => [coin, spotBorrow]));
   },
   changesInPlace: true,
-  openOrderLists: bybitLists,
+  remembersForMs: 24 * 60 * 60_000,
+  openOrderLists: kinds.flatMap((kind) => lists.map((list) => ({ ...list, ...kind }))),
+  ordersPerPage: 50,
+  nextPage: byCursor('nextPageCursor'),
   stop: (triggerPrice, side, { spot }) => ({
     triggerPrice,
     ...(!spot && { triggerDirection: side === 'buy' ? 'ascending' : 'descending' }),
@@ -42,13 +46,7 @@ export const bybit: ExchangeFamily = {
   }),
   isConditional: (order) => !['', 'UNKNOWN'].includes(text(rawOrder(order)['stopOrderType']) ?? ''),
   wasSetOff: (order) => rawOrder(order)['orderStatus'] !== 'Untriggered',
-  // The newest 500 orders are in one list, all others in another.
-  fetchOrder: (exchange, id, symbol) =>
-    exchange.fetchOrder(id, symbol, { acknowledged: true }).catch((error: unknown) => {
-      if (error instanceof errors.OrderNotFound) return bybitOrder(exchange, ['fetchCanceledAndClosedOrders'], symbol, { orderId: id });
-      throw error;
-    }),
-  findByClientId: (exchange, id, symbol) =>
-    bybitOrder(exchange, ['fetchOpenOrders', 'fetchCanceledAndClosedOrders'], symbol, { orderLinkId: id }),
+  fetchOrder: (exchange, id, symbol, isConditional) => findOrder(exchange, symbol, { orderId: id }, isConditional),
+  findByClientId: (exchange, id, symbol, isConditional) => findOrder(exchange, symbol, { orderLinkId: id }, isConditional),
   change: (_, type, triggerPrice) => ({ type, params: triggerPrice === undefined ? {} : { triggerPrice } }),
 };

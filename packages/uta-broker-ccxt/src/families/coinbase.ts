@@ -1,9 +1,11 @@
-import { type ExchangeFamily, usual } from '../exchange-family.ts';
+import { byCursor, usual, type ExchangeFamily } from '../exchange-family.ts';
 
 export const coinbase: ExchangeFamily = {
   ...usual,
   // The library's usual way reads one page of wallets, and takes what orders tie up for free.
   options: { fetchBalance: 'v3PrivateGetBrokerageAccounts' },
+  ordersPerPage: 100,
+  nextPage: byCursor('cursor'),
   // The library sends an id of its own under the usual name.
   clientId: (id) => ({ client_order_id: id }),
 };

@@ -1,3 +1,4 @@
 import { usual, type ExchangeFamily } from '../exchange-family.ts';
 
-export const cryptocom: ExchangeFamily = { ...usual };
+/** The library drops our id under its usual name. */
+export const cryptocom: ExchangeFamily = { ...usual, clientId: (id) => ({ client_oid: id }) };

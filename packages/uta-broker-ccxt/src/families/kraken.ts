@@ -1,4 +1,5 @@
-import { usual, type ExchangeFamily } from '../exchange-family.ts';
+import { errors } from 'ccxt';
+import { rawOrder, text, usual, type ExchangeFamily } from '../exchange-family.ts';
 
 export const kraken: ExchangeFamily = {
   ...usual,
@@ -8,4 +9,14 @@ export const kraken: ExchangeFamily = {
     const coin = isCoin(base) ? base : base.replace(/\d+$/, '');
     return { coin: coin === 'ETH2' ? 'ETH' : coin, isFree: ending === undefined ? base !== 'ETH2' : ending === 'F' };
   },
+  numbersRequests: true,
+  async findByClientId(exchange, id, symbol) {
+    for (const list of ['fetchOpenOrders', 'fetchClosedOrders'] as const) {
+      const orders = await exchange[list](symbol, undefined, undefined, { clientOrderId: id });
+      const order = orders.find(({ clientOrderId }) => clientOrderId === id);
+      if (order !== undefined) return order;
+    }
+    throw new errors.OrderNotFound(id);
+  },
+  terms: (order) => ({ countsMoney: text(rawOrder(order)['oflags'])?.split(',').includes('viqc') === true }),
 };

@@ -1,3 +1,3 @@
-import { usual, type ExchangeFamily } from '../exchange-family.ts';
+import { askByClientId, usual, type ExchangeFamily } from '../exchange-family.ts';
 
-export const mexc: ExchangeFamily = { ...usual };
+export const mexc: ExchangeFamily = { ...usual, listsByMarket: true, findByClientId: askByClientId };

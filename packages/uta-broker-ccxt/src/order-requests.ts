@@ -1,0 +1,38 @@
+// Which requests for orders the library can form at an exchange that was never tried. What it says of itself doesn't do: it promises
+// to read orders where it can't, and knows nothing of what a cancellation wants.
+import { errors, type Exchange, type MarketInterface } from 'ccxt';
+
+export interface OrderRequests {
+  /** Listing, reading and cancelling by id. Without any of them an order could be lost. */
+  areComplete: boolean;
+  /** Open orders are listed for one market at a time. */
+  listByMarket: boolean;
+}
+
+/** Has a second instance of the library form each request, and lets none out. */
+export async function orderRequestsOf(exchange: Exchange): Promise<OrderRequests> {
+  const markets = Object.values(exchange.markets ?? {}) as MarketInterface[];
+  const market = markets.find(({ spot, active }) => spot === true && active !== false);
+  if (market === undefined) return { areComplete: true, listByMarket: false }; // nothing that could be ordered
+  const credentials = Object.keys(exchange.requiredCredentials).map((name) => [name, exchange[name as keyof Exchange]]);
+  const Library = exchange.constructor as new (settings: object) => Exchange;
+  const isPossible = async (ask: (library: Exchange) => Promise<unknown>): Promise<boolean> => {
+    const library = new Library({ ...Object.fromEntries(credentials), options: exchange.options, enableRateLimit: false });
+    library.setMarkets(exchange.markets, exchange.currencies);
+    library.fetch = () => Promise.reject(new errors.ExchangeNotAvailable('No request leaves here'));
+    try {
+      await ask(library);
+      return true;
+    } catch (error) {
+      return !(error instanceof errors.NotSupported || error instanceof errors.ArgumentsRequired);
+    }
+  };
+  const [lists, ...others] = await Promise.all([
+    isPossible((library) => library.fetchOpenOrders()),
+    isPossible((library) => library.fetchOpenOrders(market.symbol)),
+    isPossible((library) => library.fetchOrder('1', market.symbol)),
+    isPossible((library) => library.cancelOrder('1', market.symbol)),
+  ]);
+  const wantsMarket = exchange.featureValueByType('spot', undefined, 'fetchOpenOrders', 'symbolRequired') === true;
+  return { areComplete: others.every(Boolean), listByMarket: !lists || wantsMarket };
+}
