@@ -58,6 +58,8 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
   } = book;
   const peer = faultyPeer();
   let ahead = 0;
+  /** They are listed, and have no price. */
+  const suspended = new Set<string>();
   const now = () => Date.now() + ahead;
 
   // What the requests are answered with
@@ -138,10 +140,23 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
           ctVal,
           ctValCcy: quote === 'USD' ? 'USD' : base,
         };
-        return { ...traded, ...(ctVal === undefined ? coins : contract), instType, state: 'live', lever: '10', maxLmtSz: '100000' };
+        return {
+          ...traded,
+          ...(ctVal === undefined ? coins : contract),
+          instType,
+          state: suspended.has(traded.instId) ? 'suspend' : 'live',
+          lever: '10',
+          maxLmtSz: '100000',
+        };
       }),
-    'GET market/ticker': ({ instId }) => [ticker(instrument(instId))],
-    'GET market/tickers': ({ instType }) => ofType(instType).map(ticker),
+    'GET market/ticker': ({ instId = '' }) => {
+      if (suspended.has(instId)) throw new Refusal('51001', "Instrument ID doesn't exist.");
+      return [ticker(instrument(instId))];
+    },
+    'GET market/tickers': ({ instType }) =>
+      ofType(instType)
+        .filter(({ instId }) => !suspended.has(instId))
+        .map(ticker),
     'GET market/books': ({ instId }) => {
       const price = text(instrument(instId).price);
       return [{ asks: [[price, '5', '0', '1']], bids: [[price, '5', '0', '1']], ts: String(now()) }];
@@ -271,6 +286,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     fill,
     /** Sets the exchange's clock against that of this machine. */
     setAhead: (ms: number) => void (ahead = ms),
+    suspend: (instId: string) => void suspended.add(instId),
     setHedged: (hedged: boolean) => void (book.state.hedged = hedged),
   };
 }

@@ -47,4 +47,4 @@ function amountsOf({ exchange, family }: ExchangeClient, balances: Balances[]): 
 }
 
 const isCoin = ({ baseCurrencies, quoteCurrencies }: Exchange, code: string): boolean =>
-  [baseCurrencies, quoteCurrencies].some((coins) => Object.hasOwn((coins ?? {}) as object, code));
+  [baseCurrencies, quoteCurrencies].some((coins) => Object.hasOwn(coins ?? {}, code));

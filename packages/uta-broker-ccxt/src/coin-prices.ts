@@ -51,30 +51,31 @@ export class CoinPrices {
     const { exchange } = this.#client;
     if (coins.length === 0) return new Map();
     const tickers = await this.#client.read(`prices ${coins.join()}`, (library) => this.#ask(library, coins));
-    return new Map(
-      coins.map((coin) => {
-        const bridge = bridges.map((via) => pairOf(exchange, coin, [via])).find((pair) => pair !== undefined);
-        const pair = pairOf(exchange, coin, dollars) ?? bridge;
-        const market = pair?.isPaidWith ? undefined : pair?.market;
-        const price = priceIn(exchange, tickers, coin);
-        if (price !== undefined) this.#lastPrices.set(coin, price);
-        const last = this.#lastPrices.get(coin);
-        if (price !== undefined) return [coin, { price, market }];
-        return [coin, { price: last ?? new Decimal(0), market, priceStatus: last === undefined ? 'unknown' : 'old' }];
-      }),
-    );
+    return new Map(coins.map((coin) => [coin, this.#priceOf(exchange, tickers, coin)]));
+  }
+
+  #priceOf(exchange: Exchange, tickers: Tickers, coin: string): CoinPrice {
+    const pair = [dollars, ...bridges.map((bridge) => [bridge])].map((moneys) => pairOf(exchange, coin, moneys)).find(Boolean);
+    const market = pair?.isPaidWith ? undefined : pair?.market;
+    const price = priceIn(exchange, tickers, coin);
+    if (price !== undefined) {
+      this.#lastPrices.set(coin, price);
+      return { price, market };
+    }
+    const last = this.#lastPrices.get(coin);
+    return last === undefined ? { price: new Decimal(0), market, priceStatus: 'unknown' } : { price: last, market, priceStatus: 'old' };
   }
 
   async #ask(exchange: Exchange, coins: string[]): Promise<Tickers> {
     const tickers: Tickers = new Map();
-    await this.#tell(exchange, tickers, symbolsOf(exchange, coins, dollars));
+    const direct = symbolsOf(exchange, coins, dollars);
+    await this.#tell(exchange, tickers, direct);
     const missing = coins.filter((coin) => priceIn(exchange, tickers, coin) === undefined);
-    const bridged = bridges.flatMap((via) => symbolsOf(exchange, missing, [via]));
+    const bridged = bridges.flatMap((bridge) => symbolsOf(exchange, missing, [bridge]));
+    const isSilent = direct.length > 0 && tickers.size === 0;
     // Where nothing was told, the price of bitcoin shows whether the exchange tells any.
-    if (bridged.length > 0 || tickers.size === 0) {
-      await this.#tell(exchange, tickers, [...bridged, ...symbolsOf(exchange, bridges, dollars)]);
-    }
-    if (tickers.size > 0) return tickers;
+    if (bridged.length > 0 || isSilent) await this.#tell(exchange, tickers, [...bridged, ...symbolsOf(exchange, bridges, dollars)]);
+    if (tickers.size > 0 || direct.length + bridged.length === 0) return tickers;
     throw new BrokerError('NETWORK', `${exchange.name} tells no price of ${coins.join(', ')}`);
   }
 
@@ -89,15 +90,15 @@ export class CoinPrices {
     const together = wanted.length > 0 ? await askTogether(exchange, wanted) : {};
     const left = wanted.filter((symbol) => !note(symbol, together[symbol]));
     const due = left.filter((symbol) => this.#clock.elapsed() >= (this.#silentUntil.get(symbol) ?? 0));
-    await Promise.all(
-      due.map(async (symbol) => {
-        const ticker = await exchange.fetchTicker(symbol).catch((error: unknown) => {
-          if (error instanceof errors.InvalidNonce) throw error;
-          return undefined;
-        });
-        if (!note(symbol, ticker)) this.#silentUntil.set(symbol, this.#clock.elapsed() + askAgainMs);
-      }),
-    );
+    const askSingly = async (symbol: string) => {
+      try {
+        if (note(symbol, await exchange.fetchTicker(symbol))) return;
+      } catch (error) {
+        if (!(error instanceof errors.ExchangeError)) return; // it was not the exchange that has said no
+      }
+      this.#silentUntil.set(symbol, this.#clock.elapsed() + askAgainMs);
+    };
+    await Promise.all(due.map(askSingly));
   }
 }
 

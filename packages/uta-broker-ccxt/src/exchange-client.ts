@@ -5,9 +5,9 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
-import { errors, exchanges, type Exchange } from 'ccxt';
+import { errors, Exchange, exchanges } from 'ccxt';
 import { abilitiesOf } from './exchange-abilities.ts';
-import { hasCode, isClockError, reasonOf, refusesKey } from './exchange-errors.ts';
+import { hasCode, isClockError, isSecretCut, reasonOf, refusesKey } from './exchange-errors.ts';
 import { familyNameOf, familyOf } from './exchange-families.ts';
 import type { ExchangeFamily, Wallet } from './exchange-family.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
@@ -51,11 +51,13 @@ export class ExchangeClient {
       options: { warnOnFetchOpenOrdersWithoutSymbol: false, ...this.family.options },
     });
     this.exchange = exchange;
+    // Coinbase calls its secret a private key.
+    const { secret, privateKey } = exchange.requiredCredentials;
+    if (secret && !privateKey && !keyless) exchange.secret ||= keys.privateKey ?? '';
     this.family.mend?.(exchange);
     keepOwnNames(exchange);
     refuseHalfAnswers(exchange);
     if (this.family.readsNoCurrencies) exchange.has['fetchCurrencies'] = false;
-    exchange.httpExceptions['429'] = errors.RateLimitExceeded;
     this.#paceRequests(clock);
     const live = hostsOf(exchange);
     if (sandbox || demoTrading) enterDemo(exchange, demoTrading);
@@ -180,6 +182,7 @@ export class ExchangeClient {
     if (error instanceof BrokerError) return error;
     const reason = this.reasonOf(error);
     if (this.#isAddressRefused(error)) return new BrokerError('NETWORK', reason);
+    if (isSecretCut(error)) return new BrokerError('CONFIG', reason);
     if (refusesKey(error)) return new BrokerError(this.#hasKeyWorked ? 'NETWORK' : 'CONFIG', `The exchange refuses the key: ${reason}`);
     return new BrokerError(error instanceof errors.OperationFailed ? 'NETWORK' : 'UNKNOWN', reason);
   }
@@ -208,8 +211,10 @@ const hostsOf = (exchange: Exchange): string[] =>
 /** Some exchanges have a venue for demo accounts, some a header, and some a test network. Never the live one in its place. */
 function enterDemo(exchange: Exchange, demoTrading: boolean): void {
   const { urls } = exchange;
+  const hasTestNetwork = /https?:/.test(JSON.stringify(urls['test'] ?? '')); // for some it is an empty field
+  const hasHeader = Object.getPrototypeOf(exchange).setSandboxMode !== Exchange.prototype.setSandboxMode;
   if (demoTrading && ('demo' in urls || 'demotrading' in urls)) exchange.enableDemoTrading(true);
-  else if ('test' in urls) exchange.setSandboxMode(true);
+  else if (hasTestNetwork || hasHeader) exchange.setSandboxMode(true);
   else throw new BrokerError('CONFIG', `${exchange.name} has no demo accounts`);
 }
 

@@ -28,25 +28,33 @@ export class UnexplainedStatus extends errors.ExchangeNotAvailable {
   }
 }
 
+/** Gate tells a wrong clock as a wrong key. */
+export const isClockError = (error: unknown): boolean =>
+  error instanceof errors.InvalidNonce || (error instanceof errors.AuthenticationError && /\bserver time\b/i.test(error.message));
+
 /** Whether the exchange itself has said no, so that an order is certainly not there. */
 export function isRefused(error: unknown): boolean {
   if (!(error instanceof errors.ExchangeError)) return error instanceof errors.OnMaintenance && isMarketLimited.test(error.message);
   const { name, message } = error;
-  if (isThere.test(message) || isUnderWay.test(message)) return false;
+  if (isClockError(error) || isThere.test(message) || isUnderWay.test(message)) return false;
   return name !== 'ExchangeError' || !(inTrouble.test(message) || tooMany.test(message));
 }
 
-const turnedAway = [UnexplainedStatus, errors.InvalidNonce, errors.RateLimitExceeded, errors.DDoSProtection];
+const turnedAway = [UnexplainedStatus, errors.RateLimitExceeded, errors.DDoSProtection];
 
 /** Whether the exchange, or a proxy in its place, has said no without looking at the order. */
 export const isTurnedAway = (error: unknown): boolean =>
-  turnedAway.some((kind) => error instanceof kind) || (error instanceof errors.ExchangeError && tooMany.test(error.message));
+  isClockError(error) ||
+  turnedAway.some((kind) => error instanceof kind) ||
+  (error instanceof errors.ExchangeError && tooMany.test(error.message));
 
-export const isClockError = (error: unknown): boolean => error instanceof errors.InvalidNonce;
 export const isUnknownOrder = (error: unknown): boolean => error instanceof errors.OrderNotFound;
 
+/** What the library says of a secret that was copied in part. */
+export const isSecretCut = (error: unknown): boolean => /\bwhole number of bytes\b/.test(errorMessage(error));
+
 export const refusesKey = (error: unknown): boolean =>
-  error instanceof errors.AuthenticationError || (error instanceof UnexplainedStatus && error.refusesKey);
+  (error instanceof errors.AuthenticationError && !isClockError(error)) || (error instanceof UnexplainedStatus && error.refusesKey);
 
 /** Whether the exchange names this code in its refusal. */
 export const hasCode = (error: unknown, code: string): boolean => new RegExp(`"\\w*[cC]ode":"?${code}\\b`).test(errorMessage(error));
@@ -55,6 +63,7 @@ const reasons = [/"sMsg":"([^"]+)"/, /"(?:retMsg|msg|message|error)":"([^"]+)"/,
 
 /** The reason that the exchange gives, without the address and the request that the library puts around it. */
 export function reasonOf(error: unknown): string {
+  if (isSecretCut(error)) return 'The secret is not complete';
   const text = errorMessage(error);
   for (const reason of reasons) {
     const [, said] = reason.exec(text) ?? [];

@@ -221,7 +221,6 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     return place(symbol, marketOrder(held.side === 'long' ? 'SELL' : 'BUY', quantity ?? held.quantity), { clientId, reduceOnly: true });
   }
 
-  /** Questions come before an order. When one of them fails, that says nothing of an order: none was sent. */
   async function refusing(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
     const sentBefore = client.changeCount;
     try {

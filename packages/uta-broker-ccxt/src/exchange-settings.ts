@@ -7,16 +7,19 @@ const key = z
   .transform((text) => text.trim() || undefined)
   .optional();
 
+/** A key file has its line breaks written out as "\n". */
+const secretKey = key.transform((text) => text?.replaceAll(String.raw`\n`, '\n'));
+
 export const configSchema = z.object({
   exchange: z.string().refine((id) => Object.hasOwn(exchanges, id), 'is no exchange that this engine knows'),
   /** Either flag means play money, by whatever way the exchange has. */
   sandbox: z.boolean().default(false),
   demoTrading: z.boolean().default(false),
   apiKey: key,
-  secret: key,
+  secret: secretKey,
   password: key,
   walletAddress: key,
-  privateKey: key,
+  privateKey: secretKey,
   /** Public data only. */
   keyless: z.boolean().default(false),
 });

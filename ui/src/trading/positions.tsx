@@ -97,7 +97,7 @@ interface RowProps {
 const plain = new Set(['', 'STK', 'FUND', 'CRYPTO']);
 
 function Row({ position, base, currency, part, end }: RowProps) {
-  const { contract, side, quantity, avgCost, marketPrice, marketValue, unrealizedPnL } = position;
+  const { contract, side, quantity, avgCost, marketPrice, marketValue, unrealizedPnL, priceStatus } = position;
   const isShort = side === 'short';
   const { name, detail } = instrumentWords(contract, wordFormats());
   const isPlain = plain.has(contract.secType) && (base === undefined || position.currency === base);
@@ -109,14 +109,13 @@ function Row({ position, base, currency, part, end }: RowProps) {
         {name} {!isPlain && <span class="small quiet">{detail}</span>}
       </th>
       <td>{number(isShort ? `-${quantity}` : quantity)}</td>
-      <td>{price(marketPrice)}</td>
+      <td>
+        {priceStatus === 'unknown' ? 'not known' : price(marketPrice)}
+        {priceStatus === 'old' && <span class="small quiet"> last known</span>}
+      </td>
       <td class="wide quiet">{price(avgCost)}</td>
-      <td>
-        <b>{money(marketValue, currency)}</b>
-      </td>
-      <td>
-        <Change amount={unrealizedPnL} currency={currency} />
-      </td>
+      <td>{priceStatus !== 'unknown' && <b>{money(marketValue, currency)}</b>}</td>
+      <td>{priceStatus !== 'unknown' && <Change amount={unrealizedPnL} currency={currency} />}</td>
       <td class="wide">
         {gain !== undefined && (
           <span class={gainOrLoss(unrealizedPnL).tone}>{`${gain > 0 ? '+' : ''}${percentage(gain)}`.replace('-', '−')}</span>

@@ -1,4 +1,5 @@
 import { errors } from 'ccxt';
+import { hasCode } from '../exchange-errors.ts';
 import {
   askByClientId,
   belowOldest,
@@ -17,6 +18,9 @@ const futures = ['USDT-FUTURES', 'USDC-FUTURES'].map((productType) => ({ type: '
 /** The exits of positions. Where a field is missing from the documented answers, it is only remembered. */
 const bitgetExits = { trigger: true, planType: 'profit_loss' };
 
+/** "You are in Classic Account mode" */
+const isClassic = '40084';
+
 export const bitget: ExchangeFamily = {
   ...usual,
   findByClientId: askByClientId,
@@ -28,8 +32,7 @@ export const bitget: ExchangeFamily = {
       library.privateUtaGetV3AccountSettings().then(
         () => true,
         (error: unknown) => {
-          if (error instanceof errors.PermissionDenied) return false;
-          if (error instanceof errors.ExchangeError && !(error instanceof errors.AuthenticationError)) return false;
+          if (hasCode(error, isClassic)) return false;
           throw error;
         },
       ),

@@ -1,5 +1,5 @@
 import { errors } from 'ccxt';
-import { askByClientId, usual, type ExchangeFamily } from '../exchange-family.ts';
+import { askByClientId, remembered, usual, type ExchangeFamily, type Unified } from '../exchange-family.ts';
 
 /** Takes shorter ids. */
 const gateId = (id: string) => id.slice(0, 26);
@@ -9,6 +9,15 @@ const ordersPerPage = 100;
 
 export const gate: ExchangeFamily = {
   ...usual,
+  mend(exchange) {
+    const library = exchange as Unified;
+    const isUnified = remembered(async () => {
+      const { key } = await library.privateAccountGetDetail({});
+      if (key?.mode === undefined) throw new errors.BadResponse(`${library.name} did not tell the kind of the account`);
+      return Number(key.mode) === 2;
+    });
+    library.loadUnifiedStatus = async () => (library.options['unifiedAccount'] = await isUnified());
+  },
   nextPage(page, number) {
     const markets = Map.groupBy(page, ({ symbol }) => symbol).values();
     return markets.some((orders) => orders.length >= ordersPerPage) ? { page: number + 1 } : undefined;

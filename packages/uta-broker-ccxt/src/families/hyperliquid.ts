@@ -31,8 +31,11 @@ function numberNames(library: Unified): void {
       }
       for (const token of tokens) token.name = nameOf(token.name, token.index);
     } else if (params['type'] === 'spotClearinghouseState') {
-      const { balances } = answer as { balances: { coin: string; token: number }[] };
-      for (const balance of balances) balance.coin = nameOf(balance.coin, balance.token);
+      const { balances } = answer as { balances: { coin: string; token?: number }[] };
+      for (const balance of balances) {
+        // What was bet on an outcome has no number.
+        if (balance.token !== undefined) balance.coin = nameOf(balance.coin, balance.token);
+      }
     }
     return answer;
   };
@@ -50,11 +53,10 @@ export const hyperliquid: ExchangeFamily = {
     // On connecting, the library signs a fee for its makers with the owner's key.
     Object.assign(library, { initializeClient: () => Promise.resolve(true) });
     numberNames(library);
-    const isUnified = remembered(
-      async () =>
-        String(await library.publicPostInfo({ type: 'userAbstraction', user: library.walletAddress })).replaceAll('"', '') ===
-        'unifiedAccount',
-    );
+    const isUnified = remembered(async () => {
+      const kind = String(await library.publicPostInfo({ type: 'userAbstraction', user: library.walletAddress }));
+      return /^"?(unifiedAccount|portfolioMargin)"?$/.test(kind);
+    });
     library.isUnifiedEnabled = async (_method, _address, _refresh, params = {}) => [await isUnified(), params as Params];
   },
   async wallets(exchange) {

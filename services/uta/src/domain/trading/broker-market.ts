@@ -83,9 +83,9 @@ export class BrokerMarket {
     return { ...expansion, contracts: expansion.contracts.map(this.#identity.stamp) };
   }
 
+  /** Whatever the account's health: a market that is missing from the list may be why the account can't be read. */
   async refreshCatalog(): Promise<void> {
-    const refresh = this.#broker.refreshCatalog?.bind(this.#broker);
-    if (refresh) await this.#connection.call(refresh);
+    await this.#broker.refreshCatalog?.();
   }
 
   #unsupported(what: string): BrokerError {

@@ -124,6 +124,7 @@ export class UnifiedTradingAccount {
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
     broker.adoptOrderIds?.(this.git.getKnownOrderIds());
+    broker.adoptPositions?.(this.git.exportState().commits.at(-1)?.stateAfter.positions ?? []);
 
     this.connection = new BrokerConnection({
       broker,

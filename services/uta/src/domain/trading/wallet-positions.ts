@@ -64,7 +64,7 @@ export class WalletPositions {
       const cost = this.#options.git.costBasis(position.contract);
       if (!cost?.qty.gt(0)) continue; // a holding that the ledger has not heard of yet has not cost nothing
       position.avgCost = cost.avgCost.toString();
-      position.unrealizedPnL = pnlOf(position);
+      if (position.priceStatus !== 'unknown') position.unrealizedPnL = pnlOf(position);
     }
   }
 
@@ -107,6 +107,7 @@ export class WalletPositions {
       const rows = held.get(holding) ?? [];
       const quantity = total(rows);
       const drift = quantity.sub(git.costBasis(contract)?.qty ?? 0);
+      if (drift.gt(0) && rows.some(({ priceStatus }) => priceStatus === 'unknown')) return []; // it would have cost nothing
       if (contract.nerithId && drift.abs().gt(Decimal.max(smallestDrift, quantity.mul(smallestShare)))) {
         const cost = toDecimal(rows[0]?.avgCost);
         return [{ holding, contract, drift, markPrice: cost.gt(0) ? cost : toDecimal(marketPrice) }];

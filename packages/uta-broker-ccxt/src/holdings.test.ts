@@ -1,0 +1,152 @@
+// What accounts are worth, by what exchanges answer.
+import { generateKeyPairSync } from 'node:crypto';
+import { eagerClock } from '@corvask/testing/manual-clock.ts';
+import { peerFetch, type PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import { expect, test } from 'vitest';
+import { ccxtBroker } from './ccxt-broker.ts';
+import { bybitAnswer, hyperliquidAnswer } from './exchange-answers-fixture.ts';
+import { configSchema } from './exchange-settings.ts';
+import { binanceAnswer, bitvavoAnswer, coinbaseAnswer, cryptocomAnswer, gateAnswer, krakenAnswer } from './worth-answers-fixture.ts';
+
+const keys = { apiKey: 'an-api-key', secret: 'c2VjcmV0' };
+/** As Coinbase gives it to download, with the line breaks written out. */
+const keyFile = generateKeyPairSync('ec', { namedCurve: 'P-256' })
+  .privateKey.export({ type: 'sec1', format: 'pem' })
+  .toString()
+  .replaceAll('\n', String.raw`\n`);
+const prices = { 'BTC/USD': '60000', 'SOL/USD': '100' };
+const inTether = { 'BTC/USDT': '60000', 'SOL/USDT': '100' };
+
+const plain = (text: string, status: number) => new Response(text, { status });
+const isAsked = (path: string) => (request: PeerRequest) => request.url.pathname.endsWith(path);
+
+async function open(exchange: string, answer: (request: PeerRequest) => unknown, settings: object = keys) {
+  const { fetch, requests } = peerFetch(answer);
+  const clock = eagerClock();
+  const broker = ccxtBroker({ id: 'a', label: 'A', fetch, clock, settings: configSchema.parse({ exchange, ...settings }) });
+  await broker.init();
+  return { broker, requests, clock };
+}
+
+const wallets = Array.from({ length: 150 }, (_, index): [string, string, string] => [`COIN${index}`, '0', '0']);
+
+test.for<[name: string, exchange: string, answer: (request: PeerRequest) => unknown, worth: string, free: string]>([
+  ['what earns interest', 'kraken', krakenAnswer(prices, { 'USD.F': '1000', 'XBT.F': '0.5' }), '31000', '1000'],
+  ['what is staked', 'kraken', krakenAnswer(prices, { ZUSD: '1000', 'SOL03.S': '10', 'XBT.M': '0.1' }), '8000', '1000'],
+  ['a coin whose market is suspended', 'kraken', krakenAnswer(prices, { ZUSD: '1', DOT: '10' }, { 'DOT/USD': '5' }), '51', '1'],
+  ['two coins', 'cryptocom', cryptocomAnswer(inTether, { USDT: '500', BTC: '0.5', SOL: '5' }), '31000', '500'],
+  ['flexible savings', 'binance', binanceAnswer({ ...inTether, 'LDO/USDT': '1' }, { LDBTC: '0.2', LDUSDT: '500', LDO: '7' }), '12507', '0'],
+  [
+    'money behind a hundred wallets',
+    'coinbase',
+    coinbaseAnswer(prices, [...wallets, ['USD', '900', '100'], ['BTC', '0.5', '0'], ['SOL', '20', '10']]),
+    '34000',
+    '900',
+  ],
+  ['a unified account', 'gate', gateAnswer(inTether, { USDT: '1100', BTC: '0.5' }, 2), '31100', '1100'],
+  ['coins that are sold for euros', 'bitvavo', bitvavoAnswer({ 'SOL/EUR': '80', 'USDC/EUR': '0.8' }, { EUR: '80', SOL: '2' }), '300', '0'],
+])('%s at %s', async ([, exchange, answer, worth, free]) => {
+  const { broker } = await open(exchange, answer);
+  expect(await broker.getAccount()).toMatchObject({ netLiquidation: worth, buyingPower: free });
+});
+
+test('what was borrowed at Bybit is not the owner’s, and a coin that was sold short is owed', async () => {
+  const coin = [
+    { coin: 'USDT', walletBalance: '1200', spotBorrow: '200', equity: '1000' },
+    { coin: 'SOL', walletBalance: '0', spotBorrow: '2', equity: '-2' },
+  ];
+  const { broker } = await open('bybit', (request) => {
+    const answer = bybitAnswer(request);
+    if (isAsked('position/list')(request)) return { ...answer, result: { list: [] } };
+    return isAsked('wallet-balance')(request) ? { ...answer, result: { list: [{ accountType: 'UNIFIED', coin }] } } : answer;
+  });
+  expect(await broker.getAccount()).toMatchObject({ netLiquidation: '800', totalCashValue: '1000' });
+  expect(await broker.getPositions()).toEqual([]);
+});
+
+test('a portfolio at Hyperliquid is one wallet, in which bets on outcomes have no known price', async () => {
+  const wallet = { walletAddress: `0x${'1'.repeat(40)}`, privateKey: `0x${'2'.repeat(64)}` };
+  const balances = [
+    { coin: 'USDC', token: 0, total: '500', hold: '0' },
+    { coin: '+10', total: '3', hold: '0' },
+  ];
+  const answers: Record<string, unknown> = { userAbstraction: 'portfolioMargin', spotClearinghouseState: { balances } };
+  const { broker } = await open(
+    'hyperliquid',
+    (request) => answers[(JSON.parse(request.body) as { type: string }).type] ?? hyperliquidAnswer(request),
+    wallet,
+  );
+  expect(await broker.getAccount()).toMatchObject({ netLiquidation: '500' });
+  expect((await broker.getPositions())[0]).toMatchObject({ contract: { localSymbol: '+10/USDT' }, priceStatus: 'unknown' });
+});
+
+test.for<[string, object, string | undefined]>([
+  ['kraken', { secret: 'c2VjcmV0c2' }, 'The secret is not complete'],
+  ['coinbase', { secret: keyFile }, undefined],
+  ['coinbase', { secret: undefined, privateKey: keyFile }, undefined],
+])('the keys of %s %o', async ([exchange, given, problem]) => {
+  const answer = exchange === 'kraken' ? krakenAnswer(prices, {}) : coinbaseAnswer(prices, []);
+  const { broker, requests } = await open(exchange, answer, { ...keys, ...given });
+  if (problem === undefined) {
+    await broker.getAccount();
+    expect(requests.at(-1)?.headers.get('authorization')).toMatch(/^Bearer \w+\.\w+\.[\w-]+$/);
+  } else await expect(broker.getAccount()).rejects.toMatchObject({ code: 'CONFIG', message: problem });
+});
+
+test('a key that is refused is wrong, unless it has worked before', async () => {
+  let isRefused = true;
+  const answer = coinbaseAnswer(prices, [['USD', '5', '0']]);
+  const refusing = (request: PeerRequest) => (isRefused && isAsked('accounts')(request) ? plain('Unauthorized', 401) : answer(request));
+  const { broker } = await open('coinbase', refusing, { ...keys, secret: keyFile });
+  await expect(broker.getAccount()).rejects.toMatchObject({ code: 'CONFIG', message: expect.stringMatching(/refuses the key.*401/) });
+  isRefused = false;
+  expect(await broker.getAccount()).toMatchObject({ netLiquidation: '5' });
+  isRefused = true;
+  await expect(broker.getAccount()).rejects.toMatchObject({ code: 'NETWORK', permanent: false });
+});
+
+test.for<[string, Response]>([
+  ['502', plain('<html>', 502)],
+  ['a key that may not read the account', Response.json({ label: 'FORBIDDEN', message: 'No account permission' }, { status: 403 })],
+  ['half an answer', Response.json({ user_id: 1 })],
+])('the kind of an account at Gate that could not be read is asked for again: %s', async ([, trouble]) => {
+  let isTroubled = true;
+  const answer = gateAnswer(inTether, { USDT: '1100', BTC: '0.5' }, 2);
+  const { fetch } = peerFetch((request) => (isTroubled && isAsked('account/detail')(request) ? trouble.clone() : answer(request)));
+  const broker = ccxtBroker({
+    id: 'a',
+    label: 'A',
+    fetch,
+    clock: eagerClock(),
+    settings: configSchema.parse({ exchange: 'gate', ...keys }),
+  });
+  await expect(broker.init()).rejects.toThrow();
+  isTroubled = false;
+  await broker.init();
+  expect(await broker.getAccount()).toMatchObject({ netLiquidation: '31100' });
+});
+
+test('a clock that is wrong at Gate is measured anew, and no wrong key', async () => {
+  let asked = 0;
+  const answer = gateAnswer(inTether, { USDT: '5' });
+  const gap = { label: 'REQUEST_EXPIRED', message: 'gap between request Timestamp and server time exceeds 60' };
+  const { broker, requests } = await open('gate', (request) =>
+    isAsked('spot/accounts')(request) && (asked += 1) === 1 ? Response.json(gap, { status: 403 }) : answer(request),
+  );
+  expect(await broker.getAccount()).toMatchObject({ netLiquidation: '5' });
+  expect(requests.filter(isAsked('spot/time'))).toHaveLength(2);
+});
+
+test('a coin without a price hides nothing else, and says so', async () => {
+  const markets: Record<string, string | undefined> = { 'BTC/USDT': '60000', 'SOL/USDT': '100', 'LUNA/USDT': undefined };
+  const { broker } = await open('gate', gateAnswer(markets, { USDT: '1000', SOL: '2', LUNA: '3' }));
+  const row = async (coin: string) => (await broker.getPositions()).find(({ contract }) => contract.symbol === coin);
+  expect(await row('LUNA')).toMatchObject({ marketValue: '0', priceStatus: 'unknown' });
+  expect(await broker.getAccount()).toMatchObject({ netLiquidation: '1200' });
+  expect((await row('SOL'))?.priceStatus).toBeUndefined();
+  markets['SOL/USDT'] = undefined;
+  expect(await row('SOL')).toMatchObject({ marketPrice: '100', priceStatus: 'old' });
+  expect(await broker.getAccount()).toMatchObject({ netLiquidation: '1200' });
+  markets['BTC/USDT'] = undefined;
+  await expect(broker.getAccount()).rejects.toMatchObject({ code: 'NETWORK' });
+});

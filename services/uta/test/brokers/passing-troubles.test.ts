@@ -1,0 +1,57 @@
+// Troubles that end by themselves: the account is there again without the owner.
+import { okxBroker } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
+import { Decimal } from 'decimal.js';
+import { expect, test, vi } from 'vitest';
+import { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
+import { openAccount as openAtAlpaca } from './alpaca/alpaca-account-fixture.ts';
+import { openAccount as openAtOkx } from './ccxt/okx-account-fixture.ts';
+
+const patience = { timeout: 20_000 };
+const log = { info: () => {}, warn: () => {} };
+
+test('a key that Alpaca refuses for some minutes is good again afterwards', async () => {
+  await using opened = await openAtAlpaca();
+  const { alpaca, account, clock } = opened;
+  const unauthorized = { text: '{"code":40110000,"message":"request is not authorized"}', status: 401 };
+  alpaca.fail({ request: /./, act: unauthorized, times: Infinity });
+  for (let look = 0; look < 6; look += 1) await account.reader.getPositions().catch(() => undefined);
+  expect(account.health).toBe('offline');
+  await new Promise<void>((resolve) => void clock.after(120_000, resolve));
+  expect(account.connection.disabled).toBe(false);
+  alpaca.heal();
+  await vi.waitFor(() => expect(account.health).toBe('healthy'), patience);
+});
+
+test('a key that is bound to another address works again from there, and the owner reads why it does not', async () => {
+  const { okx, broker, clock } = okxBroker();
+  const refused = {
+    text: '{"code":"50110","msg":"Your IP 1.2.3.4 is not included in your API key\'s IP whitelist.","data":[]}',
+    status: 401,
+  };
+  okx.fail({ request: /account|trade/, act: refused, times: Infinity });
+  const account = new UnifiedTradingAccount(broker, { clock, log });
+  await account.connection.connect().catch(() => undefined);
+  const sentence = 'OKX does not take this key from the address that this computer has now.';
+  expect(account.connection.getHealthInfo()).toMatchObject({ disabled: false, lastError: sentence });
+  okx.heal();
+  await vi.waitFor(() => expect(account.health).toBe('healthy'), patience);
+  await account.close();
+});
+
+test('a coin whose market is suspended leaves the rest of the account as it is, also after a restart', async () => {
+  const luna = { instId: 'LUNA-USDT', price: '3', tickSz: '0.01', lotSz: '0.01', minSz: '0.01' };
+  await using opened = await openAtOkx({ markets: [luna] });
+  const { okx, push } = opened;
+  okx.balances.set('LUNA', new Decimal(10));
+  opened.account.stagePlaceOrder({ nerithId: 'okx|SOL/USDT:USDT', action: 'SELL', orderType: 'MKT', totalQuantity: '1' });
+  await push();
+  const worth = async () => (await opened.account.reader.getAccount()).netLiquidation;
+  expect(await worth()).toBe('100030');
+  okx.suspend('LUNA-USDT');
+  await opened.restart();
+  expect(await worth()).toBe('100030');
+  const row = (await opened.account.reader.getPositions()).find(({ contract }) => contract.symbol === 'LUNA');
+  expect(row).toMatchObject({ marketPrice: '3', priceStatus: 'old' });
+  opened.account.stageClosePosition({ nerithId: 'okx|SOL/USDT:USDT' });
+  expect((await push()).submitted).toHaveLength(1);
+});
