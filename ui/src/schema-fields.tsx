@@ -1,5 +1,6 @@
 // The fields of a form that the server describes as JSON Schema, and what the owner has entered in them.
 import type { JSX } from 'preact';
+import { useId } from 'preact/hooks';
 import { DecimalInput, enteredDecimal } from './decimal-field.tsx';
 
 /** As much of it as the server's forms use. */
@@ -13,6 +14,8 @@ interface FieldSchema {
   description?: string;
   enum?: unknown[];
   default?: unknown;
+  /** Offered to choose from; anything else can be entered as well. */
+  examples?: unknown[];
   readOnly?: boolean;
 }
 
@@ -54,7 +57,7 @@ export function SchemaFields({ schema, values = {} }: { schema: FormSchema; valu
                 ))}
               </select>
             ) : (
-              <Entry name={name} type={type} value={value} required={required && preset === undefined} />
+              <Entry name={name} field={field} value={value} required={required && preset === undefined} />
             )}
             {description !== undefined && <span class="quiet">{description}</span>}
           </label>
@@ -64,7 +67,8 @@ export function SchemaFields({ schema, values = {} }: { schema: FormSchema; valu
   );
 }
 
-function Entry({ name, type, value, required }: { name: string; type?: string | undefined; value: unknown; required: boolean }) {
+function Entry({ name, field, value, required }: { name: string; field: FieldSchema; value: unknown; required: boolean }) {
+  const list = useId();
   const common = {
     name,
     required,
@@ -72,8 +76,18 @@ function Entry({ name, type, value, required }: { name: string; type?: string | 
     defaultValue: typeof value === 'string' || typeof value === 'number' ? value : '',
   } as const;
   if (isSecret(name)) return <input type="password" {...common} />;
-  if (isNumber(type)) return <DecimalInput name={name} required={required} value={String(common.defaultValue)} />;
-  return <input {...common} />;
+  if (isNumber(field.type)) return <DecimalInput name={name} required={required} value={String(common.defaultValue)} />;
+  if (field.examples === undefined) return <input {...common} />;
+  return (
+    <>
+      <input {...common} list={list} />
+      <datalist id={list}>
+        {field.examples.map((example) => (
+          <option key={String(example)} value={String(example)} />
+        ))}
+      </datalist>
+    </>
+  );
 }
 
 const editableFields = ({ properties = {} }: FormSchema) => Object.entries(properties).filter(([, { readOnly }]) => !readOnly);

@@ -16,6 +16,8 @@ test.for([
   ['alpaca', { apiKey: 'k', apiSecret: 's' }, { paper: true, apiKey: 'k', apiSecret: 's' }],
   ['alpaca', { mode: 'live', apiKey: 'k', apiSecret: 's' }, { paper: false, apiKey: 'k', apiSecret: 's' }],
   ['ccxt-custom', { exchange: 'binance' }, { exchange: 'binance', sandbox: false, demoTrading: false }],
+  ['ccxt-custom', { exchange: ' Crypto.com ' }, { exchange: 'cryptocom', sandbox: false, demoTrading: false }],
+  ['ccxt-custom', { exchange: 'Gate.io' }, { exchange: 'gate', sandbox: false, demoTrading: false }],
   ['ibkr-tws', { host: 'localhost', port: 7497 }, { host: 'localhost', port: 7497 }],
 ] as const)('the form of %s %o becomes the settings of its engine', ([id, form, engineConfig]) => {
   const preset = getBrokerPreset(id);

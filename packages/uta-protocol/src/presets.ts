@@ -22,6 +22,17 @@ const secret = pasted.min(1);
 /** Who names no port trades no real money. */
 const paperGatewayPort = 7497;
 
+/** Offered to choose from. Any other that the engine knows can be named as well. */
+const otherExchanges =
+  'binance binanceus bitfinex bitstamp bitvavo bybiteu coinbase cryptocom gate gemini htx kraken kucoin mexc myokx okxus upbit'.split(' ');
+
+/** "Crypto.com" and "Gate.io" as the engine knows them. What is no such name stays as it is. */
+function exchangeId(name: string): string {
+  if (!/^[a-z\d.\s]+$/i.test(name)) return name;
+  const id = name.toLowerCase().replaceAll(/[\s.]/g, '');
+  return id === 'gateio' ? 'gate' : id;
+}
+
 function preset<S extends z.ZodObject>({
   form,
   toEngineConfig,
@@ -87,10 +98,10 @@ const presets: readonly BrokerPreset[] = [
   preset({
     id: 'ccxt-custom',
     label: 'Other crypto exchange',
-    description: 'Any other exchange, by its name: coins only, by market and limit orders. Without keys it serves public data only.',
+    description: 'Any other exchange: coins only, by market and limit orders. At some of them only prices and worth can be read.',
     engine: 'ccxt',
     form: z.object({
-      exchange: z.string().min(1),
+      exchange: z.string().overwrite(exchangeId).min(1).meta({ examples: otherExchanges }),
       sandbox: z.boolean().default(false),
       demoTrading: z.boolean().default(false),
       apiKey: pasted.optional(),

@@ -9,7 +9,7 @@ import { del, get, post, put } from '../api.ts';
 import { DecimalInput, enteredDecimal } from '../decimal-field.tsx';
 import { confirmed } from '../dialog.tsx';
 import { enteredText, enteredValues, SchemaFields } from '../schema-fields.tsx';
-import { mayStartAnew, usePresets, useStoredAccounts, type Preset } from '../trading-queries.ts';
+import { mayStartAnew, usePresets, useStoredAccounts, useTradingMode, type Preset } from '../trading-queries.ts';
 
 /** A new account, or the settings of one. */
 export function AccountForm({ id }: { id?: string }) {
@@ -96,6 +96,7 @@ function Form({ preset, account }: { preset: Preset; account?: UTAConfig }) {
     await del(`/trading/config/uta/${encodeURIComponent(account.id)}`);
     route('/portfolio');
   };
+  const mode = useTradingMode(); // while trading is off, also before the first account, nothing could try it
   const isPaper = preset.engine === 'mock';
   return (
     <div class="settings">
@@ -134,7 +135,7 @@ function Form({ preset, account }: { preset: Preset; account?: UTAConfig }) {
                 Remove
               </Action>
             )}
-            {!isPaper && (
+            {!isPaper && mode.data !== undefined && mode.data.mode !== 'lite' && (
               <button type="button" disabled={test.isPending} onClick={() => form.current?.reportValidity() && test.mutate()}>
                 Try the connection
               </button>
