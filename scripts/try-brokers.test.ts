@@ -5,6 +5,7 @@ import { alpacaExchange, alpacaKeys } from '@corvask/testing/alpaca-exchange.ts'
 import { ibkrGateway } from '@corvask/testing/ibkr-gateway.ts';
 import { okxExchange, okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { outsideWorld } from '@corvask/testing/outside-world.ts';
+import { krakenAnswer } from '@corvask/uta-broker-ccxt/worth-answers-fixture.ts';
 import { expect, test } from 'vitest';
 
 const script = fileURLToPath(new URL('try-brokers.ts', import.meta.url));
@@ -53,4 +54,13 @@ test.for([
   const { stdout } = await run({ PATH: process.env['PATH'], IBKR_PAPER_PORT: String(gateway.port), IBKR_PAPER_ACCOUNT: account });
   expect(stdout).toContain(line);
   expect(gateway.orders.map(({ status }) => status)).toEqual(states);
+});
+
+test('an exchange without demo accounts is only read', async () => {
+  const answer = krakenAnswer({ 'BTC/USD': '60000' }, { 'USD.F': '1000', 'XBT.F': '0.5' });
+  await using world = await outsideWorld(async (request) => Response.json(answer(request)));
+  const { stdout } = await run({ PATH: process.env['PATH'], ...world.env, KRAKEN_KEY: 'a-key', KRAKEN_SECRET: 'c2VjcmV0' });
+  expect(stdout).toContain('account: 31000 USD; without a price: nothing');
+  expect(stdout).toContain('balances: USD.F, BTC.F; counted as USD, BTC');
+  expect(stdout).toContain('ok     kraken');
 });

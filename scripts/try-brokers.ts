@@ -12,6 +12,7 @@ import { getBrokerPreset } from '@corvask/uta-protocol/presets.ts';
 import { Decimal } from 'decimal.js';
 import { createBroker } from '#uta/domain/trading/brokers/create-broker.ts';
 import { brokerEngineLoader } from '#uta/domain/trading/brokers/engine-loader.ts';
+import { tryBalances } from './try-balances.ts';
 
 interface Trial {
   preset: string;
@@ -150,4 +151,5 @@ for (const trial of ready) {
     console.log(`FAILED ${trial.preset}: ${errorMessage(error)}`);
   }
 }
+if (!(await tryBalances(env))) process.exitCode = 1;
 clearInterval(alive);

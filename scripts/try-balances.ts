@@ -1,0 +1,124 @@
+// Reads the accounts at exchanges whose keys the environment names, and tells what the engine makes of them beside what the exchange
+// says. Nothing is ordered, so keys of real accounts do.
+import { systemClock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { readAmounts } from '@corvask/uta-broker-ccxt/balances.ts';
+import { ccxtBroker } from '@corvask/uta-broker-ccxt/ccxt-broker.ts';
+import { ExchangeClient } from '@corvask/uta-broker-ccxt/exchange-client.ts';
+import { configSchema } from '@corvask/uta-broker-ccxt/exchange-settings.ts';
+import type { Exchange } from 'ccxt';
+
+type Rows = Record<string, unknown>[];
+/** The library's methods for single requests, which its types leave out. */
+type Requests = Exchange & Record<string, (params?: object) => Promise<unknown>>;
+type Question = (exchange: Requests) => Promise<unknown>;
+
+interface Reading {
+  exchange: string;
+  keys: Record<string, string>;
+  /** What the documents leave open. */
+  questions?: Record<string, Question>;
+}
+
+const values = (rows: unknown, field: string): unknown[] => [...new Set((rows as Rows).map((row) => row[field]))];
+const hyperliquidWallet =
+  (type: string): Question =>
+  (exchange) =>
+    exchange['publicPostInfo']!({ type, user: exchange.walletAddress });
+
+const readings: Reading[] = [
+  { exchange: 'kraken', keys: { apiKey: 'KRAKEN_KEY', secret: 'KRAKEN_SECRET' } },
+  { exchange: 'binance', keys: { apiKey: 'BINANCE_KEY', secret: 'BINANCE_SECRET' } },
+  {
+    exchange: 'coinbase',
+    keys: { apiKey: 'COINBASE_KEY', secret: 'COINBASE_SECRET' },
+    questions: {
+      'portfolios whose wallets this key sees': async (exchange) => {
+        const { accounts } = (await exchange['v3PrivateGetBrokerageAccounts']!()) as { accounts: Rows };
+        return values(accounts, 'retail_portfolio_id');
+      },
+      'what a wrong key is told': (exchange) => {
+        const wrong = new (exchange.constructor as new (settings: object) => Requests)({
+          apiKey: `${exchange.apiKey}x`,
+          secret: exchange.secret,
+        });
+        return wrong['v3PrivateGetBrokerageAccounts']!().catch(errorMessage);
+      },
+    },
+  },
+  {
+    exchange: 'kucoin',
+    keys: { apiKey: 'KUCOIN_KEY', secret: 'KUCOIN_SECRET', password: 'KUCOIN_PASSPHRASE' },
+    questions: {
+      'kinds of its wallets; the engine counts "trade_hf" or "trade"': async (exchange) => {
+        const { data } = (await exchange['privateGetAccounts']!()) as { data: Rows };
+        return values(data, 'type');
+      },
+    },
+  },
+  {
+    exchange: 'gate',
+    keys: { apiKey: 'GATE_KEY', secret: 'GATE_SECRET' },
+    questions: {
+      'a unified account': async (exchange) => exchange['loadUnifiedStatus']!(),
+      'coins in the spot wallet, which should be empty if it is one': async (exchange) =>
+        values(await exchange['privateSpotGetAccounts']!(), 'currency'),
+    },
+  },
+  { exchange: 'cryptocom', keys: { apiKey: 'CRYPTOCOM_KEY', secret: 'CRYPTOCOM_SECRET' } },
+  { exchange: 'mexc', keys: { apiKey: 'MEXC_KEY', secret: 'MEXC_SECRET' } },
+  {
+    exchange: 'hyperliquid',
+    keys: { walletAddress: 'HYPERLIQUID_WALLET' },
+    questions: {
+      'kind of the account': hyperliquidWallet('userAbstraction'),
+      'money of the spot wallet; does it hold what open positions have won?': hyperliquidWallet('spotClearinghouseState'),
+      'money of the perpetual wallet; is it told a second time?': hyperliquidWallet('clearinghouseState'),
+    },
+  },
+];
+
+async function read({ exchange: id, keys, questions = {} }: Reading, env: NodeJS.ProcessEnv): Promise<void> {
+  const settings = configSchema.parse({
+    exchange: id,
+    ...Object.fromEntries(Object.entries(keys).map(([field, name]) => [field, env[name]])),
+  });
+  const broker = ccxtBroker({ id, label: id, settings, fetch, clock: systemClock });
+  await broker.init();
+  const { netLiquidation, baseCurrency } = await broker.getAccount();
+  const unpriced = (await broker.getPositions()).flatMap(({ contract, priceStatus }) => (priceStatus ? [contract.symbol] : []));
+  console.log(`       account: ${netLiquidation} ${baseCurrency}; without a price: ${unpriced.join(', ') || 'nothing'}`);
+
+  const client = new ExchangeClient(settings, { fetch, clock: systemClock });
+  await client.connect();
+  const exchange = client.exchange as Requests;
+  const { total } = (await exchange.fetchBalance()) as unknown as { total: Record<string, string> };
+  const held = Object.entries(total).flatMap(([name, amount]) => (Number(amount) === 0 ? [] : [name]));
+  const coins = [...(await readAmounts(client))].flatMap(([coin, amount]) => (amount.total.isZero() ? [] : [coin]));
+  console.log(`       balances: ${held.join(', ')}; counted as ${coins.join(', ')}`);
+  const closed = Object.values(exchange.markets ?? {}).flatMap((market) => (market?.active === false ? [market.info as Rows[number]] : []));
+  console.log(`       states of markets that are not open: ${values(closed, 'status').join(', ') || 'none'}`);
+  for (const [name, ask] of Object.entries(questions)) console.log(`       ${name}: ${JSON.stringify(await ask(exchange))}`);
+}
+
+/** Gives whether all went well. */
+export async function tryBalances(env: NodeJS.ProcessEnv): Promise<boolean> {
+  let isGood = true;
+  for (const reading of readings) {
+    const { exchange, keys } = reading;
+    const names = Object.values(keys);
+    if (!names.every((name) => env[name])) {
+      console.log(`left out reading ${exchange}: set ${names.join(', ')}`);
+      continue;
+    }
+    console.log(`reading ${exchange}`);
+    try {
+      await read(reading, env);
+      console.log(`ok     ${exchange}`);
+    } catch (error) {
+      isGood = false;
+      console.log(`FAILED ${exchange}: ${errorMessage(error)}`);
+    }
+  }
+  return isGood;
+}
