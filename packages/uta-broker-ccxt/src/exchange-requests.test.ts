@@ -130,13 +130,17 @@ test('money that is kept apart is told apart', async () => {
   await expect(broker.getAccount('savings')).rejects.toMatchObject({ code: 'CONFIG' });
 });
 
-test('a failure says nothing about how an account keeps its money', async () => {
+test.for([
+  ['a lost connection', undefined, 'NETWORK'],
+  ['a passing trouble', { code: '40015', msg: 'System is abnormal, please try again later' }, 'UNKNOWN'],
+] as const)('%s says nothing about how an account keeps its money', async ([, trouble, code]) => {
   let fails = true;
   const { broker } = await open('bitget', { ...keys, password: 'a-password' }, (request) => {
-    if (fails && request.url.pathname.endsWith('account/settings')) throw new TypeError('fetch failed');
-    return bitgetAnswer(request);
+    if (!fails || !request.url.pathname.endsWith('account/settings')) return bitgetAnswer(request);
+    if (trouble === undefined) throw new TypeError('fetch failed');
+    return trouble;
   });
-  await expect(broker.getAccount()).rejects.toMatchObject({ code: 'NETWORK' });
+  await expect(broker.getAccount()).rejects.toMatchObject({ code, permanent: false });
   fails = false;
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: '1230' });
 });

@@ -39,6 +39,17 @@ const wholeness: Partial<Record<FamilyName, (answered: Answered) => boolean>> = 
     if (request.includes('"clearinghouseState"')) return holds(answer, 'marginSummary') && lists(answer, 'assetPositions');
     return answer !== null;
   },
+  kraken: ({ answer }) => isRecord(answer) && answer['result'] !== undefined,
+  binance: ({ url, answer }) => !/\/v3\/account\?/.test(url) || lists(answer, 'balances'),
+  mexc: ({ url, answer }) => !/\/v3\/account\?/.test(url) || lists(answer, 'balances'),
+  coinbase: ({ url, answer }) => !/\/brokerage\/accounts\b/.test(url) || lists(answer, 'accounts'),
+  kucoin: ({ url, answer }) => !/\/v1\/accounts(\?|$)/.test(url) || lists(answer, 'data'),
+  gate: ({ url, answer }) =>
+    url.includes('/unified/accounts') ? holds(answer, 'balances') : !url.includes('/spot/accounts') || Array.isArray(answer),
+  cryptocom({ url, answer }) {
+    if (!url.endsWith('/user-balance')) return true;
+    return holds(answer, 'result') && lists(firstOf((answer as { result: { data: unknown } }).result.data), 'position_balances');
+  },
 };
 
 type Form = (answer: Record<string, unknown>) => boolean;

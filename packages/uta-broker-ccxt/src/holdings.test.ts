@@ -50,6 +50,21 @@ test.for<[name: string, exchange: string, answer: (request: PeerRequest) => unkn
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: worth, buyingPower: free });
 });
 
+test.for<[exchange: string, path: string, half: object, answer: (request: PeerRequest) => unknown]>([
+  ['kraken', 'BalanceEx', { error: [] }, krakenAnswer(prices, {})],
+  ['binance', 'v3/account', {}, binanceAnswer(inTether, {})],
+  ['coinbase', 'accounts', {}, coinbaseAnswer(prices, [])],
+  ['gate', 'spot/accounts', {}, gateAnswer(inTether, {})],
+  ['gate', 'unified/accounts', {}, gateAnswer(inTether, {}, 2)],
+  ['cryptocom', 'user-balance', { code: 0, result: {} }, cryptocomAnswer(inTether, {})],
+])('half an answer of %s to %s is no empty account', async ([exchange, path, half, answer]) => {
+  let isHalf = true;
+  const { broker } = await open(exchange, (request) => (isHalf && isAsked(path)(request) ? half : answer(request)));
+  await expect(broker.getAccount()).rejects.toMatchObject({ code: 'NETWORK' });
+  isHalf = false;
+  expect(await broker.getAccount()).toMatchObject({ netLiquidation: '0' });
+});
+
 test('what was borrowed at Bybit is not the owner’s, and a coin that was sold short is owed', async () => {
   const coin = [
     { coin: 'USDT', walletBalance: '1200', spotBorrow: '200', equity: '1000' },
@@ -91,6 +106,15 @@ test.for<[string, object, string | undefined]>([
     await broker.getAccount();
     expect(requests.at(-1)?.headers.get('authorization')).toMatch(/^Bearer \w+\.\w+\.[\w-]+$/);
   } else await expect(broker.getAccount()).rejects.toMatchObject({ code: 'CONFIG', message: problem });
+});
+
+test('an address that Bybit refuses is no wrong key', async () => {
+  const refusal = { retCode: 10010, retMsg: 'Unmatched IP, please check your API key’s bound IP addresses.', result: {} };
+  const { broker } = await open('bybit', (request) => (isAsked('wallet-balance')(request) ? refusal : bybitAnswer(request)));
+  await expect(broker.getAccount()).rejects.toMatchObject({
+    code: 'NETWORK',
+    message: expect.stringMatching(/^Bybit does not take this key/),
+  });
 });
 
 test('a key that is refused is wrong, unless it has worked before', async () => {
