@@ -9,7 +9,7 @@ import { decimalOf } from './instruments.ts';
 
 /** Counted one for one. */
 export const dollars = ['USDT', 'USDC', 'USD'];
-/** What coins are sold for that nobody buys for dollars. */
+/** What coins are sold for that have no market in dollars. */
 const bridges = ['EUR', 'BTC'];
 
 const askAgainMs = 10 * 60_000;

@@ -188,7 +188,7 @@ export class ExchangeClient {
   }
 }
 
-/** A name that two markets claim may be somebody else's coin, and the library keeps the last one: so it names none. */
+/** Two coins may have one name, and the library would keep the last one. So a name that two markets claim names none. */
 function keepOwnNames(exchange: Exchange): void {
   const setMarkets = exchange.setMarkets.bind(exchange);
   exchange.setMarkets = (given: object, currencies?: unknown) => {

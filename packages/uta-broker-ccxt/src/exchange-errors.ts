@@ -1,4 +1,4 @@
-// What a failed call means: the exchange has said no, or nobody knows what became of it.
+// What a failed call means: the exchange has said no, something else has turned the call away, or its outcome is not known.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { errors } from 'ccxt';
