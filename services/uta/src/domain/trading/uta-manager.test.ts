@@ -144,13 +144,19 @@ test('a reconnect takes in, drops and reports', async () => {
     asked.resolve();
     return new Promise<void>(() => {});
   };
-  await using opened = await open({ broken: { init: () => Promise.reject(new Error('no route')) }, slow: { init: hang } });
+  await using opened = await open({
+    broken: { init: () => Promise.reject(new Error('no route')) },
+    slow: { init: hang },
+    closed: { getAccount: () => Promise.reject(new Error('no price')) },
+  });
   const { manager, start, store, clock } = opened;
   await start('gone', 'off');
-  await store(record('off', { enabled: false }), record('new', { label: 'New' }), record('broken'), record('slow'));
+  await store(record('off', { enabled: false }), record('new', { label: 'New' }), record('broken'), record('closed'), record('slow'));
   expect([await manager.reconnectUTA('gone'), await manager.reconnectUTA('off')]).toEqual([missing('gone'), missing('off')]);
   expect(await manager.reconnectUTA('new')).toEqual({ success: true, message: 'New reconnected' });
   expect(await manager.reconnectUTA('broken')).toEqual({ success: false, error: 'no route' });
+  const unreadable = "The broker answers, but the account can't be read: no price";
+  expect(await manager.reconnectUTA('closed')).toEqual({ success: false, error: unreadable });
   expect(manager.get('broken')?.connection.getHealthInfo()).toMatchObject({ recovering: true });
 
   const slow = manager.reconnectUTA('slow');

@@ -253,6 +253,10 @@ export class UTAManager {
       const account = await this.initUTA(config, { beginAnew: beginAnew === true });
       await account.connection.connect();
       const label = account.label || id;
+      const { reach, targetReach } = account.connection;
+      if (reach !== targetReach) {
+        throw new Error(`The broker answers, but the account can't be read: ${account.connection.getHealthInfo().lastError}`);
+      }
       this.#log.info(`reconnect: ${label} online`);
       return { success: true, message: `${label} reconnected` };
     } catch (error) {
