@@ -10,7 +10,7 @@ import { loadConfig, readToolsConfig } from './core/config.ts';
 import { createEntityStore } from './core/entity-store.ts';
 import { openInboxStore } from './core/inbox-store.ts';
 import { openLogger } from './core/logger.ts';
-import { ownerNotices } from './core/owner-notices.ts';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import type { Roots } from './core/paths.ts';
 import type { PluginContext } from './core/plugin-context.ts';
 import type { StopList } from './core/stop-list.ts';

@@ -6,8 +6,8 @@ import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/
 import * as z from 'zod';
 import { guardConfigSchema } from './config-sections.ts';
 import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
-import { readStored, withoutLog } from './owner-notices.ts';
-import { isSealedEnvelope, seal, unseal, UnsealError } from './sealing.ts';
+import { readStored, withoutLog } from './stored-file.ts';
+import { isSealedEnvelope, seal, SEALED_UNREADABLE, unseal, UnsealError } from './sealing.ts';
 
 /** One broker account. `presetConfig` holds what the owner filled in for the preset, its keys among them. */
 export const utaConfigSchema = z
@@ -41,13 +41,11 @@ const listPath = (home: string): string => resolve(home, 'data/config/accounts.j
 const withListLock = <T>(home: string, task: () => Promise<T>): Promise<T> =>
   exclusively(listPath(home), resolve(home, 'data/state/accounts.lock'), task);
 
-const SET_ASIDE = 'sealed-unreadable';
-
 /** The lists that did not open with the machine key of their time, the newest first. */
 export async function accountListsSetAside(home: string): Promise<string[]> {
   const path = listPath(home);
   const names = await readdir(dirname(path)).catch(() => []);
-  const kept = names.filter((name) => name.startsWith(`${basename(path)}.${SET_ASIDE}-`));
+  const kept = names.filter((name) => name.startsWith(`${basename(path)}.${SEALED_UNREADABLE}-`));
   return kept
     .toSorted()
     .toReversed()
@@ -121,7 +119,7 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
       console.error(`accounts.json could not be unsealed: ${error.message}`);
       // No account is two characters long.
       if (Buffer.from(stored.data, 'base64').length > 2) {
-        const kept = await setAside(path, SET_ASIDE);
+        const kept = await setAside(path, SEALED_UNREADABLE);
         console.error(
           `The file was preserved at ${kept}. Its accounts come back with their sealing.key; without it, re-enter broker credentials in Settings → Trading.`,
         );

@@ -3,7 +3,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { REGISTRY } from '#src/migrations/registry.ts';
 import { loadConfig, readMarketDataConfig, readToolsConfig, updateExtraVendors, writeConfigSection } from './config.ts';
-import { ownerNotices } from './owner-notices.ts';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { maskSecrets } from './secret-fields.ts';
 import { defaultSection, readSection } from './section-file.ts';
 import { rootsIn } from '#test/roots.ts';

@@ -53,7 +53,7 @@ export async function readConfig({ home, sharedHome }: Homes, env: NodeJS.Proces
     return [name, stored[index] ?? (await firstSection())] as const;
   });
   const config = Object.fromEntries(await Promise.all(sections)) as unknown as ConfigSections;
-  await applyGlobalProviderKeys(config.marketData, sharedHome);
+  await applyGlobalProviderKeys(config.marketData, { home, sharedHome });
   config.ports.web = portOf(env['BRIVORA_WEB_PORT']) ?? config.ports.web;
   config.mcp.port = portOf(env['BRIVORA_MCP_PORT']) ?? config.mcp.port;
   return config;
@@ -80,20 +80,20 @@ export async function writeConfigSection<N extends SectionName>(
   const written = await replaceSection(
     name,
     async (stored) => {
-      if (name === 'marketData') await applyGlobalProviderKeys(stored as MarketDataConfig, sharedHome);
+      if (name === 'marketData') await applyGlobalProviderKeys(stored as MarketDataConfig, { home, sharedHome });
       const section = sectionSchemas[name].parse(unmaskSecrets(data, stored)) as ConfigSections[N];
       entrySchemas[name]?.parse(section);
       return section;
     },
     home,
   );
-  if (name === 'marketData') await mirrorProviderKeysToGlobal((written as MarketDataConfig).providerKeys, sharedHome);
+  if (name === 'marketData') await mirrorProviderKeysToGlobal((written as MarketDataConfig).providerKeys, { home, sharedHome });
   return written;
 }
 
 /** The stored section, read anew; the defaults when the file cannot be used. */
 export async function readMarketDataConfig({ home, sharedHome }: Homes): Promise<MarketDataConfig> {
-  return applyGlobalProviderKeys(await readSectionOrDefaults('marketData', home), sharedHome);
+  return applyGlobalProviderKeys(await readSectionOrDefaults('marketData', home), { home, sharedHome });
 }
 
 /**

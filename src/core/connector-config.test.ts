@@ -1,6 +1,7 @@
-import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import {
   mutateConnectorServiceEnabled,
   mutatePublicConnectorAdapter,
@@ -88,13 +89,33 @@ test('the lock that a process of an older release left when it died is no hindra
   expect(await mutateConnectorServiceEnabled(true, home.root)).toEqual({ serviceEnabled: true, serviceChanged: true });
 });
 
-test('a file that cannot be read stays, and every use says which one it is and what helps', async () => {
+test('connectors whose key is lost are back with it, and are kept when new ones are entered without it', async () => {
   await using home = await tempHome();
+  const chatId = async () => (await readConnectorConfig(home.root)).adapters['telegram']?.settings['chatId'];
   await updateConnectorAdapterSettings('telegram', { chatId: '1' }, home.root);
-  await writeFile(home.path('sealing.key'), Buffer.alloc(32, 1).toString('base64'));
+  const key = await readFile(home.path('sealing.key'));
   const content = await readFile(home.path(connectors), 'utf8');
-  const told = /connectors\.json cannot be used: .*does not authenticate.*\. Remove the file to start afresh$/;
-  await expect(readPublicConnectorConfig(home.root)).rejects.toThrow(told);
-  await expect(updateConnectorAdapterSettings('telegram', { chatId: '2' }, home.root)).rejects.toThrow(told);
-  expect(await readFile(home.path(connectors), 'utf8')).toBe(content);
+  await writeFile(home.path('sealing.key'), Buffer.alloc(32, 1).toString('base64'));
+  expect(await chatId()).toBeUndefined();
+  await writeFile(home.path('sealing.key'), key);
+  expect(await chatId()).toBe('1');
+
+  await rm(home.path('sealing.key'));
+  await updateConnectorAdapterSettings('telegram', { chatId: '2' }, home.root);
+  expect(await chatId()).toBe('2');
+  const kept = (await readdir(home.path('data/config'))).find((name) => name.startsWith('connectors.json.sealed-unreadable-'));
+  expect(await readFile(home.path('data/config', kept ?? ''), 'utf8')).toBe(content);
+});
+
+test('damaged connectors are kept aside, and new ones can be entered', async () => {
+  await using home = await tempHome({ [connectors]: '{"$sealed":', 'data/config/connector-service.json': '' });
+  using _ = vi.spyOn(console, 'warn').mockReturnValue();
+  expect(await readPublicConnectorConfig(home.root)).toMatchObject({ serviceEnabled: false, adapters: { telegram: nothing } });
+  await mutatePublicConnectorAdapter('telegram', { enabled: true }, home.root);
+  expect(await readConnectorServiceEnabled(home.root)).toBe(true);
+  const texts = (await ownerNotices(home.root).list()).map(({ text }) => text).toSorted();
+  expect(texts).toEqual([
+    expect.stringContaining('connector-service.json could not be used'),
+    expect.stringContaining(`${connectors} could not`),
+  ]);
 });

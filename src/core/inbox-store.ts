@@ -8,7 +8,7 @@ import { readJsonLinesBackwards } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { InboxOrigin } from './inbox-origin.ts';
 import type { StructuredLogger } from './logger.ts';
-import { readStored, noticeOfForeignChange } from './owner-notices.ts';
+import { readStored, noticeOfForeignChange } from './stored-file.ts';
 import { RecordLog } from './record-log.ts';
 import { portionsOf } from './record-portions.ts';
 

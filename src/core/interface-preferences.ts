@@ -1,7 +1,7 @@
 // How the owner wants to see the interface, on each of his devices.
 import { resolve } from 'node:path';
-import { exclusively, readJson, readJsonOrSetAside, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
+import { preferenceFile } from './preference-file.ts';
 
 /** Whether dates and numbers can be written in this way. */
 function isLocale(name: string): boolean {
@@ -27,14 +27,11 @@ export const interfacePreferencesPath = (home: string): string => resolve(home, 
 
 const defaults = (): InterfacePreferences => schema.parse({});
 
-/** A file that cannot be used reads as the defaults: it must not keep the owner from his interface. */
-export const readInterfacePreferences = (file: string): Promise<InterfacePreferences> => readJson(file, schema, defaults()).catch(defaults);
+const preferencesIn = (file: string) => preferenceFile(file, (content) => schema.parse(content));
+
+export const readInterfacePreferences = async (file: string): Promise<InterfacePreferences> =>
+  (await preferencesIn(file).read()) ?? defaults();
 
 /** What `change` leaves out stays. */
 export const changeInterfacePreferences = (change: z.infer<typeof interfaceChangeSchema>, file: string): Promise<InterfacePreferences> =>
-  exclusively(file, undefined, async () => {
-    const current = await readJsonOrSetAside(file, schema, defaults(), (message) => console.warn(message));
-    const next = schema.parse({ ...current, ...change });
-    await writeJson(file, next, { mode: 0o600 });
-    return next;
-  });
+  preferencesIn(file).change((stored = defaults()) => schema.parse({ ...stored, ...change }));

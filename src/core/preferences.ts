@@ -1,7 +1,7 @@
 // What the interface remembers for the owner. None of it is a setting: a file that cannot be used reads as the defaults.
 import { resolve } from 'node:path';
-import { exclusively, readJson, readJsonOrSetAside, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
+import { preferenceFile } from './preference-file.ts';
 
 export const AGENT_RUNTIME_QUICK_ACCESS_LIMIT = 4;
 
@@ -57,8 +57,9 @@ export const preferencesPath = (home: string): string => resolve(home, 'data/pre
 
 export const emptyPreferences = (): Preferences => preferencesSchema.parse({});
 
-export const readPreferences = (file: string): Promise<Preferences> =>
-  readJson(file, preferencesSchema, emptyPreferences()).catch(emptyPreferences);
+const preferencesIn = (file: string) => preferenceFile(file, (content) => preferencesSchema.parse(content));
+
+export const readPreferences = async (file: string): Promise<Preferences> => (await preferencesIn(file).read()) ?? emptyPreferences();
 
 export const readQuickChatPreferences = async (file: string): Promise<QuickChatPreferences> => quickChatOf(await readPreferences(file));
 export const readVerdanePreferences = async (file: string): Promise<Preferences['verdane']> => (await readPreferences(file)).verdane;
@@ -117,14 +118,8 @@ export const rememberAgentRuntimeUse = async (agent: string, file: string): Prom
     }))
   ).agentRuntimes;
 
-function change(file: string, edit: (current: Preferences) => z.input<typeof preferencesSchema>): Promise<Preferences> {
-  return exclusively(file, undefined, async () => {
-    const current = await readJsonOrSetAside(file, preferencesSchema, emptyPreferences(), (message) => console.warn(message));
-    const next = preferencesSchema.parse(edit(current));
-    await writeJson(file, next, { mode: 0o600 });
-    return next;
-  });
-}
+const change = (file: string, edit: (current: Preferences) => z.input<typeof preferencesSchema>): Promise<Preferences> =>
+  preferencesIn(file).change((stored = emptyPreferences()) => preferencesSchema.parse(edit(stored)));
 
 function withCredential({ quickChat }: Preferences, agent: string, slug: string | null): Record<string, string> {
   const { [agent]: _former, ...others } = quickChat.lastCredentialByAgent;

@@ -1,8 +1,10 @@
 // Market-data keys of the operating-system user: entered once, they serve every home. They are plain, since homes have different machine keys.
 import { resolve } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
-import { exclusively, jsonText, loadJsonFile, readJsonOrSetAside } from '@corvask/base/json-file.ts';
+import { exclusively, jsonText } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
+import type { Roots } from './paths.ts';
+import { readStored, withoutLog } from './stored-file.ts';
 
 export type GlobalProviderKeys = Record<string, string>;
 
@@ -14,31 +16,28 @@ const fileSchema = z
     Object.fromEntries(Object.entries(keys).filter((entry): entry is [string, string] => typeof entry[1] === 'string' && entry[1] !== '')),
   );
 
-/** The user's keys by provider; none when the file is missing or cannot be used. */
-export async function readGlobalProviderKeys(sharedHome: string): Promise<GlobalProviderKeys> {
-  try {
-    return fileSchema.parse((await loadJsonFile(providerKeysPath(sharedHome))) ?? {});
-  } catch {
-    return {};
-  }
-}
+type Homes = Pick<Roots, 'home' | 'sharedHome'>;
+
+/** The user's keys by provider; none when the file is missing or cannot be used, which the owner is told in the given home. */
+export const readGlobalProviderKeys = async ({ home, sharedHome }: Homes): Promise<GlobalProviderKeys> =>
+  (await readStored(providerKeysPath(sharedHome), (content) => fileSchema.parse(content), withoutLog(home))) ?? {};
 
 /** Fills the keys that the market-data section lacks with the user's. Changes the given section. */
 export async function applyGlobalProviderKeys<T extends { providerKeys: Record<string, string | undefined> }>(
   section: T,
-  sharedHome: string,
+  homes: Homes,
 ): Promise<T> {
-  for (const [name, key] of Object.entries(await readGlobalProviderKeys(sharedHome))) {
+  for (const [name, key] of Object.entries(await readGlobalProviderKeys(homes))) {
     section.providerKeys[name] ||= key;
   }
   return section;
 }
 
 /** Takes over what the owner entered: a text is stored, an empty text removes the key, anything else leaves it. */
-export function mirrorProviderKeysToGlobal(providerKeys: Record<string, string | undefined>, sharedHome: string): Promise<void> {
-  const path = providerKeysPath(sharedHome);
+export function mirrorProviderKeysToGlobal(providerKeys: Record<string, string | undefined>, homes: Homes): Promise<void> {
+  const path = providerKeysPath(homes.sharedHome);
   return exclusively(path, `${path}.lock`, async () => {
-    const keys = await readJsonOrSetAside(path, fileSchema, {}, (message) => console.warn(message));
+    const keys = await readGlobalProviderKeys(homes);
     for (const [name, key] of Object.entries(providerKeys)) {
       if (key === '') delete keys[name];
       else if (key !== undefined && key.trim() !== '') keys[name] = key;

@@ -10,7 +10,7 @@ import { JsonLinesWriter, type JsonLinesOptions } from '@corvask/base/json-lines
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { StructuredLogger } from './logger.ts';
-import { notReadable } from './owner-notices.ts';
+import { notReadable } from './stored-file.ts';
 import { RecordIndex, type IndexedPlace, type RecordPlace } from './record-index.ts';
 import {
   blankLine,

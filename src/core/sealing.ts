@@ -16,6 +16,9 @@ export interface SealedEnvelope {
   data: string;
 }
 
+/** In the names of files that were set aside since they didn't open with the key of their time. They wait for it. */
+export const SEALED_UNREADABLE = 'sealed-unreadable';
+
 export class UnsealError extends Error {
   override name = 'UnsealError';
 }

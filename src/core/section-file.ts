@@ -1,11 +1,11 @@
 // Reads and changes the files of the configuration sections: in the file's queue, in one step, with the keys sealed.
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { setAside, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
+import { writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
 import { sectionFiles, sectionSchemas, type ConfigSections, type SectionName } from './config-sections.ts';
-import { readStored, withoutLog } from './owner-notices.ts';
+import { keepAside, readStored, withoutLog } from './stored-file.ts';
 import { openFields, sealFields } from './sealed-fields.ts';
 
 /** Compiling a schema pays only when it is used often. These are used about once a start. */
@@ -100,7 +100,7 @@ export function replaceSection<N extends SectionName>(
       invalid = error;
     }
     const next = await make(stored);
-    if (invalid !== undefined) console.warn(`${invalid.message}; it was kept as ${await setAside(path)}`);
+    if (invalid !== undefined) await keepAside(path, invalid.cause, withoutLog(home));
     await writeContent(name, next, content, home);
     return next;
   });

@@ -1,8 +1,8 @@
 // How the owner has arranged the interface's pages in its Activity Bar.
 import { resolve } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { exclusively, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
+import { preferenceFile } from './preference-file.ts';
 
 export const ACTIVITY_PAGE_IDS = [
   'chat',
@@ -130,16 +130,12 @@ function problemOf({ groups, hidden }: z.output<typeof uiLayoutWriteSchema>): st
 
 export const uiLayoutPath = (home: string): string => resolve(home, 'data/ui-layout.json');
 
-/** Never fails: a missing file, or one that is no JSON, gives the default layout. */
-export async function readUiLayout(file: string): Promise<UiLayout> {
-  const stored = await loadJsonFile(file).catch(() => undefined);
-  return stored === undefined ? defaultUiLayout() : normalizeUiLayout(stored);
-}
+const layoutIn = (file: string) => preferenceFile(file, normalizeUiLayout);
+
+export const readUiLayout = async (file: string): Promise<UiLayout> => (await layoutIn(file).read()) ?? defaultUiLayout();
 
 /** Gives the layout as stored; throws `UiLayoutError` for one that is refused. */
-export const writeUiLayout = (proposed: unknown, file: string): Promise<UiLayout> =>
-  exclusively(file, undefined, async () => {
-    const layout = parseUiLayoutWrite(proposed);
-    await writeJson(file, layout, { mode: 0o600 });
-    return layout;
-  });
+export const writeUiLayout = async (proposed: unknown, file: string): Promise<UiLayout> => {
+  const layout = parseUiLayoutWrite(proposed);
+  return layoutIn(file).change(() => layout);
+};

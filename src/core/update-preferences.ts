@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
-import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
+import { preferenceFile } from './preference-file.ts';
 
 const onByDefault = z.boolean().default(true);
 const updatePreferencesSchema = z.object({
@@ -14,15 +14,16 @@ export const DEFAULT_UPDATE_PREFERENCES: Readonly<UpdatePreferences> = updatePre
 
 export const updatePreferencesPath = (home: string): string => resolve(home, 'data/update-preferences.json');
 
-/** Throws for an unusable file: the defaults would update things that the owner may have switched off. */
-export const readUpdatePreferences = (file: string): Promise<UpdatePreferences> =>
-  readJson(file, updatePreferencesSchema, { ...DEFAULT_UPDATE_PREFERENCES });
+/** The owner may have switched updates off in a file that can't be used any more: then all are off until he chooses anew. */
+const allOff: UpdatePreferences = { autoCheckApp: false, autoUpdateVerdane: false, autoUpdateAutoPrediction: false };
+
+const preferencesIn = (file: string) => preferenceFile(file, (content) => updatePreferencesSchema.parse(content), allOff);
+
+export const readUpdatePreferences = async (file: string): Promise<UpdatePreferences> =>
+  (await preferencesIn(file).read()) ?? { ...DEFAULT_UPDATE_PREFERENCES };
 
 /** Replaces all switches: one that is left out is on. */
-export function saveUpdatePreferences(input: Partial<UpdatePreferences>, file: string): Promise<UpdatePreferences> {
-  return exclusively(file, undefined, async () => {
-    const preferences = updatePreferencesSchema.parse(input);
-    await writeJson(file, preferences, { mode: 0o600 });
-    return preferences;
-  });
-}
+export const saveUpdatePreferences = async (input: Partial<UpdatePreferences>, file: string): Promise<UpdatePreferences> => {
+  const preferences = updatePreferencesSchema.parse(input);
+  return preferencesIn(file).change(() => preferences);
+};

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { resolve } from 'node:path';
 import { readJson, updateJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
-import { notReadable, readStored, withoutLog } from './owner-notices.ts';
+import { notReadable, readStored, withoutLog } from './stored-file.ts';
 import { SessionStore } from './session-store.ts';
 
 export const webSubchannelSchema = z.object({

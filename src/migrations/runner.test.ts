@@ -1,7 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
-import { ownerNotices } from '#src/core/owner-notices.ts';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { unseal, type SealedEnvelope } from '#src/core/sealing.ts';
 import type { MigrationContext, MigrationRecord } from './migration.ts';
 import { migrationContext, runMigrations, type MigrationMeta } from './runner.ts';

@@ -2,9 +2,10 @@
 import { rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { InvalidFileError, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
+import { InvalidFileError, jsonText, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { keepAside, readStored, withoutLog } from '#src/core/owner-notices.ts';
+import { OwnFile } from '@corvask/base/own-file.ts';
+import { keepAside, noticeOfForeignChange, readStored, withoutLog } from '#src/core/stored-file.ts';
 import { getCurrentVersion } from '#src/core/version.ts';
 import type { MigrationContext, MigrationRecord } from './migration.ts';
 import { REGISTRY } from './registry.ts';
@@ -45,7 +46,10 @@ export async function runMigrations({
   registry = REGISTRY,
   snapshot = (label) => snapshotConfig(ctx.userDataHome(), label),
 }: RunOptions): Promise<void> {
-  const meta = await readMeta(ctx);
+  const log = withoutLog(ctx.userDataHome());
+  const path = resolve(ctx.configDir(), '_meta.json');
+  const meta = await readMeta(path, log);
+  const file = new OwnFile(path, noticeOfForeignChange(log).onForeignFile);
   const applied = new Set(meta.appliedMigrations.map((entry: unknown) => (isRecord(entry) ? entry['id'] : undefined)));
   /** A new home has nothing to keep a copy of, and nothing to tell. */
   let isNew = false;
@@ -58,7 +62,7 @@ export async function runMigrations({
       await apply(migration, ctx);
       meta.appVersion = getCurrentVersion();
       meta.appliedMigrations.push({ id: migration.id, appliedAt: new Date().toISOString(), appVersion: meta.appVersion });
-      await ctx.writeJson('_meta.json', meta);
+      await file.replace(jsonText(meta));
     } catch (error) {
       console.error(
         `[migration] FAILED ${migration.id} — data may be in partial state. Snapshot: ${snapshotPath ?? '<none>'}. Error: ${errorMessage(error)}`,
@@ -81,9 +85,9 @@ async function apply(migration: MigrationRecord, ctx: MigrationContext): Promise
   }
 }
 
-async function readMeta(ctx: MigrationContext): Promise<MigrationMeta> {
+async function readMeta(path: string, log: Parameters<typeof readStored>[2]): Promise<MigrationMeta> {
   // Without it all are applied again, and find their work done.
-  const stored = await readStored(resolve(ctx.configDir(), '_meta.json'), (content) => content, withoutLog(ctx.userDataHome()), 'thrown');
+  const stored = await readStored(path, (content) => content, log);
   const { appVersion, appliedMigrations } = isRecord(stored) ? stored : {};
   if (!Array.isArray(appliedMigrations)) return { appVersion: getCurrentVersion(), appliedMigrations: [] };
   return {

@@ -1,7 +1,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { createUTAClient } from '@corvask/uta-protocol/uta-client.ts';
 import { readUTAsConfig } from '../core/accounts.ts';
-import { withoutLog } from '../core/owner-notices.ts';
+import { withoutLog } from '../core/stored-file.ts';
 import type { ConfigSections } from '../core/config-sections.ts';
 import { followTradingMode, liteUnavailableReason, readonlyMutationReason, resolveTradingModePolicy } from './trading-mode.ts';
 import { UTAManagerSDK } from './uta-client/uta-manager-sdk.ts';

@@ -3,7 +3,7 @@ import type { Hono } from 'hono';
 import { ProviderModelCatalogStore } from '../ai-providers/model-catalog.ts';
 import type { EntityStore } from '../core/entity-store.ts';
 import type { StructuredLogger } from '../core/logger.ts';
-import type { OwnerNotices } from '../core/owner-notices.ts';
+import type { OwnerNotices } from '@corvask/base/owner-notices.ts';
 import type { PluginContext } from '../core/plugin-context.ts';
 import { dataPath, type Roots } from '../core/paths.ts';
 import { uiLayoutPath } from '../core/ui-layout.ts';

@@ -8,7 +8,7 @@ import { listen } from '../core/listen.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { uiBundlePath, type Roots } from '../core/paths.ts';
 import type { EntityStore } from '../core/entity-store.ts';
-import type { OwnerNotices } from '../core/owner-notices.ts';
+import type { OwnerNotices } from '@corvask/base/owner-notices.ts';
 import type { PluginContext } from '../core/plugin-context.ts';
 import type { StopList } from '../core/stop-list.ts';
 import { openWebChannels } from '../core/web-channels.ts';

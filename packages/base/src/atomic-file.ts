@@ -1,6 +1,6 @@
 // Every file that the system replaces goes through here: a reader sees the old content or the new, never half of one.
 // Names and modes are seen to at once: handing something that small to another thread takes longer than the thing itself.
-import { constants, lstatSync, mkdirSync, realpathSync, renameSync } from 'node:fs';
+import { closeSync, constants, lstatSync, mkdirSync, openSync, realpathSync, renameSync, rmSync } from 'node:fs';
 import { copyFile, link, open, readdir, readlink, rename, rm, stat, symlink } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode } from './error-code.ts';
@@ -192,9 +192,19 @@ export async function setAside(path: string, label = 'unreadable'): Promise<stri
   const stamp = Date.now();
   for (let attempt = 0; ; attempt += 1) {
     const target = `${path}.${label}-${stamp}${attempt === 0 ? '' : `-${attempt}`}`;
-    if (!(await addName(path, target))) continue;
-    await rm(path);
-    return target;
+    try {
+      closeSync(openSync(target, 'wx')); // so that the new name replaces nothing but this empty file
+    } catch (error) {
+      if (errorCode(error) === 'EEXIST') continue;
+      throw error;
+    }
+    try {
+      renameSync(path, target); // a second name for another user's file is forbidden on Linux
+      return target;
+    } catch (error) {
+      rmSync(target, { force: true });
+      throw error;
+    }
   }
 }
 

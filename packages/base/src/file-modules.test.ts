@@ -7,7 +7,7 @@ import * as z from 'zod';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { setAside, temporarySibling, writeFileAtomic } from './atomic-file.ts';
 import { acquireDirectoryLock, DirectoryLockedError, withDirectoryLock } from './directory-lock.ts';
-import { readJsonOrSetAside, updateJson } from './json-file.ts';
+import { updateJson } from './json-file.ts';
 import { JsonLinesWriter, readJsonLines, readJsonLinesBackwards } from './json-lines.ts';
 
 const counter = z.object({ n: z.number() });
@@ -105,19 +105,16 @@ test('a failed change leaves the file and lets the next one through', async () =
   expect(await next).toEqual({ n: 2 });
 });
 
-test('an unreadable file is set aside under a free name, never over another', async () => {
-  await using home = await tempHome({ 'n.json': '{"n":' });
-  const warnings: string[] = [];
-  expect(await readJsonOrSetAside(home.path('n.json'), counter, { n: 0 }, (text) => warnings.push(text))).toEqual({ n: 0 });
-  expect(warnings).toHaveLength(1);
-  const kept = await Promise.all(
-    [1, 2, 3, 4].map(async (n) => {
-      await writeFile(home.path(`f${n}`), String(n));
-      return setAside(home.path(`f${n}`));
-    }),
-  );
-  expect(new Set(kept).size).toBe(4);
-  expect((await readdir(home.root)).filter((name) => name.startsWith('n.json.unreadable-'))).toHaveLength(1);
+test('a file is set aside under a free name, never over another', async () => {
+  await using home = await tempHome();
+  const kept: string[] = [];
+  for (const content of ['1', '2', '3', '4']) {
+    await writeFile(home.path('n.json'), content);
+    kept.push(await setAside(home.path('n.json')));
+  }
+  expect(await Promise.all(kept.map((path) => readFile(path, 'utf8')))).toEqual(['1', '2', '3', '4']);
+  await expect(setAside(home.path('n.json'))).rejects.toThrow('ENOENT');
+  expect(await readdir(home.root)).toHaveLength(4);
 });
 
 test('a lock is exclusive, also in one process, and only a dead holder loses it', async () => {

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import type * as z from 'zod';
-import { setAside, writeFileAtomic, type WriteOptions } from './atomic-file.ts';
+import { writeFileAtomic, type WriteOptions } from './atomic-file.ts';
 import { withDirectoryLock } from './directory-lock.ts';
 import { errorCode, errorMessage } from './error-code.ts';
 import { readText } from './read-text.ts';
@@ -37,23 +37,6 @@ export async function readJson<S extends z.ZodType>(path: string, schema: S, mis
   const parsed = schema.safeParse(value);
   if (!parsed.success) throw new InvalidFileError(path, parsed.error);
   return parsed.data;
-}
-
-/** Like `readJson`, for stores that must open all the same: an invalid file is set aside, told to `warn`, and counts as missing. */
-export async function readJsonOrSetAside<S extends z.ZodType>(
-  path: string,
-  schema: S,
-  missing: z.output<S>,
-  warn: (message: string, error: InvalidFileError) => void,
-): Promise<z.output<S>> {
-  try {
-    return await readJson(path, schema, missing);
-  } catch (error) {
-    if (!(error instanceof InvalidFileError)) throw error;
-    const keptAs = await setAside(path);
-    warn(`${error.message}; it was kept as ${keptAs}`, error);
-    return missing;
-  }
 }
 
 /** The form of every JSON file: two blanks of indentation and a line end. */

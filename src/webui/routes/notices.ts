@@ -1,5 +1,5 @@
 import { Hono } from 'hono';
-import type { OwnerNotices } from '../../core/owner-notices.ts';
+import type { OwnerNotices } from '@corvask/base/owner-notices.ts';
 
 /** Notices for the owner, such as of files that could not be used. */
 export const noticeRoutes = (notices: Pick<OwnerNotices, 'list' | 'clear'>) =>

@@ -61,12 +61,10 @@ test('the day is opened and worked on', async () => {
   }
 });
 
-test('what cannot be loaded is told, and the rest goes on', async () => {
+test('files that cannot be used are kept aside, and the Office goes on', async () => {
   await using at = await office({ 'data/office/day.json': '{', 'data/inbox/routine-follow-ups.json': { version: 1 } });
-  expect(await at.call('GET', '/day')).toEqual(refused(503, 'office_day_unavailable'));
-  expect(await at.call('POST', '/day/open', {})).toEqual(refused(503, 'office_day_unavailable'));
-  expect(await at.call('POST', '/day/open', '{')).toEqual(refused(400, 'invalid_office_day_request'));
-  expect(await at.call('GET', '/routine-follow-ups')).toEqual(refused(503, 'routine_follow_up_unavailable'));
+  expect(await at.call('GET', '/day')).toMatchObject([200, { day: null, revision: 0 }]);
+  expect(await at.call('GET', '/routine-follow-ups')).toMatchObject([200, { followUps: [] }]);
   expect(await at.call('GET', '/floor')).toMatchObject([200, { offices: [{}, {}] }]);
 });
 

@@ -36,7 +36,7 @@ export const createOfficeRoutes = (service: OfficeService) =>
 const dayRoutes = (day: OfficeDayStore) =>
   new Hono()
     .onError(
-      failures({ office_day_unavailable: 503 }, (error, c) => {
+      failures({}, (error, c) => {
         const isInvalid = error instanceof z.ZodError || error instanceof SyntaxError;
         if (isInvalid) return refusal(400, 'invalid_office_day_request', 'The Office Day request body is invalid.');
         return refusal(500, c.req.method === 'GET' ? 'office_day_read_failed' : 'office_day_write_failed', error.message);
@@ -47,7 +47,6 @@ const dayRoutes = (day: OfficeDayStore) =>
     .post('/commands', async (c) => c.json(await day.execute(await readJson(c))));
 
 const followUpStatuses = {
-  routine_follow_up_unavailable: 503,
   routine_follow_up_conflict: 409,
   routine_follow_up_no_longer_active: 409,
   routine_report_already_reviewed: 409,

@@ -6,7 +6,7 @@ import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { turn } from '@corvask/base/turns.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, noticeOfForeignChange } from '../../core/owner-notices.ts';
+import { readStored, noticeOfForeignChange } from '../../core/stored-file.ts';
 import { ACTIVITY_UPDATE_COALESCE_MS, type ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { ProvenanceMutation, ProvenanceOrigin } from '../../core/provenance.ts';
 import { issueAuditSnapshot, issueMutation, issueMutationFingerprint, type IssueAuditSnapshot } from './issue-audit.ts';

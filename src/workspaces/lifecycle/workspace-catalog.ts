@@ -5,7 +5,7 @@ import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { currentDirectories } from '#src/core/workspace-places.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, noticeOfForeignChange } from '../../core/owner-notices.ts';
+import { readStored, noticeOfForeignChange } from '../../core/stored-file.ts';
 import type { WorkspaceMeta } from './workspace-registry.ts';
 
 /** What an offboarded workspace leaves to the Sessions that continue its work. */

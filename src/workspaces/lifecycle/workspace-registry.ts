@@ -8,7 +8,7 @@ import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { existingDirectory, workspacesRoot } from '#src/core/workspace-places.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, noticeOfForeignChange } from '../../core/owner-notices.ts';
+import { readStored, noticeOfForeignChange } from '../../core/stored-file.ts';
 
 const optionalText = z.string().optional().catch(undefined);
 

@@ -96,13 +96,12 @@ test.for<[what: string, content: unknown]>([
   ['a cleared shift with pending duties', { version: 1, revision: 1, day: { ...stored, shift: { ...shift, cleared: true } } }],
   ['a duty that was never admitted', { version: 1, revision: 1, day: { ...stored, seenDutyIds: [] } }],
   ['an unknown time zone', { version: 1, revision: 1, day: { ...stored, timeZone: 'Mars/Olympus' } }],
-])('a file with %s is left alone', async ([, content]) => {
+])('a file with %s is kept aside, and a new day can begin', async ([, content]) => {
   await using home = await tempHome({ 'data/office/day.json': content });
   const before = await readFile(home.path('data/office/day.json'), 'utf8');
   const { logger, taken } = recordedLogger();
   const day = await openOfficeDayStore({ home: home.root, log: logger, timeZone });
-  expect(() => day.observe()).toThrow('Office Day storage is unavailable');
-  await expect(day.open({})).rejects.toMatchObject({ code: 'office_day_unavailable' });
-  expect(taken()).toHaveLength(1);
-  expect(await readFile(home.path('data/office/day.json'), 'utf8')).toBe(before);
+  expect(await day.open({ dayKey: day.observe().dayKey, slots: ['a'] })).toMatchObject({ applied: true });
+  const kept = /kept as (.*)\.$/.exec(String(taken()[0]?.['message']))?.[1] ?? '';
+  expect(await readFile(kept, 'utf8')).toBe(before);
 });

@@ -1,21 +1,13 @@
 import { join } from 'node:path';
-import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
-import { readJson, jsonText } from '@corvask/base/json-file.ts';
+import { jsonText } from '@corvask/base/json-file.ts';
 import { OwnFile } from '@corvask/base/own-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { noticeOfForeignChange } from '#src/core/owner-notices.ts';
+import { noticeOfForeignChange, readStored } from '#src/core/stored-file.ts';
 import { nextCronFire, resolveScheduleTimezone } from '#src/core/schedule.ts';
 import { changeOfficeDay, newOfficeDay, type OfficeDayRefusal } from './day-changes.ts';
 import { officeDayCommandSchema, officeDayFileSchema, openOfficeDaySchema, type OfficeDay } from './day-record.ts';
-
-export class OfficeDayUnavailableError extends CodedError<'office_day_unavailable'> {
-  override name = 'OfficeDayUnavailableError';
-  constructor(cause: unknown) {
-    super('office_day_unavailable', 'Office Day storage is unavailable because its durable state could not be loaded.', { cause });
-  }
-}
 
 export interface OfficeDayStoreOptions {
   home: string;
@@ -30,18 +22,12 @@ const dayPath = (home: string): string => join(home, 'data', 'office', 'day.json
 
 /**
  * The owner's working day; a new one takes the place of the last. Every answer tells the server's time and the state, so that a
- * page that is behind sees it. A file that cannot be used stays as it is, and everything fails until the next start.
+ * page that is behind sees it.
  */
 export async function openOfficeDayStore({ home, log, clock = systemClock, timeZone }: OfficeDayStoreOptions) {
   const path = dayPath(home);
   const writes = new WriteQueue();
-  let unavailable: OfficeDayUnavailableError | undefined;
-  let file = await readJson(path, officeDayFileSchema.optional(), undefined).catch((err: unknown) => {
-    log.tellOwner('office.day_unavailable', errorMessage(err));
-    unavailable = new OfficeDayUnavailableError(err);
-    return undefined;
-  });
-
+  let file = await readStored(path, (content) => officeDayFileSchema.parse(content), log);
   const storedFile = new OwnFile(path, noticeOfForeignChange(log).onForeignFile);
 
   const today = (): Calendar => calendarOf(clock.now(), timeZone ?? resolveScheduleTimezone());
@@ -50,10 +36,6 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
     revision: file?.revision ?? 0,
     day: file !== undefined && isOf(file.day, calendar) ? file.day : null,
   });
-
-  function assertAvailable(): void {
-    if (unavailable !== undefined) throw unavailable;
-  }
 
   /** `change` gives the new day, or why there is none. */
   const apply = (dayKey: string, change: (day: OfficeDay | null, calendar: Calendar, revision: number) => OfficeDay | OfficeDayRefusal) =>
@@ -69,14 +51,10 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
     });
 
   return {
-    observe() {
-      assertAvailable();
-      return observed(today());
-    },
+    observe: () => observed(today()),
 
     /** Begins today's day with its first shift. A malformed request, and a day that is full, throw a `ZodError`, here and below. */
     async open(request: unknown) {
-      assertAvailable();
       const { dayKey, slots } = openOfficeDaySchema.parse(request);
       return apply(dayKey, (day, calendar, revision) =>
         day === null ? newOfficeDay(calendar, slots, { revision, at: calendar.serverNow }) : 'no-change',
@@ -84,7 +62,6 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
     },
 
     async execute(request: unknown) {
-      assertAvailable();
       const command = officeDayCommandSchema.parse(request);
       return apply(command.dayKey, (day, { serverNow }, revision) => {
         if (day === null) return 'stale-day';

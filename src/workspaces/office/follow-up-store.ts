@@ -1,12 +1,12 @@
 import { join } from 'node:path';
-import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
+import { CodedError } from '@corvask/base/error-code.ts';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
-import { readJson, jsonText } from '@corvask/base/json-file.ts';
+import { jsonText } from '@corvask/base/json-file.ts';
 import { OwnFile } from '@corvask/base/own-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { noticeOfForeignChange } from '#src/core/owner-notices.ts';
+import { noticeOfForeignChange, readStored } from '#src/core/stored-file.ts';
 
 const identity = z
   .string()
@@ -63,8 +63,7 @@ export type RoutineFollowUpStore = Awaited<ReturnType<typeof openRoutineFollowUp
 
 /**
  * Reports that the owner comes back to, and what he then decided. Callers first observe the entry, check the report, and pass on the
- * observed revision: if another request was quicker, theirs is refused. A file that cannot be used
- * stays as it is, and everything fails until the next start.
+ * observed revision: if another request was quicker, theirs is refused.
  */
 export async function openRoutineFollowUpStore({
   home,
@@ -78,19 +77,11 @@ export async function openRoutineFollowUpStore({
   const path = join(home, 'data', 'inbox', 'routine-follow-ups.json');
   const writes = new WriteQueue();
   const revisions = new Map<string, number>();
-  let unavailable: RoutineFollowUpError | undefined;
-  let { active, decisions } = await readJson(path, fileSchema, { version: 2, active: [], decisions: [] }).catch((err: unknown) => {
-    log.tellOwner('office.follow_ups_unavailable', errorMessage(err));
-    const message = 'Routine follow-up storage is unavailable because its durable state could not be loaded.';
-    unavailable = new RoutineFollowUpError('routine_follow_up_unavailable', message, { cause: err });
-    return { active: [], decisions: [] };
-  });
+  const none: Pick<z.infer<typeof fileSchema>, 'active' | 'decisions'> = { active: [], decisions: [] };
+  let { active, decisions } = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? none;
   const storedFile = new OwnFile(path, noticeOfForeignChange(log).onForeignFile);
   decisions = inOrder(decisions); // other languages sort otherwise
 
-  function assertAvailable(): void {
-    if (unavailable !== undefined) throw unavailable;
-  }
   const revisionOf = (id: string): number => revisions.get(id) ?? 0;
   const followUpOf = (id: string) => active.find(({ inboxEntryId }) => inboxEntryId === id);
   const decisionOf = (id: string) => decisions.find(({ inboxEntryId }) => inboxEntryId === id);
@@ -103,13 +94,9 @@ export async function openRoutineFollowUpStore({
 
   return {
     /** The follow-ups in the order in which they were added, the decisions by time. */
-    list() {
-      assertAvailable();
-      return { followUps: active, decisions };
-    },
+    list: () => ({ followUps: active, decisions }),
 
     observe(id: string) {
-      assertAvailable();
       return { followUp: followUpOf(id) ?? null, decision: decisionOf(id) ?? null, revision: revisionOf(id) };
     },
 
@@ -118,7 +105,6 @@ export async function openRoutineFollowUpStore({
       report: z.infer<typeof routineReportSchema>,
       { allowCreate, observedRevision }: { allowCreate: boolean; observedRevision: number },
     ): Promise<{ followUp: RoutineFollowUp; created: boolean }> {
-      assertAvailable();
       const candidate = followUpSchema.parse({ ...report, createdAt: clock.now() });
       const { inboxEntryId: id } = candidate;
       return writes.run(async () => {
@@ -153,7 +139,6 @@ export async function openRoutineFollowUpStore({
       input: RoutineDecisionInput,
       { observedRevision }: { observedRevision: number },
     ): Promise<{ decision: RoutineDecision; created: boolean }> {
-      assertAvailable();
       const decidedAt = clock.now();
       return writes.run(async () => {
         const existing = decisionOf(id);

@@ -3,7 +3,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, noticeOfForeignChange } from '../../core/owner-notices.ts';
+import { readStored, noticeOfForeignChange } from '../../core/stored-file.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 
 const fileSchema = z.object({ markers: z.record(z.string(), z.unknown()) });

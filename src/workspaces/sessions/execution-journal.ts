@@ -2,7 +2,7 @@ import { jsonListText } from '@corvask/base/json-list.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { readStored, noticeOfForeignChange } from '#src/core/owner-notices.ts';
+import { readStored, noticeOfForeignChange } from '#src/core/stored-file.ts';
 import { RecordLog } from '#src/core/record-log.ts';
 import { executionRecordSchema, isFinished, type SessionExecutionRecord } from './execution.ts';
 

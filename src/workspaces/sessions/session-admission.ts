@@ -3,7 +3,7 @@ import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { readStored, noticeOfForeignChange } from '#src/core/owner-notices.ts';
+import { readStored, noticeOfForeignChange } from '#src/core/stored-file.ts';
 import { executionOriginSchema, type ExecutionOrigin } from './execution.ts';
 import { launchBlockSchema, LaunchBlockError, SessionAdmissionError, type SessionLaunchBlock } from './launch-block.ts';
 

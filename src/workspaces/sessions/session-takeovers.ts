@@ -5,7 +5,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { readStored, noticeOfForeignChange } from '#src/core/owner-notices.ts';
+import { readStored, noticeOfForeignChange } from '#src/core/stored-file.ts';
 import { executionOriginSchema, type ExecutionOrigin, type SessionExecutionRecord } from './execution.ts';
 
 const text = z.string().min(1).max(256);

@@ -1,7 +1,8 @@
 import { readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createConnectorWorkQueue } from './work-queue.ts';
 
 const file = 'data/state/connector-work-queue.json';
@@ -76,16 +77,17 @@ test('what changes nothing writes nothing', async () => {
   expect(await readFile(home.path(file), 'utf8')).toBe(before);
 });
 
-test('a file that cannot be used stays, and fails each use until it is gone', async () => {
+test.for(['{"version":1,"entries":[]}', '{"$sealed":'])('a file with %s is kept aside, and what comes next is taken', async (damaged) => {
   await using opened = await queue();
-  const { home, work } = opened;
-  await work.enqueue('uta', 'a', 1);
-  await writeFile(home.path(file), '{"version":1,"entries":[]}');
-  const broken = opened.open();
-  const told = /connector-work-queue\.json cannot be used: it is not a sealed envelope\. Remove the file to start afresh/;
-  await expect(broken.enqueue('uta', 'b', 1)).rejects.toThrow(told);
-  await expect(broken.claim('uta', 1)).rejects.toThrow(told);
-  expect(await readFile(home.path(file), 'utf8')).toBe('{"version":1,"entries":[]}');
+  const { home } = opened;
+  await opened.work.enqueue('uta', 'a', 1);
+  using _ = vi.spyOn(console, 'warn').mockReturnValue();
+  await writeFile(home.path(file), damaged);
+  const work = opened.open();
+  await work.enqueue('uta', 'b', 1);
+  expect((await work.claim('uta', 1)).items).toEqual([{ id: 'b', payload: 1 }]);
+  const kept = (await readdir(dirname(home.path(file)))).find((name) => name.startsWith('connector-work-queue.json.unreadable-'));
+  expect(await readFile(join(dirname(home.path(file)), kept ?? ''), 'utf8')).toBe(damaged);
 });
 
 test('a write that fails leaves the queue as it was', async () => {

@@ -5,7 +5,7 @@ import { inQueue } from '@corvask/base/write-queue.ts';
 import { fileStamp } from '@corvask/base/own-file.ts';
 import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
 import { accountDir } from '#src/core/account-dir.ts';
-import { ownerNotices } from '#src/core/owner-notices.ts';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { LedgerText, NoLedgerError, readLedger, type StoredLedger } from './ledger-text.ts';
 import { LedgerWriter } from './ledger-writer.ts';
 import { readJournal, type PushJournal } from './push-journal.ts';

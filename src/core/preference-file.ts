@@ -1,0 +1,28 @@
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { exclusively, jsonText } from '@corvask/base/json-file.ts';
+import { OwnFile } from '@corvask/base/own-file.ts';
+import { noticeOfForeignChange, readStored, withoutLog } from './stored-file.ts';
+
+/**
+ * A small file in a home's `data` that is read at each use and replaced whole. `inPlaceOfDamaged` is stored when the file can't be
+ * used; without it, such a file counts as missing.
+ */
+export function preferenceFile<T>(path: string, parse: (content: unknown) => T, inPlaceOfDamaged?: T) {
+  const log = withoutLog(resolve(path, '../..'));
+  const write = async (value: T): Promise<T> => {
+    await new OwnFile(path, noticeOfForeignChange(log).onForeignFile).replace(jsonText(value), { mode: 0o600 });
+    return value;
+  };
+  const read = async (): Promise<T | undefined> => {
+    const isThere = existsSync(path);
+    const stored = await readStored(path, parse, log);
+    if (stored !== undefined || !isThere || inPlaceOfDamaged === undefined) return stored;
+    return existsSync(path) ? inPlaceOfDamaged : write(inPlaceOfDamaged); // one of another user stays
+  };
+  return {
+    /** Undefined when there is no file. */
+    read: () => exclusively(path, undefined, read),
+    change: (edit: (stored: T | undefined) => T): Promise<T> => exclusively(path, undefined, async () => write(edit(await read()))),
+  };
+}
