@@ -12,7 +12,7 @@ import { readCredentials } from '../core/credential-vault.ts';
 import { issueAssigneeResumeId } from '../workspaces/issues/issue-assignee.ts';
 import { compatibleCredentials } from '../workspaces/launch/credential-projection.ts';
 import { createSessionRuntimeBinding, type SessionRuntimeBinding } from '../workspaces/launch/session-runtime-binding.ts';
-import { sessionPresence } from '../workspaces/sessions/resume-registry.ts';
+import { isAvailable } from '../workspaces/sessions/resume-registry.ts';
 import type { WorkspaceService } from '../workspaces/service/workspace-service.ts';
 
 export interface ConnectorModelOptions {
@@ -44,7 +44,7 @@ export function createConnectorModel({ home, service }: ConnectorModelOptions) {
     if (desk === undefined || resumeId === undefined) throw new Error('Send a message first so this chat has an assigned Session.');
     const identity = service.resumeRegistry.get(resumeId);
     const workspace = service.registry.get(desk.wsId);
-    const isThere = identity?.wsId === desk.wsId && identity.lifecycle === 'active' && sessionPresence(identity) !== 'deleted';
+    const isThere = isAvailable(identity) && identity.wsId === desk.wsId;
     if (!isThere || workspace === undefined) throw new Error('The assigned Session is unavailable.');
     return { identity, workspace, resumeId };
   };

@@ -9,9 +9,8 @@ import type { WorkspaceRuntimeActivity } from '../workspaces/lifecycle/offboardi
 import type { WorkspaceMeta, WorkspaceRegistry } from '../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionWaits } from '../workspaces/service/session-waits.ts';
 import { sessionDisplayTitle, type SessionRegistry } from '../workspaces/session-registry.ts';
-import type { ResumeRegistry } from '../workspaces/sessions/resume-registry.ts';
 import type { SessionDirectory } from '../workspaces/sessions/session-directory.ts';
-import type { ResumeIdentityRecord } from '../workspaces/sessions/resume-registry.ts';
+import { resumeObstacle, type ResumeIdentityRecord, type ResumeRegistry } from '../workspaces/sessions/resume-registry.ts';
 import { originOfInboxEntry, type CallerRecords } from '../workspaces/tool-caller.ts';
 
 /** The parts of the workspace service that the agents' tools use. */
@@ -67,8 +66,8 @@ export function workspaceToolContext({ service, workspace, origin, ...shared }: 
     resolveSessionIdentity(resumeId) {
       const identity = resumeRegistry.get(resumeId);
       if (identity === undefined) return undefined;
-      const { wsId: workspaceId, agent, lifecycle, presence, agentSessionId } = identity;
-      return { workspaceId, agent, resumable: lifecycle !== 'retired' && presence !== 'deleted' && agentSessionId !== undefined };
+      const { wsId: workspaceId, agent } = identity;
+      return { workspaceId, agent, resumable: resumeObstacle(identity) === undefined };
     },
     sessionDirectory: (id, limit) => service.sessionDirectory(id, limit),
     async setSessionDisplayName(change) {

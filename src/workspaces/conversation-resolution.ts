@@ -4,7 +4,7 @@ import type { ArtifactRef, ProvenanceAction, SessionOrigin } from '../core/prove
 import type { ConversationResolution, ConversationTarget, unavailableReasons } from './conversation.ts';
 import type { WorkspaceCatalog } from './lifecycle/workspace-catalog.ts';
 import type { WorkspaceRegistry } from './lifecycle/workspace-registry.ts';
-import type { ResumeIdentityRecord, ResumeRegistry } from './sessions/resume-registry.ts';
+import { resumeObstacle, type ResumeIdentityRecord, type ResumeRegistry } from './sessions/resume-registry.ts';
 
 export interface ConversationRecords {
   registry: Pick<WorkspaceRegistry, 'get'>;
@@ -96,11 +96,11 @@ function whySessionIsGone(
   { registry, catalog }: ConversationRecords,
   identity: ResumeIdentityRecord | undefined,
 ): UnavailableReason | undefined {
-  if (identity === undefined) return 'missing-session';
-  if (identity.lifecycle === 'retired') return 'retired-session';
-  if (identity.presence === 'deleted') return 'deleted-session';
+  const obstacle = resumeObstacle(identity);
+  if (identity === undefined || obstacle === 'not_found') return 'missing-session';
+  if (obstacle === 'retired' || obstacle === 'deleted') return `${obstacle}-session`;
   if (registry.get(identity.wsId) === undefined) return whyWorkspaceIsGone(catalog, identity.wsId);
-  return identity.agentSessionId ? undefined : 'missing-native-session';
+  return obstacle === undefined ? undefined : 'missing-native-session';
 }
 
 /** Of a workspace that is not active. */

@@ -3,7 +3,7 @@ import { refusal } from '../../core/http-error.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
 import { readStoredOutput } from '../../workspaces/headless/stored-output.ts';
-import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
+import { resumeObstacle, type ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 const MAX_PAGE = 500;
@@ -27,10 +27,10 @@ function positive(value: string | undefined, max: number, fallback: number): num
 
 /** The recorded runs of agents. Mounted at `/api/headless`. */
 export function createHeadlessRoutes({ headlessTasks, headlessLogsDir, headlessCapacity, resumeRegistry, adapters }: HeadlessTaskService) {
-  const publicTask = ({ agentSessionId: _kept, ...task }: HeadlessTaskRecord) => {
-    const identity = resumeRegistry.get(task.resumeId);
-    return { ...task, resumable: identity !== undefined && identity.lifecycle !== 'retired' && Boolean(identity.agentSessionId) };
-  };
+  const publicTask = ({ agentSessionId: _kept, ...task }: HeadlessTaskRecord) => ({
+    ...task,
+    resumable: resumeObstacle(resumeRegistry.get(task.resumeId)) === undefined,
+  });
   const requireTask = (taskId: string): HeadlessTaskRecord => {
     const task = headlessTasks.get(taskId);
     if (task === null) throw refusal(404, 'not_found');

@@ -5,7 +5,7 @@ import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-r
 import { deprecatedIssueAssigneeReplacement, issueAssigneeResumeId, issueAssigneeSchema } from '../../workspaces/issues/issue-assignee.ts';
 import type { IssuePatch } from '../../workspaces/issues/issue-changes.ts';
 import { ISSUE_PRIORITIES, ISSUE_STATUSES, ISSUE_TIMEOUTS } from '../../workspaces/issues/issue-frontmatter.ts';
-import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
+import { resumeObstacle, type ResumeObstacle, type ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 
 const MAX_WHAT = 60_000;
 
@@ -70,6 +70,17 @@ const fields: Readonly<Record<string, Read>> = {
   },
 };
 
+const assigneeRefusals: Readonly<Record<ResumeObstacle, [status: number, error: string, message: string]>> = {
+  not_found: [400, 'invalid_assignee_session', 'Session assignee must identify a known product Session'],
+  retired: [409, 'retired_assignee_session', 'the selected Session is retired; assign its successor or another active Session'],
+  deleted: [409, 'resume_deleted', 'the selected Session is deleted; assign another one'],
+  not_ready: [
+    409,
+    'unavailable_assignee_session',
+    'the selected Session is not resumable yet; complete one agent turn before assigning it',
+  ],
+};
+
 function readAssignee(value: unknown, { resumeRegistry }: IssueEditOptions): string {
   const assignee = textOf(value);
   const replacement = deprecatedIssueAssigneeReplacement(assignee);
@@ -80,16 +91,8 @@ function readAssignee(value: unknown, { resumeRegistry }: IssueEditOptions): str
   }
   const resumeId = issueAssigneeResumeId(assignee);
   if (resumeId === undefined) return assignee;
-  const session = resumeRegistry.get(resumeId);
-  if (session === undefined) throw refusal(400, 'invalid_assignee_session', 'Session assignee must identify a known product Session');
-  if (session.lifecycle === 'retired') {
-    const message = 'the selected Session is retired; assign its successor or another active Session';
-    throw refusal(409, 'retired_assignee_session', message);
-  }
-  if (!session.agentSessionId) {
-    const message = 'the selected Session is not resumable yet; complete one agent turn before assigning it';
-    throw refusal(409, 'unavailable_assignee_session', message);
-  }
+  const obstacle = resumeObstacle(resumeRegistry.get(resumeId));
+  if (obstacle !== undefined) throw refusal(...assigneeRefusals[obstacle]);
   return assignee;
 }
 

@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { refusal } from '../../core/http-error.ts';
 import { sessionSignature } from '../../workspaces/issues/issue-assignee.ts';
-import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
+import { resumeObstacle, type ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import { validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
@@ -16,14 +16,14 @@ export const sessionDirectoryRoutes = ({ service }: { service: SessionDirectoryS
       const { resumeId } = validIds(c.req.param());
       const identity = service.resumeRegistry.get(resumeId);
       if (identity === undefined) throw refusal(404, 'not_found');
-      const { wsId, agent, agentSessionId, successorResumeId } = identity;
+      const { wsId, agent, successorResumeId } = identity;
       const isRetired = identity.lifecycle === 'retired';
       return c.json({
         signature: sessionSignature(resumeId),
         resumeId,
         workspaceId: wsId,
         agent,
-        resumable: !isRetired && Boolean(agentSessionId),
+        resumable: resumeObstacle(identity) === undefined,
         ...(isRetired && { lifecycle: 'retired', successorResumeId }),
       });
     })

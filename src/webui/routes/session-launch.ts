@@ -18,7 +18,12 @@ import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
 import type { ExecutionOrigin } from '../../workspaces/sessions/execution.ts';
 import { projectPublicSession } from '../../workspaces/sessions/public-session.ts';
-import { sessionPresence, type ResumeIdentityRecord } from '../../workspaces/sessions/resume-registry.ts';
+import {
+  resumeObstacle,
+  sessionPresence,
+  type ResumeIdentityRecord,
+  type ResumeObstacle,
+} from '../../workspaces/sessions/resume-registry.ts';
 import {
   readWorkspaceRuntimeSettings,
   rememberWorkspaceRuntimeBinding,
@@ -64,15 +69,14 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
   const { operationGuard, resumeRegistry, sessionRegistry, executions } = service;
 
   /** Reserves an existing Session for the caller, so that no other request can start or change it, and gives its identity. */
-  function claimForResume(resumeId: string, { id: wsId }: WorkspaceMeta): ResumeIdentityRecord & { agentSessionId: string } {
+  function claimForResume(resumeId: string, { id: wsId }: WorkspaceMeta): ResumeIdentityRecord {
     const identity = resumeRegistry.get(resumeId);
-    if (identity === undefined) throw refusal(404, 'resume_not_found');
+    if (identity === undefined) throw cannotResume('not_found');
     if (identity.wsId !== wsId) throw refusal(400, 'resume_wrong_workspace');
-    if (identity.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
-    const { agentSessionId } = identity;
-    if (!agentSessionId) throw refusal(409, 'resume_not_ready', 'runtime session id has not been captured yet');
+    const obstacle = resumeObstacle(identity);
+    if (obstacle !== undefined) throw cannotResume(obstacle);
     if (!service.claimResume(resumeId)) throw resumeBusy();
-    return { ...identity, agentSessionId };
+    return identity;
   }
 
   async function adapterFor(agentId: string | undefined): Promise<CliAdapter> {
@@ -256,10 +260,19 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
   return { launch, recordOf, publicSession, startedRecord, resolveStoredRuntime, prepareWorkspace, startFailed: startFailure };
 }
 
+/** How the routes answer why a Session can't go on. */
+const resumeRefusals: Readonly<Record<ResumeObstacle, [status: number, error: string, message?: string]>> = {
+  not_found: [404, 'resume_not_found'],
+  retired: [409, 'resume_retired', 'this Session retired with its Workspace'],
+  deleted: [409, 'resume_deleted', 'This Session is no longer available'],
+  not_ready: [409, 'resume_not_ready', 'runtime session id has not been captured yet'],
+};
+export const cannotResume = (obstacle: ResumeObstacle): HttpError => refusal(...resumeRefusals[obstacle]);
+
 /** Refuses to go on with a Session that was retired or deleted: no page would show what runs there. */
-export function assertAvailable(identity: Pick<ResumeIdentityRecord, 'lifecycle' | 'presence'> | undefined): void {
-  if (identity?.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
-  if (identity?.presence === 'deleted') throw refusal(409, 'resume_deleted', 'This Session is no longer available');
+export function assertAvailable(identity: ResumeIdentityRecord | undefined): void {
+  const obstacle = resumeObstacle(identity);
+  if (obstacle === 'retired' || obstacle === 'deleted') throw cannotResume(obstacle);
 }
 
 /** Whether the Session is in a terminal or a chat, or on its way there. */

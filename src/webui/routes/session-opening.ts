@@ -2,7 +2,7 @@ import { Hono, type Context } from 'hono';
 import { HttpError, refusal } from '../../core/http-error.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { PublicSession } from '../../workspaces/sessions/public-session.ts';
-import type { SessionRouteOptions } from './session-launch.ts';
+import { assertAvailable, cannotResume, type SessionRouteOptions } from './session-launch.ts';
 import { safeJson, validIds } from './session-request.ts';
 
 interface Opened {
@@ -22,8 +22,8 @@ export function sessionOpeningRoutes({ service, launch }: SessionRouteOptions) {
       return { session: launch.publicSession(record), created: false };
     }
     const identity = service.resumeRegistry.get(resumeId);
-    if (identity?.wsId !== wsId) throw refusal(404, 'resume_not_found');
-    if (identity.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
+    if (identity?.wsId !== wsId) throw cannotResume('not_found');
+    assertAvailable(identity);
     const { agent, latestTaskId } = identity;
     const run = latestTaskId === undefined ? null : service.headlessTasks.get(latestTaskId);
     if (run?.status === 'running') {

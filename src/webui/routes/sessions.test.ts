@@ -43,6 +43,9 @@ test('a Session lives from its first prompt to its end', async () => {
   for (const start of ['resume', 'web/open']) {
     expect(await call('POST', `${path}/${start}`)).toMatchObject([409, { error: 'resume_deleted' }]);
   }
+  expect(await call('POST', '/desk/sessions/spawn', { resumeId })).toMatchObject([409, { error: 'resume_deleted' }]);
+  expect(await call('POST', `/desk/resumes/${resumeId}/session`)).toMatchObject([409, { error: 'resume_deleted' }]);
+  expect(await call('PUT', `${path}/runtime`, { credentialSource: 'native' })).toMatchObject([409, { error: 'resume_deleted' }]);
   expect(activity).toEqual([
     'session.born',
     'runtime.started terminal',

@@ -2,9 +2,9 @@ import { Hono } from 'hono';
 import { refusal } from '../../core/http-error.ts';
 import { projectPublicSession } from '../../workspaces/sessions/public-session.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
-import { sessionPresence } from '../../workspaces/sessions/resume-registry.ts';
+import { isAvailable, sessionPresence } from '../../workspaces/sessions/resume-registry.ts';
 import { deleteSession, pauseSession, resumeSession } from './session-actions.ts';
-import type { SessionRouteOptions } from './session-launch.ts';
+import { assertAvailable, type SessionRouteOptions } from './session-launch.ts';
 import { parseLaunchChoice, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
 
@@ -13,22 +13,19 @@ const PAGE = 50;
 /** A Session's life: started, paused, resumed, deleted. Mounted under `/api/workspaces`. */
 export function sessionRoutes(options: SessionRouteOptions) {
   const { service, launch } = options;
-  const isAvailable = ({ resumeId }: SessionRecord): boolean => {
-    const identity = service.resumeRegistry.get(resumeId);
-    return identity !== undefined && identity.lifecycle !== 'retired' && identity.presence !== 'deleted';
-  };
+  const isListed = ({ resumeId }: SessionRecord): boolean => isAvailable(service.resumeRegistry.get(resumeId));
   return (
     new Hono()
       /** One that the lists of all workspaces leave out, since it rests for long. */
       .get('/sessions/:sid', (c) => {
         const record = service.sessionRegistry.findById(c.req.param('sid'));
-        if (record === undefined || !isAvailable(record)) throw refusal(404, 'not_found');
+        if (record === undefined || !isListed(record)) throw refusal(404, 'not_found');
         return c.json({ session: launch.publicSession(record) });
       })
       .get('/:id/sessions', (c) => {
         const { id } = validIds(c.req.param());
         const records = service.sessionRegistry.listFor(id, PAGE, c.req.query('before'));
-        return c.json({ sessions: records.filter(isAvailable).map(launch.publicSession), hasMore: records.length === PAGE });
+        return c.json({ sessions: records.filter(isListed).map(launch.publicSession), hasMore: records.length === PAGE });
       })
       .post('/:id/sessions/spawn', async (c) => {
         const workspace = service.registry.get(validIds(c.req.param()).id);
@@ -61,7 +58,7 @@ export function sessionRoutes(options: SessionRouteOptions) {
         if (record.state !== 'paused' || service.pool.get(record.id) !== undefined || service.web.get(record.id) !== null) throw busy;
         const identity = service.resumeRegistry.get(record.resumeId);
         if (identity === undefined) throw refusal(409, 'session_identity_missing', 'This Session has no durable resume identity');
-        if (identity.lifecycle === 'retired') throw refusal(409, 'resume_retired', 'this Session retired with its Workspace');
+        assertAvailable(identity);
         const runtimeBinding = await changeSessionRuntime(options, workspace, record, choice, busy);
         const { displayName } = identity;
         return c.json({ session: projectPublicSession(record, { runtimeBinding, displayName, presence: sessionPresence(identity) }) });

@@ -4,6 +4,7 @@ import { refusal } from '../../core/http-error.ts';
 import { isAgentRuntime } from '../../workspaces/adapter-registry.ts';
 import type { WebLaunchOptions } from '../../workspaces/service/interactive.ts';
 import { MANAGER_SYSTEM_PROMPT, managerSkillPath, managerTerminalPrompt } from '../../workspaces/workspace-manager.ts';
+import { isAvailable } from '../../workspaces/sessions/resume-registry.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
 import { parseLaunchChoice, parseSeedPrompt, safeJson } from './session-request.ts';
 
@@ -27,8 +28,8 @@ export function workspaceManagerRoutes({ service, launch, appHome, log }: Sessio
     const sessions = sessionRegistry
       .listFor(id)
       .filter(({ resumeId }) => {
-        const { lifecycle, presence } = resumeRegistry.get(resumeId) ?? {};
-        return lifecycle !== 'retired' && presence !== 'deleted';
+        const identity = resumeRegistry.get(resumeId);
+        return identity === undefined || isAvailable(identity);
       })
       .map(launch.publicSession);
     return { id, tag, activeWorkspaceCount: service.registry.list().length, sessions };

@@ -1,5 +1,6 @@
-import { projectPublicSessionRuntime, type PublicSessionRuntime, type SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
+import { projectPublicSessionRuntime, type PublicSessionRuntime } from '../launch/session-runtime-binding.ts';
 import type { SessionRecord } from '../session-record.ts';
+import { resumeObstacle, type ResumeIdentityRecord } from '../sessions/resume-registry.ts';
 import { issueAssigneeResumeId } from './issue-assignee.ts';
 
 /** The Session that an Issue is assigned to, as the owner sees it. */
@@ -17,18 +18,10 @@ export interface IssueAssigneeSession {
 }
 
 /** The fields of a resume identity that are used here. */
-export interface AssigneeIdentity {
-  resumeId: string;
-  wsId: string;
-  agent: string;
-  createdAt: number;
-  updatedAt: number;
-  lifecycle: 'active' | 'retired';
-  presence?: 'active' | 'archived' | 'deleted' | undefined;
-  agentSessionId?: string | undefined;
-  displayName?: string | undefined;
-  runtimeBinding?: SessionRuntimeBinding | undefined;
-}
+export type AssigneeIdentity = Pick<
+  ResumeIdentityRecord,
+  'resumeId' | 'wsId' | 'agent' | 'createdAt' | 'updatedAt' | 'lifecycle' | 'presence' | 'agentSessionId' | 'displayName' | 'runtimeBinding'
+>;
 
 /** Undefined for an Issue that is not assigned to one exact Session. */
 export function projectIssueAssigneeSession({
@@ -65,9 +58,9 @@ export function projectIssueAssigneeSession({
   };
 }
 
-function stateOf({ lifecycle, presence, agentSessionId }: AssigneeIdentity, hasWorkspace: boolean): IssueAssigneeSession['state'] {
-  if (lifecycle === 'retired') return 'retired';
-  if (presence === 'deleted') return 'deleted';
+function stateOf(identity: AssigneeIdentity, hasWorkspace: boolean): IssueAssigneeSession['state'] {
+  const obstacle = resumeObstacle(identity);
+  if (obstacle === 'retired' || obstacle === 'deleted') return obstacle;
   if (!hasWorkspace) return 'workspace_missing';
-  return agentSessionId ? 'ready' : 'unbound';
+  return obstacle === undefined ? 'ready' : 'unbound';
 }

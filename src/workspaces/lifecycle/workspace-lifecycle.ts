@@ -13,7 +13,7 @@ import { isTerminalStatus } from '../issues/issue-document.ts';
 import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
-import type { ResumeRegistry } from '../sessions/resume-registry.ts';
+import { resumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import { prepareHandoff, writeHandoff } from './handoff.ts';
 import type { WorkspaceHeadlessActivityTracker } from './headless-activity.ts';
 import {
@@ -125,8 +125,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     for (const [retiring, successor] of Object.entries(successors)) {
       if (resumeRegistry.get(retiring)?.wsId !== id) return `retiring Session does not belong to this workspace: ${retiring}`;
       if (retiring === successor) return `a Session cannot succeed itself: ${retiring}`;
-      const next = resumeRegistry.get(successor);
-      if (next?.lifecycle !== 'active' || !next.agentSessionId) return `successor Session is not active and resumable: ${successor}`;
+      if (resumeObstacle(resumeRegistry.get(successor)) !== undefined) return `successor Session is not active and resumable: ${successor}`;
     }
     return undefined;
   }

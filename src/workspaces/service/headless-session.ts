@@ -8,7 +8,7 @@ import {
   type SessionRuntimeSelection,
 } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
-import type { ResumeIdentityRecord, ResumeRegistry } from '../sessions/resume-registry.ts';
+import { resumeObstacle, type ResumeIdentityRecord, type ResumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { SessionCreatedBy } from '../sessions/session-birth.ts';
 import type { ProductSessionCoordinator } from '../sessions/session-coordinator.ts';
 import type { FirstPrompts } from '../conversations/first-prompt.ts';
@@ -37,6 +37,14 @@ interface SessionRequest {
 
 /** A turn of a Session that is there. Only `mayChoose` lets a selection change the Session's AI access. */
 type TurnRequest = SessionRequest & { mayChoose: boolean };
+
+const obstacleWords: Readonly<Record<ResumeObstacle, string>> = {
+  not_found: 'resume conversation not found',
+  retired: 'resume conversation is retired',
+  deleted: 'resume conversation is deleted',
+  not_ready: 'runtime session id has not been captured yet',
+};
+const cannotResume = (obstacle: ResumeObstacle) => new HeadlessResumeError(obstacle, obstacleWords[obstacle]);
 
 export type HeadlessSessions = ReturnType<typeof createHeadlessSessions>;
 
@@ -77,13 +85,12 @@ export function createHeadlessSessions({
     { workspace, adapter }: Pick<SessionRequest, 'workspace' | 'adapter'>,
   ): ResumeIdentityRecord & { agentSessionId: string } {
     const identity = resumeRegistry.get(resumeId);
-    if (identity === undefined) throw new HeadlessResumeError('not_found', 'resume conversation not found');
-    const { lifecycle, presence, wsId, agent, agentSessionId } = identity;
-    if (lifecycle === 'retired') throw new HeadlessResumeError('retired', 'resume conversation is retired');
-    if (presence === 'deleted') throw new HeadlessResumeError('deleted', 'resume conversation is deleted');
+    const obstacle = resumeObstacle(identity);
+    if (identity === undefined || (obstacle !== undefined && obstacle !== 'not_ready')) throw cannotResume(obstacle ?? 'not_found');
+    const { wsId, agent, agentSessionId } = identity;
     if (wsId !== workspace.id) throw new HeadlessResumeError('wrong_workspace', 'resume conversation belongs to another workspace');
     if (agent !== adapter.id) throw new HeadlessResumeError('wrong_agent', `resume conversation belongs to ${agent}`);
-    if (!agentSessionId) throw new HeadlessResumeError('not_ready', 'runtime session id has not been captured yet');
+    if (!agentSessionId) throw cannotResume('not_ready');
     if (firstPrompts.pendingFirstPrompt(resumeId) !== undefined)
       throw new HeadlessResumeError('not_ready', 'the agent has not begun yet with what the owner told it first');
     return { ...identity, agentSessionId };

@@ -21,7 +21,7 @@ import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { executionConfiguration, executionOriginSchema, type ExecutionOrigin } from '../sessions/execution.ts';
 import { mintAssignedSessionId, resolveWebLaunchResume } from '../conversations/launch-resume.ts';
-import type { ResumeRegistry } from '../sessions/resume-registry.ts';
+import { isAvailable, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { PersistentSession } from '../terminal/persistent-session.ts';
 import type { PoolConfigFactory, SessionPool, TerminalSpawnContext } from '../terminal/session-pool.ts';
 import { terminalDriver } from '../terminal/terminal-driver.ts';
@@ -224,8 +224,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     adapter: CliAdapter,
     selection: SessionRuntimeSelection,
   ): Promise<void> {
-    const identity = resumeRegistry.get(resumeId);
-    if (identity === undefined || identity.lifecycle === 'retired') throw new Error('Session identity is unavailable');
+    if (!isAvailable(resumeRegistry.get(resumeId))) throw new Error('Session identity is unavailable');
     const runtime = await createSessionRuntimeBinding({ adapter, selection, home });
     const phase = webHost.get(id)?.phase ?? 'stopped';
     if (!['idle', 'failed', 'stopped'].includes(phase)) {

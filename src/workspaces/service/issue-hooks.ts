@@ -8,7 +8,7 @@ import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
 import { updateIssueFields } from '../issues/issue-changes.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { ScheduledIssueRunNowError, type ScheduleScanner, type ScheduleScannerOptions } from '../schedule/schedule-scanner.ts';
-import { sessionPresence, type ResumeRegistry } from '../sessions/resume-registry.ts';
+import { isAvailable, resumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { HeadlessDispatch } from './dispatch.ts';
 import type { IssueObservation } from './issue-observation.ts';
 import type { AgentLaunch } from './launch.ts';
@@ -41,16 +41,14 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
 
     resolveResumeWorkspace(resumeId) {
       const identity = resumeRegistry.get(resumeId);
-      if (identity === undefined || identity.lifecycle === 'retired' || sessionPresence(identity) === 'deleted') return undefined;
-      return registry.get(identity.wsId);
+      return isAvailable(identity) ? registry.get(identity.wsId) : undefined;
     },
 
     async resolveAdapter(workspace, agentId, resumeId) {
       if (resumeId === undefined) return adapters.resolve(agentId ?? (await launch.resolveHeadlessDefaultAgentId(workspace)));
       const identity = resumeRegistry.get(resumeId);
       if (identity === undefined) throw new Error(`unknown resume conversation: ${resumeId}`);
-      if (identity.lifecycle === 'retired') throw new Error(`retired resume conversation: ${resumeId}`);
-      if (sessionPresence(identity) === 'deleted') throw new Error(`deleted resume conversation: ${resumeId}`);
+      if (!isAvailable(identity)) throw new Error(`${resumeObstacle(identity)} resume conversation: ${resumeId}`);
       if (identity.wsId !== workspace.id) throw new Error('resume conversation workspace resolution drifted');
       return adapters.resolve(identity.agent);
     },

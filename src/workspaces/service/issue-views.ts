@@ -27,7 +27,7 @@ import type { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
 import { DEFAULT_INTERVAL_MS, type ScheduleScanner, type ScheduleSnapshot } from '../schedule/schedule-scanner.ts';
 import { isScheduledIssue, snapshotScheduledIssue, type ScheduledIssue } from '../schedule/scheduled-issue.ts';
 import type { SessionRegistry } from '../session-registry.ts';
-import type { ResumeRegistry } from '../sessions/resume-registry.ts';
+import { resumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { SessionAdmission } from '../sessions/session-admission.ts';
 import { originOfInboxEntry } from '../tool-caller.ts';
 import type { AgentDetection } from './agent-availability.ts';
@@ -145,10 +145,7 @@ export function createIssueViews(options: IssueViewOptions) {
     return { wsId, tag, status: 'ok', issues, ...(issueFiles.invalid.length > 0 && { unread: issueFiles.invalid }) };
   }
 
-  const isResumable = ({ resumeId }: HeadlessTaskRecord): boolean => {
-    const identity = resumeRegistry.get(resumeId);
-    return identity !== undefined && identity.lifecycle !== 'retired' && Boolean(identity.agentSessionId);
-  };
+  const isResumable = ({ resumeId }: HeadlessTaskRecord): boolean => resumeObstacle(resumeRegistry.get(resumeId)) === undefined;
 
   /** The whole prompt is in the run's own record. */
   const publicRun = (task: HeadlessTaskRecord): IssueRunRecord => {

@@ -8,7 +8,7 @@ import type { TemplateRegistry } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import { projectPublicSession, type PublicSession, type PublicSessionContext } from '../sessions/public-session.ts';
-import type { ResumeRegistry } from '../sessions/resume-registry.ts';
+import { isAvailable, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import { readWorkspaceRuntimeSettings, resolveWorkspaceRuntimeAgent } from '../sessions/runtime-settings.ts';
 import { readWorkspaceMetadata } from '../workspace-metadata.ts';
 
@@ -65,7 +65,7 @@ export function createPublicView(options: PublicViewOptions) {
     const olderRunning = sessionRegistry.running(workspace.id).filter(({ id }) => !recent.some((record) => record.id === id));
     return [...olderRunning, ...recent].flatMap((record) => {
       const identity = resumeRegistry.get(record.resumeId);
-      if (identity === undefined || identity.lifecycle === 'retired' || identity.presence === 'deleted') return [];
+      if (!isAvailable(identity)) return [];
       const { runtimeBinding, displayName, presence, metadata } = identity;
       return projectPublicSession(record, {
         terminal: terminal(record.id),

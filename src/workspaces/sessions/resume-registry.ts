@@ -41,6 +41,25 @@ export type ResumeIdentityRecord = StoredIdentity & {
   readonly displayName?: string | undefined;
 };
 
+type ResumeFacts = Pick<ResumeIdentityRecord, 'lifecycle' | 'presence' | 'agentSessionId'>;
+
+/** "not_ready" until the agent's own conversation is known. */
+export type ResumeObstacle = 'not_found' | 'retired' | 'deleted' | 'not_ready';
+
+/** Why a Session can't go on; undefined when it can. Each caller has its own code and words for the reasons. */
+export function resumeObstacle(identity: ResumeFacts | undefined): ResumeObstacle | undefined {
+  if (identity === undefined) return 'not_found';
+  if (identity.lifecycle === 'retired') return 'retired';
+  if (identity.presence === 'deleted') return 'deleted';
+  return identity.agentSessionId ? undefined : 'not_ready';
+}
+
+/** Whether the owner still has the Session, even if it can't go on yet. */
+export function isAvailable<Identity extends ResumeFacts>(identity: Identity | undefined): identity is Identity {
+  const obstacle = resumeObstacle(identity);
+  return obstacle === undefined || obstacle === 'not_ready';
+}
+
 export const sessionPresenceSchema = z.enum(['active', 'archived', 'deleted']);
 export type SessionPresence = z.infer<typeof sessionPresenceSchema>;
 

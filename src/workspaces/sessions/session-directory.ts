@@ -5,7 +5,7 @@ import { isConnectorDeskIssue, type IssueRecord } from '../issues/issue-document
 import type { SessionRecord } from '../session-record.ts';
 import { sessionPreferredTitle } from '../session-registry.ts';
 import { projectPublicSessionRuntime } from '../launch/session-runtime-binding.ts';
-import type { ResumeIdentityRecord } from './resume-registry.ts';
+import { resumeObstacle, type ResumeIdentityRecord } from './resume-registry.ts';
 import { projectSessionPresentationTitle, type IssueTitles } from './session-title.ts';
 
 export interface SessionDirectoryInputs {
@@ -29,7 +29,7 @@ export const buildWorkspaceSessionDirectory = ({ workspace: { id, tag }, identit
 });
 
 function entryOf(identity: ResumeIdentityRecord, lookups: Omit<SessionDirectoryInputs, 'workspace' | 'identities'>) {
-  const { resumeId, agent, createdAt, updatedAt, successorResumeId, presence, displayName, agentSessionId, runtimeBinding } = identity;
+  const { resumeId, agent, createdAt, updatedAt, successorResumeId, presence, displayName, runtimeBinding } = identity;
   const createdBy = identity.metadata?.createdBy;
   const isRetired = identity.lifecycle === 'retired';
   const latestExecution = lookups.latestExecutionFor(resumeId);
@@ -44,7 +44,7 @@ function entryOf(identity: ResumeIdentityRecord, lookups: Omit<SessionDirectoryI
     ...(successorResumeId && { successorResumeId }),
     ...(presence && { presence }),
     ...(displayName && { displayName }),
-    resumable: !isRetired && presence !== 'deleted' && Boolean(agentSessionId),
+    resumable: resumeObstacle(identity) === undefined,
     active: !isRetired && (lookups.isActive(resumeId) || isInteractiveSessionActive(record)),
     ...(createdBy && { createdBy }),
     ...(lookups.rosterVisibilityFor?.(resumeId) === 'hidden' && { rosterVisibility: 'hidden' as const }),
