@@ -10,15 +10,14 @@ import { Total } from './total.tsx';
 import { DAY_MS, useWorths } from './worth-queries.ts';
 import type { PastWorth, Worth } from './worth.ts';
 
-/** The time that is shown, and how many records of an account reach so far back when there is one every quarter of an hour. */
-const spans = { Day: [DAY_MS, 200], Week: [7 * DAY_MS, 800], Month: [30 * DAY_MS, 3200] } as const;
+const spans = { Day: DAY_MS, Week: 7 * DAY_MS, Month: 30 * DAY_MS } as const;
 type Span = keyof typeof spans;
 
 /** What the owner has, how it came to that, and where it is. Paper money stands here only while there is no other. */
 export function WorthPanel() {
   const [span, setSpan] = useState<Span>('Day');
-  const [length, limit] = spans[span];
-  const { accounts = [], equity, worths } = useWorths(limit);
+  const length = spans[span];
+  const { accounts = [], equity, worths } = useWorths(length);
   const [worth] = worths ?? [];
   if (worth === undefined) return null;
   const { isReal, total, openGains, isOld, missing, accountCount, past } = worth;

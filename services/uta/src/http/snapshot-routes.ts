@@ -4,6 +4,9 @@ import { equityCurve } from '../domain/trading/snapshot/equity-curve.ts';
 import { answer, limitOf } from './json-exchange.ts';
 import type { UTARouteContext } from './route-context.ts';
 
+/** As many as a curve can show, however often an account trades. */
+const mostPoints = 1000;
+
 /** The past of the accounts. One whose snapshots cannot be read has none; a removed account still has what it left. */
 export function snapshotRoutes({ utaManager, snapshotService, fxService }: UTARouteContext) {
   const recent = (id: string, limit: number) => snapshotService.getRecent(id, limit).catch(() => []);
@@ -16,15 +19,21 @@ export function snapshotRoutes({ utaManager, snapshotService, fxService }: UTARo
     })
     .get('/snapshots/equity-curve', async (c) => {
       const limit = limitOf(c, 200);
-      const accounts = await Promise.all(
-        utaManager.resolve().map(async ({ id }) => {
-          const found = await recent(id, limit + 1);
-          return { id, snapshots: found.slice(0, limit), isCut: found.length > limit };
-        }),
-      );
+      const start = Date.parse(c.req.query('since') ?? '');
+      const pastOf = async (id: string) => {
+        if (!Number.isNaN(start)) {
+          const since = new Date(start).toISOString();
+          const snapshots = await snapshotService.getSince(id, since).catch(() => []);
+          return { id, snapshots, isCut: snapshots.some(({ timestamp }) => timestamp < since) };
+        }
+        const newest = await recent(id, limit + 1);
+        return { id, snapshots: newest.slice(0, limit), isCut: newest.length > limit };
+      };
+      const accounts = await Promise.all(utaManager.resolve().map(({ id }) => pastOf(id)));
       const currencies = new Set(accounts.flatMap(({ snapshots }) => snapshots.map(({ account }) => account.baseCurrency || 'USD')));
       currencies.delete('USD');
       const rates = await Promise.all([...currencies].map(async (code) => [code, (await fxService.getRate(code)).rate] as const));
-      return answer({ points: equityCurve(accounts, new Map(rates)) });
+      const minutes = Number.isNaN(start) ? 1 : Math.max(1, Math.ceil((Date.now() - start) / mostPoints / 60_000));
+      return answer({ points: equityCurve(accounts, new Map(rates), minutes * 60_000) });
     });
 }

@@ -1,4 +1,4 @@
-import { appendFile, mkdir } from 'node:fs/promises';
+import { appendFile, mkdir, writeFile } from 'node:fs/promises';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -9,6 +9,7 @@ import { createBroker } from '#test/file-venue/broker-pack.ts';
 import { brokerEngineLoader } from '../domain/trading/brokers/engine-loader.ts';
 import { MockBroker } from '../domain/trading/brokers/mock/mock-broker.ts';
 import { FxService } from '../domain/trading/fx-service.ts';
+import type { EquityPoint } from '../domain/trading/snapshot/equity-curve.ts';
 import { createSnapshotService } from '../domain/trading/snapshot/snapshot-service.ts';
 import { UnifiedTradingAccount, type UnifiedTradingAccountOptions } from '../domain/trading/unified-trading-account.ts';
 import { UTAManager } from '../domain/trading/uta-manager.ts';
@@ -169,6 +170,24 @@ test('a damaged history costs an account its own part of the curve only', async 
   expect(await call('DELETE', path)).toEqual([200, { success: true }]);
   expect(await call('DELETE', path)).toEqual([404, { error: 'Snapshot not found' }]);
   expect(await call('DELETE', 'trading/uta/..%2Fa/snapshots/x')).toEqual([404, { error: 'Snapshot not found' }]);
+});
+
+test('an account that trades all day long hides nobody’s worth of yesterday', async () => {
+  await using opened = await openApp([new MockBroker({ id: 'busy' })], [new MockBroker({ id: 'calm' })]);
+  const { home, call } = opened;
+  const hour = 60 * 60_000;
+  const at = (hoursAgo: number) => new Date(Date.now() - hoursAgo * hour).toISOString();
+  const save = async (id: string, ages: number[]) => {
+    const lines = ages.map((age) => JSON.stringify({ timestamp: at(age), account: { baseCurrency: 'USD', netLiquidation: String(age) } }));
+    await mkdir(home.path(`data/trading/${id}/snapshots`), { recursive: true });
+    await writeFile(home.path(`data/trading/${id}/snapshots/chunk-0001.jsonl`), `${lines.join('\n')}\n`);
+  };
+  await save('busy', [30, 25, ...Array.from({ length: 2000 }, (_, index) => 23 - index / 100)]);
+  await save('calm', [40, 26]);
+  const [, { points }] = (await call('GET', `trading/snapshots/equity-curve?since=${at(24)}`)) as [number, { points: EquityPoint[] }];
+  expect(points[0]).toMatchObject({ equity: '51', accounts: { busy: '25', calm: '26' } });
+  expect(points.length).toBeGreaterThan(600);
+  expect(points.length).toBeLessThan(1000);
 });
 
 test('an account that is tried out leaves nothing behind', async () => {

@@ -19,10 +19,22 @@ export interface AccountReaderOptions {
   clock: Clock;
 }
 
+/** How long open pages share an answer of the broker. */
+const sharedForMs = 5000;
+
+/** What the broker has said, and the moment in the ledger at which it was asked. */
+interface SharedAnswer {
+  answer: Promise<unknown>;
+  askedAt: number;
+  commitCount: number;
+  isWriting: boolean;
+}
+
 /** What the broker holds for the account: money, positions and orders. Every contract carries its identity in the account. */
 export class AccountReader {
   readonly wallet: WalletPositions;
   readonly #options: AccountReaderOptions;
+  readonly #answers = new Map<string, SharedAnswer>();
 
   constructor(options: AccountReaderOptions) {
     this.#options = options;
@@ -31,7 +43,15 @@ export class AccountReader {
   }
 
   /** The profit agrees with the positions, as far as they are in the account's own currency. */
-  async getAccount(subAccountId?: string): Promise<AccountInfo> {
+  getAccount(subAccountId?: string): Promise<AccountInfo> {
+    return this.#share(`account ${subAccountId}`, () => this.#readAccount(subAccountId));
+  }
+
+  getPositions(subAccountId?: string): Promise<Position[]> {
+    return this.#share(`positions ${subAccountId}`, () => this.#readPositions(subAccountId));
+  }
+
+  async #readAccount(subAccountId: string | undefined): Promise<AccountInfo> {
     const account = await this.#readOf(subAccountId, () => this.#options.broker.getAccount(subAccountId));
     const positions = await this.getPositions(subAccountId);
     if (positions.some(({ currency }) => currency && currency !== account.baseCurrency)) return account;
@@ -39,7 +59,7 @@ export class AccountReader {
     return { ...account, unrealizedPnL: unrealizedPnL.toString() };
   }
 
-  async getPositions(subAccountId?: string): Promise<Position[]> {
+  async #readPositions(subAccountId: string | undefined): Promise<Position[]> {
     const { broker, git, identity } = this.#options;
     const commitsBefore = git.commitCount;
     const positions = (await this.#readOf(subAccountId, () => broker.getPositions(subAccountId))).map(identity.stampIn);
@@ -87,6 +107,20 @@ export class AccountReader {
       const found = await Promise.allSettled(pending.map(({ orderId, localSymbol }) => broker.getOrder(orderId, localSymbol)));
       return found.flatMap((order) => (order.status === 'fulfilled' && order.value ? [order.value] : []));
     }
+  }
+
+  /** An answer serves all who ask within moments, until the ledger hears of something new. A failure serves nobody else. */
+  #share<T>(name: string, read: () => Promise<T>): Promise<T> {
+    const { git, clock } = this.#options;
+    const now = { askedAt: clock.elapsed(), commitCount: git.commitCount, isWriting: git.inflightWrite };
+    const last = this.#answers.get(name);
+    const isCurrent =
+      last && now.askedAt - last.askedAt < sharedForMs && last.commitCount === now.commitCount && last.isWriting === now.isWriting;
+    if (isCurrent) return last.answer as Promise<T>;
+    const shared = { ...now, answer: read() };
+    this.#answers.set(name, shared);
+    shared.answer.catch(() => this.#answers.get(name) === shared && this.#answers.delete(name));
+    return shared.answer;
   }
 
   /** Reads a part of the account that the caller names, or all of it. */

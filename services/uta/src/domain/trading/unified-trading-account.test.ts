@@ -151,6 +151,26 @@ describe('staging', () => {
   });
 });
 
+test('pages that are open at the same time ask the broker once, and again after a trade or a failure', async () => {
+  const { account, broker, clock, push, buy } = await open();
+  const look = () =>
+    Promise.all([account.reader.getAccount(), account.reader.getPositions(), account.reader.getPositions()]).then(([, held]) => held);
+  const asked = () => [broker.callCount('getAccount'), broker.callCount('getPositions')];
+  await look();
+  await clock.advance(4000);
+  expect([await look(), asked()]).toEqual([[], [1, 1]]);
+  buy(1);
+  await push();
+  expect(await look()).toHaveLength(1);
+  await clock.advance(5000);
+  broker.resetCalls();
+  broker.setFailMethod('getPositions');
+  await expect(look()).rejects.toThrow();
+  broker.clearFailMethod('getPositions');
+  expect(await look()).toHaveLength(1);
+  expect(asked()).toEqual([2, 2]);
+});
+
 describe('push', () => {
   test('what a guard or the position refuses does not stop the rest', async () => {
     const { account, buy, push, broker } = await open({}, { guards: [{ type: 'symbol-whitelist', options: { symbols: ['AAPL'] } }] });

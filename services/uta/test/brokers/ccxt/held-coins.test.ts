@@ -45,7 +45,7 @@ test('balances without the coins cost the owner nothing', async () => {
   }
   // A day in a wallet that is not read.
   okx.balances.delete('SOL');
-  for (let look = 0; look < 4; look += 1) {
+  for (let look = 0; look < 5; look += 1) {
     await account.reader.getPositions();
     await wait(120_000);
   }

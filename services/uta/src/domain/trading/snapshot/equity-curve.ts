@@ -2,7 +2,7 @@ import { Decimal } from 'decimal.js';
 import type { AccountSnapshot } from './account-snapshot.ts';
 
 export interface EquityPoint {
-  /** A whole minute. */
+  /** A whole minute, or the beginning of a longer step. */
   timestamp: string;
   /** In US dollars, like the values of the accounts. */
   equity: string;
@@ -18,27 +18,31 @@ interface AccountPast {
   isCut: boolean;
 }
 
-const minuteOf = (timestamp: string): string => `${timestamp.slice(0, 16)}:00.000Z`;
+const minuteMs = 60_000;
 
 /**
  * What all accounts together were worth over time. An account counts from its first snapshot on, and between two snapshots
- * with the value of the earlier one; the oldest of a minute gives its value. The curve begins where the past of each account is
- * known. `rates` are today's dollars for other currencies.
+ * with the value of the earlier one; the oldest of a minute, or of another step, gives its value. The curve begins where the past of
+ * each account is known. `rates` are today's dollars for other currencies.
  */
-export function equityCurve(accounts: AccountPast[], rates: ReadonlyMap<string, number> = new Map()): EquityPoint[] {
-  const minutes = new Map<string, Map<string, string>>();
+export function equityCurve(accounts: AccountPast[], rates: ReadonlyMap<string, number> = new Map(), stepMs = minuteMs): EquityPoint[] {
+  const startOfStep = (timestamp: string): string => {
+    const time = Date.parse(timestamp);
+    return new Date(time - (time % stepMs)).toISOString();
+  };
+  const steps = new Map<string, Map<string, string>>();
   let start = '';
   for (const { id, snapshots, isCut } of accounts) {
     for (const { timestamp, account } of snapshots) {
-      const minute = minuteOf(timestamp);
-      const entries = minutes.get(minute) ?? new Map<string, string>();
-      minutes.set(minute, entries.set(id, inDollars(account, rates)));
+      const step = startOfStep(timestamp);
+      const entries = steps.get(step) ?? new Map<string, string>();
+      steps.set(step, entries.set(id, inDollars(account, rates)));
     }
-    const oldest = isCut ? minuteOf(snapshots.at(-1)?.timestamp ?? '') : '';
-    if (oldest > start) start = oldest;
+    const oldest = isCut ? snapshots.at(-1) : undefined;
+    if (oldest && startOfStep(oldest.timestamp) > start) start = startOfStep(oldest.timestamp);
   }
   const last = new Map<string, string>();
-  return [...minutes]
+  return [...steps]
     .toSorted(([a], [b]) => (a < b ? -1 : 1))
     .map(([timestamp, entries]) => {
       for (const { id } of accounts) {

@@ -78,6 +78,14 @@ export function createSnapshotService({ utaManager, eventLog, home, clock = syst
       return isAccountId(accountId) ? createSnapshotStore(accountId, home).readRange({ limit }) : [];
     },
 
+    /** Newest first: all since then, and the last one from before, which tells what the account was worth at that time. */
+    async getSince(accountId: string, startTime: string): Promise<AccountSnapshot[]> {
+      if (!isAccountId(accountId)) return [];
+      const store = createSnapshotStore(accountId, home);
+      const before = await store.readRange({ endTime: startTime, limit: 1 });
+      return [...(await store.readRange({ startTime })), ...before];
+    },
+
     /** Gives false when no snapshot has that time. */
     async deleteSnapshot(accountId: string, timestamp: string): Promise<boolean> {
       return isAccountId(accountId) && createSnapshotStore(accountId, home).deleteByTimestamp(timestamp);

@@ -123,4 +123,4 @@ const describe = (file: string, snapshots: AccountSnapshot[]): Chunk => ({
 });
 
 const isSnapshot = (value: unknown): value is AccountSnapshot =>
-  isRecord(value) && typeof value['timestamp'] === 'string' && isRecord(value['account']);
+  isRecord(value) && Date.parse(String(value['timestamp'])) > 0 && isRecord(value['account']);
