@@ -29,6 +29,14 @@ const row = (order: { ordId: string } | { algoId: string }) => ({ ...order, sCod
 const plain = (fields: object) =>
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, typeof value === 'boolean' ? String(value) : (value as string)]));
 
+const isOf = ({ instId }: Fields, order: { instId: string }) => !instId || order.instId === instId;
+
+/** Newest first, and at most 100 at once. `after` is the last id of the page before. */
+function pageOf<T>({ after = 'Infinity', limit = '100' }: Fields, idOf: (kept: T) => string, rows: T[]): T[] {
+  const older = rows.filter((kept) => Number(idOf(kept)) < Number(after)).toReversed();
+  return older.slice(0, Math.min(Number(limit), 100));
+}
+
 interface OkxOptions {
   cash?: string;
   feeRate?: string;
@@ -198,10 +206,18 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
       }),
     'GET trade/order': (fields) => [orderRow(findOrder(fields))],
     'GET trade/order-algo': (fields) => [algoRow(findAlgo(fields))],
-    'GET trade/orders-pending': ({ instId }) =>
-      orders.filter((order) => isOpen(order) && (!instId || order.instId === instId)).map(orderRow),
-    'GET trade/orders-algo-pending': ({ ordType, instId }) =>
-      algos.filter((algo) => algo.state === 'live' && algo.ordType === ordType && (!instId || algo.instId === instId)).map(algoRow),
+    'GET trade/orders-pending': (fields) =>
+      pageOf(
+        fields,
+        ({ ordId }) => ordId,
+        orders.filter((order) => isOpen(order) && isOf(fields, order)),
+      ).map(orderRow),
+    'GET trade/orders-algo-pending': (fields) =>
+      pageOf(
+        fields,
+        ({ algoId }) => algoId,
+        algos.filter((algo) => algo.state === 'live' && algo.ordType === fields['ordType'] && isOf(fields, algo)),
+      ).map(algoRow),
     'POST trade/order': (fields) => [row({ ordId: place(fields).ordId })],
     'POST trade/order-algo': (fields) => [row({ algoId: placeAlgo(fields).algoId })],
     'POST trade/amend-order': (fields) => {

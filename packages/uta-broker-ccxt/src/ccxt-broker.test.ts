@@ -146,6 +146,32 @@ test.for<[string, string, string, Amounts, Partial<Order>, RegExp]>([
   expect(okx.requests.filter((request) => request.startsWith('POST'))).toEqual([]);
 });
 
+test('more open orders than two pages hold are all listed, each kind in its own list', async () => {
+  const { okx, broker, place } = await open();
+  okx.balances.set('SOL', new Decimal(1000));
+  await place('SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' });
+  await place('SOL/USDT', 'SELL', 'STP', { totalQuantity: '1', auxPrice: '80' });
+  for (let count = 0; count < 229; count += 1) {
+    okx.orders.push({ ...okx.orders[0]!, ordId: String(2000 + count) });
+    okx.algos.push({ ...okx.algos[0]!, algoId: String(3000 + count) });
+  }
+  const orderIds = (await broker.getOpenOrders!())!.map(({ orderId }) => orderId);
+  expect([orderIds.length, new Set(orderIds).size]).toEqual([460, 460]);
+  expect(await broker.cancelOrder(orderIds.at(-1)!)).toMatchObject({ success: true });
+});
+
+test.for(['myokx', 'okxus'])('a regional house trades as its family does: %s', async (exchange) => {
+  const { okx, broker } = okxBroker({}, { exchange });
+  await broker.init();
+  const contract = broker.resolveNativeKey('SOL/USDT');
+  const limit = copyOrder({ action: 'BUY', orderType: 'LMT', tif: 'GTC', totalQuantity: new Decimal(1), lmtPrice: new Decimal(90) });
+  okx.fail({ request: /POST trade\/order$/, act: 'drop', when: 'after' });
+  const { orderId = '' } = await broker.placeOrder(contract, limit);
+  expect(await broker.getOpenOrders!()).toMatchObject([{ orderId, order: { lmtPrice: new Decimal(90) } }]);
+  expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
+  expect(okx.orders).toMatchObject([{ state: 'canceled' }]);
+});
+
 /** What is told of an order at each of so many looks, a minute apart. */
 async function statusesOf({ broker, clock }: Pick<ReturnType<typeof okxBroker>, 'broker' | 'clock'>, orderId: string, looks: number) {
   const statuses: (string | undefined)[] = [];

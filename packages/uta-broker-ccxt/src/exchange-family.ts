@@ -125,6 +125,14 @@ export const byCursor =
     return cursor === undefined ? undefined : { cursor };
   };
 
+/** Codes for an order that isn't there, where the library takes them for another refusal. */
+export const unknownOrderCodes =
+  (...codes: string[]) =>
+  (exchange: Exchange): void => {
+    const exact = (exchange.exceptions as { exact: Record<string, unknown> }).exact;
+    for (const code of codes) exact[code] = errors.OrderNotFound;
+  };
+
 /** What every exchange is taken for that has no family here. */
 export const usual: ExchangeFamily = {
   wallets: async () => oneWallet([]),

@@ -379,3 +379,20 @@ test('perpetuals are refused at Bitget while long and short are kept apart', asy
   expect(await close(perpetual)(broker)).toMatchObject({ success: false, error: expect.stringMatching(/hedge mode/) });
   expect(requests.filter(({ method }) => method === 'POST')).toEqual([]);
 });
+
+test.for<[string, object, (request: PeerRequest) => unknown, string, string]>([
+  ['bybit', keys, bybitAnswer, spot, 'Rejected'], // with a part of it filled
+  ['hyperliquid', wallet, hyperliquidAnswer, ofHyperliquid, 'scheduledCancel'],
+  ['hyperliquid', wallet, hyperliquidAnswer, ofHyperliquid, 'internalCancel'],
+])('an order that can no longer fill has ended, whatever the exchange calls it: %#', async ([exchange, settings, answer, key, status]) => {
+  const changes = {
+    '"cumExecQty":"0"': '"cumExecQty":"0.5"',
+    '"orderStatus":"New"': `"orderStatus":"${status}"`,
+    '"status":"open"': `"status":"${status}"`,
+  };
+  const { broker } = await open(exchange, settings, async (request) => {
+    const told = Object.entries(changes).reduce((text, [from, to]) => text.replace(from, to), JSON.stringify(await answer(request)));
+    return JSON.parse(told) as unknown;
+  });
+  expect((await broker.getOrder(`7@${key}`))?.orderState.status).toBe('Cancelled');
+});

@@ -10,7 +10,10 @@ type Options = Parameters<typeof okxExchange>[0];
 /** Not connected yet. `changed` are settings other than those that fit the exchange. */
 export function okxBroker(options: Options = {}, changed: object = {}) {
   const okx = okxExchange(options);
-  const { fetch, requests } = peerFetch(okx.answer);
+  // Regional houses have addresses of their own.
+  const { fetch, requests } = peerFetch((request) =>
+    okx.answer({ ...request, url: new URL(request.url.pathname + request.url.search, 'https://www.okx.com') }),
+  );
   const settings = configSchema.parse({ exchange: 'okx', ...okxKeys, demoTrading: options?.demo ?? false, ...changed });
   const clock = eagerClock();
   /** As after a restart: it remembers nothing. */

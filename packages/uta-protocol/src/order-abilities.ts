@@ -135,10 +135,14 @@ function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss 
   ];
 }
 
+/** Why no order at all is carried out, where the table is empty. */
+export const tradingProblem = (abilities: readonly OrderAbility[] | undefined): string | undefined =>
+  abilities?.length === 0 ? "Its prices and worth can be read; orders aren't offered there yet." : undefined;
+
 /** Why the order would not be carried out as it reads, and what to ask for instead; nothing when it would. */
 export function abilityProblem(abilities: readonly OrderAbility[], asked: AskedOrder): string | undefined {
-  const useless = fieldProblem(asked.order, asked.tpsl);
-  if (useless !== undefined) return useless;
+  const general = tradingProblem(abilities) ?? fieldProblem(asked.order, asked.tpsl);
+  if (general !== undefined) return general;
   let rows = abilities;
   const agreed: string[] = [];
   for (const { name, needed: wanted, supported: held, otherwise } of aspectsOf(asked)) {

@@ -1,4 +1,7 @@
-import { usual, type ExchangeFamily } from '../exchange-family.ts';
+import { unknownOrderCodes, usual, type ExchangeFamily } from '../exchange-family.ts';
 
-/** The library drops our id under its usual name. */
-export const cryptocom: ExchangeFamily = { ...usual, clientId: (id) => ({ client_oid: id }) };
+export const cryptocom: ExchangeFamily = {
+  ...usual,
+  mend: unknownOrderCodes('212', '316'),
+  clientId: (id) => ({ client_oid: id }), // the library drops it under the usual name
+};

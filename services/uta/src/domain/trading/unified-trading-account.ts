@@ -14,6 +14,7 @@ import type {
   CancelOrderParams,
 } from '@corvask/uta-protocol/order-params.ts';
 import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
+import { tradingProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { AccountReader } from './account-reader.ts';
 import { answeredBroker } from './answered-broker.ts';
 import { BrokerConnection } from './broker-connection.ts';
@@ -238,6 +239,8 @@ export class UnifiedTradingAccount {
     this.#assertFunded();
     const { nerithId, subAccountId, ...close } = readClosePosition(params);
     const contract = this.#contractToTrade(nerithId);
+    const problem = tradingProblem(this.broker.orderAbilities?.(contract));
+    if (problem !== undefined) throw new Error(`closePosition: ${problem}`);
     return { trade: { action: 'closePosition' as const, contract, ...close }, subAccountId };
   }
 

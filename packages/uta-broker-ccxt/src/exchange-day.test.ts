@@ -1,0 +1,183 @@
+// The same day at every family of exchanges: connect, worth, order, lost answer, read back, list, cancel.
+import { generateKeyPairSync } from 'node:crypto';
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { copyOrder } from '@corvask/ibkr/order.ts';
+import { eagerClock } from '@corvask/testing/manual-clock.ts';
+import { peerFetch, type PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import { Decimal } from 'decimal.js';
+import { describe, expect, test } from 'vitest';
+import { ccxtBroker } from './ccxt-broker.ts';
+import { configSchema } from './exchange-settings.ts';
+import { binanceAnswers } from './stand-ins/binance-fixture.ts';
+import { bitgetAnswers } from './stand-ins/bitget-fixture.ts';
+import { unifiedBitgetAnswers } from './stand-ins/bitget-unified-fixture.ts';
+import { bybitAnswers } from './stand-ins/bybit-fixture.ts';
+import { coinbaseAnswers } from './stand-ins/coinbase-fixture.ts';
+import { cryptocomAnswers } from './stand-ins/cryptocom-fixture.ts';
+import { gateAnswers } from './stand-ins/gate-fixture.ts';
+import { hyperliquidAnswers } from './stand-ins/hyperliquid-fixture.ts';
+import { krakenAnswers } from './stand-ins/kraken-fixture.ts';
+import { kucoinAnswers } from './stand-ins/kucoin-fixture.ts';
+import { mexcAnswers } from './stand-ins/mexc-fixture.ts';
+import { OrderBook } from './stand-ins/order-book-fixture.ts';
+
+const keys = { apiKey: 'an-api-key', secret: 'YS1zZWNyZXQ=', password: 'a-password' };
+const { privateKey } = generateKeyPairSync('ec', {
+  namedCurve: 'prime256v1',
+  privateKeyEncoding: { type: 'sec1', format: 'pem' },
+  publicKeyEncoding: { type: 'spki', format: 'pem' },
+});
+const wallet = { walletAddress: `0x${'1'.repeat(40)}`, privateKey: `0x${'2'.repeat(64)}` };
+const limit = { totalQuantity: '1', lmtPrice: '90' };
+
+interface Row {
+  exchange: string;
+  answers: (book: OrderBook) => (request: PeerRequest) => unknown;
+  key?: string;
+  keys?: object;
+  worth?: string;
+  /** The name of the book that the orders are in. */
+  market?: string;
+  /** Open orders are listed for one market at a time, and the exchange doesn't tell for which. */
+  listsByMarket?: true;
+  /** The library has no way to buy for an amount of money there. */
+  takesNoMoney?: true;
+}
+
+const rows: Row[] = [
+  { exchange: 'binance', answers: binanceAnswers },
+  { exchange: 'binanceus', answers: binanceAnswers },
+  { exchange: 'kraken', answers: krakenAnswers, key: 'SOL/USD' },
+  { exchange: 'coinbase', answers: coinbaseAnswers, key: 'SOL/USDC', keys: { apiKey: 'organizations/a/apiKeys/b', secret: privateKey } },
+  { exchange: 'kucoin', answers: kucoinAnswers },
+  { exchange: 'gate', answers: gateAnswers },
+  { exchange: 'gateeu', answers: gateAnswers },
+  { exchange: 'mexc', answers: mexcAnswers, listsByMarket: true },
+  { exchange: 'bybit', answers: bybitAnswers(), worth: '1230', market: 'spot' },
+  { exchange: 'bybiteu', answers: bybitAnswers(), market: 'spot' },
+  { exchange: 'bitget', answers: bitgetAnswers, worth: '1230' },
+  { exchange: 'bitget', answers: unifiedBitgetAnswers, worth: '1230' },
+  { exchange: 'hyperliquid', answers: hyperliquidAnswers, key: 'SOL/USDC:USDC', keys: wallet, worth: '1230', takesNoMoney: true },
+  { exchange: 'cryptocom', answers: cryptocomAnswers, takesNoMoney: true },
+];
+
+async function open(
+  { exchange, answers, key = 'SOL/USDT', keys: ownKeys }: Row,
+  { clock = eagerClock(), delay = async () => {} }: { clock?: Clock; delay?: (request: PeerRequest) => Promise<void> } = {},
+) {
+  const book = new OrderBook();
+  const answer = answers(book);
+  const lost = { orders: 0 };
+  const { fetch } = peerFetch(async (request) => {
+    await delay(request);
+    const countBefore = book.orders.length;
+    const answered = answer(request);
+    if (book.orders.length === countBefore || lost.orders === 0) return answered;
+    lost.orders -= 1;
+    throw new TypeError('fetch failed');
+  });
+  const settings = configSchema.parse({ exchange, ...keys, ...ownKeys });
+  const broker = ccxtBroker({ id: 'a', label: 'A', fetch, clock, settings });
+  await broker.init();
+  const contract = broker.resolveNativeKey(key);
+  const place = (action: string, amounts: { totalQuantity?: string; cashQty?: string; lmtPrice?: string }, clientId?: string) => {
+    const given = Object.fromEntries(Object.entries(amounts).map(([name, amount]) => [name, new Decimal(amount)]));
+    const orderType = amounts.lmtPrice === undefined ? 'MKT' : 'LMT';
+    return broker.placeOrder(contract, copyOrder({ action, orderType, tif: 'GTC', ...given }), undefined, clientId);
+  };
+  return { broker, book, contract, place, lost };
+}
+
+describe.for(rows)('$exchange', (row) => {
+  test('an order is read back, listed and cancelled', async () => {
+    const { broker, book, contract, place } = await open(row);
+    expect(await broker.getAccount()).toMatchObject({ netLiquidation: row.worth ?? '1200' });
+    const { orderId = '', error } = await place('BUY', limit);
+    expect(error).toBeUndefined();
+    const terms = { action: 'BUY', orderType: 'LMT', totalQuantity: new Decimal(1), lmtPrice: new Decimal(90) };
+    const waiting = { orderId, order: terms, orderState: { status: 'Submitted' } };
+    expect(await broker.getOrder(orderId)).toMatchObject(waiting);
+    expect(await broker.getOpenOrders!(contract)).toMatchObject([waiting]);
+    expect(await broker.getOpenOrders!()).toEqual(row.listsByMarket ? undefined : [expect.objectContaining({ orderId })]);
+    expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
+    expect(await broker.getOpenOrders!(contract)).toEqual([]);
+    expect(book.orders).toMatchObject([{ price: '90', status: 'cancelled' }]);
+  });
+
+  test('an order whose answer is lost is found, and sent once', async () => {
+    const { broker, book, contract, place, lost } = await open(row);
+    lost.orders = 2;
+    const placed = await place('BUY', limit, '0123456789ab4def0123456789abcdef');
+    expect(placed).toMatchObject({ success: true, orderState: { status: 'Submitted' } });
+    expect(await broker.findSentOrder!('0123456789ab4def0123456789abcdef', contract)).toEqual([placed.orderId]);
+    expect(await place('SELL', { totalQuantity: '1' })).toMatchObject({ success: true, orderState: { status: 'Filled' } });
+    expect(book.orders).toHaveLength(2);
+  });
+
+  test('what was bought for an amount of money has the quantity that it filled', async () => {
+    const { broker, place } = await open(row);
+    const { orderId = '', error } = await place('BUY', { cashQty: '50' });
+    expect(error).toEqual(row.takesNoMoney && expect.stringContaining('use totalQuantity'));
+    if (row.takesNoMoney) return;
+    const order = { orderType: 'MKT', totalQuantity: new Decimal('0.5'), filledQuantity: new Decimal('0.5') };
+    expect(await broker.getOrder(orderId)).toMatchObject({ order, orderState: { status: 'Filled' }, avgFillPrice: '100' });
+  });
+
+  test('every order of more than two pages is listed and can be cancelled', async () => {
+    const { broker, book, contract } = await open(row);
+    for (let count = 0; count < 230; count += 1) book.place({ side: 'buy', price: '90', quantity: '1', market: row.market });
+    const openOrders = (await broker.getOpenOrders!(contract)) ?? [];
+    expect(new Set(openOrders.map(({ orderId }) => orderId)).size).toBe(230);
+    for (const { orderId } of [openOrders[0]!, openOrders.at(-1)!])
+      expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true });
+    expect(await broker.getOpenOrders!(contract)).toHaveLength(228);
+  });
+});
+
+const stop = { action: 'SELL', orderType: 'STP', tif: 'GTC', totalQuantity: new Decimal(1), auxPrice: new Decimal(90) };
+
+test.for(['SOL/USDT', 'SOL/USDT:USDT'])('a stop for %s is found at Bybit, also by an account that has to ask for stops', async (key) => {
+  const { broker, contract } = await open({ exchange: 'bybit', answers: bybitAnswers({ hidesStops: true }), key });
+  const { orderId = '' } = await broker.placeOrder(contract, copyOrder(stop), undefined, 'an-id');
+  const waiting = { orderId, order: { orderType: 'STP', auxPrice: new Decimal(90) }, orderState: { status: 'Submitted' } };
+  expect(await broker.getOpenOrders!()).toMatchObject([waiting]);
+  expect(await broker.getOrder(orderId)).toMatchObject(waiting);
+  expect(await broker.findSentOrder!('an-id', contract, copyOrder(stop))).toEqual([orderId]);
+  expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
+  expect(await broker.getOpenOrders!()).toEqual([]);
+});
+
+/** Fifty times as fast as the real one. */
+const fastClock: Clock = {
+  now: () => Date.now(),
+  elapsed: () => performance.now() * 50,
+  after: (ms, task) => systemClock.after(ms / 50, task),
+};
+
+// An order would overtake the questions of the same moment.
+const slowQuestions = ({ url }: PeerRequest) =>
+  new Promise<void>((resolve) => void setTimeout(resolve, url.pathname.endsWith('AddOrder') ? 0 : 20));
+
+test('Kraken gets its numbered requests in order, whatever else is asked meanwhile', async () => {
+  const refusals: unknown[] = [];
+  const answers = (orders: OrderBook) => {
+    const answer = krakenAnswers(orders);
+    return (request: PeerRequest) => {
+      const answered = answer(request);
+      if (JSON.stringify(answered).includes('Invalid nonce')) refusals.push(request.url.pathname);
+      return answered;
+    };
+  };
+  const { broker, contract, place, book } = await open(
+    { exchange: 'kraken', answers, key: 'SOL/USD' },
+    { clock: fastClock, delay: slowQuestions },
+  );
+  for (let round = 1; round <= 5; round += 1) {
+    const questions = [broker.getAccount(), broker.getOpenOrders!(contract)];
+    await new Promise((resolve) => void setTimeout(resolve, 5));
+    expect(await place('BUY', limit)).toMatchObject({ success: true });
+    await Promise.all(questions);
+    expect(book.orders).toHaveLength(round);
+  }
+  expect(refusals).toEqual([]);
+});

@@ -1,0 +1,41 @@
+import { copyOrder } from '@corvask/ibkr/order.ts';
+import { eagerClock } from '@corvask/testing/manual-clock.ts';
+import { peerFetch } from '@corvask/testing/peer-fetch.ts';
+import { abilityProblem } from '@corvask/uta-protocol/order-abilities.ts';
+import { expect, test } from 'vitest';
+import { ExchangeClient } from './exchange-client.ts';
+import { configSchema } from './exchange-settings.ts';
+
+const market = {
+  id: 'COIN-USDT',
+  symbol: 'COIN/USDT',
+  base: 'COIN',
+  quote: 'USDT',
+  baseId: 'COIN',
+  quoteId: 'USDT',
+  type: 'spot',
+  spot: true,
+  active: true,
+};
+const order = { contract: { secType: 'CRYPTO' }, order: copyOrder({ action: 'SELL', orderType: 'LMT', tif: 'GTC' }) };
+
+test.for([
+  ['bitstamp', { trades: true, listsByMarket: false }],
+  ['bitbank', { trades: true, listsByMarket: true }],
+  ['bitvavo', { trades: false }], // cancelling wants a field that nobody has
+  ['btcturk', { trades: false }], // no order can be read
+  ['cryptomus', { trades: false }], // the same, although the library promises it
+  ['kraken', { trades: true, listsByMarket: false }],
+] as const)('%s: %o', async ([exchange, { trades, ...expected }]) => {
+  const { fetch, requests } = peerFetch(() => ({ time: 1_893_456_000_000, error: [], result: { unixtime: 1_893_456_000 } }));
+  const client = new ExchangeClient(configSchema.parse({ exchange, apiKey: 'an-api-key', secret: 'YS1zZWNyZXQ=' }), {
+    fetch,
+    clock: eagerClock(),
+  });
+  client.exchange.setMarkets([market]);
+  await client.connect();
+  const problem = abilityProblem(client.abilities, order);
+  expect(problem).toEqual(trades ? undefined : "Its prices and worth can be read; orders aren't offered there yet.");
+  expect(client).toMatchObject(expected);
+  expect(requests.filter(({ url }) => /order/i.test(url.pathname))).toEqual([]);
+});

@@ -1,0 +1,48 @@
+import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import { bitgetAnswer } from '../exchange-answers-fixture.ts';
+import { isFilled, worthOf, sideOf, fieldsOf, type BookOrder, type OrderBook } from './order-book-fixture.ts';
+
+/** The orders below an id, newest first. */
+export const below = (orders: BookOrder[], id = 'Infinity') => orders.filter((order) => Number(order.id) < Number(id)).slice(0, 100);
+
+export const bitgetDone = (data: unknown) => ({ code: '00000', msg: 'success', data });
+
+export const bitgetUnknown = { code: '43001', msg: 'The order does not exist', data: null };
+
+export const bitgetStatus = { open: 'live', filled: 'filled', cancelled: 'cancelled' };
+
+const rowOf = (order: BookOrder) => ({
+  orderId: order.id,
+  clientOid: order.clientId,
+  symbol: 'SOLUSDT',
+  side: order.side,
+  orderType: order.price === undefined ? 'market' : 'limit',
+  price: order.price ?? '0',
+  size: order.money ?? order.quantity,
+  baseVolume: order.filled,
+  quoteVolume: worthOf(order),
+  priceAvg: isFilled(order) ? '100' : '0',
+  status: bitgetStatus[order.status],
+  cTime: String(order.time),
+});
+
+export function bitgetAnswers(book: OrderBook) {
+  return (request: PeerRequest): unknown => {
+    const { side, orderType, price, size, clientOid: clientId, orderId, idLessThan } = fieldsOf(request);
+    switch (request.url.pathname.replace('/api/v2/spot/trade/', '')) {
+      case 'place-order': {
+        const amount = { [orderType === 'market' && side === 'buy' ? 'money' : 'quantity']: size };
+        return bitgetDone({ orderId: book.place({ side: sideOf(side), price, clientId, ...amount }).id, clientOid: clientId });
+      }
+      case 'cancel-order':
+        return book.cancel(orderId) ? bitgetDone({ orderId }) : bitgetUnknown;
+      case 'orderInfo': {
+        const order = book.find(orderId, clientId);
+        return bitgetDone(order === undefined ? [] : [rowOf(order)]);
+      }
+      case 'unfilled-orders':
+        return bitgetDone(below(book.waiting(), idLessThan).map(rowOf));
+    }
+    return bitgetAnswer(request);
+  };
+}

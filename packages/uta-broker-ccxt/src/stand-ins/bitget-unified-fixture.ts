@@ -1,0 +1,75 @@
+import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import { bitgetAnswer } from '../exchange-answers-fixture.ts';
+import { below, bitgetDone, bitgetStatus, bitgetUnknown } from './bitget-fixture.ts';
+import { isFilled, worthOf, sideOf, fieldsOf, type BookOrder, type OrderBook } from './order-book-fixture.ts';
+
+const rowOf = (order: BookOrder) => ({
+  orderId: order.id,
+  clientOid: order.clientId,
+  category: 'SPOT',
+  symbol: 'SOLUSDT',
+  side: order.side,
+  orderType: order.price === undefined ? 'market' : 'limit',
+  price: order.price ?? '0',
+  qty: order.quantity ?? order.filled,
+  cumExecQty: order.filled,
+  cumExecValue: worthOf(order),
+  avgPrice: isFilled(order) ? '100' : '0',
+  orderStatus: bitgetStatus[order.status],
+  feeDetail: [],
+  createdTime: String(order.time),
+});
+
+const coins = [
+  { coin: 'USDT', available: '1030', balance: '1030', locked: '0' },
+  { coin: 'SOL', available: '2', balance: '2', locked: '0' },
+];
+
+/** The newer kind of account. */
+export function unifiedBitgetAnswers(book: OrderBook) {
+  return (request: PeerRequest): unknown => {
+    const { side, orderType, price, qty, clientOid: clientId, orderId, category, cursor } = fieldsOf(request);
+    switch (request.url.pathname.replace('/api/v3/', '')) {
+      case 'account/settings':
+        return bitgetDone({ holdMode: 'one_way_mode' });
+      case 'account/assets':
+        return bitgetDone({ assets: coins });
+      case 'market/tickers':
+        return bitgetDone([{ category: 'SPOT', symbol: 'SOLUSDT', lastPrice: '100' }]);
+      case 'trade/unfilled-strategy-orders':
+        return bitgetDone([]);
+      case 'position/current-position':
+        return bitgetDone({ list: [] });
+      case 'trade/place-order': {
+        const amount = { [orderType === 'market' && side === 'buy' ? 'money' : 'quantity']: qty };
+        return bitgetDone({ orderId: book.place({ side: sideOf(side), price, clientId, ...amount }).id, clientOid: clientId });
+      }
+      case 'trade/cancel-order':
+        return book.cancel(orderId) ? bitgetDone({ orderId }) : bitgetUnknown;
+      case 'trade/order-info': {
+        const order = book.find(orderId, clientId);
+        return order === undefined ? bitgetUnknown : bitgetDone(rowOf(order));
+      }
+      case 'trade/fills': {
+        const fills = book.orders.filter(isFilled);
+        const list = fills.map(({ id, filled, side: done, time }) => ({
+          execId: id,
+          orderId: id,
+          category: 'SPOT',
+          symbol: 'SOLUSDT',
+          side: done,
+          execPrice: '100',
+          execQty: filled,
+          feeDetail: [],
+          createdTime: String(time),
+        }));
+        return bitgetDone({ list, cursor: '' });
+      }
+      case 'trade/unfilled-orders': {
+        const list = category === 'SPOT' ? below(book.waiting(), cursor).map(rowOf) : [];
+        return bitgetDone({ list, cursor: list.at(-1)?.orderId ?? '' });
+      }
+    }
+    return bitgetAnswer(request);
+  };
+}

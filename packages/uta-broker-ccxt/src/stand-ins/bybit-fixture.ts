@@ -1,0 +1,69 @@
+import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import { bybitAnswer } from '../exchange-answers-fixture.ts';
+import { isFilled, worthOf, sideOf, fieldsOf, type BookOrder, type OrderBook } from './order-book-fixture.ts';
+
+type Sent = Record<string, string | undefined>;
+
+const capital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+
+const rowOf = (order: BookOrder) => ({
+  orderId: order.id,
+  orderLinkId: order.clientId,
+  symbol: 'SOLUSDT',
+  side: capital(order.side),
+  orderType: order.price === undefined ? 'Market' : 'Limit',
+  price: order.price ?? '0',
+  qty: order.quantity ?? order.filled,
+  cumExecQty: order.filled,
+  cumExecValue: worthOf(order),
+  avgPrice: isFilled(order) ? '100' : '',
+  triggerPrice: order.triggerPrice ?? '',
+  stopOrderType: order.triggerPrice === undefined ? '' : 'Stop',
+  orderStatus: { open: order.triggerPrice === undefined ? 'New' : 'Untriggered', filled: 'Filled', cancelled: 'Cancelled' }[order.status],
+  createdTime: String(order.time),
+  ...(order.market !== 'spot' && { tpslMode: '' }), // only orders for perpetuals have it
+});
+
+const isAsked =
+  (hidesStops: boolean, { category, orderId, orderLinkId, orderFilter, settleCoin = 'USDT' }: Sent) =>
+  (order: BookOrder) =>
+    order.market === category &&
+    settleCoin === 'USDT' &&
+    (orderId === undefined || order.id === orderId) &&
+    (orderLinkId === undefined || order.clientId === orderLinkId) &&
+    (orderFilter === 'StopOrder' ? order.triggerPrice !== undefined : !hidesStops || order.triggerPrice === undefined);
+
+const done = (result: object) => ({ retCode: 0, retMsg: 'OK', result, time: Date.now() });
+
+const page = (orders: BookOrder[], { cursor = '0', limit = '20' }: Sent) => {
+  const [from, count] = [Number(cursor), Math.min(Number(limit), 50)];
+  return { list: orders.slice(from, from + count).map(rowOf), nextPageCursor: String(from + count) };
+};
+
+/** Some accounts are told of waiting stops only when they ask for them. */
+export const bybitAnswers =
+  ({ hidesStops = false } = {}) =>
+  (book: OrderBook) =>
+  (request: PeerRequest): unknown => {
+    const fields = fieldsOf(request);
+    const { category: market, side, orderType, price, triggerPrice, qty, marketUnit, orderLinkId: clientId, orderId } = fields;
+    const isMoney = market === 'spot' && orderType === 'Market' && side === 'Buy' && marketUnit !== 'baseCoin';
+    switch (request.url.pathname) {
+      case '/v5/order/create': {
+        const amount = { [isMoney ? 'money' : 'quantity']: qty };
+        return done({
+          orderId: book.place({ side: sideOf(side), price, triggerPrice, clientId, market, ...amount }).id,
+          orderLinkId: clientId,
+        });
+      }
+      case '/v5/order/cancel':
+        return book.cancel(orderId)
+          ? done({ orderId })
+          : { retCode: 110_001, retMsg: 'Order does not exist', result: {}, time: Date.now() };
+      case '/v5/order/realtime':
+        return done(page(book.waiting().filter(isAsked(hidesStops, fields)), fields));
+      case '/v5/order/history':
+        return done(page(book.orders.filter(({ status }) => status !== 'open').filter(isAsked(hidesStops, fields)), fields));
+    }
+    return bybitAnswer(request);
+  };

@@ -1,0 +1,94 @@
+import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import {
+  time,
+  isFilled,
+  worthOf,
+  sideOf,
+  refused,
+  answering,
+  type BookOrder,
+  type OrderBook,
+  type Fields,
+  type Answers,
+} from './order-book-fixture.ts';
+
+const perPage = 100;
+
+const rowOf = (order: BookOrder): Fields => ({
+  order_id: order.id,
+  product_id: 'SOL-USDC',
+  order_configuration:
+    order.price === undefined
+      ? { market_market_ioc: order.money === undefined ? { base_size: order.quantity } : { quote_size: order.money } }
+      : { limit_limit_gtc: { base_size: order.quantity, limit_price: order.price, post_only: false } },
+  side: order.side.toUpperCase(),
+  client_order_id: order.clientId,
+  status: { open: 'OPEN', filled: 'FILLED', cancelled: 'CANCELLED' }[order.status],
+  time_in_force: order.price === undefined ? 'IMMEDIATE_OR_CANCEL' : 'GOOD_UNTIL_CANCELLED',
+  created_time: new Date(order.time).toISOString(),
+  filled_size: order.filled,
+  average_filled_price: isFilled(order) ? '100' : '0',
+  filled_value: worthOf(order),
+  total_fees: '0',
+  order_type: order.price === undefined ? 'MARKET' : 'LIMIT',
+});
+
+const product = {
+  product_id: 'SOL-USDC',
+  price: '100',
+  base_increment: '0.001',
+  quote_increment: '0.01',
+  price_increment: '0.01',
+  base_min_size: '0.001',
+  quote_min_size: '1',
+  status: 'online',
+  trading_disabled: false,
+  product_type: 'SPOT',
+  base_currency_id: 'SOL',
+  quote_currency_id: 'USDC',
+};
+
+const wallet = (currency: string, value: string) => ({
+  uuid: currency,
+  currency,
+  available_balance: { value, currency },
+  hold: { value: '0', currency },
+  type: 'ACCOUNT_TYPE_CRYPTO',
+});
+
+const pathOf = ({ url }: PeerRequest) => url.pathname.replace(/^\/(v2|api\/v3\/brokerage)\//, '');
+
+export function coinbaseAnswers(book: OrderBook) {
+  const answers: Answers = {
+    'GET time': () => ({ data: { epoch: time / 1000, iso: new Date(time).toISOString() } }),
+    'GET currencies': () => ({ data: [] }),
+    'GET market/products': ({ product_type: type }) => ({ products: type === 'FUTURE' ? [] : [product] }),
+    'GET market/products/SOL-USDC/ticker': () => ({ trades: [{ price: '100', product_id: 'SOL-USDC' }], best_bid: '100', best_ask: '100' }),
+    'GET transaction_summary': () => ({ fee_tier: {} }),
+    'GET accounts': () => ({ accounts: [wallet('USDC', '1000'), wallet('SOL', '2')], has_next: false, cursor: '', size: 2 }),
+    'POST orders'({ client_order_id: clientId, side, order_configuration: configuration }) {
+      const [terms = {}] = Object.values(configuration as unknown as Record<string, Record<string, string>>);
+      const { base_size: quantity, quote_size: money, limit_price: price } = terms;
+      const order = book.place({ side: sideOf(side), price, quantity, money, clientId });
+      return { success: true, success_response: { order_id: order.id, product_id: 'SOL-USDC', side, client_order_id: clientId } };
+    },
+    'GET orders/historical/batch'({ order_status: status, cursor = '0', limit }) {
+      const from = Number(cursor);
+      const all = book.orders
+        .map(rowOf)
+        .filter((row) => !status || row['status'] === status)
+        .toReversed();
+      const end = from + Math.min(Number(limit ?? perPage), perPage);
+      return { orders: all.slice(from, end), has_next: end < all.length, cursor: end < all.length ? String(end) : '' };
+    },
+    'POST orders/batch_cancel': ({ order_ids: ids }) => ({
+      results: [...(ids as unknown as string[])].map((id) => ({ success: book.cancel(id) !== undefined, order_id: id })),
+    }),
+  };
+  return (request: PeerRequest): unknown => {
+    const [, id] = /orders\/historical\/(\d+)$/.exec(request.url.pathname) ?? [];
+    if (id === undefined) return answering(answers, pathOf, { data: [] })(request);
+    const order = book.find(id);
+    return order === undefined ? refused(404, { error: 'NOT_FOUND', message: 'order not found' }) : { order: rowOf(order) };
+  };
+}

@@ -1,0 +1,80 @@
+import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import {
+  time,
+  isFilled,
+  worthOf,
+  sideOf,
+  refused,
+  type BookOrder,
+  type OrderBook,
+  type Fields,
+  type Answers,
+} from './order-book-fixture.ts';
+
+const rowOf = (order: BookOrder): Fields => ({
+  order_id: order.id,
+  client_oid: order.clientId,
+  order_type: order.price === undefined ? 'MARKET' : 'LIMIT',
+  time_in_force: 'GOOD_TILL_CANCEL',
+  side: order.side.toUpperCase(),
+  exec_inst: [],
+  quantity: order.quantity ?? order.filled,
+  ...(order.price !== undefined && { limit_price: order.price }),
+  avg_price: isFilled(order) ? '100' : '0',
+  trigger_price: '0',
+  ref_price: '0',
+  cumulative_quantity: order.filled,
+  cumulative_value: worthOf(order),
+  status: { open: 'ACTIVE', filled: 'FILLED', cancelled: 'CANCELED' }[order.status],
+  instrument_name: 'SOL_USDT',
+  create_time: order.time,
+  update_time: order.time,
+});
+
+const market = {
+  symbol: 'SOL_USDT',
+  inst_type: 'CCY_PAIR',
+  base_ccy: 'SOL',
+  quote_ccy: 'USDT',
+  price_tick_size: '0.01',
+  qty_tick_size: '0.001',
+  tradable: true,
+};
+
+const held = (name: string, quantity: string) => ({ instrument_name: name, quantity, reserved_qty: '0', market_value: '0' });
+
+const ticker = { i: 'SOL_USDT', a: '100', b: '100', k: '100', t: time };
+
+export function cryptocomAnswers(book: OrderBook) {
+  const results: Answers = {
+    'public/get-instruments': () => ({ data: [market] }),
+    'public/get-tickers': () => ({ data: [ticker] }),
+    'private/get-currency-networks': () => ({ currency_map: {} }),
+    'private/user-balance': () => ({ data: [{ instrument_name: 'USD', position_balances: [held('USDT', '1000'), held('SOL', '2')] }] }),
+    'private/create-order'({ side, price, quantity, notional, client_oid: clientId }) {
+      const order = book.place({ side: sideOf(side), price, quantity, money: notional, clientId });
+      return { order_id: order.id, client_oid: order.clientId };
+    },
+    'private/get-open-orders': () => ({ data: book.waiting().map(rowOf) }),
+    'private/get-order-history': () => ({
+      data: book.orders
+        .filter(({ status }) => status !== 'open')
+        .toReversed()
+        .slice(0, 100)
+        .map(rowOf),
+    }),
+    'private/get-order-detail'({ order_id: id }) {
+      const order = book.find(id);
+      return order && rowOf(order);
+    },
+    'private/cancel-order': ({ order_id: id }) => book.cancel(id) && { order_id: id },
+  };
+  return (request: PeerRequest): unknown => {
+    const method = request.url.pathname.replace('/exchange/v1/', '');
+    const sent = request.body === '' ? {} : ((JSON.parse(request.body) as { params?: Record<string, string> }).params ?? {});
+    const result = results[method]?.(sent);
+    return result === undefined
+      ? refused(400, { id: 1, method, code: 316, message: 'NO_ACTIVE_ORDER' })
+      : { id: 1, method, code: 0, result };
+  };
+}

@@ -1,0 +1,85 @@
+import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import {
+  time,
+  isFilled,
+  worthOf,
+  sideOf,
+  refused,
+  answering,
+  type BookOrder,
+  type OrderBook,
+  type Fields,
+  type Answers,
+} from './order-book-fixture.ts';
+
+const perPage = 100;
+
+const rowOf = (order: BookOrder): Fields => ({
+  id: order.id,
+  text: order.clientId,
+  create_time_ms: order.time,
+  update_time_ms: order.time,
+  status: { open: 'open', filled: 'closed', cancelled: 'cancelled' }[order.status],
+  currency_pair: 'SOL_USDT',
+  type: order.price === undefined ? 'market' : 'limit',
+  account: 'spot',
+  side: order.side,
+  amount: order.money ?? order.quantity,
+  price: order.price ?? '0',
+  time_in_force: order.price === undefined ? 'ioc' : 'gtc',
+  left: isFilled(order) ? '0' : order.quantity,
+  filled_amount: order.filled,
+  filled_total: worthOf(order),
+  avg_deal_price: isFilled(order) ? '100' : '0',
+  fee: '0',
+  fee_currency: 'SOL',
+});
+
+const market = {
+  id: 'SOL_USDT',
+  base: 'SOL',
+  quote: 'USDT',
+  fee: '0.2',
+  min_base_amount: '0.001',
+  amount_precision: 3,
+  precision: 2,
+  trade_status: 'tradable',
+};
+
+export function gateAnswers(book: OrderBook) {
+  const answers: Answers = {
+    'GET spot/time': () => ({ server_time: time }),
+    'GET spot/currencies': () => [],
+    'GET spot/currency_pairs': () => [market],
+    'GET spot/tickers': () => [{ currency_pair: 'SOL_USDT', last: '100' }],
+    'GET spot/accounts': () => [
+      { currency: 'USDT', available: '1000', locked: '0' },
+      { currency: 'SOL', available: '2', locked: '0' },
+    ],
+    'GET account/detail': () => ({ user_id: 1, key: { mode: 1 } }),
+    'POST spot/orders'({ side, type, price, amount, text: clientId = '' }) {
+      if (!/^t-[\w.-]{1,28}$/.test(clientId)) return refused(400, { label: 'INVALID_PARAM_VALUE', message: 'invalid text' });
+      const isMoney = type === 'market' && side === 'buy';
+      return rowOf(
+        book.place({ side: sideOf(side), clientId, [isMoney ? 'money' : 'quantity']: amount, ...(type === 'limit' && { price }) }),
+      );
+    },
+    'GET spot/open_orders'({ page = '1' }) {
+      const orders = book.waiting().map(rowOf);
+      return [
+        { currency_pair: 'SOL_USDT', total: orders.length, orders: orders.slice((Number(page) - 1) * perPage, Number(page) * perPage) },
+      ];
+    },
+    'GET spot/orders': () => book.orders.filter(({ status }) => status !== 'open').map(rowOf),
+  };
+  return (request: PeerRequest): unknown => {
+    const path = request.url.pathname.replace('/api/v4/', '');
+    const [, id] = /^spot\/orders\/(.+)$/.exec(path) ?? [];
+    if (id === undefined) return answering(answers, () => path, [])(request);
+    const order = id.startsWith('t-') ? book.find(undefined, id) : book.find(id);
+    if (order === undefined || (request.method === 'DELETE' && book.cancel(order.id) === undefined)) {
+      return refused(404, { label: 'ORDER_NOT_FOUND', message: 'Order not found' });
+    }
+    return rowOf(order);
+  };
+}

@@ -1,0 +1,70 @@
+import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import { hyperliquidAnswer } from '../exchange-answers-fixture.ts';
+import { isFilled, type BookOrder, type OrderBook } from './order-book-fixture.ts';
+
+interface HyperliquidOrder {
+  b: boolean;
+  p: string;
+  s: string;
+  c: string;
+  t: { limit?: { tif: string } };
+}
+
+const rowOf = ({ id, clientId, side, price, quantity, filled, time }: BookOrder) => ({
+  coin: 'SOL',
+  oid: Number(id),
+  cloid: clientId,
+  side: side === 'buy' ? 'B' : 'A',
+  limitPx: price ?? '105',
+  origSz: quantity,
+  sz: String(Number(quantity) - Number(filled)),
+  orderType: 'Limit',
+  isTrigger: false,
+  timestamp: time,
+});
+
+/** Tells every open order at once. */
+export function hyperliquidAnswers(book: OrderBook) {
+  return (request: PeerRequest): unknown => {
+    const { type, action, oid } = JSON.parse(request.body) as {
+      type?: string;
+      action?: { type: string; orders?: HyperliquidOrder[]; cancels?: { o: number }[] };
+      oid?: number | string;
+    };
+    const done = (statuses: unknown[]) => ({ status: 'ok', response: { type: action?.type, data: { statuses } } });
+    if (action?.orders !== undefined) {
+      const statuses = action.orders.map(({ b: buys, p: price, s: quantity, c: clientId, t: { limit } }) => {
+        const order = book.place({ side: buys ? 'buy' : 'sell', quantity, clientId, ...(limit?.tif !== 'Ioc' && { price }) });
+        return isFilled(order)
+          ? { filled: { oid: Number(order.id), totalSz: quantity, avgPx: '100' } }
+          : { resting: { oid: Number(order.id) } };
+      });
+      return done(statuses);
+    }
+    if (action?.cancels !== undefined) {
+      const unknown = { error: 'Order was never placed, already canceled, or filled.' };
+      return done(action.cancels.map(({ o }) => (book.cancel(String(o)) ? 'success' : unknown)));
+    }
+    if (type === 'frontendOpenOrders') return book.waiting().map(rowOf);
+    if (type?.startsWith('userFills')) {
+      return book.orders.filter(isFilled).map((order) => ({
+        coin: 'SOL',
+        oid: Number(order.id),
+        side: 'B',
+        px: '100',
+        sz: order.filled,
+        time: order.time,
+        fee: '0',
+        feeToken: 'USDC',
+        tid: order.time,
+      }));
+    }
+    if (type === 'orderStatus') {
+      const order = typeof oid === 'string' && oid.startsWith('0x') ? book.find(undefined, oid) : book.find(String(oid));
+      if (order === undefined) return { status: 'unknownOid' };
+      const status = { open: 'open', filled: 'filled', cancelled: 'canceled' }[order.status];
+      return { status: 'order', order: { order: rowOf(order), status, statusTimestamp: order.time } };
+    }
+    return hyperliquidAnswer(request);
+  };
+}

@@ -1,0 +1,21 @@
+import { binanceLike, binanceRow } from './binance-fixture.ts';
+import { refused, answering, type BookOrder, type OrderBook, type Fields } from './order-book-fixture.ts';
+
+const rowOf = ({ timeInForce: _force, ...row }: Fields, { id }: BookOrder) => ({ ...row, orderId: id });
+
+export function mexcAnswers(book: OrderBook) {
+  const market = {
+    status: '1',
+    baseAssetPrecision: '3',
+    quoteAssetPrecision: '2',
+    baseSizePrecision: '0.001',
+    orderTypes: ['LIMIT', 'MARKET'],
+  };
+  const answers = binanceLike(book, market, (order) => rowOf(binanceRow(order), order), { code: -2013, msg: 'Order does not exist.' });
+  const list = answers['GET openOrders']!;
+  answers['GET openOrders'] = (fields) =>
+    fields['symbol']
+      ? list(fields)
+      : refused(400, { code: 700_004, msg: "Mandatory parameter 'symbol' was not sent, was empty/null, or malformed." });
+  return answering(answers, ({ url }) => url.pathname.replace('/api/v3/', ''), { success: true, code: 0, data: [] });
+}

@@ -1,0 +1,85 @@
+// For tests: what every stand-in for an exchange shares. Each answers in the forms and with the pages that the exchange documents; what is
+// not in its documents, such as the order of a list, is only remembered. SOL costs 100, and the account has 2 of it beside 1,000 dollars.
+import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import { Decimal } from 'decimal.js';
+
+export interface BookOrder {
+  id: string;
+  clientId: string;
+  side: 'buy' | 'sell';
+  /** None when it is one at the market. */
+  price: string | undefined;
+  /** Waits for this price first. */
+  triggerPrice: string | undefined;
+  quantity: string | undefined;
+  /** What is spent, in place of a quantity. */
+  money: string | undefined;
+  filled: string;
+  status: 'open' | 'filled' | 'cancelled';
+  /** Where an exchange keeps several books, the name of this order's. */
+  market: string | undefined;
+  /** In milliseconds, and another one for each order. */
+  time: number;
+}
+
+type Given = Pick<BookOrder, 'side'> & { [Field in keyof BookOrder]?: BookOrder[Field] | undefined };
+
+/** The time at every exchange. */
+export const time = 1_893_456_000_000;
+
+export class OrderBook {
+  readonly orders: BookOrder[] = [];
+
+  place({ side, clientId = '', price, triggerPrice, quantity, money, market }: Given): BookOrder {
+    const waits = price !== undefined || triggerPrice !== undefined;
+    const count = this.orders.length;
+    const filled = waits ? '0' : (quantity ?? new Decimal(money ?? 0).div(100).toFixed());
+    const status = waits ? 'open' : 'filled';
+    const order = { side, clientId, price, triggerPrice, quantity, money, market, filled, status } as const;
+    this.orders.push({ id: String(1001 + count), time: time + count, ...order });
+    return this.orders.at(-1)!;
+  }
+
+  /** Newest first. */
+  waiting(): BookOrder[] {
+    return this.orders.filter(({ status }) => status === 'open').toReversed();
+  }
+
+  find(id: string | null | undefined, clientId?: string | null): BookOrder | undefined {
+    return this.orders.find((order) => (id ? order.id === id : clientId !== '' && order.clientId === clientId));
+  }
+
+  /** The order, if it still waited. */
+  cancel(id: string | null | undefined): BookOrder | undefined {
+    const order = this.find(id);
+    if (order?.status !== 'open') return undefined;
+    order.status = 'cancelled';
+    return order;
+  }
+}
+
+export const isFilled = ({ status }: BookOrder): boolean => status === 'filled';
+/** In money. */
+export const worthOf = ({ filled }: BookOrder): string => new Decimal(filled).mul(100).toFixed();
+export const sideOf = (side = ''): BookOrder['side'] => (side.toLowerCase() === 'buy' ? 'buy' : 'sell');
+
+export type Fields = Record<string, unknown>;
+type Sent = Record<string, string>;
+export type Answers = Record<string, (fields: Sent) => unknown>;
+
+/** What was sent, whether in the address, as a form or as JSON. */
+export function fieldsOf({ url, body }: PeerRequest): Sent {
+  const query = Object.fromEntries(url.searchParams);
+  if (body === '') return query;
+  return { ...query, ...(body.startsWith('{') ? (JSON.parse(body) as Sent) : Object.fromEntries(new URLSearchParams(body))) };
+}
+
+export const refused = (status: number, answer: unknown): Response => Response.json(answer, { status });
+
+/** Answers by method and path, such as "GET openOrders". */
+export const answering =
+  (answers: Answers, pathOf: (request: PeerRequest) => string, otherwise: unknown) =>
+  (request: PeerRequest): unknown => {
+    const answer = answers[`${request.method} ${pathOf(request)}`];
+    return answer === undefined ? otherwise : answer(fieldsOf(request));
+  };
