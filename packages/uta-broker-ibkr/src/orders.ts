@@ -3,6 +3,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import {
   accepted,
@@ -159,7 +160,9 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     const shows = (found: T | undefined) => found !== undefined && isThere(found);
     const found = await lookUntil(clock, lookOnce, shows, { forMs: warningMs, everyMs: 500 });
     if (found !== undefined && isThere(found)) return found;
-    throw failure === undefined || isRefused(failure) ? error : failure;
+    // While the gateway lets programs only read, it refuses the order and the look alike.
+    if (failure === undefined || (failure instanceof GatewayRefusal && failure.code === error.code)) throw error;
+    throw new BrokerError('NETWORK', errorMessage(failure), { cause: failure });
   }
 
   async function instrumentOf({ conId, symbol }: Contract): Promise<Instrument> {

@@ -14,11 +14,11 @@ const changes: [string, (opened: Opened, orderId: string) => unknown][] = [
       const answered = Promise.withResolvers<void>();
       alpaca.hold(/^PATCH/, answered.promise);
       account.stageModifyOrder({ orderId, lmtPrice: '95' });
-      const pushing = expect(push()).rejects.toThrow('orders were sent');
+      const pushing = push();
       await vi.waitFor(() => expect(alpaca.orders).toHaveLength(2), { interval: 1 }); // the clock runs fast
       alpaca.fail({ request: /^GET orders/, act: 503, times: 1000 });
       answered.resolve();
-      await pushing;
+      expect((await pushing).rejected).toMatchObject([{ status: 'unknown' }]);
       alpaca.heal();
       await vi.waitFor(() => expect(account.health).toBe('healthy'));
     },

@@ -56,7 +56,7 @@ async function loseOrder({ gateway, account, push }: Awaited<ReturnType<typeof o
   gateway.fail({ request: 'order', act: 'drop', when: 'after' });
   gateway.fail({ request: 'open orders', act: 'drop', skip: 1, times: Infinity });
   account.stagePlaceOrder(limit);
-  await expect(push()).rejects.toThrow(/orders were sent/);
+  expect((await push()).rejected).toMatchObject([{ status: 'unknown' }]);
 }
 
 test('an order that nobody can look up is found later, followed and can be cancelled', async () => {
@@ -66,6 +66,15 @@ test('an order that nobody can look up is found later, followed and can be cance
   expect(ledgerError(account)).toMatch(/lost: .*outcome unknown/);
   gateway.heal();
   await expectFoundAndCancelled(opened);
+});
+
+test('an error about an order is no refusal as long as the gateway tells of no orders', async () => {
+  await using opened = await openAccount();
+  const { gateway, account, push } = opened;
+  gateway.fail({ request: 'order', act: { code: 10349, message: 'Order TIF was set to DAY.' } });
+  gateway.fail({ request: 'open orders', act: { code: 321, message: 'Error validating request.' }, skip: 1, times: Infinity });
+  account.stagePlaceOrder(limit);
+  expect((await push()).rejected).toMatchObject([{ status: 'unknown', error: expect.stringMatching(/outcome unknown/) }]);
 });
 
 test('an order that is filled before anybody finds it is one purchase at its price', async () => {
