@@ -10,7 +10,7 @@ import type { HeadlessProbeOptions } from '#src/workspaces/headless/diagnostic-p
 import { IssueChangeTracker } from '#src/workspaces/issues/issue-change-tracker.ts';
 import { WorkspaceHeadlessActivityTracker } from '#src/workspaces/lifecycle/headless-activity.ts';
 import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-guard.ts';
-import { WorkspaceCatalog } from '#src/workspaces/lifecycle/workspace-catalog.ts';
+import { openWorkspaceLists } from '#src/workspaces/lifecycle/workspace-lists.ts';
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
 import { createDispatchCompletion } from '#src/workspaces/service/dispatch-completion.ts';
 import { createFirstPrompts } from '#src/workspaces/conversations/first-prompt.ts';
@@ -69,7 +69,8 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const { logger: log, taken: logged } = recordedLogger();
   const workspaces: WorkspaceMeta[] = ['desk', 'lab'].map((id) => ({ id, tag: id, dir: `${root}/${id}`, createdAt: `of ${id}` }));
   const registry = { list: () => workspaces, get: (id: string) => workspaces.find((workspace) => workspace.id === id) };
-  const catalog = await WorkspaceCatalog.load({ launcherRoot: root, active: workspaces, log });
+  const { catalog } = await openWorkspaceLists({ launcherRoot: root, hasSessions: () => true, log });
+  for (const workspace of workspaces) if (!catalog.hasId(workspace.id)) await catalog.recordCreated(workspace);
   const sessionRegistry = await SessionRegistry.load(`${root}/state`, log);
   const headlessTasks = await HeadlessTaskRegistry.load(state('headless-tasks.json'), log);
   const dossiers = new SessionDossiers(dossierPlaces({ launcherRoot: root, registry, catalog }));

@@ -6,9 +6,9 @@ import { preferencesPath, readPreferences, rememberRecentChatWorkspace, remember
 import { SessionRegistry } from '../session-registry.ts';
 import { createWorkspaceResolver } from './default-workspaces.ts';
 import { createProjectWorkspaces } from './project-workspaces.ts';
-import { WorkspaceCatalog } from './workspace-catalog.ts';
 import type { WorkspaceCreateResult, WorkspaceRequest } from './workspace-creator.ts';
-import { WorkspaceRegistry, type WorkspaceMeta } from './workspace-registry.ts';
+import { openWorkspaceLists } from './workspace-lists.ts';
+import type { WorkspaceMeta } from './workspace-registry.ts';
 
 const workspace = (id: string, template = 'chat', createdAt = '2030-01-02T00:00:00.000Z'): WorkspaceMeta => ({
   id,
@@ -22,9 +22,11 @@ const workspace = (id: string, template = 'chat', createdAt = '2030-01-02T00:00:
 async function desks(...existing: WorkspaceMeta[]) {
   const home = await tempHome();
   const { logger: log } = recordedLogger();
-  const registry = await WorkspaceRegistry.load({ launcherRoot: home.root, log });
-  for (const each of existing) await registry.add(each);
-  const catalog = await WorkspaceCatalog.load({ launcherRoot: home.root, active: existing, log });
+  const { registry, catalog } = await openWorkspaceLists({ launcherRoot: home.root, hasSessions: () => true, log });
+  for (const each of existing) {
+    await registry.add(each);
+    await catalog.recordCreated(each);
+  }
   const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const refused = new Map<string, WorkspaceCreateResult | Error>();
   const create = async ({ tag, template }: WorkspaceRequest): Promise<WorkspaceCreateResult> => {

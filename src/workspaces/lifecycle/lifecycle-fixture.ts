@@ -12,17 +12,16 @@ import { dossierPlaces, SessionDossiers } from '../sessions/session-dossiers.ts'
 import { createWorkspaceAbsorb } from '../upgrades/workspace-absorb.ts';
 import { WorkspaceHeadlessActivityTracker } from './headless-activity.ts';
 import { WorkspaceOperationGuard } from './operation-guard.ts';
-import { WorkspaceCatalog } from './workspace-catalog.ts';
+import { openWorkspaceLists } from './workspace-lists.ts';
 import { createWorkspaceLifecycle, type WorkspaceLifecycleOptions } from './workspace-lifecycle.ts';
-import { WorkspaceRegistry, type WorkspaceMeta } from './workspace-registry.ts';
+import type { WorkspaceMeta } from './workspace-registry.ts';
 
 /** As a start of the system finds it. */
 export async function openLifecycle(root: string, change: Partial<WorkspaceLifecycleOptions> = {}) {
   const launcherRoot = join(root, 'launcher');
   const { logger: log, taken } = recordedLogger();
-  const registry = await WorkspaceRegistry.load({ launcherRoot, log });
-  const catalog = await WorkspaceCatalog.load({ launcherRoot, active: registry.list(), log });
   const sessionRegistry = await SessionRegistry.load(join(launcherRoot, 'state'), log);
+  const { registry, catalog } = await openWorkspaceLists({ launcherRoot, hasSessions: (id) => sessionRegistry.count(id) > 0, log });
   const headlessTasks = await HeadlessTaskRegistry.load(join(launcherRoot, 'state/headless-tasks.json'), log);
   const dossiers = new SessionDossiers(dossierPlaces({ launcherRoot, registry, catalog }));
   const resumeRegistry = await ResumeRegistry.load({ path: join(launcherRoot, 'state/resume-identities.json'), dossiers, log });

@@ -1,11 +1,7 @@
-import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { OwnFile } from '@corvask/base/own-file.ts';
+import type { OwnFile } from '@corvask/base/own-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
-import { currentDirectories } from '#src/core/workspace-places.ts';
-import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, noticeOfForeignChange } from '../../core/stored-file.ts';
 import type { WorkspaceMeta } from './workspace-registry.ts';
 
 /** What an offboarded workspace leaves to the Sessions that continue its work. */
@@ -26,7 +22,7 @@ export interface WorkspaceHandoff {
 const text = z.string();
 const optionalText = text.optional().catch(undefined);
 
-const recordSchema = z.object({
+export const recordSchema = z.object({
   id: text,
   /** Free for others once the workspace has left the registry. */
   tag: text,
@@ -66,30 +62,10 @@ export class WorkspaceCatalog {
   readonly #writes = new WriteQueue();
   #records: Records;
 
-  private constructor(file: OwnFile, records: Records) {
+  /** For `openWorkspaceLists`. */
+  constructor(file: OwnFile, records: readonly WorkspaceCatalogRecord[]) {
     this.#file = file;
-    this.#records = records;
-  }
-
-  /**
-   * Adds the active workspaces that the file doesn't have, which are all of them when the file can't be used.
-   * A restore that was cut off stays "restoring" for the recovery, which also recalls the workspace's Sessions.
-   */
-  static async load(options: { launcherRoot: string; active: readonly WorkspaceMeta[]; log: StructuredLogger }): Promise<WorkspaceCatalog> {
-    const { launcherRoot, active, log } = options;
-    const path = join(launcherRoot, 'state', 'workspace-catalog.json');
-    const stored = (await readStored(path, parseRecords, log)) ?? [];
-    log.info('workspace_catalog.loaded', { path, count: stored.length });
-    const listedIds = new Set(stored.map(({ id }) => id));
-    const records = [
-      ...stored.map((record) => ({ ...record, ...currentDirectories(launcherRoot, record.id, record) })),
-      ...active.filter(({ id }) => !listedIds.has(id)).map((workspace) => recordFromMeta(workspace)),
-    ];
-    const catalog = new WorkspaceCatalog(new OwnFile(path, noticeOfForeignChange(log).onForeignFile), byId(records));
-    if (records.length === 0 || JSON.stringify(records) !== JSON.stringify(stored)) {
-      await catalog.#replace(records).catch((err: unknown) => log.warn('workspace_catalog.write_failed', { path, err })); // the next change writes it
-    }
-    return catalog;
+    this.#records = byId(records);
   }
 
   get(id: string): WorkspaceCatalogRecord | null {
@@ -149,7 +125,6 @@ export class WorkspaceCatalog {
 
   /** A workspace that comes back, as the registry has it now, stands on its own again, also one that had been absorbed. */
   markActive({ id, tag, dir }: Pick<WorkspaceMeta, 'id' | 'tag' | 'dir'>, at = now()): Promise<WorkspaceCatalogRecord> {
-    const alone = { absorbedIntoWorkspaceId: undefined, absorbedAt: undefined, absorbCommit: undefined };
     return this.#change(id, { tag, activeDir: dir, lifecycle: 'active', restoredAt: at, ...alone, updatedAt: at });
   }
 
@@ -181,11 +156,14 @@ export class WorkspaceCatalog {
   }
 }
 
+/** What a workspace is that comes back after another had absorbed it. */
+export const alone = { absorbedIntoWorkspaceId: undefined, absorbedAt: undefined, absorbCommit: undefined };
+
 const now = (): string => new Date().toISOString();
 
 const byId = (records: readonly WorkspaceCatalogRecord[]): Records => new Map(records.map((record) => [record.id, record]));
 
-const recordFromMeta = ({ id, tag, dir, createdAt, template, spawnedFromVersion }: WorkspaceMeta): WorkspaceCatalogRecord => ({
+export const recordFromMeta = ({ id, tag, dir, createdAt, template, spawnedFromVersion }: WorkspaceMeta): WorkspaceCatalogRecord => ({
   id,
   tag,
   activeDir: dir,
@@ -202,7 +180,7 @@ export const catalogRecordToMeta = (record: WorkspaceCatalogRecord): WorkspaceMe
   return { id, tag, dir: activeDir, createdAt, template, spawnedFromVersion };
 };
 
-function parseRecords(root: unknown): WorkspaceCatalogRecord[] {
+export function parseRecords(root: unknown): WorkspaceCatalogRecord[] {
   if (!isRecord(root) || root['version'] !== 1 || !Array.isArray(root['workspaces'])) {
     throw new Error('workspace-catalog.json has an unsupported shape');
   }

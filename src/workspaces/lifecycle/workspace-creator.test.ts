@@ -9,9 +9,8 @@ import { createGit } from '../git.ts';
 import { NERITH_HARNESS_SKILLS } from '../harness/harness-policy.ts';
 import { readWorkspaceRuntimeSettings } from '../sessions/runtime-settings.ts';
 import { TemplateRegistry } from './template-registry.ts';
-import { WorkspaceCatalog } from './workspace-catalog.ts';
 import { createWorkspaceCreator, inspectWorkspaceStorage, orderCreateAdapters, type WorkspaceCreatorOptions } from './workspace-creator.ts';
-import { WorkspaceRegistry } from './workspace-registry.ts';
+import { openWorkspaceLists } from './workspace-lists.ts';
 
 const COMMIT = 'c'.repeat(40);
 const bootstrap = (more = '') => `import { mkdirSync, writeFileSync } from 'node:fs';
@@ -43,8 +42,7 @@ async function desk(script = bootstrap(), change: Partial<WorkspaceCreatorOption
   await git.run(['init', '-q'], home.root);
   const { logger: log, taken } = recordedLogger();
   const launcherRoot = home.path('workspaces');
-  const registry = await WorkspaceRegistry.load({ launcherRoot, log });
-  const catalog = await WorkspaceCatalog.load({ launcherRoot, active: [], log });
+  const { registry, catalog } = await openWorkspaceLists({ launcherRoot, hasSessions: () => true, log });
   const prepared: string[] = [];
   const adapter = (id: string): CliAdapter => ({
     id,

@@ -1,14 +1,7 @@
-import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
-import { fileExists } from '@corvask/base/atomic-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { loadJsonFile } from '@corvask/base/json-file.ts';
-import { OwnFile } from '@corvask/base/own-file.ts';
+import type { OwnFile } from '@corvask/base/own-file.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
-import { existingDirectory, workspacesRoot } from '#src/core/workspace-places.ts';
-import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, noticeOfForeignChange } from '../../core/stored-file.ts';
 
 const optionalText = z.string().optional().catch(undefined);
 
@@ -32,29 +25,10 @@ export class WorkspaceRegistry {
   readonly #writes = new WriteQueue();
   #workspaces: ReadonlyMap<string, WorkspaceMeta>;
 
-  private constructor(file: OwnFile, workspaces: readonly WorkspaceMeta[]) {
+  /** For `openWorkspaceLists`. */
+  constructor(file: OwnFile, workspaces: readonly WorkspaceMeta[]) {
     this.#file = file;
     this.#workspaces = byId(workspaces);
-  }
-
-  /** In place of a file that cannot be used, the catalogue tells which workspaces there are. */
-  static async load({ launcherRoot, log }: { launcherRoot: string; log: StructuredLogger }): Promise<WorkspaceRegistry> {
-    const path = join(launcherRoot, 'workspaces.json');
-    const stored = (await readStored(path, parseWorkspaces, log)) ?? (await activeInCatalog(launcherRoot));
-    const file = new OwnFile(path, (message) => {
-      noticeOfForeignChange(log).onForeignFile(`${message} Workspaces that it knows alone appear with the next start.`);
-    });
-    if (!(await fileExists(path))) await write(file, stored);
-    // The home may have been moved or copied since: then the stored directories are those of the old one.
-    const workspaces = [...stored, ...(await workspacesFromElsewhere(launcherRoot, stored))].map((workspace) => ({
-      ...workspace,
-      dir: existingDirectory(workspacesRoot(launcherRoot), workspace.id) ?? workspace.dir,
-    }));
-    if (workspaces.some(({ dir }, index) => dir !== stored[index]?.dir)) {
-      await write(file, workspaces).catch((err: unknown) => log.warn('registry.write_failed', { path, err })); // the next change writes it
-    }
-    log.info('registry.loaded', { path, count: workspaces.length });
-    return new WorkspaceRegistry(file, workspaces);
   }
 
   /** The newest first. */
@@ -92,50 +66,15 @@ export class WorkspaceRegistry {
   }
 
   async #replace(workspaces: readonly WorkspaceMeta[]): Promise<void> {
-    await write(this.#file, workspaces);
+    await this.#file.replace(JSON.stringify({ version: 1, workspaces }, null, 2));
     this.#workspaces = byId(workspaces);
   }
-}
-
-async function catalogRecords(launcherRoot: string): Promise<Record<string, unknown>[]> {
-  const catalog = await loadJsonFile(join(launcherRoot, 'state', 'workspace-catalog.json')).catch(() => undefined);
-  return isRecord(catalog) && Array.isArray(catalog['workspaces']) ? catalog['workspaces'].filter(isRecord) : [];
-}
-
-async function activeInCatalog(launcherRoot: string): Promise<WorkspaceMeta[]> {
-  const active = (await catalogRecords(launcherRoot)).filter(({ lifecycle }) => lifecycle === 'active');
-  return active.flatMap((record) => workspaceMetaSchema.safeParse({ ...record, dir: record['activeDir'] }).data ?? []);
-}
-
-/** The workspaces of lists from another computer that had replaced this one's file, as far as their directories are here. */
-async function workspacesFromElsewhere(launcherRoot: string, stored: readonly WorkspaceMeta[]): Promise<WorkspaceMeta[]> {
-  const lists = (await readdir(launcherRoot)).filter((name) => name.startsWith('workspaces.json.from-elsewhere-'));
-  if (lists.length === 0) return [];
-  const listedIds = new Set([...stored, ...(await catalogRecords(launcherRoot))].map(({ id }) => id));
-  const tags = new Set(stored.map(({ tag }) => tag));
-  const arrived: WorkspaceMeta[] = [];
-  for (const name of lists.toSorted().toReversed()) {
-    const list = await loadJsonFile(join(launcherRoot, name))
-      .then(parseWorkspaces)
-      .catch(() => []);
-    for (const workspace of list) {
-      if (listedIds.has(workspace.id) || tags.has(workspace.tag)) continue;
-      if (existingDirectory(workspacesRoot(launcherRoot), workspace.id) === undefined) continue;
-      listedIds.add(workspace.id);
-      tags.add(workspace.tag);
-      arrived.push(workspace);
-    }
-  }
-  return arrived;
 }
 
 const byId = (workspaces: readonly WorkspaceMeta[]): ReadonlyMap<string, WorkspaceMeta> =>
   new Map(workspaces.map((workspace) => [workspace.id, workspace]));
 
-const write = (file: OwnFile, workspaces: readonly WorkspaceMeta[]): Promise<void> =>
-  file.replace(JSON.stringify({ version: 1, workspaces }, null, 2));
-
-function parseWorkspaces(root: unknown): WorkspaceMeta[] {
+export function parseWorkspaces(root: unknown): WorkspaceMeta[] {
   if (typeof root !== 'object' || root === null) throw new Error('workspaces.json: root must be an object');
   const { version, workspaces } = root as Record<string, unknown>;
   if (version !== 1) throw new Error(`workspaces.json: unsupported version ${String(version)}`);

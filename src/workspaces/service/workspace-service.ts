@@ -27,11 +27,11 @@ import { createWorkspaceResolver } from '../lifecycle/default-workspaces.ts';
 import { WorkspaceHeadlessActivityTracker } from '../lifecycle/headless-activity.ts';
 import { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import { legacyTemplate, TemplateRegistry } from '../lifecycle/template-registry.ts';
-import { WorkspaceCatalog } from '../lifecycle/workspace-catalog.ts';
+import { openWorkspaceLists } from '../lifecycle/workspace-lists.ts';
 import { createProjectWorkspaces } from '../lifecycle/project-workspaces.ts';
 import { createWorkspaceCreator } from '../lifecycle/workspace-creator.ts';
 import { createWorkspaceLifecycle } from '../lifecycle/workspace-lifecycle.ts';
-import { WorkspaceRegistry, type WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import { openOfficeDayStore } from '../office/day-store.ts';
 import { openRoutineFollowUpStore } from '../office/follow-up-store.ts';
 import { ScheduleMarkerStore } from '../schedule/schedule-markers.ts';
@@ -121,13 +121,16 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const config = loadConfig({ env, roots });
 
   // What is kept in files. After an update or a restore, reading it in may take a while.
-  const registry = await WorkspaceRegistry.load({ launcherRoot, log: logOf('registry') });
-  const catalog = await WorkspaceCatalog.load({ launcherRoot, active: registry.list(), log: logOf('workspace-catalog') });
   const sessionRegistry = await SessionRegistry.load(
     join(launcherRoot, 'state'),
     logOf('session-registry'),
     onStep('Reading the Sessions'),
   );
+  const { registry, catalog } = await openWorkspaceLists({
+    launcherRoot,
+    hasSessions: (id) => sessionRegistry.count(id) > 0,
+    log: logOf('workspace-lists'),
+  });
   const headlessLogsDir = state('headless-logs');
   const headlessTasks = await HeadlessTaskRegistry.load(
     state('headless-tasks.json'),

@@ -1,9 +1,10 @@
-import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
-import { WorkspaceCatalog, type WorkspaceHandoff } from './workspace-catalog.ts';
-import { WorkspaceRegistry, type WorkspaceMeta } from './workspace-registry.ts';
+import type { WorkspaceHandoff } from './workspace-catalog.ts';
+import { openWorkspaceLists } from './workspace-lists.ts';
+import type { WorkspaceMeta } from './workspace-registry.ts';
 
 const workspace = (id: string, createdAt = '2030-01-01T00:00:00.000Z'): WorkspaceMeta => ({
   id,
@@ -25,10 +26,7 @@ const handoff: WorkspaceHandoff = {
 async function launcher(files: Record<string, unknown> = {}) {
   const home = await tempHome(files);
   const { logger: log, taken } = recordedLogger();
-  const open = async (launcherRoot = home.root) => {
-    const registry = await WorkspaceRegistry.load({ launcherRoot, log });
-    return { registry, catalog: await WorkspaceCatalog.load({ launcherRoot, active: registry.list(), log }) };
-  };
+  const open = (launcherRoot = home.root) => openWorkspaceLists({ launcherRoot, hasSessions: (id) => !id.startsWith('copy'), log });
   const stored = async (file: string) => JSON.parse(await readFile(home.path(file), 'utf8')) as { workspaces: Record<string, unknown>[] };
   return { home, log, taken, open, stored, [Symbol.asyncDispose]: home[Symbol.asyncDispose] };
 }
@@ -188,5 +186,85 @@ test('a list from another computer costs none of either, and its new workspaces 
   const { registry: last, catalog } = await root.open();
   await last.remove('b');
   await catalog.markDeparted('b');
+  await mkdir(root.home.path('departed-workspaces'));
+  await rename(root.home.path('workspaces/b'), root.home.path('departed-workspaces/b'));
   expect((await root.open()).registry.hasId('b')).toBe(false);
+});
+
+/** A home as it is in use: one workspace that has always been there, one that has departed and one that came back. */
+async function usedLauncher() {
+  const directories = ['workspaces/old', 'departed-workspaces/gone', 'workspaces/back', 'workspaces/copy'];
+  const note = { schemaVersion: 1, workspaceId: 'gone', workspaceTag: 'tag-gone', ...handoff, preparedAt: '2031', reason: 'done' };
+  const root = await launcher({
+    ...Object.fromEntries(directories.map((directory) => [`${directory}/.nerith/issues/a.md`, ''])),
+    'departed-workspaces/gone/.nerith/offboarding.json': note,
+    'workspaces/back/.nerith/template-upgrade/state.json': { schemaVersion: 1, template: 'verdane-v2', appliedVersion: '1' },
+    'workspaces/half/.nerith/x': '',
+    'workspaces/old.leftover-1/.nerith/x': '',
+    'state/unfinished-workspaces/half': '',
+  });
+  const places = { activeDir: root.home.path('workspaces/gone'), departedDir: root.home.path('departed-workspaces/gone') };
+  const metas = ['old', 'back'].map((id) => ({ ...workspace(id), dir: root.home.path('workspaces', id) }));
+  const records = metas.map(({ dir: activeDir, ...meta }) => ({ ...meta, activeDir, lifecycle: 'active', updatedAt: '2030' }));
+  const gone = { ...workspace('gone'), ...places, lifecycle: 'departed', updatedAt: '2031', departedAt: '2031', reason: 'done', handoff };
+  await writeFile(root.home.path(REGISTRY), JSON.stringify({ version: 1, workspaces: metas }));
+  await writeFile(root.home.path(CATALOG), JSON.stringify({ version: 1, workspaces: [...records, gone] }));
+  await root.open();
+  expect(root.taken().filter(({ level }) => level === 'warn')).toEqual([]);
+  return root;
+}
+
+type Stored = { workspaces: Record<string, unknown>[] };
+const without = (id: string) => (list: Stored) => ({ ...list, workspaces: list.workspaces.filter((entry) => entry['id'] !== id) });
+const withLifecycle = (id: string, lifecycle: string) => (list: Stored) => ({
+  ...list,
+  workspaces: list.workspaces.map((entry) => (entry['id'] === id ? { ...entry, lifecycle } : entry)),
+});
+const damaged = () => '';
+
+test.for<[what: string, files: Record<string, (list: Stored) => unknown>, notice: string]>([
+  ['an older registry', { [REGISTRY]: without('back') }, '“tag-back” is active.'],
+  [
+    'an older registry from before a departure',
+    { [REGISTRY]: ({ workspaces }) => ({ version: 1, workspaces: [...workspaces, workspace('gone')] }) },
+    '“tag-gone” has departed.',
+  ],
+  ['an older catalogue from before a return', { [CATALOG]: withLifecycle('back', 'departed') }, '“tag-back” is active.'],
+  ['a catalogue from the middle of a purge', { [CATALOG]: withLifecycle('back', 'purging') }, '“tag-back” is active.'],
+  ['an older catalogue from before a departure', { [CATALOG]: withLifecycle('gone', 'active') }, '“tag-gone” has departed.'],
+  ['an older catalogue that lacks the newest', { [CATALOG]: without('back') }, '“tag-back” is active.'],
+  ['a damaged catalogue', { [CATALOG]: damaged }, '“tag-gone” has departed.'],
+  ['both damaged', { [REGISTRY]: damaged, [CATALOG]: damaged }, 'workspaces/copy was left out'],
+])('%s: each workspace is where its directory is', async ([, files, notice]) => {
+  await using root = await usedLauncher();
+  for (const [file, change] of Object.entries(files)) {
+    const changed = change(await root.stored(file));
+    await writeFile(root.home.path(file), typeof changed === 'string' ? changed : JSON.stringify(changed));
+  }
+  const before = root.taken().length;
+  for (let start = 1; start <= 2; start += 1) {
+    const { registry, catalog } = await root.open();
+    expect(
+      registry
+        .list()
+        .map(({ id }) => id)
+        .toSorted(),
+    ).toEqual(['back', 'old']);
+    expect(
+      catalog
+        .list()
+        .map(({ id, lifecycle }) => `${id} ${lifecycle}`)
+        .toSorted(),
+    ).toEqual(['back active', 'gone departed', 'old active']);
+    expect(catalog.get('gone')).toMatchObject({
+      departedDir: root.home.path('departed-workspaces/gone'),
+      departedAt: '2031',
+      reason: 'done',
+    });
+  }
+  const notices = root
+    .taken()
+    .slice(before)
+    .filter(({ msg }) => msg === 'workspaces.lists_corrected');
+  expect(notices).toEqual([expect.objectContaining({ message: expect.stringContaining(notice) })]);
 });

@@ -1,0 +1,185 @@
+// Which workspaces there are. Two lists tell it, and each can be an older copy, damaged or gone: the directory of a workspace decides.
+import { existsSync } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { jsonValue } from '@corvask/base/json-value.ts';
+import { loadJsonFile } from '@corvask/base/json-file.ts';
+import { OwnFile } from '@corvask/base/own-file.ts';
+import * as z from 'zod';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import { noticeOfForeignChange, readStored } from '#src/core/stored-file.ts';
+import { currentDirectories, departedRoot, existingDirectory, isDirectory, workspacesRoot } from '#src/core/workspace-places.ts';
+import { readUpgradeState, TEMPLATE_PATHS } from '../upgrades/upgrade-files.ts';
+import { readWorkspaceFile } from '../workspace-files.ts';
+import {
+  alone,
+  catalogRecordToMeta,
+  parseRecords,
+  recordFromMeta,
+  recordSchema,
+  WorkspaceCatalog,
+  type WorkspaceCatalogRecord,
+} from './workspace-catalog.ts';
+import { parseWorkspaces, WorkspaceRegistry, type WorkspaceMeta } from './workspace-registry.ts';
+
+export interface WorkspaceListsOptions {
+  launcherRoot: string;
+  /** A directory without any Session may be a copy that the owner has made by hand. */
+  hasSessions: (workspaceId: string) => boolean;
+  log: StructuredLogger;
+}
+
+/** Opens the registry and the catalogue. What one of them lacks comes from the other, and the owner is told. */
+export async function openWorkspaceLists({ launcherRoot, hasSessions, log }: WorkspaceListsOptions) {
+  const { onForeignFile } = noticeOfForeignChange(log);
+  const registryFile = await openList(join(launcherRoot, 'workspaces.json'), parseWorkspaces, log, (message) =>
+    onForeignFile(`${message} Workspaces that it knows alone appear with the next start.`),
+  );
+  const catalogFile = await openList(join(launcherRoot, 'state', 'workspace-catalog.json'), parseRecords, log, onForeignFile);
+  const lists: Lists = { active: byId(registryFile.stored ?? []), records: byId(catalogFile.stored ?? []), notices: [] };
+  await addFromElsewhere(launcherRoot, lists);
+  followDirectories(launcherRoot, lists, { hasCatalog: catalogFile.wasThere });
+  await addDeparted(launcherRoot, lists);
+  if (registryFile.stored === undefined && catalogFile.stored === undefined) await addActive(launcherRoot, lists, hasSessions);
+  if (lists.notices.length > 0) {
+    const reason = 'The lists of workspaces were damaged, missing or older copies, and were put right by the directories that are there.';
+    log.tellOwner('workspaces.lists_corrected', [reason, ...lists.notices].join(' '));
+  }
+  const [workspaces, records] = [[...lists.active.values()], [...lists.records.values()]];
+  await registryFile.save(workspaces);
+  await catalogFile.save(records);
+  log.info('workspaces.listed', { active: workspaces.length, known: records.length });
+  return { registry: new WorkspaceRegistry(registryFile.file, workspaces), catalog: new WorkspaceCatalog(catalogFile.file, records) };
+}
+
+interface Lists {
+  active: Map<string, WorkspaceMeta>;
+  records: Map<string, WorkspaceCatalogRecord>;
+  /** What the owner is to know of the corrections. */
+  notices: string[];
+}
+
+const byId = <T extends { id: string }>(list: readonly T[]): Map<string, T> => new Map(list.map((entry) => [entry.id, entry]));
+
+async function openList<T>(
+  path: string,
+  parse: (content: unknown) => T[],
+  log: StructuredLogger,
+  onForeignFile: (message: string) => void,
+) {
+  const wasThere = existsSync(path);
+  const stored = await readStored(path, parse, log);
+  const file = new OwnFile(path, onForeignFile);
+  return {
+    wasThere,
+    stored,
+    file,
+    async save(list: readonly T[]): Promise<void> {
+      const isCurrent = stored === undefined ? existsSync(path) : JSON.stringify(list) === JSON.stringify(stored); // an unreadable one stays
+      if (isCurrent) return;
+      const text = JSON.stringify({ version: 1, workspaces: list }, null, 2);
+      await file.replace(text).catch((err: unknown) => log.warn('workspaces.list_not_written', { path, err })); // the next change writes it
+    },
+  };
+}
+
+/** The workspaces of lists from another computer that had replaced this one's file, as far as their directories are here. */
+async function addFromElsewhere(launcherRoot: string, { active, records }: Lists): Promise<void> {
+  const names = (await readdir(launcherRoot).catch(() => [])).filter((name) => name.startsWith('workspaces.json.from-elsewhere-'));
+  for (const name of names.toSorted().toReversed()) {
+    const workspaces = await loadJsonFile(join(launcherRoot, name))
+      .then(parseWorkspaces)
+      .catch(() => []);
+    for (const workspace of workspaces) {
+      const isListed = active.has(workspace.id) || records.has(workspace.id) || hasTag(active, workspace.tag);
+      if (!isListed && existingDirectory(workspacesRoot(launcherRoot), workspace.id) !== undefined) active.set(workspace.id, workspace);
+    }
+  }
+}
+
+/**
+ * Below one of its two places alone, a workspace is what that place says. In neither, since its drive may be away, and in both, the
+ * lists count as they are. A move that was cut off is finished by the recovery, and what was purged is gone for good.
+ */
+function followDirectories(launcherRoot: string, lists: Lists, { hasCatalog }: { hasCatalog: boolean }): void {
+  const { active, records, notices } = lists;
+  for (const id of new Set([...active.keys(), ...records.keys()])) {
+    const [activeDir, departedDir] = [workspacesRoot(launcherRoot), departedRoot(launcherRoot)].map((root) => existingDirectory(root, id));
+    const entry = active.get(id);
+    const listed = entry && { ...entry, dir: activeDir ?? entry.dir };
+    if (listed !== undefined) active.set(id, listed);
+    const known = records.get(id);
+    const record = known ?? recordFromMeta(listed!);
+    records.set(id, { ...record, ...currentDirectories(launcherRoot, id, record) });
+    if (['offboarding', 'restoring', 'purged'].includes(record.lifecycle)) continue;
+    const isOnlyActive = activeDir !== undefined && departedDir === undefined;
+    const isOnlyDeparted = activeDir === undefined && departedDir !== undefined;
+    if (isOnlyActive || (record.lifecycle === 'active' && !isOnlyDeparted)) {
+      if (listed !== undefined && (known?.lifecycle === 'active' || (known === undefined && !hasCatalog))) continue;
+      const workspace = listed ?? { ...catalogRecordToMeta(record), tag: freeTag(active, record.tag), dir: activeDir ?? record.activeDir };
+      active.set(id, workspace);
+      records.set(id, { ...records.get(id)!, ...alone, tag: workspace.tag, lifecycle: 'active' });
+      notices.push(`“${workspace.tag}” is active.`);
+    } else if (isOnlyDeparted) {
+      if (listed === undefined && record.lifecycle !== 'active') continue;
+      active.delete(id);
+      if (record.lifecycle === 'active')
+        records.set(id, { ...records.get(id)!, lifecycle: 'departed', departedDir, departedAt: undefined });
+      notices.push(`“${record.tag}” has departed.`);
+    }
+  }
+}
+
+const noteSchema = z.looseObject({ workspaceId: z.string(), workspaceTag: z.string(), preparedAt: z.string(), reason: z.string() });
+
+/** Takes in departed workspaces that no list knows, and what the catalogue lacks of others: all left a note when they departed. */
+async function addDeparted(launcherRoot: string, { active, records, notices }: Lists): Promise<void> {
+  const root = departedRoot(launcherRoot);
+  for (const id of await readdir(root).catch(() => [])) {
+    const known = records.get(id);
+    const directory = existingDirectory(root, id);
+    if (directory === undefined || active.has(id) || (known !== undefined && (known.lifecycle !== 'departed' || known.departedAt)))
+      continue;
+    const note = await readWorkspaceFile(directory, '.nerith/offboarding.json').catch(() => undefined);
+    const { data } = noteSchema.safeParse(jsonValue(note ?? ''));
+    if (data?.workspaceId !== id) continue;
+    const { schemaVersion: _, workspaceId: __, workspaceTag: tag, ...handoff } = data;
+    const { preparedAt: at, reason } = handoff;
+    const workspace = { id, tag, activeDir: join(workspacesRoot(launcherRoot), id), createdAt: at, ...(await templateOf(directory)) };
+    const departure = { lifecycle: 'departed', departedDir: directory, departedAt: at, updatedAt: at, reason, handoff };
+    records.set(id, recordSchema.parse({ ...workspace, ...known, ...departure }));
+    if (known === undefined) notices.push(`“${tag}” has departed.`);
+  }
+}
+
+/** For when no list can be used. Otherwise a copy that was made by hand would run its schedules, and buy a second time. */
+async function addActive(launcherRoot: string, { active, records, notices }: Lists, hasSessions: (id: string) => boolean): Promise<void> {
+  const root = workspacesRoot(launcherRoot);
+  const unfinished = new Set(await readdir(join(launcherRoot, 'state', 'unfinished-workspaces')).catch(() => []));
+  for (const id of await readdir(root).catch(() => [])) {
+    const dir = existingDirectory(root, id);
+    if (dir === undefined || records.has(id) || unfinished.has(id) || !isDirectory(join(dir, '.nerith'))) continue;
+    if (!hasSessions(id)) {
+      notices.push(`${dir} was left out: no Session has worked there, so it may be a copy.`);
+      continue;
+    }
+    const workspace = { id, tag: id, dir, createdAt: (await stat(dir)).birthtime.toISOString(), ...(await templateOf(dir)) };
+    active.set(id, workspace);
+    records.set(id, recordFromMeta(workspace));
+    notices.push(`“${id}” is active.`);
+  }
+}
+
+async function templateOf(directory: string): Promise<Pick<WorkspaceMeta, 'template' | 'spawnedFromVersion'>> {
+  const state = await readUpgradeState(directory, TEMPLATE_PATHS).catch(() => undefined);
+  return state === undefined ? {} : { template: state.template, spawnedFromVersion: state.appliedVersion };
+}
+
+const hasTag = (active: Lists['active'], tag: string): boolean => [...active.values()].some((workspace) => workspace.tag === tag);
+
+function freeTag(active: Lists['active'], tag: string): string {
+  for (let number = 1; ; number += 1) {
+    const numbered = number === 1 ? tag : `${tag}-${number}`;
+    if (!hasTag(active, numbered)) return numbered;
+  }
+}
