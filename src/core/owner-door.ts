@@ -1,4 +1,4 @@
-import { isAgents, isMutation, notForAgents } from '@corvask/base/agents-program.ts';
+import { isMutation, refusalOfChange } from '@corvask/base/agents-program.ts';
 import { identifyCaller, type Trust } from '@corvask/base/caller.ts';
 import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 import type { HttpBindings } from '@hono/node-server';
@@ -18,8 +18,10 @@ export const ownerOnly = (name: string, app: Served, trust?: Trust): Served => (
 /** Lets no program of an agent change what is behind it: agents have tools of their own, which ask whether they may. */
 export const refuseAgentChanges =
   (home: string): MiddlewareHandler =>
-  async (c, next) =>
-    isMutation(c.req) && (await isAgents((c.env as HttpBindings).incoming, home)) ? c.json({ error: notForAgents }, 403) : next();
+  async (c, next) => {
+    const refusal = isMutation(c.req) ? await refusalOfChange((c.env as HttpBindings).incoming, home) : undefined;
+    return refusal === undefined ? next() : c.json({ error: refusal }, 403);
+  };
 
 /** Refuses what was meant for the system of another home. */
 export const ownHomeOnly =

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import type { RequestSource } from './caller.ts';
-import { theirEndOf } from './connection-user.ts';
-import { linuxProcess } from './process-identity.ts';
+import { otherEndNow, otherEndOf } from './connection-user.ts';
+import { ifShown, linuxProcess } from './process-identity.ts';
 import { sharedReading } from './shared-reading.ts';
 import { startedForHome } from './started-for-home.ts';
 import { turn } from './turns.ts';
@@ -9,19 +9,33 @@ import { turn } from './turns.ts';
 const changesNothing = new Set(['GET', 'HEAD', 'OPTIONS']);
 export const isMutation = ({ method = 'GET' }: { method?: string | undefined }): boolean => !changesNothing.has(method);
 
-export const notForAgents =
+const notForAgents =
   'This came from a program of a Session. Orders are sent, and settings changed, by the owner on his page: tell him what you would like.';
 
+const notKnown =
+  'It could not be found out which program asked for this, so nothing was changed. Ask again, and keep the connection open until the answer is there.';
+
 /**
- * Whether a program that was started for a Session of this home, or of any home, sends a request. Only Linux tells, and one that hides
- * where it comes from is not known: this keeps agents from what they do in good faith.
- *
- * A browser that such a program has opened, for a login or to show a page, is the owner's all the same, and he may have no other. It
+ * Why the program that sends a request may change nothing, if so: it was started for a Session of this home, or of any home, or it
+ * can't be found out. Only Linux tells, and one that hides where it comes from is not found: this keeps agents from what they do in good
+ * faith.
+ */
+export async function refusalOfChange(request: Pick<RequestSource, 'headers' | 'socket'>, home?: string): Promise<string | undefined> {
+  try {
+    if (await isAgents(request, home)) return notForAgents;
+    // A program that has ended meanwhile was not among those of the agents.
+    return (await otherEndNow(request.socket)) === 'closed' ? notKnown : undefined;
+  } catch {
+    return notKnown;
+  }
+}
+
+/**
+ * A browser that an agent's program has opened, for a login or to show a page, is the owner's all the same, and he may have no other. It
  * alone says that a page of this door asks. One that is remote-controlled stays the agent's.
  */
-export async function isAgents({ headers, socket }: Pick<RequestSource, 'headers' | 'socket'>, home?: string): Promise<boolean> {
-  if (process.platform !== 'linux') return false;
-  const end = await theirEndOf(socket);
+async function isAgents({ headers, socket }: Pick<RequestSource, 'headers' | 'socket'>, home: string | undefined): Promise<boolean> {
+  const end = await otherEndOf(socket);
   if (typeof end === 'string') return false;
   const reading = readings.get(home) ?? sharedReading(() => filesOfAgents(home));
   readings.set(home, reading);
@@ -49,10 +63,10 @@ async function filesOfAgents(home: string | undefined): Promise<ReadonlyMap<stri
   for (const pid of readdirSync('/proc').map(Number)) {
     await turn();
     if (!(pid > 0) || !isOne(pid)) continue;
-    for (const name of (ifThere(() => readdirSync(`/proc/${pid}/fd`)) ?? []).slice(0, MOST_FILES)) {
+    for (const name of (ifShown(() => readdirSync(`/proc/${pid}/fd`)) ?? []).slice(0, MOST_FILES)) {
       await turn();
       files.set(
-        ifThere(() => readlinkSync(`/proc/${pid}/fd/${name}`)),
+        ifShown(() => readlinkSync(`/proc/${pid}/fd/${name}`)),
         pid,
       );
     }
@@ -66,13 +80,4 @@ const control = /\0--?(?:headless|remote-debugging|enable-automation|marionette|
 /** The process that speaks for a browser is a child of the one that was started. */
 const isControlled = (pid: number): boolean =>
   pid > 1 &&
-  (control.test(ifThere(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8')) ?? '') || isControlled(linuxProcess(pid)?.parent ?? 0));
-
-/** Processes end and close their files at any time. */
-function ifThere<T>(read: () => T): T | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
-}
+  (control.test(ifShown(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8')) ?? '') || isControlled(linuxProcess(pid)?.parent ?? 0));

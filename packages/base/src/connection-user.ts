@@ -1,6 +1,8 @@
-// Whose program is at the other end of a connection of this machine. Only Linux tells, and takes some milliseconds for it.
+// Whose program is at the other end of a connection. Only Linux tells, and takes some milliseconds for it.
 import { readFile } from 'node:fs/promises';
-import { normalizeIp } from './ip-address.ts';
+import { errorMessage } from './error-code.ts';
+import { isLoopbackIp, normalizeIp } from './ip-address.ts';
+import { isNotShown } from './process-identity.ts';
 import { sharedReading } from './shared-reading.ts';
 import { turn } from './turns.ts';
 
@@ -15,96 +17,128 @@ export interface Connection {
 /** The process that has started this one and speaks to it over a channel of their own. */
 export const parentProcess: Connection = { remoteAddress: '127.0.0.1' };
 
-const known = new WeakMap<Connection, boolean | Promise<boolean>>([[parentProcess, true]]);
+/** A program of this machine: its user, and the file by which it holds the connection. */
+export interface ConnectedProgram {
+  uid: string;
+  file: string;
+}
 
 /**
- * Whether the program at the other end runs as the user of this process, or as root. One that has let go does not: nobody can tell
- * any more whose it was, and it gets no answer. Only the first question about a connection takes time.
+ * - `closed`: a program of this machine that has let go of the connection. It can't be found out any more which one it was.
+ * - `elsewhere`: no program of this machine, but another computer or the desktop window.
+ * - `not told`: the system doesn't list its connections.
+ */
+export type OtherEnd = ConnectedProgram | 'closed' | 'elsewhere' | 'not told';
+
+const otherEnds = new WeakMap<Connection, OtherEnd>([[parentProcess, 'elsewhere']]);
+
+/** Throws when the system's list can't be read just now, such as for want of open files. Only the first question about a connection takes time. */
+export const otherEndOf = async (connection: Connection): Promise<OtherEnd> => otherEnds.get(connection) ?? otherEndNow(connection);
+
+/** The same as it is at this moment: a program that was there may have let go since. */
+export async function otherEndNow(connection: Connection): Promise<OtherEnd> {
+  if (process.platform !== 'linux') return 'not told';
+  const end = connection === parentProcess ? 'elsewhere' : await lookUp(connection);
+  if (end !== 'closed') otherEnds.set(connection, end);
+  return end;
+}
+
+/**
+ * Whether the program at the other end runs as the user of this process, or as root. While that can't be found out it does not, and the
+ * next request asks again. Where the system never tells, every program of this machine does.
  */
 export function isOwnUser(connection: Connection): boolean | Promise<boolean> {
-  if (process.platform !== 'linux') return true;
-  let found = known.get(connection);
-  if (found === undefined) {
-    found = lookUp(connection).then((isOwn) => {
-      known.set(connection, isOwn);
-      return isOwn;
-    });
-    known.set(connection, found);
-  }
-  return found;
+  if (connection === parentProcess || process.platform !== 'linux') return true;
+  const end = otherEnds.get(connection);
+  if (end !== undefined) return isOwn(end);
+  return otherEndNow(connection).then(isOwn, (error: unknown) => {
+    warnOnce(`It can't be found out whose programs connect, so all of them have to log in: ${errorMessage(error)}`);
+    return false;
+  });
 }
 
-async function lookUp(connection: Connection): Promise<boolean> {
-  const found = await theirEndOf(connection);
-  if (typeof found === 'string') return found === 'nothing known';
-  return found.file !== '0' && (found.uid === '0' || found.uid === String(process.getuid?.()));
+function isOwn(end: OtherEnd): boolean {
+  if (end === 'not told') warnOnce('This system hides whose programs connect, so each program of this machine counts as the owner’s.');
+  return typeof end === 'string' ? end === 'not told' : end.uid === '0' || end.uid === String(process.getuid?.());
 }
 
-/** The other end of a connection of the machine with itself, as Linux tells of it: its file is what the program holds open. */
-export async function theirEndOf(connection: Connection): Promise<ConnectionEnd | 'none' | 'nothing known'> {
-  const seen = knownEnds.get(connection);
-  if (seen !== undefined) return seen;
-  const { remoteAddress, remotePort, localAddress, localPort } = connection;
-  if (remoteAddress === undefined || remotePort === undefined || localAddress === undefined || localPort === undefined) return 'none';
-  const theirEnd = `${listed(remoteAddress, remotePort)} ${listed(localAddress, localPort)}`;
-  let isListed = false;
+const warnings = new Set<string>();
+
+function warnOnce(warning: string): void {
+  if (!warnings.has(warning)) console.warn(warning);
+  warnings.add(warning);
+}
+
+async function lookUp({ remoteAddress, remotePort, localAddress, localPort }: Connection): Promise<OtherEnd> {
+  if (remoteAddress === undefined || remotePort === undefined || localAddress === undefined || localPort === undefined) return 'closed';
+  const isHere = isLoopbackIp(remoteAddress) || isLoopbackIp(localAddress) || normalizeIp(remoteAddress) === normalizeIp(localAddress);
+  if (!isHere) return 'elsewhere';
+  const [theirs, ours] = [listed(remoteAddress, remotePort), listed(localAddress, localPort)];
+  const end = await listedEnd(`${theirs} ${ours}`);
+  if (end === 'not told') return end;
+  if (end !== undefined) return end.file === '0' ? 'closed' : end;
+  // What the system redirects here from another port or from outside is not listed. It is there as long as our own end is open.
+  const own = await listedEnd(`${ours} ${theirs}`);
+  return typeof own === 'object' && own.state === ESTABLISHED ? 'elsewhere' : 'closed';
+}
+
+interface ListedEnd extends ConnectedProgram {
+  state: string;
+}
+
+const ESTABLISHED = '01';
+
+/** One end of a connection; undefined when it is not in the list. */
+async function listedEnd(ends: string): Promise<ListedEnd | 'not told' | undefined> {
+  let isTold = false;
   // A program may reach an IPv4 address by IPv6.
   for (const table of tables) {
-    const { ends, listeners } = await table();
+    const connections = await table();
     await turn(); // thousands may have waited for the same reading, and each goes on with its request
-    const found = ends.get(theirEnd);
-    if (found !== undefined) {
-      if (found.file !== '0') knownEnds.set(connection, found);
-      return found;
-    }
-    isListed ||= listeners.has(portOf(localPort));
+    const end = connections.get(ends);
+    if (end !== undefined) return end;
+    isTold ||= connections.size > 0;
   }
-  return isListed ? 'none' : 'nothing known'; // where not even our listener is told of
+  return isTold ? undefined : 'not told'; // where not even our own listener is in the list
 }
 
-/** A connection has the same file for as long as it lives. */
-const knownEnds = new WeakMap<Connection, ConnectionEnd>();
-
-interface ConnectionEnd {
-  uid: string | undefined;
-  file: string | undefined;
-}
-
-/** The system's table, by the two ends of each connection. Thousands may ask for theirs at once. */
-interface Connections {
-  ends: ReadonlyMap<string, ConnectionEnd>;
-  /** Their ports. */
-  listeners: ReadonlySet<string>;
-}
-
-/** Without those whose program has let go, of which a busy machine has tens of thousands. */
+/** Without those that both programs have let go of, of which a busy machine has tens of thousands. */
 const row = /^ *\d+: (\S+ \S+) (?!06)(..) \S+ \S+ \S+ +(\d+) +\d+ (\d+)/gm;
 
-function tableOf(text: string): Connections {
-  const ends = new Map<string, ConnectionEnd>();
-  const listeners = new Set<string>();
-  for (const [, both = '', state, uid, file] of text.matchAll(row)) {
-    if (state === '0A') listeners.add(both.split(' ', 1)[0]?.slice(-4) ?? '');
-    else ends.set(both, { uid, file });
-  }
-  return { ends, listeners };
-}
+/** The system's list, by the two ends of each connection. */
+const tableOf = (text: string): ReadonlyMap<string, ListedEnd> =>
+  new Map(Array.from(text.matchAll(row), ([, ends = '', state = '', uid = '', file = '']) => [ends, { state, uid, file }]));
 
-const portOf = (port: number): string => port.toString(16).toUpperCase().padStart(4, '0');
-
-/** One end of a connection of the machine with itself, as the system's table has it: the last byte of an address comes first. */
+/** An address and port as the list has them: four bytes at a time, the last one first. */
 function listed(address: string, port: number): string {
-  const plain = normalizeIp(address);
-  const bytes = plain === '::1' ? '0'.repeat(24) + '01000000' : Buffer.from(plain.split('.').map(Number).toReversed()).toString('hex');
-  return `${bytes.toUpperCase()}:${portOf(port)}`;
+  const bytes = bytesOf(normalizeIp(address));
+  const words = Array.from({ length: bytes.length / 4 }, (_, word) => bytes.slice(word * 4, word * 4 + 4).toReversed());
+  return `${Buffer.from(words.flat()).toString('hex')}:${port.toString(16).padStart(4, '0')}`.toUpperCase();
 }
 
-/** As it is after the call: an older table could have somebody else at the same ports. */
-const tables = ['/proc/net/tcp', '/proc/net/tcp6'].map((path) =>
+function bytesOf(address: string): number[] {
+  if (!address.includes(':')) return address.split('.').map(Number);
+  const [first = [], last = []] = address.split('::').map((part) =>
+    part
+      .split(':')
+      .filter(Boolean)
+      .flatMap((group) => [Number.parseInt(group, 16) >> 8, Number.parseInt(group, 16) & 0xff]),
+  );
+  return [...first, ...Array.from({ length: 16 - first.length - last.length }, () => 0), ...last];
+}
+
+/**
+ * As it is after the call: an older list could have another program at the same ports. A process finds its own network also where the
+ * system shows nothing but processes.
+ */
+const tables = ['/proc/self/net/tcp', '/proc/self/net/tcp6'].map((path) =>
   sharedReading(() =>
     readFile(path, 'latin1').then(
       (text) => tableOf(text.replaceAll('0000000000000000FFFF0000', '')),
-      () => tableOf(''),
+      (error: unknown) => {
+        if (isNotShown(error)) return tableOf('');
+        throw error;
+      },
     ),
   ),
 );

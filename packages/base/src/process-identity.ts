@@ -24,14 +24,26 @@ export function processStartedAt(pid: number): number | undefined {
   }
 }
 
-/** What Linux tells of a process; undefined when there is none. One that has ended stays until its parent has asked for its status. */
-export function linuxProcess(pid: number) {
-  let stat: string;
+/** Whether a file below /proc is missing: its process has ended, or belongs to another user, or the system hides such files. */
+export const isNotShown = (error: unknown): boolean => ['ENOENT', 'ESRCH', 'EACCES', 'EPERM'].includes(errorCode(error) ?? '');
+
+/** Reads below /proc, and gives undefined for what is not shown. Any other failure, such as too many open files, says nothing, and throws. */
+export function ifShown<T>(read: () => T): T | undefined {
   try {
-    stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
-  } catch {
-    return undefined;
+    return read();
+  } catch (error) {
+    if (isNotShown(error)) return undefined;
+    throw error;
   }
+}
+
+/**
+ * What Linux tells of a process; undefined when there is none, or only another user's, which is hidden. Throws when it can't be read.
+ * One that has ended stays until its parent has asked for its status.
+ */
+export function linuxProcess(pid: number) {
+  const stat = ifShown(() => readFileSync(`/proc/${pid}/stat`, 'utf8'));
+  if (stat === undefined) return undefined;
   // The command name stands in parentheses and may hold anything; the fixed fields follow the last one.
   const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
   const number = (index: number) => Number(fields[index]);
@@ -45,14 +57,8 @@ export function currentProcessStartedAt(): number {
   return own;
 }
 
-/** Changes with every boot, so that a start time counted from the boot cannot match one of an earlier boot. */
-export function bootId(): string {
-  try {
-    return readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim();
-  } catch {
-    return '';
-  }
-}
+/** Changes with every boot, so that a start time counted from the boot cannot match one of an earlier boot. Empty where it is not shown. */
+export const bootId = (): string => ifShown(() => readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()) ?? '';
 
 export function pidExists(pid: number): boolean {
   try {
@@ -63,13 +69,21 @@ export function pidExists(pid: number): boolean {
   }
 }
 
-/** Whether the process that recorded this identity still runs. A record without a start time goes by its id alone. */
+/**
+ * Whether the process that recorded this identity still runs. A record without a start time goes by its id alone. A process whose state
+ * can't be read counts as running: nobody may take what belongs to it.
+ */
 export function processAlive(identity: { pid: number; startedAt?: number | undefined; bootId?: string | undefined }): boolean {
   if (!pidExists(identity.pid)) return false;
-  if (identity.bootId !== undefined && identity.bootId !== bootId()) return false;
-  const startedAt = identity.pid === process.pid ? currentProcessStartedAt() : processStartedAt(identity.pid);
-  if (startedAt === undefined) return process.platform !== 'linux';
-  return identity.startedAt === undefined || identity.startedAt === startedAt;
+  try {
+    const boots = [identity.bootId, bootId()];
+    if (boots.every(Boolean) && boots[0] !== boots[1]) return false;
+    const startedAt = identity.pid === process.pid ? currentProcessStartedAt() : processStartedAt(identity.pid);
+    if (startedAt === undefined) return process.platform !== 'linux';
+    return identity.startedAt === undefined || identity.startedAt === startedAt;
+  } catch {
+    return true;
+  }
 }
 
 /** When a running process started, by the clock of today: if the clock was set since, it is off by as much. Undefined when it is gone. */

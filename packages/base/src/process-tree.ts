@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { errorCode } from './error-code.ts';
-import { linuxProcess, pidExists, processAlive, processStartedAt } from './process-identity.ts';
+import { ifShown, linuxProcess, pidExists, processAlive, processStartedAt } from './process-identity.ts';
 
 const run = promisify(execFile);
 
@@ -105,13 +105,10 @@ async function addDescendants(root: number, { startTimes, mark }: Tree): Promise
   }
 }
 
-function hasVariable(pid: number, variable: string): boolean {
-  try {
-    return readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(variable);
-  } catch {
-    return false; // the process has ended, or belongs to another user
-  }
-}
+const hasVariable = (pid: number, variable: string): boolean =>
+  ifShown(() => readFileSync(`/proc/${pid}/environ`, 'utf8'))
+    ?.split('\0')
+    .includes(variable) ?? false;
 
 async function listProcesses(): Promise<ListedProcess[]> {
   if (process.platform !== 'linux') {

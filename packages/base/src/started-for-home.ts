@@ -1,18 +1,15 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { canonicalPath } from './canonical-path.ts';
+import { ifShown } from './process-identity.ts';
 import { terminateProcessTree } from './process-tree.ts';
 import { turn } from './turns.ts';
 
 /** The environment that a process was started with; empty for one that is gone or another user's. */
 function variablesOf(pid: number): Map<string, string> {
-  try {
-    const text = readFileSync(`/proc/${pid}/environ`, 'utf8');
-    if (!text.includes('BRIVORA_')) return new Map(); // as nearly all are
-    const lines = text.split('\0');
-    return new Map(lines.map((line) => [line.slice(0, line.indexOf('=')), line.slice(line.indexOf('=') + 1)]));
-  } catch {
-    return new Map();
-  }
+  const text = ifShown(() => readFileSync(`/proc/${pid}/environ`, 'utf8')) ?? '';
+  if (!text.includes('BRIVORA_')) return new Map(); // as nearly all are
+  const lines = text.split('\0');
+  return new Map(lines.map((line) => [line.slice(0, line.indexOf('=')), line.slice(line.indexOf('=') + 1)]));
 }
 
 /** The agents of the home that this one is a copy of have the same Sessions. One that was moved is no longer where they know it. */

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
-import { isAgents, isMutation, notForAgents } from '@corvask/base/agents-program.ts';
+import { isMutation, refusalOfChange } from '@corvask/base/agents-program.ts';
 import { identifyCaller } from '@corvask/base/caller.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { emptyFullBrowsers } from '@corvask/base/full-browser.ts';
@@ -302,8 +302,9 @@ export class WebRelay {
       await this.#toTarget(incoming, outgoing, true);
       return;
     }
-    if (isMutation(incoming) && (await isAgents(incoming))) {
-      sendJson(outgoing, 403, { error: notForAgents });
+    const refusal = isMutation(incoming) ? await refusalOfChange(incoming) : undefined;
+    if (refusal !== undefined) {
+      sendJson(outgoing, 403, { error: refusal });
       return;
     }
     const path = pathOf(incoming, this.#origin);

@@ -26,8 +26,12 @@ export async function endRest(stop: () => Promise<void>): Promise<void> {
  */
 export function sessionProcessStop(pid: number, graceMs = 5000, mark?: string): () => Promise<void> {
   const startTimes = new Map<number, number>();
-  // No process has the start time 0. Where the process is already gone, a later one with the same id is therefore left alone.
-  if (process.platform !== 'win32') startTimes.set(pid, processStartedAt(pid) ?? 0);
+  try {
+    // 0 is no process's start time: what has the id of one that is already gone is not ours.
+    if (process.platform !== 'win32') startTimes.set(pid, processStartedAt(pid) ?? 0);
+  } catch {
+    // Too many open files hide the start time. The process runs, so its id alone says that it is ours.
+  }
   let running: Promise<void> | undefined;
   return () => {
     running ??= terminateProcessTree(pid, { graceMs, startTimes, ...(mark !== undefined && { mark }) }).finally(() => {
