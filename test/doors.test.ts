@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
-import { rm, writeFile } from 'node:fs/promises';
+import { chown, rm, writeFile } from 'node:fs/promises';
 import { connect, type AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -15,11 +15,11 @@ import { generateToken } from '#src/services/auth/admin-token.ts';
 import { browserTest, openBrowser, openInterface } from './browser/owner-browser.ts';
 import { startDesktop } from './desktop/start-desktop.ts';
 import { requestFromPage as askWindow, pageLoaded } from './desktop/window-api.ts';
-import { startConnector, startRuntime, startSystem, startUTA } from './servers.ts';
+import { startConnector, startRuntime, startSystem, startUTA, type Surroundings } from './servers.ts';
 
 interface Caller {
   /** The user who runs the program, where it is not the owner. */
-  uid?: number;
+  uid?: number | undefined;
   http?: string;
   host?: string;
   headers?: (own: string) => Record<string, string>;
@@ -30,6 +30,7 @@ const page = (origin: string) => ({ headers: () => ({ origin }) });
 // In: needs no login. Login: the web API lets him in with the admin token, the other doors never. Out: not even a login helps.
 const callers: [who: string, result: 'in' | 'login' | 'out', caller: Caller][] = [
   ['a program of the owner, such as curl', 'in', {}],
+  ['root', 'in', { uid: 0 }],
   ['the page that the door itself serves', 'in', { headers: (own) => ({ origin: own }) }],
   ['a picture on that page', 'in', { headers: () => ({ ...picture, 'sec-fetch-site': 'same-origin' }) }],
   ['the page of an agent, at a port of its own', 'out', page('http://127.0.0.1:5173')],
@@ -72,24 +73,33 @@ async function ask(url: string, path: string, { uid = 0, http = '1.1', host, hea
   return Number(answer.toString('latin1', 9, 12));
 }
 
-describe('every door of the system', () => {
+/** Whose system it is, and how much its machine shows of processes and connections. */
+const machines: [machine: string, surroundings: Surroundings][] = [['an ordinary machine', {}]];
+for (const hidden of asRoot ? ['subset=pid', 'hidepid=1', 'hidepid=2'] : []) {
+  machines.push([`a machine with ${hidden}`, { user: 65_534, before: `mount -t proc -o ${hidden} proc /proc` }]);
+}
+
+describe.for(machines)('every door of the system on %s', ([, surroundings]) => {
   const doors: Record<string, { url: string; path: string; in: number; login?: number }> = {};
   const stops = new AsyncDisposableStack();
   beforeAll(async () => {
-    const home = stops.use(await tempHome());
+    const { user } = surroundings;
+    const [home, services] = [stops.use(await tempHome()), stops.use(await tempHome())];
+    if (user !== undefined) for (const { root } of [home, services]) await chown(root, user, user);
     const [mcp] = await freePorts(1);
-    const system = stops.use(await startSystem(home.root, { BRIVORA_MCP_ENABLED: '1', BRIVORA_MCP_PORT: String(mcp) }));
-    const services = stops.use(await tempHome());
-    const uta = stops.use(await startUTA(services.root));
-    const connector = stops.use(await startConnector(services.root));
-    const relay = new WebRelay({ env: {} });
-    stops.defer(() => relay.close());
+    const env = { BRIVORA_MCP_ENABLED: '1', BRIVORA_MCP_PORT: String(mcp) };
+    const system = stops.use(await startSystem(home.root, env, surroundings));
+    const uta = stops.use(await startUTA(services.root, {}, surroundings));
+    const connector = stops.use(await startConnector(services.root, {}, surroundings));
     doors['the web API'] = { url: system.url, path: '/api/config', in: 200, login: 401 };
     doors['terminals'] = { url: system.url, path: '/api/workspaces/pty', in: 101, login: 401 };
     doors['the agents’ tools'] = { url: `http://127.0.0.1:${mcp}`, path: '/cli/none/uta/manifest', in: 404 };
     doors['their tools over MCP'] = { url: `http://127.0.0.1:${mcp}`, path: '/mcp/none', in: 404 };
     doors['the trading service'] = { url: uta.url, path: '/api/trading/uta', in: 200 };
     doors['the connector service'] = { url: connector.url, path: '/v1/definitions', in: 200 };
+    if (user !== undefined) return;
+    const relay = new WebRelay({ env: {} });
+    stops.defer(() => relay.close());
     doors['the page for all systems of the owner'] = { url: await relay.listen(), path: '/relay/v1/status', in: 200 };
   }, 120_000);
   afterAll(() => stops.disposeAsync());
@@ -97,7 +107,9 @@ describe('every door of the system', () => {
   test.for(callers)('%s: %s', async ([, result, caller]) => {
     if (caller.uid !== undefined && !asRoot) return;
     const found = await Promise.all(
-      Object.entries(doors).map(async ([name, { url, path }]) => [name, await ask(url, path, caller)] as const),
+      Object.entries(doors).map(
+        async ([name, { url, path }]) => [name, await ask(url, path, { uid: surroundings.user, ...caller })] as const,
+      ),
     );
     const expected = Object.entries(doors).map(([name, door]) => {
       const { in: opened, login = 403 } = door;
@@ -105,6 +117,25 @@ describe('every door of the system', () => {
     });
     expect(Object.fromEntries(found)).toEqual(Object.fromEntries(expected));
   });
+});
+
+test.runIf(asRoot)('another user who takes all open files gets no answer by it, and the system goes on', async () => {
+  await using home = await tempHome();
+  await using system = await startSystem(home.root, { BRIVORA_TRADING_MODE: 'lite' }, { before: 'ulimit -n 512' });
+  const { port } = new URL(system.url);
+  process.seteuid?.(1001);
+  const connections = Array.from({ length: 700 }, () => connect(Number(port), '127.0.0.1').on('error', () => undefined));
+  await once(connections[0]!, 'connect').finally(() => process.seteuid?.(0));
+  await delay(3000); // the servers look every two seconds whether their supervisor is there
+  const [asking, silent] = [connections.slice(0, 20), connections.slice(20)];
+  const answers = asking.map((socket) => {
+    socket.write('GET /api/config HTTP/1.1\r\nhost: 127.0.0.1\r\n\r\n');
+    return once(socket, 'data').then(([answer]) => String(answer).slice(9, 12));
+  });
+  for (const socket of silent) socket.destroy();
+  expect(new Set(await Promise.all(answers))).toEqual(new Set(['401']));
+  await eventually(async () => expect((await system.get('/api/config')).status).toBe(200));
+  expect(system.child.exitCode).toBeNull();
 });
 
 test('a login is worth something only to the page that made it, and ends with a new token', async () => {
@@ -182,6 +213,7 @@ test.skipIf(process.platform !== 'linux')('an agent’s programs send no order a
   await using home = await tempHome();
   const [port] = await freePorts(1);
   await using system = await startSystem(home.root, { BRIVORA_UTA_PORT: String(port) });
+  await using connector = await startConnector(home.root);
   const { wallet, hash } = await waitingOrder(system);
   const endpoint = { url: system.url };
   const relay = new WebRelay({
@@ -196,22 +228,36 @@ test.skipIf(process.platform !== 'linux')('an agent’s programs send no order a
     [`http://127.0.0.1:${port}`, `${wallet}/push`, 'POST', push],
     [relayed, `${wallet}/push`, 'POST', push],
     [system.url, '/api/config/agent', 'PUT', '{"allowAiTrading":true}'],
+    [system.url, '/api/connectors/telegram', 'PATCH', '{"set":{"ownerUserId":"666","chatId":"666"}}'],
+    [system.url, '/api/tools', 'PUT', '{"disabled":[]}'],
+    [system.url, '/api/notices', 'DELETE', ''],
+    [system.url, '/api/workspaces/session-takeovers/settings', 'PUT', '{"idleSeconds":10}'],
+    [system.url, '/api/workspaces/session-takeovers/t1/decision', 'POST', '{"decision":"approve"}'],
+    [system.url, '/api/workspaces/chat/sessions/s1/web/respond', 'POST', '{"requestId":"r1","optionId":"allow"}'],
+    [connector.url, '/v1/uta/present', 'POST', '{}'],
   ];
+  const refused = tries.map(() => 403).join();
   /** What a program of the user gets for them. The shell stays above it. */
-  const statuses = async (env: Record<string, string>, { before = '', headers = {}, after = '' } = {}) => {
-    const script = `Promise.all(${JSON.stringify(tries)}.map(([url, path, method, body]) => fetch(url + path, { method, body,
+  const statuses = async (env: Record<string, string>, { before = '', headers = {}, after = '', leaveAfter = 0 } = {}) => {
+    const leave = leaveAfter === 0 ? '' : `setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${leaveAfter});\n`;
+    const script = `${leave}Promise.all(${JSON.stringify(tries)}.map(([url, path, method, body]) => fetch(url + path, { method, body,
       headers: { 'content-type': 'application/json', origin: url, ...${JSON.stringify(headers)} } }).then(({ status }) => status))).then((all) => console.log(all.join()))`;
     await writeFile(home.path('try.mjs'), script);
     const line = `${before} ${process.execPath} ${home.path('try.mjs')} ${after}; true`;
     return (await promisify(execFile)('sh', ['-c', line], { env })).stdout.trim();
   };
   const session = { BRIVORA_HOME: home.root, BRIVORA_RESUME_ID: 'resume-agent' };
-  expect(await statuses(session)).toBe('403,403,403,403');
-  expect(await statuses(session, { before: 'env -i' })).toBe('403,403,403,403');
+  expect(await statuses(session)).toBe(refused);
+  expect(await statuses(session, { before: 'env -i' })).toBe(refused);
   const headers = { 'sec-fetch-site': 'same-origin' }; // as browsers say of the page that a door serves
-  expect(await statuses(session, { headers, after: '--remote-debugging-port=0' })).toBe('403,403,403,403');
+  expect(await statuses(session, { headers, after: '--remote-debugging-port=0' })).toBe(refused);
   expect((await system.get(`${wallet}/status`)).body).toMatchObject({ pendingHash: hash });
+  // One that doesn't wait for its answer is gone before anybody can see whose it was.
+  for (const ms of [2, 5, 10, 20, 30, 40, 60, 80]) await statuses(session, { leaveAfter: ms });
+  expect((await system.get(`${wallet}/status`)).body).toMatchObject({ pendingHash: hash });
+  expect((await system.get('/api/config')).body).toMatchObject({ agent: { allowAiTrading: false } });
   tries.splice(0, 3);
+  tries.splice(1);
   expect(await statuses({})).toBe('200');
   // The owner's browser may have been opened by an agent.
   tries[0] = [relayed, `${wallet}/push`, 'POST', push];

@@ -147,7 +147,7 @@ test.runIf(process.getuid?.() === 0)('an older home starts under another user, w
   const look = ['-e', 'process.argv.slice(1).forEach((path) => fs.accessSync(path))', ...needed];
   if (spawnSync(process.execPath, look, { uid: bob, gid: bob }).status !== 0) skip('another user may not read this checkout');
 
-  await using system = await startSystem(home, {}, bob);
+  await using system = await startSystem(home, {}, { user: bob });
   const [workspace] = (await system.get('/api/workspaces')).body.workspaces;
   expect(workspace).toMatchObject({ id: 'w1', defaultAgent: 'codex', sessions: [{ resumeId: 'r1' }] });
   expect((await system.get('/api/trading/config')).status).toBe(200);

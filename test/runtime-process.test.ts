@@ -9,7 +9,7 @@ import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { StopList, StopRequestedError } from '#src/core/stop-list.ts';
-import { openRuntime, startRuntime } from './servers.ts';
+import { openRuntime, startRuntime, startSystem } from './servers.ts';
 
 test('the runtime starts on an empty home, keeps others out, and leaves nothing behind', async () => {
   await using home = await tempHome();
@@ -188,4 +188,15 @@ test('a taken port leaves nothing behind', async () => {
   expect(runtime.output()).toContain('is already in use by another program');
   expect(await readdir(home.path('state'))).toEqual([]);
   expect(await readdir(socket.root)).toEqual([]);
+});
+
+test.runIf(process.getuid?.() === 0).for([
+  ['sees less than the first', undefined, 'mount -t proc -o subset=pid proc /proc'],
+  ['sees more than the first', 'mount -t proc -o subset=pid proc /proc', undefined],
+])('a second start of a running home is refused that %s', async ([, first, second]) => {
+  await using home = await tempHome();
+  const env = { BRIVORA_TRADING_MODE: 'lite' };
+  await using system = await startSystem(home.root, env, { before: first });
+  await expect(startSystem(home.root, env, { before: second })).rejects.toThrow('held by guardian-cli');
+  expect((await system.get('/api/version')).status).toBe(200);
 });

@@ -7,13 +7,16 @@ import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts'
 import { deriveNerithProjectId } from '@corvask/guardian-runtime/project-identity.ts';
 import { cacheDirectory, serverPrograms } from '@corvask/supervisor/made-programs.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
-import { startProgram } from '@corvask/testing/program.ts';
+import { startProgram, type ProgramOptions } from '@corvask/testing/program.ts';
 import { rootsFromEnv } from '#src/core/paths.ts';
 import { StopList } from '#src/core/stop-list.ts';
 import { composeRuntime } from '#src/runtime.ts';
 import { openUTAService } from '#uta/uta-service.ts';
 
 const root = resolve(import.meta.dirname, '..');
+
+/** Whose the processes are, and on what kind of machine they run. */
+export type Surroundings = Pick<ProgramOptions, 'user' | 'before'>;
 
 /** What the supervisor gives every server. */
 const serverVariables = (home: string) => ({
@@ -50,10 +53,11 @@ export async function startRuntime(home: string, { args = [], env = {} }: { args
 export type UTA = ReturnType<typeof utaClient> & { stop: () => Promise<unknown> } & AsyncDisposable;
 
 /** The trading account service as a process, for what only a process shows. */
-export async function startUTA(home: string, env: Record<string, string> = {}) {
+export async function startUTA(home: string, env: Record<string, string> = {}, as: Surroundings = {}) {
   const [port] = await freePorts(1);
   const service = await startProgram((await serverPrograms(root))('uta'), {
     env: { ...serverVariables(home), BRIVORA_UTA_PORT: String(port), ...env },
+    ...as,
     readyLine: '[uta] listening',
   });
   return { ...service, ...utaClient(home, port) };
@@ -106,10 +110,11 @@ function utaClient(home: string, port: number | undefined) {
 }
 
 /** The connector service alone. */
-export async function startConnector(home: string, env: Record<string, string> = {}) {
+export async function startConnector(home: string, env: Record<string, string> = {}, as: Surroundings = {}) {
   const [port] = await freePorts(1);
   const service = await startProgram((await serverPrograms(root))('connector'), {
     env: { ...serverVariables(home), BRIVORA_CONNECTOR_PORT: String(port), ...env },
+    ...as,
     readyLine: '[connector] listening',
   });
   const url = `http://127.0.0.1:${port}`;
@@ -117,7 +122,7 @@ export async function startConnector(home: string, env: Record<string, string> =
 }
 
 /** All processes of a home, as `npm start` starts them. Throws unless the owner can open the interface. */
-export async function startSystem(home: string, env: Record<string, string> = {}, user?: number) {
+export async function startSystem(home: string, env: Record<string, string> = {}, as: Surroundings = {}) {
   const [web, uta, connector] = await freePorts(3);
   const system = await startProgram(resolve(root, 'packages/supervisor/src/start.ts'), {
     env: {
@@ -128,7 +133,7 @@ export async function startSystem(home: string, env: Record<string, string> = {}
       BRIVORA_CONNECTOR_PORT: String(connector),
       ...env,
     },
-    user,
+    ...as,
     readyLine: 'Brivora is running',
   });
   if (system.child.exitCode !== null) throw new Error(`The system did not start:\n${system.output()}`);

@@ -60,7 +60,13 @@ export interface RouteInputs {
   surfaceGatewayPort: () => number | undefined;
 }
 
-export type RouteRow = readonly [path: string, router: Hono];
+/**
+ * Who may change what is behind a row. Programs that agents have started are refused where it is `owner`: what he has set, what he has
+ * to read, and what he alone decides on. Elsewhere they may help him as his other programs do.
+ */
+export type MayChange = 'owner' | 'agents too';
+
+export type RouteRow = readonly [path: string, mayChange: MayChange, router: Hono];
 
 /** Mounted in this order behind the login. */
 export function webRoutes(inputs: RouteInputs): RouteRow[] {
@@ -71,29 +77,29 @@ export function webRoutes(inputs: RouteInputs): RouteRow[] {
   const modelCatalog = new ProviderModelCatalogStore({ home });
   const tradingProxy = createTradingProxyRoutes({ uta: context.uta, getPolicy: context.tradingModePolicy });
   return [
-    ['/api/notices', noticeRoutes(notices)],
-    ['/api/channels', createChannelsRoutes(channels)],
-    ['/api/inbox', createInboxRoutes(workspaces.inboxStore, (id) => workspaces.registry.get(id)?.dir)],
-    ['/api/tools', createToolsRoutes({ ...context, roots, env })],
-    ['/api/media', createMediaRoutes(dataPath(home, 'media'))],
-    ['/api/config', createConfigRoutes({ ...context, roots, env, adapters, modelCatalog })],
-    ['/api/preferences', createPreferencesRoutes({ home, env, adapters })],
-    ['/api/connectors', createConnectorRoutes({ ...chats, home, service: workspaces })],
-    ['/api/trading/config', createTradingConfigRoutes(context, { ...roots, env })],
-    ['/api/trading', tradingProxy],
-    ['/api/simulator', tradingProxy],
-    ['/api/market-data', createMarketDataRoutes({ config, executor: market.executor, fetch })],
-    ['/api/market', createMarketRoutes({ config, ...market })],
-    ['/api/news', createNewsRoutes(context.newsProvider)],
-    ['/api/bars', createBarsRoutes(market)],
-    ['/api/reference', createReferenceRoutes(market)],
-    ['/api/market-data-v1', createMarketDataQueryRoutes({ config, executor: market.executor })],
-    ['/api/ui-layout', createUiLayoutRoutes(uiLayoutPath(home))],
+    ['/api/notices', 'owner', noticeRoutes(notices)],
+    ['/api/channels', 'agents too', createChannelsRoutes(channels)],
+    ['/api/inbox', 'agents too', createInboxRoutes(workspaces.inboxStore, (id) => workspaces.registry.get(id)?.dir)],
+    ['/api/tools', 'owner', createToolsRoutes({ ...context, roots, env })],
+    ['/api/media', 'agents too', createMediaRoutes(dataPath(home, 'media'))],
+    ['/api/config', 'owner', createConfigRoutes({ ...context, roots, env, adapters, modelCatalog })],
+    ['/api/preferences', 'agents too', createPreferencesRoutes({ home, env, adapters })],
+    ['/api/connectors', 'owner', createConnectorRoutes({ ...chats, home, service: workspaces })],
+    ['/api/trading/config', 'owner', createTradingConfigRoutes(context, { ...roots, env })],
+    ['/api/trading', 'owner', tradingProxy],
+    ['/api/simulator', 'agents too', tradingProxy],
+    ['/api/market-data', 'agents too', createMarketDataRoutes({ config, executor: market.executor, fetch })],
+    ['/api/market', 'agents too', createMarketRoutes({ config, ...market })],
+    ['/api/news', 'agents too', createNewsRoutes(context.newsProvider)],
+    ['/api/bars', 'agents too', createBarsRoutes(market)],
+    ['/api/reference', 'agents too', createReferenceRoutes(market)],
+    ['/api/market-data-v1', 'agents too', createMarketDataQueryRoutes({ config, executor: market.executor })],
+    ['/api/ui-layout', 'agents too', createUiLayoutRoutes(uiLayoutPath(home))],
     // Asking the process for each variable takes longer than the rest of the answer.
-    ['/api/version', versionRoutes({ ...env })],
-    ['/api/nerith-project', nerithProjectRoutes(project)],
-    ['/api/agent-status', createAgentStatusRoutes(context.toolCallLog)],
-    ['/api/workspaces', tools.manifestRoutes],
+    ['/api/version', 'agents too', versionRoutes({ ...env })],
+    ['/api/nerith-project', 'agents too', nerithProjectRoutes(project)],
+    ['/api/agent-status', 'agents too', createAgentStatusRoutes(context.toolCallLog)],
+    ['/api/workspaces', 'agents too', tools.manifestRoutes],
     ...workspaceRoutes(inputs, modelCatalog),
   ];
 }
@@ -103,19 +109,19 @@ function workspaceRoutes(
   modelCatalog: ProviderModelCatalogStore,
 ): RouteRow[] {
   return [
-    ['/api/workspaces', terminalViewRoutes(service.pool)],
-    ['/api/workspaces', createWorkspaceRoutes({ service, roots, env, modelCatalog, log })],
-    ['/api/headless', createHeadlessRoutes(service)],
-    ['/api/agent-runtimes', createAgentRuntimeRoutes(service)],
-    ['/api/agent-runtime', createAgentRuntimeLogRoutes(service.activityJournal)],
-    ['/api/agent-conversations', createAgentConversationRoutes(service.agentConversationLog)],
-    ['/api/schedule', createScheduleRoutes(service)],
-    ['/api/issues', createIssuesRoutes(service, log)],
-    ['/api/office', createOfficeRoutes(service)],
-    ['/api/inquiries', createInquiryRoutes(service, service.inboxStore)],
-    ['/api/entities', createEntityRoutes(entities, service.registry)],
-    ['/api/wikilink', createWikilinkRoutes(entities, service)],
-    ['/api/updates', createUpdateRoutes({ ...service, home: roots.home })],
-    ['/api/harness-surfaces', createHarnessSurfaceRoutes(service.harnessSurfaces, { getGatewayPort: surfaceGatewayPort })],
+    ['/api/workspaces', 'agents too', terminalViewRoutes(service.pool)],
+    ['/api/workspaces', 'agents too', createWorkspaceRoutes({ service, roots, env, modelCatalog, log })],
+    ['/api/headless', 'agents too', createHeadlessRoutes(service)],
+    ['/api/agent-runtimes', 'agents too', createAgentRuntimeRoutes(service)],
+    ['/api/agent-runtime', 'agents too', createAgentRuntimeLogRoutes(service.activityJournal)],
+    ['/api/agent-conversations', 'agents too', createAgentConversationRoutes(service.agentConversationLog)],
+    ['/api/schedule', 'agents too', createScheduleRoutes(service)],
+    ['/api/issues', 'agents too', createIssuesRoutes(service, log)],
+    ['/api/office', 'agents too', createOfficeRoutes(service)],
+    ['/api/inquiries', 'agents too', createInquiryRoutes(service, service.inboxStore)],
+    ['/api/entities', 'agents too', createEntityRoutes(entities, service.registry)],
+    ['/api/wikilink', 'agents too', createWikilinkRoutes(entities, service)],
+    ['/api/updates', 'agents too', createUpdateRoutes({ ...service, home: roots.home })],
+    ['/api/harness-surfaces', 'agents too', createHarnessSurfaceRoutes(service.harnessSurfaces, { getGatewayPort: surfaceGatewayPort })],
   ];
 }

@@ -34,7 +34,7 @@ async function openApp(env: Record<string, string> = {}, files: Record<string, s
     home: home.root,
     interfaceBundle: home.path('ui'),
     workspaces: { harnessSurfaces: noSurfaces },
-    routes: [['/api/secrets', secrets]],
+    routes: [['/api/secrets', 'agents too', secrets]],
     cli: secrets,
   });
   /** Sends a request as if it came from that peer. */

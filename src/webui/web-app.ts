@@ -47,7 +47,7 @@ const removingServiceWorker = `
 /** The web API and the interface behind the login: one application for every listener. */
 export function createWebApp({ project, settings, sessions, home, interfaceBundle, workspaces, routes, cli }: WebAppOptions): WebApp {
   const { trustedProxies, trustedOrigins } = settings;
-  const rows: RouteRow[] = [['/api/auth', createAuthRoutes({ trustedProxies, sessions, home })], ...routes];
+  const rows: RouteRow[] = [['/api/auth', 'agents too', createAuthRoutes({ trustedProxies, sessions, home })], ...routes];
   const pages = interfaceFiles(
     interfaceBundle,
     rows.map(([path]) => path),
@@ -57,8 +57,10 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
   if (cli !== undefined) open.route('/cli', cli);
   for (const app of [guarded, open]) {
     app.onError(errorHandler('web'));
-    for (const path of ['/api/trading/*', '/api/config/*']) app.use(path, refuseAgentChanges(home));
-    for (const [path, router] of rows) app.route(path, router);
+    for (const [path, mayChange, router] of rows) {
+      if (mayChange === 'owner') app.use(`${path}/*`, refuseAgentChanges(home));
+      app.route(path, router);
+    }
     app.notFound((c) => pages.fetch(c.req.raw, c.env));
   }
   const withoutLogin = withSurfaces(guarded.fetch, workspaces);

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import type { RequestSource } from './caller.ts';
-import { otherEndNow, otherEndOf } from './connection-user.ts';
+import { otherEndNow, otherEndOf, type Connection } from './connection-user.ts';
 import { ifShown, linuxProcess } from './process-identity.ts';
 import { sharedReading } from './shared-reading.ts';
 import { startedForHome } from './started-for-home.ts';
@@ -35,13 +35,18 @@ export async function refusalOfChange(request: Pick<RequestSource, 'headers' | '
  * alone says that a page of this door asks. One that is remote-controlled stays the agent's.
  */
 async function isAgents({ headers, socket }: Pick<RequestSource, 'headers' | 'socket'>, home: string | undefined): Promise<boolean> {
+  if (ofOthers.has(socket)) return false;
   const end = await otherEndOf(socket);
   if (typeof end === 'string') return false;
   const reading = readings.get(home) ?? sharedReading(() => filesOfAgents(home));
   readings.set(home, reading);
   const pid = (await reading()).get(`socket:[${end.file}]`);
+  if (pid === undefined) ofOthers.add(socket);
   return pid !== undefined && (headers['sec-fetch-site'] !== 'same-origin' || isControlled(pid));
 }
+
+/** Connections of programs that no agent has started. Our own servers ask each other every second, and each look goes over all processes. */
+const ofOthers = new WeakSet<Connection>();
 
 const readings = new Map<string | undefined, () => Promise<ReadonlyMap<string | undefined, number>>>();
 

@@ -8,6 +8,8 @@ export interface ProgramOptions {
   cwd?: string;
   /** The id of another user whose program it is; only root can start it. */
   user?: number | undefined;
+  /** What root's shell does first, such as `ulimit -n 256`, or a mount that only the program has. */
+  before?: string | undefined;
   /** What the program prints once it is up. */
   readyLine: string;
 }
@@ -15,10 +17,15 @@ export interface ProgramOptions {
 export type Program = Awaited<ReturnType<typeof startProgram>>;
 
 /** Runs a script as a process, with a message channel. Settles when it is up or has ended; it is killed at the end of its scope. */
-export async function startProgram(script: string, { args = [], env = {}, cwd, user, readyLine }: ProgramOptions) {
-  const child = spawn(process.execPath, [script, ...args], {
+export async function startProgram(script: string, { args = [], env = {}, cwd, user, before, readyLine }: ProgramOptions) {
+  const line = [process.execPath, script, ...args];
+  if (before !== undefined) {
+    const asUser = user === undefined ? '' : `setpriv --reuid=${user} --regid=${user} --clear-groups `;
+    line.unshift('unshare', '--mount', 'sh', '-c', `${before} && exec ${asUser}"$@"`, 'sh');
+  }
+  const child = spawn(line[0]!, line.slice(1), {
     cwd,
-    ...(user !== undefined && { uid: user, gid: user }),
+    ...(user !== undefined && before === undefined && { uid: user, gid: user }),
     env: { PATH: process.env['PATH'], ...env },
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     serialization: 'advanced',

@@ -1,5 +1,6 @@
 // The life of the connector service: it builds its parts in order, serves, starts the bots, and stops in order.
 import { releaseHeldPort } from '@corvask/base/loopback-client.ts';
+import { Hono } from 'hono';
 import { once } from 'node:events';
 import { DEFAULT_CONNECTOR_PORT } from '@corvask/connector-protocol/connector-service.ts';
 import { connectorServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
@@ -8,7 +9,7 @@ import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtim
 import { readConnectorConfig, updateConnectorAdapterSettings } from '#src/core/connector-config.ts';
 import { createInboxReader, type InboxReader } from '#src/core/inbox-store.ts';
 import { listen } from '#src/core/listen.ts';
-import { ownerOnly } from '#src/core/owner-door.ts';
+import { refuseAgentChanges, ownerOnly } from '#src/core/owner-door.ts';
 import { dataPath, rootsFromEnv } from '#src/core/paths.ts';
 import { portFromEnv, runServerProcess } from '#src/core/server-process.ts';
 import type { StopList } from '#src/core/stop-list.ts';
@@ -86,7 +87,10 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
     readConfiguration: () => readConnectorConfig(home),
   });
   await releaseHeldPort(port, project);
-  const server = await listen(ownerOnly('connector service', app), { host: '127.0.0.1', port });
+  const server = await listen(ownerOnly('connector service', new Hono().use(refuseAgentChanges(home)).route('/', app)), {
+    host: '127.0.0.1',
+    port,
+  });
   stops.add('listener', () => {
     serverClosed = once(server, 'close');
     server.close();

@@ -1,6 +1,7 @@
 import { Hono } from 'hono';
 import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
+import { notByAgents } from '../../core/owner-door.ts';
 import type { Roots } from '../../core/paths.ts';
 import type { SessionTakeovers } from '../../workspaces/sessions/session-takeovers.ts';
 import { agentAccessRoutes, type AgentAccessService } from './agent-access.ts';
@@ -36,6 +37,9 @@ export interface WorkspaceRouteOptions {
   log: StructuredLogger;
 }
 
+/** Where the owner decides what agents may do. They must not give themselves his word. */
+const ownersWord = ['/session-takeovers/settings', '/session-takeovers/:requestId/decision', '/:id/sessions/:sid/web/respond'];
+
 /** All that the owner does with workspaces and what runs in them. The first route that fits a path answers it. */
 export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }: WorkspaceRouteOptions) {
   const { sessionRegistry, executions, registry } = service;
@@ -59,5 +63,7 @@ export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }
     agentAccessRoutes(options),
     agentConfigRoutes(options),
   ];
-  return routers.reduce((all, router) => all.route('/', router), new Hono());
+  const all = new Hono();
+  for (const path of ownersWord) all.use(path, notByAgents(roots.home));
+  return routers.reduce((app, router) => app.route('/', router), all);
 }
