@@ -1,5 +1,5 @@
 // Who gets in where: the security model of the system, tried on its real processes. docs/security.md says it in words.
-import { execFile } from 'node:child_process';
+import { execFile, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import { chown, rm, writeFile } from 'node:fs/promises';
@@ -238,9 +238,8 @@ test.skipIf(process.platform !== 'linux')('an agent’s programs send no order a
   ];
   const refused = tries.map(() => 403).join();
   /** What a program of the user gets for them. The shell stays above it. */
-  const statuses = async (env: Record<string, string>, { before = '', headers = {}, after = '', leaveAfter = 0 } = {}) => {
-    const leave = leaveAfter === 0 ? '' : `setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${leaveAfter});\n`;
-    const script = `${leave}Promise.all(${JSON.stringify(tries)}.map(([url, path, method, body]) => fetch(url + path, { method, body,
+  const statuses = async (env: Record<string, string>, { before = '', headers = {}, after = '' } = {}) => {
+    const script = `Promise.all(${JSON.stringify(tries)}.map(([url, path, method, body]) => fetch(url + path, { method, body,
       headers: { 'content-type': 'application/json', origin: url, ...${JSON.stringify(headers)} } }).then(({ status }) => status))).then((all) => console.log(all.join()))`;
     await writeFile(home.path('try.mjs'), script);
     const line = `${before} ${process.execPath} ${home.path('try.mjs')} ${after}; true`;
@@ -252,8 +251,14 @@ test.skipIf(process.platform !== 'linux')('an agent’s programs send no order a
   const headers = { 'sec-fetch-site': 'same-origin' }; // as browsers say of the page that a door serves
   expect(await statuses(session, { headers, after: '--remote-debugging-port=0' })).toBe(refused);
   expect((await system.get(`${wallet}/status`)).body).toMatchObject({ pendingHash: hash });
-  // One that doesn't wait for its answer is gone before anybody can see whose it was.
-  for (const ms of [2, 5, 10, 20, 30, 40, 60, 80]) await statuses(session, { leaveAfter: ms });
+  // One that ends at once is gone before its files can be looked at.
+  const body = '{"allowAiTrading":true}';
+  const request = `PUT /api/config/agent HTTP/1.1\r\nhost: 127.0.0.1\r\ncontent-length: ${body.length}\r\n\r\n${body}`;
+  const hasty = `const [port, request, ms] = process.argv.slice(1);
+    const socket = net.connect(port, '127.0.0.1', () => socket.write(request, () => setTimeout(() => process.kill(process.pid, 'SIGKILL'), ms)));`;
+  for (let ms = 0; ms < 20; ms += 1) {
+    spawnSync(process.execPath, ['-e', hasty, new URL(system.url).port, request, String(ms % 10)], { env: session });
+  }
   expect((await system.get(`${wallet}/status`)).body).toMatchObject({ pendingHash: hash });
   expect((await system.get('/api/config')).body).toMatchObject({ agent: { allowAiTrading: false } });
   tries.splice(0, 3);

@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { RequestSource } from './caller.ts';
 import { otherEndNow, otherEndOf, type Connection } from './connection-user.ts';
 import { ifShown, linuxProcess } from './process-identity.ts';
@@ -41,7 +42,10 @@ async function isAgents({ headers, socket }: Pick<RequestSource, 'headers' | 'so
   const reading = readings.get(home) ?? sharedReading(() => filesOfAgents(home));
   readings.set(home, reading);
   const pid = (await reading()).get(`socket:[${end.file}]`);
-  if (pid === undefined) ofOthers.add(socket);
+  if (pid === undefined) {
+    await endingProcesses();
+    ofOthers.add(socket);
+  }
   return pid !== undefined && (headers['sec-fetch-site'] !== 'same-origin' || isControlled(pid));
 }
 
@@ -78,6 +82,19 @@ async function filesOfAgents(home: string | undefined): Promise<ReadonlyMap<stri
   }
   return files;
 }
+
+/** A program that hangs while it ends holds up no change for longer. */
+const ENDING_MS = 500;
+
+/** Waits for them: they show no files any more, while their connections are open for another moment. */
+const endingProcesses = sharedReading(async () => {
+  const deadline = performance.now() + ENDING_MS;
+  for (const pid of readdirSync('/proc').map(Number)) {
+    await turn();
+    if (!(pid > 0)) continue;
+    while (linuxProcess(pid)?.isEnding && performance.now() < deadline) await delay(2);
+  }
+});
 
 /** What browsers are started with by the programs that control them. */
 const control = /\0--?(?:headless|remote-debugging|enable-automation|marionette|juggler|inspector-pipe)/;

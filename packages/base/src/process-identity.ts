@@ -47,8 +47,20 @@ export function linuxProcess(pid: number) {
   // The command name stands in parentheses and may hold anything; the fixed fields follow the last one.
   const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
   const number = (index: number) => Number(fields[index]);
-  return { pid, ended: /^[ZX]$/.test(fields[0] ?? ''), parent: number(1), group: number(2), session: number(3), startTicks: number(19) };
+  const ended = /^[ZX]$/.test(fields[0] ?? '');
+  return {
+    pid,
+    ended,
+    /** It shows neither its files nor its environment any more, while other threads of it may still hold them open. */
+    isEnding: (number(6) & PF_EXITING) !== 0 && !(ended && number(17) <= 1),
+    parent: number(1),
+    group: number(2),
+    session: number(3),
+    startTicks: number(19),
+  };
 }
+
+const PF_EXITING = 4;
 
 let own: number | undefined;
 
