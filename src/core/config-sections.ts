@@ -20,6 +20,8 @@ export const agentSchema = z.object({
   maxSteps: positiveInteger.default(20),
   /** Whether agents may push committed operations to the broker themselves. */
   allowAiTrading: z.boolean().default(false),
+  /** Only in the file: the sealed word of the owner, without which it does not count. */
+  allowedByOwner: z.unknown().optional(),
   claudeCode: z
     .object({
       allowedTools: z.array(z.string()).optional(),

@@ -13,6 +13,7 @@ import {
 import type { Roots } from './paths.ts';
 import { applyGlobalProviderKeys, mirrorProviderKeysToGlobal } from './provider-keys.ts';
 import { unmaskSecrets } from './secret-fields.ts';
+import { settingsInForce, withOwnersWord } from './trading-permission.ts';
 import {
   defaultSection,
   readSection,
@@ -22,6 +23,8 @@ import {
   seedSection,
   updateSection,
 } from './section-file.ts';
+
+type AgentSettings = ConfigSections['agent'];
 
 /** The market-data section also holds the keys that all homes of the user share. */
 type Homes = Pick<Roots, 'home' | 'sharedHome'>;
@@ -54,6 +57,7 @@ export async function readConfig({ home, sharedHome }: Homes, env: NodeJS.Proces
   });
   const config = Object.fromEntries(await Promise.all(sections)) as unknown as ConfigSections;
   await applyGlobalProviderKeys(config.marketData, { home, sharedHome });
+  config.agent = await settingsInForce(config.agent, home);
   config.ports.web = portOf(env['BRIVORA_WEB_PORT']) ?? config.ports.web;
   config.mcp.port = portOf(env['BRIVORA_MCP_PORT']) ?? config.mcp.port;
   return config;
@@ -83,7 +87,8 @@ export async function writeConfigSection<N extends SectionName>(
       if (name === 'marketData') await applyGlobalProviderKeys(stored as MarketDataConfig, { home, sharedHome });
       const section = sectionSchemas[name].parse(unmaskSecrets(data, stored)) as ConfigSections[N];
       entrySchemas[name]?.parse(section);
-      return section;
+      if (name !== 'agent') return section;
+      return (await withOwnersWord(section as AgentSettings, stored as AgentSettings, home)) as ConfigSections[N];
     },
     home,
   );

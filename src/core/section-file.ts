@@ -19,7 +19,7 @@ export const secretSections: ReadonlySet<SectionName> = new Set(['crypto', 'secu
 /** The desktop shell keeps its own port pins in the file of the ports section. */
 const shellPortNames = ['mcp', 'uta', 'connector'];
 
-const sectionPath = (name: SectionName, home: string): string => resolve(home, 'data/config', sectionFiles[name]);
+export const sectionPath = (name: SectionName, home: string): string => resolve(home, 'data/config', sectionFiles[name]);
 
 /** The stored section, undefined when there is no file. Throws `InvalidFileError` for a file that does not fit. */
 export async function readSection<N extends SectionName>(name: N, home: string): Promise<ConfigSections[N] | undefined> {

@@ -77,7 +77,7 @@ export function webRoutes(inputs: RouteInputs): RouteRow[] {
   const modelCatalog = new ProviderModelCatalogStore({ home });
   const tradingProxy = createTradingProxyRoutes({ uta: context.uta, getPolicy: context.tradingModePolicy });
   return [
-    ['/api/notices', 'owner', noticeRoutes(notices)],
+    ['/api/notices', 'owner', noticeRoutes(notices, home)],
     ['/api/channels', 'agents too', createChannelsRoutes(channels)],
     ['/api/inbox', 'agents too', createInboxRoutes(workspaces.inboxStore, (id) => workspaces.registry.get(id)?.dir)],
     ['/api/tools', 'owner', createToolsRoutes({ ...context, roots, env })],

@@ -7,6 +7,7 @@ import { Hono } from 'hono';
 import { listen } from '../core/listen.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { uiBundlePath, type Roots } from '../core/paths.ts';
+import { unconfirmedSince } from '../core/trading-permission.ts';
 import type { EntityStore } from '../core/entity-store.ts';
 import type { OwnerNotices } from '@corvask/base/owner-notices.ts';
 import type { PluginContext } from '../core/plugin-context.ts';
@@ -17,7 +18,7 @@ import type { WorkspaceService } from '../workspaces/service/workspace-service.t
 import type { ToolGateway } from '../server/tool-gateway.ts';
 import { bootstrapToken, getTokenInfo } from '../services/auth/admin-token.ts';
 import { loginSessionsPath, openLoginSessions } from '../services/auth/login-sessions.ts';
-import { firstTokenNotice } from './first-token.ts';
+import { firstTokenNotice, tradingPermissionNotice } from './terminal-notices.ts';
 import { parentChannel } from './parent-channel.ts';
 import { webRoutes, type RouteInputs } from './routes.ts';
 import { surfaceNotFound, withSurfaces } from './surface-proxy.ts';
@@ -112,6 +113,9 @@ export async function openWeb({ roots, project, env, stops, log, port, starting 
       });
       // Hashing a first token takes a while. The start need not wait for it: no login can come before the owner has read the token.
       const hasToken = bootstrapToken({ onFirstGeneration: (text) => void process.stdout.write(firstTokenNotice(text, home)) }, home);
+
+      const unconfirmed = await unconfirmedSince(home);
+      if (unconfirmed !== undefined) process.stdout.write(tradingPermissionNotice(unconfirmed));
 
       if (env['BRIVORA_LAUNCHER'] === DESKTOP_LAUNCHER && channel !== undefined) {
         const terminals = attachWorkspacesIpc({ workspaces, channel, log });

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { writeJson } from '@corvask/base/json-file.ts';
 import { modelEndpoint } from '@corvask/testing/model-endpoint.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
@@ -87,6 +88,14 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   await page.getByRole('button', { name: 'Allow it' }).click();
   await expect.poll(() => allow.isChecked()).toBe(true);
   expect(await stored('agent')).toMatchObject({ allowAiTrading: true });
+  await writeJson(home.path('data/config/agent.json'), { allowAiTrading: true }); // as an agent can
+  await page.reload();
+  await page.getByText('Agents may send orders without asking you').waitFor();
+  expect(await allow.isChecked()).toBe(false);
+  await page.getByRole('button', { name: 'Let them send orders' }).click();
+  await page.getByRole('button', { name: 'Allow it' }).click();
+  await expect.poll(() => allow.isChecked()).toBe(true);
+  await expect.poll(() => page.getByText('Agents may send orders without asking you').isVisible()).toBe(false);
 
   const { providers } = (await owner.system.get('/api/config')).body.marketData;
   await owner.system.put('/api/config/marketData', { providers: { ...providers, equity: 'yahoo' } });

@@ -4,7 +4,9 @@ import type { ActivityEvent } from '../../src/workspaces/activity-journal.ts';
 import type { OwnerNotice } from '@corvask/base/owner-notices.ts';
 import { Action } from './action.tsx';
 import { del, every, get, SOON } from './api.ts';
+import { moment } from './format.ts';
 import { reportHref, titleOf } from './report-title.ts';
+import { allowTrading } from './settings/permissions.tsx';
 
 interface Notice {
   seq: number;
@@ -57,18 +59,44 @@ export function Notices() {
 export function FileNotices() {
   const { data } = useQuery({
     queryKey: ['notices'],
-    queryFn: () => get<{ notices: OwnerNotice[] }>('/notices'),
+    queryFn: () => get<{ notices: OwnerNotice[]; tradingAllowedAt?: number }>('/notices'),
     refetchInterval: every(60_000),
   });
-  if (data === undefined || data.notices.length === 0) return null;
+  const { notices = [], tradingAllowedAt } = data ?? {};
+  return (
+    <>
+      {tradingAllowedAt !== undefined && <TradingPermission since={tradingAllowedAt} />}
+      {notices.length > 0 && (
+        <section class="card" role="alert">
+          {notices.map(({ text }) => (
+            <p key={text}>{text}</p>
+          ))}
+          <footer>
+            <Action run={() => del('/notices')} refresh={['notices']}>
+              I have read this
+            </Action>
+          </footer>
+        </section>
+      )}
+    </>
+  );
+}
+
+/** The settings file allows what the owner has not allowed here. It goes only with his decision. */
+function TradingPermission({ since }: { since: number }) {
+  const refresh = ['notices', 'config'];
   return (
     <section class="card" role="alert">
-      {data.notices.map(({ text }) => (
-        <p key={text}>{text}</p>
-      ))}
+      <p>
+        Agents may send orders without asking you, since {moment(since)}. Your settings file says so, but you have not said so here. Until
+        you decide, each order waits for you.
+      </p>
       <footer>
-        <Action run={() => del('/notices')} refresh={['notices']}>
-          I have read this
+        <Action run={() => allowTrading(true)} refresh={refresh}>
+          Let them send orders
+        </Action>
+        <Action main run={() => allowTrading(false)} refresh={refresh}>
+          Switch it off
         </Action>
       </footer>
     </section>

@@ -1,10 +1,14 @@
 import { Hono } from 'hono';
 import type { OwnerNotices } from '@corvask/base/owner-notices.ts';
+import { unconfirmedSince } from '../../core/trading-permission.ts';
 
-/** Notices for the owner, such as of files that could not be used. */
-export const noticeRoutes = (notices: Pick<OwnerNotices, 'list' | 'clear'>) =>
+/**
+ * What the owner has to know of his files. `tradingAllowedAt` stands there until he has decided whether agents may send orders without
+ * asking, as his settings file says.
+ */
+export const noticeRoutes = (notices: Pick<OwnerNotices, 'list' | 'clear'>, home: string) =>
   new Hono()
-    .get('/', async (c) => c.json({ notices: await notices.list() }))
+    .get('/', async (c) => c.json({ notices: await notices.list(), tradingAllowedAt: (await unconfirmedSince(home))?.getTime() }))
     .delete('/', async (c) => {
       await notices.clear();
       return c.body(null, 204);
