@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { notByAgents } from '../../core/owner-door.ts';
+import { refuseAgentChanges } from '../../core/owner-door.ts';
 import type { Roots } from '../../core/paths.ts';
 import type { SessionTakeovers } from '../../workspaces/sessions/session-takeovers.ts';
 import { agentAccessRoutes, type AgentAccessService } from './agent-access.ts';
@@ -64,6 +64,6 @@ export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }
     agentConfigRoutes(options),
   ];
   const all = new Hono();
-  for (const path of ownersWord) all.use(path, notByAgents(roots.home));
+  for (const path of ownersWord) all.use(path, refuseAgentChanges(roots.home));
   return routers.reduce((app, router) => app.route('/', router), all);
 }
