@@ -153,11 +153,12 @@ test.concurrent('the connection is lost in the middle of a push', async () => {
   venue.fail({ method: 'getAccount', act: 'drop', lasting: true });
   const hash = approval.expectedPendingHash;
   const pushed = await service.post(`${wallet}/push`, approval);
-  expect(pushed).toMatchObject({ status: 200, body: { hash, rejected: [{ status: 'unknown' }] } });
+  expect(pushed).toMatchObject({ status: 200, body: { hash, rejected: [{ status: 'unknown' }, { status: 'rejected' }] } });
   expect((await service.post(`${wallet}/push`, approval)).status).toBe(400);
   expect((await commits(service)).map((commit: { hash: string }) => commit.hash)).toEqual([hash, first.hash]);
-  expect(await resultsOf(service, hash)).toMatchObject([{ status: 'submitted' }, { status: 'unknown' }, { status: 'submitted' }]);
-  expect(venue.book().orders).toHaveLength(3);
+  const unsent = { error: 'Not sent: the order that it was to replace still waits.' };
+  expect(await resultsOf(service, hash)).toMatchObject([{ status: 'submitted' }, { status: 'unknown' }, unsent]);
+  expect(venue.book().orders).toHaveLength(2);
 });
 
 test.concurrent('a broker pack leaves errors behind that nobody catches', async () => {

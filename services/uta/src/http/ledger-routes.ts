@@ -80,8 +80,7 @@ export function ledgerRoutes(context: UTARouteContext) {
       '/uta/:id/wallet/stage-cancel-order',
       staging(async (uta, { orderId }, by) => {
         if (typeof orderId !== 'string' || orderId === '') throw new Error('orderId is required');
-        await uta.foreseeChange({ cancel: { orderId } }, by);
-        return uta.stageCancelOrder({ orderId });
+        return uta.stageCancelOrder({ orderId }, await uta.foreseeChange({ cancel: { orderId } }, by));
       }),
     )
     .post('/uta/:id/wallet/commit', async (c) => {

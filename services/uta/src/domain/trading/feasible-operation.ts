@@ -60,17 +60,22 @@ interface ChangeForesight extends Pick<Foresight, 'clock' | 'drafts'> {
   readQuote: (contract: Contract) => Promise<Quote>;
 }
 
-/** The same for an order that waits. What was wrong with it before is no matter: it may have come from elsewhere. */
-export async function assertChangeFeasible(change: Change, { clock, drafts, isKnown, ...read }: ChangeForesight): Promise<void> {
+/**
+ * The same for an order that waits, which it gives as it is, if the broker tells. What was wrong with it before is no matter: it may have
+ * come from elsewhere.
+ */
+export async function assertChangeFeasible(
+  change: Change,
+  { clock, drafts, isKnown, ...read }: ChangeForesight,
+): Promise<OpenOrder | undefined> {
   const { action, orderId } = change;
-  if (action === 'cancelOrder' && isKnown) return;
   const told = inTime(clock);
   const family = await told(read.readFamily());
   const isWanted = (one: OpenOrder) => one.orderId === orderId;
   if (family && !isKnown && !family.some(isWanted)) throw new Error(`${action}: the account has no order "${orderId}".`);
   const before = drafts.reduce(changedFamily, family ?? []);
   const waiting = before.find(isWanted);
-  if (action === 'cancelOrder' || waiting === undefined) return;
+  if (action === 'cancelOrder' || waiting === undefined) return family?.find(isWanted);
 
   const after = changedFamily(before, change);
   const { contract } = waiting;
@@ -88,6 +93,7 @@ export async function assertChangeFeasible(change: Change, { clock, drafts, isKn
   const problem = problemOf(after);
   const found = steps ?? (isSameProblem(problemOf(before), problem) ? undefined : problem);
   if (found !== undefined) throw new Error(`${action}: ${found}`);
+  return waiting;
 }
 
 const changedFamily = (orders: OpenOrder[], change: Operation): OpenOrder[] =>

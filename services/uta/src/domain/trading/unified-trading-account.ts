@@ -1,10 +1,10 @@
 // One configured account: its broker, its ledger and the guards between them.
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
-import { endsWithin } from '@corvask/base/time-limit.ts';
+import { endsWithin, resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { BrokerHealth, BrokerHealthInfo } from '@corvask/uta-protocol/account-summary.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
-import type { IBroker } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import type { AddResult, CommitPrepareResult, Operation, PushResult, RejectResult } from '@corvask/uta-protocol/ledger.ts';
 import type {
   PlaceOrderParams,
@@ -13,6 +13,7 @@ import type {
   CloseAtOnceParams,
   CancelOrderParams,
 } from '@corvask/uta-protocol/order-params.ts';
+import { filledOf } from '@corvask/uta-protocol/replaced-orders.ts';
 import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
 import { tradingProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { AccountReader } from './account-reader.ts';
@@ -61,6 +62,8 @@ const closeOrderMs = 3000;
 const closeBrokerMs = 1000;
 /** How long a cancellation lets a running push go first: brokers get their orders one at a time, as long as they answer. */
 const cancelWaitMs = 5000;
+/** How long one look at an order may hold up the ones after it. */
+const readOrderMs = 3000;
 
 export class UnifiedTradingAccount {
   readonly id: string;
@@ -122,6 +125,7 @@ export class UnifiedTradingAccount {
       clock,
       executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn }), options.fx),
       getGitState: () => this.reader.getState(),
+      readOrder: async (orderId: string) => (await resultIfWithin(broker.getOrder(orderId), readOrderMs, clock)) ?? undefined,
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
     broker.adoptOrderIds?.(this.git.getKnownOrderIds());
@@ -181,14 +185,14 @@ export class UnifiedTradingAccount {
     });
   }
 
-  /** The same before an order is changed or cancelled. */
-  async foreseeChange(asked: { modify: ModifyOrderParams } | { cancel: CancelOrderParams }, by?: string): Promise<void> {
+  /** The same before an order is changed or cancelled. Gives the order as it is now, if the broker tells. */
+  async foreseeChange(asked: { modify: ModifyOrderParams } | { cancel: CancelOrderParams }, by?: string): Promise<OpenOrder | undefined> {
     const change =
       'modify' in asked
         ? ({ action: 'modifyOrder', ...readModifyOrder(asked.modify) } as const)
         : ({ action: 'cancelOrder', ...readCancelOrder(asked.cancel) } as const);
     const { orderId } = change;
-    await assertChangeFeasible(change, {
+    return assertChangeFeasible(change, {
       clock: this.#clock,
       drafts: this.git.draftsOf(by),
       isKnown: this.git.getKnownOrderIds().has(orderId),
@@ -244,9 +248,10 @@ export class UnifiedTradingAccount {
     return { trade: { action: 'closePosition' as const, contract, ...close }, subAccountId };
   }
 
-  stageCancelOrder(params: CancelOrderParams): AddResult {
+  /** `order`, as it is now, tells later whether it has filled since. */
+  stageCancelOrder(params: CancelOrderParams, order?: OpenOrder): AddResult {
     this.#assertFunded();
-    return this.#stage({ action: 'cancelOrder', ...readCancelOrder(params) });
+    return this.#stage({ action: 'cancelOrder', ...readCancelOrder(params), ...(order && { filledQuantity: filledOf(order) }) });
   }
 
   /** Takes only the drafts of who commits, if that is told. */

@@ -112,6 +112,8 @@ function reviveOperation(operation: Operation<WireOrder>): Operation<WireOrder> 
       return { ...operation, changes: reviveDecimals(operation.changes) };
     case 'closePosition':
       return operation.quantity === undefined ? operation : { ...operation, quantity: new Decimal(operation.quantity) };
+    case 'cancelOrder':
+      return operation.filledQuantity === undefined ? operation : { ...operation, filledQuantity: new Decimal(operation.filledQuantity) };
     default:
       return operation;
   }

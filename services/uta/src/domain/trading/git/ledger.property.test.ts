@@ -4,7 +4,7 @@ import assert from 'node:assert/strict';
 import { appendFileSync, cpSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PlaceOrderResult } from '@corvask/uta-protocol/broker.ts';
-import type { GitExportState, Operation } from '@corvask/uta-protocol/ledger.ts';
+import type { GitExportState, Operation, PushResult } from '@corvask/uta-protocol/ledger.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { Decimal } from 'decimal.js';
 import * as fc from 'fast-check';
@@ -99,8 +99,9 @@ const finish = (verb: 'push' | 'reject', right: boolean) =>
     const hash = right ? (model.pending ?? 'none') : 'deadbeef';
     const ending = verb === 'push' ? git.push(hash) : git.reject('no', hash);
     if (right && model.pending !== null) {
-      await ending;
-      if (verb === 'push') model.sent += model.staged;
+      const { rejected = [], submitted = [] } = (await ending) as Partial<PushResult>;
+      // What takes the place of an order that has filled stays here, with its cancellation.
+      model.sent += [...submitted, ...rejected].filter(({ error = '' }) => !error.startsWith('Not sent')).length;
       Object.assign(model, { staged: 0, pending: null });
     } else {
       await assert.rejects(ending);

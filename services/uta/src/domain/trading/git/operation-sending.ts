@@ -1,8 +1,11 @@
 // The only way out of the ledger: what is approved goes to the broker here, each operation once and in order.
 import { errorMessage } from '@corvask/base/error-code.ts';
+import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { holdingOf } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts';
+import { filledSince } from '@corvask/uta-protocol/replaced-orders.ts';
 import { isAccepted, keptGuard, withLostGuards } from './guarded-positions.ts';
+import { isWorking } from '../open-order.ts';
 import { parseOperationResult, refused } from './operation-result.ts';
 import type { PushJournal } from './push-journal.ts';
 
@@ -13,6 +16,8 @@ export interface SendingConfig {
    */
   executeOperation(operation: Operation): Promise<unknown>;
   getGitState(): Promise<GitState>;
+  /** The order as it is at the broker; nothing when that is not told in time. */
+  readOrder(orderId: string): Promise<OpenOrder | undefined>;
   journal?: PushJournal;
 }
 
@@ -20,15 +25,66 @@ interface Approved {
   operations: readonly Operation[];
   /** The holding that each of them ends or guards, if it does. */
   guarded: readonly (string | undefined)[];
+  /** The places of the cancellations whose orders each of them takes the place of. */
+  replaced: readonly (readonly number[])[];
   isClosed: () => boolean;
+}
+
+/** Whether new orders may take the place of those that their commit cancels. */
+class Replacements {
+  readonly #config: SendingConfig;
+  readonly #approved: Approved;
+  /** For each cancellation that was looked at, why nothing may take the place of its order. */
+  readonly #problems = new Map<number, string | undefined>();
+
+  constructor(config: SendingConfig, approved: Approved) {
+    this.#config = config;
+    this.#approved = approved;
+  }
+
+  /** Asked right before an operation goes out. An order that has filled since it was staged, or may have, stays with what is left of it. */
+  async problemOf(index: number): Promise<string | undefined> {
+    const { replaced } = this.#approved;
+    const places = replaced.some((cancelled) => cancelled.includes(index)) ? [index] : (replaced[index] ?? []);
+    for (const place of places) {
+      if (!this.#problems.has(place)) this.#problems.set(place, await this.#look(place));
+      const problem = this.#problems.get(place);
+      if (problem === undefined) continue;
+      return place === index
+        ? `Not sent: the order ${problem}, so no other one takes its place. Cancel it by itself if it is to go.`
+        : `Not sent: the order that it was to replace ${problem}.`;
+    }
+    return undefined;
+  }
+
+  /** It may have filled while it was cancelled. One that had ended before, with nothing filled, is in nobody's way. */
+  async noteCancelled(index: number, { status, filledQty }: OperationResult): Promise<void> {
+    if (!this.#problems.has(index)) return;
+    const isCancelled = status === 'cancelled' && !(Number(filledQty) > 0);
+    this.#problems.set(index, await this.#look(index, isCancelled));
+  }
+
+  async #look(place: number, isCancelled?: boolean): Promise<string | undefined> {
+    const cancellation = this.#approved.operations[place];
+    if (cancellation?.action !== 'cancelOrder') return undefined;
+    const order = await this.#config.readOrder(cancellation.orderId);
+    if (order === undefined) {
+      return isCancelled === true ? undefined : 'may have filled, since the broker does not tell';
+    }
+    const filled = filledSince(cancellation, order);
+    if (filled.gt(0)) return `has filled ${filled.toFixed()}`;
+    return isCancelled === undefined || !isWorking(order) ? undefined : 'still waits';
+  }
 }
 
 /**
  * When the account is closed or the disk fails, the rest stays here. So does a cancellation that would leave a position alone, since the
  * order that was to guard or end it was refused.
  */
-export async function sendOperations(config: SendingConfig, { operations, guarded, isClosed }: Approved): Promise<OperationResult[]> {
+export async function sendOperations(config: SendingConfig, approved: Approved): Promise<OperationResult[]> {
+  const { operations, guarded, isClosed } = approved;
   const { journal } = config;
+  const replacements = new Replacements(config, approved);
   /** Has the disk know that an operation is about to go out. Gives the reason when it must not. */
   const announce = async (index: number): Promise<string | undefined> => {
     try {
@@ -51,9 +107,11 @@ export async function sendOperations(config: SendingConfig, { operations, guarde
       (result, earlier) => holding !== undefined && guarded[earlier] === holding && result.action !== 'cancelOrder' && !isAccepted(result),
     );
     const isKept = missing !== undefined && holding !== undefined && (await mayHold(config, holding));
-    const result = isKept ? refused(operation.action, keptGuard(missing)) : await sendOperation(config, operation);
+    const problem = isKept ? keptGuard(missing) : await replacements.problemOf(index);
+    const result = problem === undefined ? await sendOperation(config, operation) : refused(operation.action, problem);
     journal?.settled(index, result);
     results.push(result);
+    if (operation.action === 'cancelOrder' && problem === undefined) await replacements.noteCancelled(index, result);
   }
   return withLostGuards(results, guarded);
 }

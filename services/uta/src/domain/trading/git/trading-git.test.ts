@@ -23,6 +23,7 @@ const ledger = (config: Partial<TradingGitConfig> = {}) =>
   new TradingGit({
     executeOperation: async () => ({ success: true, orderId: `order-${(orders += 1)}`, orderState: { status: 'Submitted' } }),
     getGitState: async () => state,
+    readOrder: async () => undefined,
     ...config,
   });
 

@@ -20,6 +20,7 @@ import type {
   WalletStatus,
 } from '@corvask/uta-protocol/ledger.ts';
 import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
+import { replacedBy } from '@corvask/uta-protocol/replaced-orders.ts';
 import {
   copyRecord,
   keptOperations,
@@ -311,6 +312,7 @@ export class TradingGit extends LedgerReader {
     const results = await sendOperations(this.#config, {
       operations: sent,
       guarded: guardedBy(sent, this.history.orders, before),
+      replaced: replacedBy(sent, (orderId) => this.history.orders.placed(orderId), before.positions),
       isClosed: () => this.#closed,
     });
     const stateAfter = await this.#stateWithin(stateAfterMs);

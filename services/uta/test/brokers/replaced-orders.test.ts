@@ -1,0 +1,125 @@
+// Between the commit that replaces an order and the owner's approval the order may fill.
+import type { PlaceOrderParams } from '@corvask/uta-protocol/order-params.ts';
+import { describe, expect, test } from 'vitest';
+import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
+import { openAccount as openAlpaca } from './alpaca/alpaca-account-fixture.ts';
+import { openAccount as openOkx } from './ccxt/okx-account-fixture.ts';
+import { openAccount as openGateway } from './ibkr/gateway-account-fixture.ts';
+
+interface Venue extends AsyncDisposable {
+  account: UnifiedTradingAccount;
+  nerithId: string;
+  setPrice: (price: number) => void;
+  /** Of the order that was placed last. */
+  fill: (quantity: number) => void;
+}
+
+const venues: [name: string, open: () => Promise<Venue>][] = [
+  [
+    'Alpaca',
+    async () => {
+      const opened = await openAlpaca({ cash: '100000' });
+      const { alpaca } = opened;
+      const fill = (quantity: number) => alpaca.fill(alpaca.orders.at(-1)!.id, quantity);
+      return { ...opened, nerithId: 'alpaca|AAPL', setPrice: (price) => alpaca.setPrice('AAPL', price), fill };
+    },
+  ],
+  [
+    'Interactive Brokers',
+    async () => {
+      const opened = await openGateway({ cash: '100000' });
+      const { gateway } = opened;
+      const fill = (quantity: number) => gateway.fill(gateway.orders.at(-1)!.permId, quantity);
+      return { ...opened, nerithId: 'ibkr|265598', setPrice: (price) => gateway.setPrice(265598, price), fill };
+    },
+  ],
+  [
+    'OKX',
+    async () => {
+      const opened = await openOkx();
+      const { okx } = opened;
+      const fill = (quantity: number) => okx.fill(okx.orders.at(-1)!.ordId, String(quantity));
+      return { ...opened, nerithId: 'okx|SOL/USDT', setPrice: (price) => okx.setPrice('SOL-USDT', price), fill };
+    },
+  ],
+];
+
+describe.for(venues)('at %s', ([, open]) => {
+  const order = { action: 'BUY', orderType: 'LMT', totalQuantity: '10', lmtPrice: '95', tif: 'GTC' } as const;
+
+  /** Places an order, has a commit replace it, lets something happen and approves the commit. Gives what was sent and is held. */
+  async function replace(
+    placed: Omit<PlaceOrderParams, 'nerithId'>,
+    next: object,
+    happens: (venue: Venue, orderId: string) => unknown,
+    before: (venue: Venue) => unknown = () => undefined,
+  ) {
+    await using venue = await open();
+    const { account, nerithId } = venue;
+    const push = () => account.push(account.commit('test').hash);
+    if (placed.action === 'SELL') {
+      account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '10' });
+      await push();
+    }
+    account.stagePlaceOrder({ nerithId, ...placed });
+    const { orderId = '' } = (await push()).submitted[0] ?? {};
+    before(venue);
+    account.stageCancelOrder({ orderId }, await account.foreseeChange({ cancel: { orderId } }));
+    account.stagePlaceOrder({ nerithId, ...placed, ...next });
+    await happens(venue, orderId);
+    const { submitted, rejected } = await push();
+    const held = (await account.reader.getPositions()).find(({ contract }) => contract.nerithId === nerithId);
+    return { sent: submitted.length, errors: rejected.map(({ error }) => error), held: held ? Number(held.quantity) : 0 };
+  }
+
+  test('an order that nothing has happened to is replaced', async () => {
+    expect(await replace(order, { lmtPrice: '97' }, () => undefined)).toEqual({ sent: 2, errors: [], held: 0 });
+  });
+
+  test.for([
+    [10, (venue: Venue) => venue.setPrice(94)],
+    [6, (venue: Venue) => venue.fill(6)],
+  ] as const)('%i that were bought meanwhile are not bought twice', async ([held, happens]) => {
+    const errors = [
+      `Not sent: the order has filled ${held}, so no other one takes its place. Cancel it by itself if it is to go.`,
+      `Not sent: the order that it was to replace has filled ${held}.`,
+    ];
+    expect(await replace(order, { lmtPrice: '97' }, happens)).toEqual({ sent: 0, errors, held });
+  });
+
+  test('a stop that has sold is followed by no other, which would open a position', async () => {
+    const stop = { ...order, action: 'SELL', orderType: 'STP', lmtPrice: undefined, auxPrice: '90' } as const;
+    const outcome = await replace(stop, { auxPrice: '88' }, ({ setPrice }) => setPrice(89));
+    expect(outcome).toMatchObject({ sent: 0, errors: { length: 2 }, held: 0 });
+  });
+
+  test('what an order had filled before speaks against no order for the rest', async () => {
+    const rest = { totalQuantity: '6', lmtPrice: '97' };
+    const outcome = replace(
+      order,
+      rest,
+      () => undefined,
+      ({ fill }) => fill(4),
+    );
+    expect(await outcome).toEqual({ sent: 2, errors: [], held: 4 });
+  });
+
+  test('an order that fills while it is cancelled is not followed by the other one', async () => {
+    const outcome = await replace(order, { lmtPrice: '97' }, ({ account: { broker }, setPrice }) => {
+      const cancel = broker.cancelOrder.bind(broker);
+      broker.cancelOrder = async (orderId) => {
+        setPrice(94);
+        return cancel(orderId);
+      };
+    });
+    expect(outcome).toMatchObject({
+      errors: expect.arrayContaining(['Not sent: the order that it was to replace has filled 10.']),
+      held: 10,
+    });
+  });
+
+  test('an order that has ended with nothing filled is in the way of no other', async () => {
+    const { errors } = await replace(order, { lmtPrice: '97' }, ({ account }, orderId) => account.broker.cancelOrder(orderId));
+    expect(errors.join()).not.toContain('Not sent'); // some brokers refuse the second cancellation
+  });
+});
