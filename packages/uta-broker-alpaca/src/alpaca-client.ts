@@ -4,6 +4,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import { Alpaca, ApiError, FetchError } from '@alpacahq/alpaca-trade-api/rest';
@@ -23,11 +24,11 @@ export class AlpacaClient {
   readonly #secrets: string[];
   /** Set while an order is placed, changed or cancelled, also for the questions that it needs. */
   readonly #ordering = new AsyncLocalStorage<true>();
-  /** Once it has, a refusal of the key passes: Alpaca refuses good ones while its login is out of order. */
-  #hasKeyWorked = false;
+  readonly #key: ReturnType<typeof keyHealth>;
 
   constructor({ paper, apiKey, apiSecret }: AlpacaSettings, { fetch, clock }: { fetch: Fetch; clock: Clock }) {
     this.#secrets = [apiKey, apiSecret];
+    this.#key = keyHealth(clock);
     const hosts = [paper ? tradingHosts.paper : tradingHosts.live, dataHost];
     this.#api = new Alpaca({
       keyId: apiKey,
@@ -45,7 +46,7 @@ export class AlpacaClient {
   async read<T>(ask: (api: Alpaca) => Promise<T>): Promise<T> {
     try {
       const answer = await ask(this.#api);
-      this.#hasKeyWorked = true;
+      this.#key.noteAnswer();
       return answer;
     } catch (error) {
       throw this.#brokerError(error);
@@ -84,7 +85,7 @@ export class AlpacaClient {
     const reason = this.reasonOf(error);
     if (!(error instanceof ApiError)) return new BrokerError('NETWORK', `Alpaca did not answer: ${reason}`);
     if (error.status === 401 || error.status === 403) {
-      return new BrokerError(this.#hasKeyWorked ? 'NETWORK' : 'CONFIG', `Alpaca refuses the key: ${reason}`);
+      return new BrokerError(this.#key.codeOfRefusal(hasOwnCode(error)), `Alpaca refuses the key: ${reason}`);
     }
     return new BrokerError(error.status === 429 || !hasOwnCode(error) ? 'NETWORK' : 'UNKNOWN', reason);
   }

@@ -3,6 +3,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Clock } from '@corvask/base/clock.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
+import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import { errors, Exchange, exchanges } from 'ccxt';
@@ -24,8 +25,7 @@ export class ExchangeClient {
   readonly reasonOf: (error: unknown) => string;
   readonly #reads = new Map<string, Promise<unknown>>();
   #changeCount = 0;
-  /** Once it has, a refusal of the key passes: exchanges refuse good ones while their login is out of order. */
-  #hasKeyWorked = false;
+  readonly #key: ReturnType<typeof keyHealth>;
   /** Known once the account has connected, at exchanges that were never tried. */
   #orderRequests: OrderRequests | undefined;
   /** Set while an order is sent, also for what the library does on the way. */
@@ -36,6 +36,7 @@ export class ExchangeClient {
     { fetch, clock }: { fetch: Fetch; clock: Clock },
   ) {
     this.family = familyOf(id);
+    this.#key = keyHealth(clock);
     const secrets = Object.values(keys)
       .flatMap((key) => key?.replace(/^0x/, '') ?? [])
       .filter((key) => key.length >= 8);
@@ -122,7 +123,7 @@ export class ExchangeClient {
   /** The same for what only the owner's key may read. */
   async readAccount<T>(name: string, ask: (exchange: Exchange) => Promise<T>): Promise<T> {
     const answer = await this.read(name, ask);
-    this.#hasKeyWorked = true;
+    this.#key.noteAnswer();
     return answer;
   }
 
@@ -183,16 +184,23 @@ export class ExchangeClient {
     const reason = this.reasonOf(error);
     if (this.#isAddressRefused(error)) return new BrokerError('NETWORK', reason);
     if (isSecretCut(error)) return new BrokerError('CONFIG', reason);
-    if (refusesKey(error)) return new BrokerError(this.#hasKeyWorked ? 'NETWORK' : 'CONFIG', `The exchange refuses the key: ${reason}`);
+    if (refusesKey(error)) {
+      return new BrokerError(
+        this.#key.codeOfRefusal(error instanceof errors.AuthenticationError),
+        `The exchange refuses the key: ${reason}`,
+      );
+    }
     return new BrokerError(error instanceof errors.OperationFailed ? 'NETWORK' : 'UNKNOWN', reason);
   }
 }
 
-/** Two coins may have one name, and the library would keep the last one. So a name that two markets claim names none. */
+/** Refuses a list without markets, in which all coins would lose their price. Two coins may have one name, and the library would keep the last one. So a name that two markets claim names none. */
 function keepOwnNames(exchange: Exchange): void {
   const setMarkets = exchange.setMarkets.bind(exchange);
   exchange.setMarkets = (given: object, currencies?: unknown) => {
-    const markets = Object.values(given) as { symbol: string; id: string; active?: boolean }[];
+    const markets = Object.values(given) as { symbol: string; id: string; active?: boolean; spot?: boolean }[];
+    if (!markets.some(({ spot }) => spot || exchange.has['spot'] !== true))
+      throw new errors.BadResponse(`${exchange.name} told no markets`);
     const claims = new Map<string, Set<string>>();
     for (const { symbol, id, active } of markets) {
       if (active !== false) claims.set(symbol, (claims.get(symbol) ?? new Set()).add(id));

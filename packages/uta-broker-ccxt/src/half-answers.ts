@@ -30,7 +30,7 @@ const wholeness: Partial<Record<FamilyName, (answered: Answered) => boolean>> = 
     if (!isRecord(answer) || !isRecord(answer['result'])) return false;
     const { list } = answer['result'];
     if (url.includes('/account/wallet-balance')) return lists(firstOf(list), 'coin');
-    return !/\/(position\/list|order\/(realtime|history))/.test(url) || Array.isArray(list);
+    return !/\/(position\/list|order\/(realtime|history)|instruments-info|tickers)/.test(url) || Array.isArray(list);
   },
   bitget: ({ url, answer }) =>
     isRecord(answer) && answer['data'] !== undefined && (!/\/(assets|accounts|all-position)\b/.test(url) || answer['data'] !== null),
@@ -89,10 +89,14 @@ function isOwn(family: FamilyName | undefined, status: number, answer: unknown):
 const isSigned = (url: unknown, headers: unknown, body: unknown): boolean =>
   /auth|key|sign/i.test(Object.keys(headers ?? {}).join()) || /\b(api_?key|signature)\b/i.test(`${String(url)} ${String(body)}`);
 
+/** At exchanges of no known family. Their empty lists may be right. */
+const saysSomething = ({ answer }: Answered): boolean =>
+  Array.isArray(answer) || (isRecord(answer) && Object.keys(answer).some((name) => !['error', 'code', 'message'].includes(name)));
+
 /** Has half an answer fail, as a lost one, and what a proxy writes in place of the exchange. */
 export function refuseHalfAnswers(exchange: Exchange): void {
   const family = familyNameOf(exchange.id);
-  const isWhole = (family && wholeness[family]) ?? (() => true);
+  const isWhole = (family && wholeness[family]) ?? saysSomething;
   const findErrors = exchange.handleErrors.bind(exchange);
   exchange.handleErrors = (...args) => {
     const [status, reason, url, , , body, answer, headers, request] = args as [number, ...unknown[]];

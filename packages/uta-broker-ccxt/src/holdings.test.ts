@@ -121,8 +121,12 @@ test('a key that is refused is wrong, unless it has worked before', async () => 
   let isRefused = true;
   const answer = coinbaseAnswer(prices, [['USD', '5', '0']]);
   const refusing = (request: PeerRequest) => (isRefused && isAsked('accounts')(request) ? plain('Unauthorized', 401) : answer(request));
-  const { broker } = await open('coinbase', refusing, { ...keys, secret: keyFile });
-  await expect(broker.getAccount()).rejects.toMatchObject({ code: 'CONFIG', message: expect.stringMatching(/refuses the key.*401/) });
+  const { broker, clock } = await open('coinbase', refusing, { ...keys, secret: keyFile });
+  // The first such answer may be that of a proxy.
+  for (const code of ['NETWORK', 'CONFIG']) {
+    await expect(broker.getAccount()).rejects.toMatchObject({ code, message: expect.stringMatching(/refuses the key.*401/) });
+    await new Promise<void>((resolve) => void clock.after(60_000, resolve));
+  }
   isRefused = false;
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: '5' });
   isRefused = true;

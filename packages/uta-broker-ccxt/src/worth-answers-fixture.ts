@@ -172,8 +172,13 @@ export const gateAnswer = (markets: Markets, balances: Record<string, string>, m
     'spot/accounts': mode === 2 ? [] : Object.entries(balances).map(([currency, available]) => ({ currency, available, locked: '0' })),
   }));
 
+function bitvavoTickers(markets: Markets, wanted: string | null) {
+  const tickers = told(markets).map(({ symbol, price }) => ({ market: joined(symbol, '-'), last: price }));
+  return wanted === null ? tickers : tickers.find(({ market }) => market === wanted);
+}
+
 export const bitvavoAnswer = (markets: Markets, balances: Record<string, string>) =>
-  answering(() => ({
+  answering(({ url }) => ({
     'v2/time': { time },
     assets: [],
     markets: Object.keys(markets).map((symbol) => {
@@ -188,6 +193,6 @@ export const bitvavoAnswer = (markets: Markets, balances: Record<string, string>
         notionalDecimals: '2',
       };
     }),
-    'ticker/24h': told(markets).map(({ symbol, price }) => ({ market: joined(symbol, '-'), last: price })),
+    'ticker/24h': bitvavoTickers(markets, url.searchParams.get('market')),
     balance: Object.entries(balances).map(([symbol, available]) => ({ symbol, available, inOrder: '0' })),
   }));
