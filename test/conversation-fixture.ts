@@ -86,7 +86,7 @@ export async function conversationFixture(files: Record<string, unknown> = {}) {
   };
   const scanner = new ScheduleScanner({
     registry,
-    markers: await ScheduleMarkerStore.load({ path: state('markers.json'), cutOff: [], latestRun: () => undefined, log }),
+    markers: await ScheduleMarkerStore.load({ path: state('markers.json'), latestRun: () => undefined, log }),
     log,
     clock,
     dispatch,

@@ -70,6 +70,8 @@ export interface IssueRunTrigger {
   kind: 'issue';
   workspaceId: string;
   issueId: string;
+  /** What has set the run off. Runs of older releases don't tell. */
+  fire?: 'schedule' | 'manual' | 'retry' | undefined;
   retryOfTaskId?: string | undefined;
   metadata?: { kind: 'connector-cron-issue'; connectorId: string } | undefined;
 }

@@ -86,7 +86,21 @@ test('runs that a stopped runtime left behind are interrupted, and foreign commu
   expect(registry.list()).toEqual(expected.toReversed());
   expect(taken()).toMatchObject([{ msg: 'headless.communication_invalid', taskId: 'b' }, { msg: 'list_takeover.set_aside' }]);
   const next = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
-  expect([next.list(), next.cutOff]).toEqual([expected.toReversed(), []]);
+  expect(next.list()).toEqual(expected.toReversed());
+});
+
+test('runs by hand and retries are no runs of the schedule, those of older releases count as such', async () => {
+  await using home = await tempHome();
+  const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
+  const issue = { workspaceId: 'w', issueId: 'i' };
+  const run = (startedAt: number, more: object) => registry.create({ ...input, startedAt, trigger: { kind: 'issue', ...issue, ...more } });
+  await run(1, {});
+  expect(registry.latestScheduled(issue, 50)?.startedAt).toBe(1);
+  await run(2, { fire: 'schedule' });
+  for (let at = 3; at < 20; at += 1) await run(at, { fire: 'manual' });
+  await run(20, { fire: 'retry', retryOfTaskId: 'x' });
+  await run(99, { fire: 'schedule' });
+  expect([50, 1.5, 0].map((until) => registry.latestScheduled(issue, until)?.startedAt)).toEqual([2, 1, 99]);
 });
 
 test('a registry that cannot be used is kept aside, not replaced', async () => {

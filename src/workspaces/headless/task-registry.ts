@@ -94,16 +94,13 @@ const ENDED_IN_MEMORY = 200;
  * changes on them, and change them only through these operations. A write that fails is logged, and the next one carries it.
  */
 export class HeadlessTaskRegistry {
-  /** The runs that an earlier runtime stopped under, the newest first. */
-  readonly cutOff: readonly HeadlessTaskRecord[];
   readonly #tasks: RecordLog<HeadlessTaskRecord>;
   readonly #logger: StructuredLogger;
   /** Those that go on and the latest others. */
   readonly #inMemory = new Map<string, HeadlessTaskRecord>();
 
-  private constructor(tasks: RecordLog<HeadlessTaskRecord>, cutOff: readonly HeadlessTaskRecord[], logger: StructuredLogger) {
+  private constructor(tasks: RecordLog<HeadlessTaskRecord>, logger: StructuredLogger) {
     this.#tasks = tasks;
-    this.cutOff = cutOff;
     this.#logger = logger;
   }
 
@@ -121,8 +118,8 @@ export class HeadlessTaskRegistry {
     });
     const convert = (row: unknown) => (isTask(row) ? withValidCommunication(row, logger) : undefined);
     await takeOverList({ path, key: 'tasks', convert, into: tasks, log: logger, onProgress });
-    const cutOff = [...tasks.each(listNames.status('running'))];
-    const registry = new HeadlessTaskRegistry(tasks, cutOff, logger);
+    const registry = new HeadlessTaskRegistry(tasks, logger);
+    const cutOff = [...tasks.each(listNames.status('running'))]; // by the end of the last runtime
     for (const task of cutOff) {
       delete task.progress; // older releases wrote it
       task.status = 'interrupted';
@@ -209,6 +206,18 @@ export class HeadlessTaskRegistry {
       if (tasks.length >= limit) break;
     }
     return tasks;
+  }
+
+  /** The newest run that the Issue's schedule has started until then. Without one, a later run, which the clock of its time misdated. */
+  latestScheduled(issue: { workspaceId: string; issueId: string }, until: number): HeadlessTaskRecord | undefined {
+    let misdated: HeadlessTaskRecord | undefined;
+    for (const task of this.#tasks.each(listNames.issue(issue))) {
+      const { fire = 'schedule', retryOfTaskId } = task.trigger ?? {};
+      if (fire !== 'schedule' || retryOfTaskId !== undefined) continue;
+      if (task.startedAt <= until) return this.#recordInMemory(task);
+      misdated ??= task;
+    }
+    return misdated;
   }
 
   count(filter: HeadlessTaskFilter = {}): number {

@@ -86,6 +86,7 @@ export function issueRunRequest({
     origin: { ...origin, ...(by !== undefined && { resumeId: by }), ...(connectorId && { connectorId }) },
     trigger: {
       kind: 'issue',
+      fire: fire.kind,
       ...(fire.kind === 'retry' && { retryOfTaskId: fire.taskId }),
       workspaceId,
       issueId,

@@ -2,16 +2,13 @@ import { readdir, readFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
-import { ScheduleMarkerStore, type ScheduleMarkerOptions } from './schedule-markers.ts';
+import { ScheduleMarkerStore } from './schedule-markers.ts';
 
-type Run = ScheduleMarkerOptions['cutOff'][number];
-const run = (issueId: string, startedAt: number): Run => ({ trigger: { kind: 'issue', workspaceId: 'w', issueId }, startedAt });
-
-async function markersOf(content: unknown, cutOff: Run[] = [], runs: Record<string, number> = {}) {
+async function markersOf(content: unknown, runs: Record<string, number> = {}) {
   const home = await tempHome(content === undefined ? {} : { 'state/markers.json': content });
   const { logger, taken } = recordedLogger();
   const latestRun = (_: string, issueId: string) => (runs[issueId] === undefined ? undefined : { startedAt: runs[issueId] });
-  const open = () => ScheduleMarkerStore.load({ path: home.path('state/markers.json'), cutOff, latestRun, log: logger });
+  const open = () => ScheduleMarkerStore.load({ path: home.path('state/markers.json'), latestRun, log: logger });
   const markers = await open();
   const marks = (...ids: string[]) => ids.map((id) => markers.marks('w', id));
   return Object.assign(home, { markers, marks, open, taken });
@@ -27,26 +24,22 @@ test('markers are kept, of older files too, and each write holds them all', asyn
   expect((await home.open()).marks('w', 'a')).toEqual({ fired: 5, held: 9 });
 });
 
-test('a run that the last stop cut off has been one', async () => {
-  const cutOff = [
-    run('a', 9),
-    run('a', 8),
-    run('b', 3),
-    run('c', 6), // by hand, while the time at 7 was missed
-  ];
-  await using home = await markersOf({ markers: { 'w a': 5, 'w b': 5, 'w c': { held: 7 } } }, cutOff);
+test('what the list of runs shows counts as run, though the markers are older', async () => {
+  const stored = { 'w a': 5, 'w b': 5, 'w c': { held: 7 }, 'w e': { fired: 5, since: 6 }, 'w f': { fired: 99, since: 6 } };
+  await using home = await markersOf({ markers: stored }, { a: 9, b: 3, c: 6, e: 8, f: 8 });
   expect(home.marks('a', 'b', 'c', 'd')).toEqual([{ fired: 9 }, { fired: 5 }, { fired: 6, held: 7 }, {}]);
+  expect(home.marks('e', 'f')).toEqual([{ fired: 8 }, { fired: 99, since: 8 }]);
 });
 
 test.for(['{"markers":{"w a"', '', '[]'])('without a readable file (%s) every Issue has its newest run', async (content) => {
-  await using home = await markersOf(content, [run('b', 7)], { a: 9, b: 7 });
+  await using home = await markersOf(content, { a: 9, b: 7 });
   expect(home.marks('a', 'b')).toEqual([{ fired: 9 }, { fired: 7 }]);
-  expect((await readdir(home.path('state'))).toSorted()).toEqual(['markers.json', expect.stringMatching(/^markers\.json\.unreadable-/)]);
+  expect((await readdir(home.path('state'))).toSorted()).toEqual([expect.stringMatching(/^markers\.json\.unreadable-/)]);
   expect(home.taken()).toMatchObject([{ level: 'warn', msg: 'store.set_aside' }]);
 });
 
 test('an Issue whose file was away has its newest run', async () => {
-  await using home = await markersOf({ markers: { 'w a': 9, 'w b': 5 } }, [], { a: 8 });
+  await using home = await markersOf({ markers: { 'w a': 9, 'w b': 5 } }, { a: 8 });
   await home.markers.prune(() => false);
   expect(home.marks('a', 'b')).toEqual([{ fired: 8 }, {}]);
 });
@@ -56,7 +49,6 @@ test('a first start has no markers and says nothing; a failed write is told', as
   expect([home.marks('a'), home.taken()]).toEqual([[{}], []]);
   const blocked = await ScheduleMarkerStore.load({
     path: home.path('markers.json'),
-    cutOff: [],
     latestRun: () => undefined,
     log: recordedLogger().logger,
   });
@@ -64,7 +56,6 @@ test('a first start has no markers and says nothing; a failed write is told', as
   const { logger, taken } = recordedLogger();
   const lost = await ScheduleMarkerStore.load({
     path: home.path('markers.json/x.json'),
-    cutOff: [],
     latestRun: () => undefined,
     log: logger,
   });

@@ -18,8 +18,7 @@ type ScheduleMarker = {
 
 export interface ScheduleMarkerOptions {
   path: string;
-  /** The runs that the last stop has cut off. */
-  cutOff: readonly Pick<HeadlessTaskRecord, 'trigger' | 'startedAt'>[];
+  /** The newest run that the schedule has started, as the list of runs has it. */
   latestRun: (workspaceId: string, issueId: string) => Pick<HeadlessTaskRecord, 'startedAt'> | undefined;
   log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
 }
@@ -27,6 +26,8 @@ export interface ScheduleMarkerOptions {
 /** When each scheduled Issue last ran, so that no restart makes it run again. A failed write is logged; memory goes on. */
 export class ScheduleMarkerStore {
   readonly #markers: Map<string, ScheduleMarker>;
+  /** The Issues whose marker was compared with the list of runs since the start. */
+  readonly #compared = new Set<string>();
   readonly #file: SnapshotFile;
   readonly #log: ScheduleMarkerOptions['log'];
   readonly #latestRun: ScheduleMarkerOptions['latestRun'];
@@ -42,9 +43,8 @@ export class ScheduleMarkerStore {
     );
   }
 
-  /** The runtime may have stopped after a run began and before that was marked, so a run that it cut off counts as one. */
   static async load(options: ScheduleMarkerOptions): Promise<ScheduleMarkerStore> {
-    const { path, cutOff, log } = options;
+    const { path, log } = options;
     const { markers: stored } = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? { markers: {} };
     const markers = new Map(
       Object.entries(stored).flatMap(([key, value]) => {
@@ -52,28 +52,26 @@ export class ScheduleMarkerStore {
         return marker === undefined ? [] : [[key, marker] as const];
       }),
     );
-    const store = new ScheduleMarkerStore(options, markers);
-    let changed = false;
-    for (const { trigger, startedAt } of cutOff) {
-      if (trigger === undefined) continue;
-      const key = store.key(trigger.workspaceId, trigger.issueId);
-      if (startedAt <= (markers.get(key)?.fired ?? 0)) continue;
-      markers.set(key, { ...markers.get(key), fired: startedAt });
-      changed = true;
-    }
-    if (changed) await store.flush();
-    return store;
+    return new ScheduleMarkerStore(options, markers);
   }
 
   key(workspaceId: string, issueId: string): string {
     return `${workspaceId} ${issueId}`;
   }
 
-  /** An Issue without markers, whose file may have been away for a while, gets the time of its newest run. */
+  /**
+   * What the list of runs shows as run counts as run, whatever the markers say: their file may be an older copy, and a run may have
+   * begun right before the last stop.
+   */
   marks(workspaceId: string, issueId: string): Readonly<ScheduleMarker> {
     const key = this.key(workspaceId, issueId);
-    const latest = this.#markers.has(key) ? undefined : this.#latestRun(workspaceId, issueId);
-    if (latest !== undefined) this.#markers.set(key, { fired: latest.startedAt });
+    const marker = this.#markers.get(key) ?? {};
+    if (this.#compared.has(key)) return marker;
+    this.#compared.add(key);
+    const { startedAt = 0 } = this.#latestRun(workspaceId, issueId) ?? {};
+    const { since, ...times } = marker;
+    if (startedAt > (marker.fired ?? 0)) this.#markers.set(key, { ...times, fired: startedAt });
+    else if (since !== undefined && startedAt > since) this.#markers.set(key, { ...marker, since: startedAt });
     return this.#markers.get(key) ?? {};
   }
 
@@ -128,7 +126,10 @@ export class ScheduleMarkerStore {
   /** Forgets every Issue that is not to be kept. */
   async prune(isKept: (key: string) => boolean): Promise<void> {
     const staleKeys = [...this.#markers.keys()].filter((key) => !isKept(key));
-    for (const key of staleKeys) this.#markers.delete(key);
+    for (const key of staleKeys) {
+      this.#markers.delete(key);
+      this.#compared.delete(key);
+    }
     if (staleKeys.length > 0) await this.flush();
   }
 

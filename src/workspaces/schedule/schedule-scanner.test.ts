@@ -30,7 +30,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
   const clock = manualClock(start);
   const { logger, taken } = recordedLogger();
   const workspaces = ['a', 'b'].map((id) => ({ id, tag: id, dir: home.path(id), createdAt: '' }));
-  const markers = await ScheduleMarkerStore.load({ path: home.path('markers.json'), cutOff: [], latestRun: () => undefined, log: logger });
+  const markers = await ScheduleMarkerStore.load({ path: home.path('markers.json'), latestRun: () => undefined, log: logger });
   const requests: IssueRunRequest[] = [];
   const running = new Set<string>();
   const claims: unknown[] = [];
@@ -111,7 +111,6 @@ test('an Issue that has never run does so late when the system was off at its fi
   await home.scanner.stop();
   const markers = await ScheduleMarkerStore.load({
     path: home.path('markers.json'),
-    cutOff: [],
     latestRun: () => undefined,
     log: recordedLogger().logger,
   });
@@ -234,7 +233,6 @@ test('a week with a wrong clock, another branch and a deleted key leaves no sche
   await using files = await tempHome();
   const markers = await ScheduleMarkerStore.load({
     path: files.path('markers.json'),
-    cutOff: [],
     latestRun: (_, issueId) =>
       runs
         .filter(({ id }) => id === issueId)

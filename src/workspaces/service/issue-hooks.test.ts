@@ -18,7 +18,6 @@ async function scheduled(issues: Record<string, string>) {
   const service = await headlessService(home.root);
   const markers = await ScheduleMarkerStore.load({
     path: home.path('state/markers.json'),
-    cutOff: [],
     latestRun: () => undefined,
     log: service.log,
   });

@@ -16,7 +16,7 @@ async function viewed(files: Record<string, string>) {
   const home = await tempHome({ 'lab/README.md': '', 'desk/README.md': '', ...files });
   const service = await headlessService(home.root);
   const { log, registry, adapters } = service;
-  const markers = await ScheduleMarkerStore.load({ path: home.path('state/markers.json'), cutOff: [], latestRun: () => undefined, log });
+  const markers = await ScheduleMarkerStore.load({ path: home.path('state/markers.json'), latestRun: () => undefined, log });
   const scanner = new ScheduleScanner({ registry, markers, log, ...createIssueHooks(service) });
   const inboxStore = await openInboxStore({ home: home.root, log });
   const detection = createAgentDetection({

@@ -388,12 +388,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   // Issues and questions.
   const markers = await ScheduleMarkerStore.load({
     path: state('schedule-markers.json'),
-    cutOff: headlessTasks.cutOff,
-    latestRun: (workspaceId, issueId) => {
-      const runs = headlessTasks.list({ issue: { workspaceId, issueId }, limit: 10 });
-      // A time in the future comes from while the machine's clock was wrong, and says little about the next one.
-      return runs.find(({ startedAt }) => startedAt < clock.now() + CLOCK_PLAY_MS) ?? runs[0];
-    },
+    latestRun: (workspaceId, issueId) => headlessTasks.latestScheduled({ workspaceId, issueId }, clock.now() + CLOCK_PLAY_MS),
     log: logOf('schedule-markers'),
   });
   const scanner = new ScheduleScanner({
