@@ -129,7 +129,9 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   };
   const looseConversations: string[] = [];
   const onUnownedConversation = (agentSessionId: string) => void looseConversations.push(agentSessionId);
+  const programFit = { misfitOf: async () => undefined, adviceOn: async () => undefined };
   const headlessRuns = createHeadlessRuns({
+    programFit,
     ...stores,
     home: root,
     config: { command: ['claude'], launcherRepoRoot: root },
@@ -158,6 +160,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const adapter = adapters.resolve('claude');
   return {
     ...stores,
+    programFit,
     conversations,
     rememberConversation,
     lastSaid,

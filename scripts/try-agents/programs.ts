@@ -1,24 +1,19 @@
 // The agent CLIs to try, each in a folder of its own outside the repository.
 import { execFile } from 'node:child_process';
-import { chmod, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, lstat, mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { fileExists } from '@corvask/base/atomic-file.ts';
-import { agentPackages } from '#src/workspaces/agent-packages.ts';
+import { agentPackages, triedVersions } from '#src/workspaces/agent-packages.ts';
 
 const run = promisify(execFile);
 
-/** By adapter. */
-const PROGRAMS: Readonly<Record<string, { name?: string; version: string; with?: Record<string, string> }>> = {
-  claude: { version: '2.1.358' },
-  codex: { version: '0.177.3' },
-  grok: { version: '1.0.41' },
-  omp: { name: '@oh-my-pi/pi-coding-agent', version: '18.2.3', with: { bun: '1.5.0' } },
-  opencode: { version: '1.19.5' },
-  pi: { version: '0.84.2' },
+/** What is not as for the others, by adapter. */
+const special: Readonly<Record<string, { name: string; with: Record<string, string> }>> = {
+  omp: { name: '@oh-my-pi/pi-coding-agent', with: { bun: '1.5.0' } },
 };
 
-export const programIds = Object.keys(PROGRAMS);
+export const programIds = Object.keys(triedVersions);
 
 /** Not below /tmp, where some agents do not work as usual. Other users can read it, since agents run as one of them. */
 export async function openCache(): Promise<string> {
@@ -30,25 +25,25 @@ export async function openCache(): Promise<string> {
   return cache;
 }
 
-/** Gives the directory of the program's executable. */
+/** Gives the directory of the program's executable. Without a choice it is the newest version that was tried. */
 export async function installProgram(cache: string, id: string, chosen?: string): Promise<{ version: string; bin: string }> {
-  const program = PROGRAMS[id];
-  const name = program?.name ?? agentPackages[id];
-  if (program === undefined || name === undefined)
+  const name = special[id]?.name ?? agentPackages[id];
+  const version = chosen ?? triedVersions[id]?.[0];
+  if (name === undefined || version === undefined)
     throw new Error(`There is no package for "${id}". Choose from: ${programIds.join(', ')}.`);
-  const version = chosen ?? program.version;
   const directory = join(cache, `${id}-${version}`);
   const bin = join(directory, 'node_modules/.bin');
-  if (await fileExists(directory)) return { version, bin };
-  const unfinished = `${directory}.new`;
-  await rm(unfinished, { recursive: true, force: true });
-  await mkdir(unfinished);
-  const dependencies = { ...program.with, [name]: version };
-  await writeFile(join(unfinished, 'package.json'), JSON.stringify({ private: true, dependencies }));
+  // Some programs are linked by their whole path when they are installed, so that the directory can't be renamed afterwards.
+  const finished = join(directory, 'installed');
+  if (await fileExists(finished)) return { version, bin };
+  await rm(directory, { recursive: true, force: true });
+  await mkdir(directory);
+  const dependencies = { ...special[id]?.with, [name]: version };
+  await writeFile(join(directory, 'package.json'), JSON.stringify({ private: true, dependencies }));
   // Install scripts write into the home directory, and the user's own may hold the same agent.
   const userconfig = process.env['npm_config_userconfig'] ?? join(process.env['HOME'] ?? '', '.npmrc');
-  const env = { ...process.env, HOME: unfinished, npm_config_userconfig: userconfig };
-  await run('npm', ['install', '--no-audit', '--no-fund', '--loglevel=error'], { cwd: unfinished, env, maxBuffer: 1 << 26 });
-  await rename(unfinished, directory);
+  const env = { ...process.env, HOME: directory, npm_config_userconfig: userconfig };
+  await run('npm', ['install', '--no-audit', '--no-fund', '--loglevel=error'], { cwd: directory, env, maxBuffer: 1 << 26 });
+  await writeFile(finished, '');
   return { version, bin };
 }

@@ -91,7 +91,9 @@ export type HeadlessOutputEvent =
   /** Another start with the same id says more about the same call. */
   | { type: 'tool-start'; id: string; name: string; input?: unknown }
   | { type: 'tool-finish'; id: string; name?: string; output?: unknown; isError?: boolean }
-  | { type: 'error'; message: string };
+  | { type: 'error'; message: string }
+  /** The program has got no answer and asks again by itself. */
+  | { type: 'waiting'; reason: string };
 
 export interface NativeSessionFile {
   agentSessionId: string;
@@ -123,6 +125,8 @@ export interface CliAdapter {
   };
   /** Every agent has it. */
   models?: AgentModels;
+  /** Lets a trial fail soon, where a run is patient. */
+  trialEnv?: Readonly<Record<string, string>>;
   readInteractiveSetupStatus?(cwd: string): Promise<InteractiveSetupStatus>;
   lifecycle?: {
     /** Brings the program's files in order before a launch; running it again changes nothing. */

@@ -122,6 +122,21 @@ describe('a Session’s AI access', () => {
       CLAUDE_ENV_FILE: '/app/src/workspaces/cli/bin/claude-commands.sh',
     });
     expect(interactiveArgs).toEqual(['--settings', expect.any(String), '--setting-sources=project']);
+    const sessionRuntime = {
+      env: {},
+      interactiveArgs: interactiveArgs ?? [],
+      headlessArgs: interactiveArgs ?? [],
+      webArgs: interactiveArgs ?? [],
+    };
+    const launch = { ...context, sessionRuntime };
+    for (const command of [
+      claude.composeCommand(base, launch),
+      claude.composeHeadlessCommand?.(base, launch, 'Hi'),
+      claude.composeWebCommand?.(base, launch),
+    ]) {
+      expect(command?.filter((argument) => argument === '--settings')).toHaveLength(1);
+      expect(command).toContain(interactiveArgs?.[1]);
+    }
     expect(JSON.parse(interactiveArgs?.[1] ?? '')).toMatchObject({
       enableAllProjectMcpServers: true,
       sandbox: { enabled: false },

@@ -18,7 +18,13 @@ const settingsArgs = (more: object = {}): string[] => [
   '--settings',
   JSON.stringify({ enableAllProjectMcpServers: true, sandbox: { enabled: false }, ...more }),
 ];
-const commandHead = (base: readonly string[]): string[] => [...base, ...settingsArgs(), '--dangerously-skip-permissions'];
+/** A Session's own arguments may hold these settings with more in them. Of two, some releases take the first and some the last. */
+const commandHead = (base: readonly string[], sessionArgs: readonly string[] = []): string[] => [
+  ...base,
+  ...(sessionArgs.includes('--settings') ? [] : settingsArgs()),
+  '--dangerously-skip-permissions',
+  ...sessionArgs,
+];
 const streamedOutput = ['--output-format', 'stream-json', '--verbose'];
 
 const CLAUDE_PROJECT_EFFORTS = ['low', 'medium', 'high', 'xhigh'];
@@ -77,21 +83,20 @@ export function createClaudeAdapter({
           CLAUDE_ENV_FILE: join(cliBinPath(appHome), 'claude-commands.sh'),
           ...(ownEnvFile && { BRIVORA_USER_ENV_FILE: ownEnvFile }),
         };
-        // In place of the settings that every launch has: of several, the program takes the last.
         return onEverySurface(access, [...settingsArgs(settings), ...args]);
       },
     },
+    // A refused key is tried ten times over, for minutes.
+    trialEnv: { CLAUDE_CODE_MAX_RETRIES: '2' },
     readInteractiveSetupStatus: (cwd) => readSetupStatus(home, cwd),
 
     composeCommand: (base, { resume, sessionRuntime, initialPrompt }) => [
-      ...commandHead(base),
-      ...(sessionRuntime?.interactiveArgs ?? []),
+      ...commandHead(base, sessionRuntime?.interactiveArgs),
       ...resumeArgs(resume, 'claude adapter: "last" resume is not supported; resume by "--resume" with a session id, or start fresh'),
       ...(initialPrompt ? ['--', initialPrompt] : []),
     ],
     composeHeadlessCommand: (base, { resume, sessionRuntime }, prompt) => [
-      ...commandHead(base),
-      ...(sessionRuntime?.headlessArgs ?? []),
+      ...commandHead(base, sessionRuntime?.headlessArgs),
       ...resumeArgs(resume, 'claude headless: resume requires a concrete resumeId mapping'),
       '-p',
       ...streamedOutput,
@@ -99,8 +104,7 @@ export function createClaudeAdapter({
       prompt,
     ],
     composeWebCommand: (base, { resume, sessionRuntime, appendSystemPrompt }) => [
-      ...commandHead(base),
-      ...(sessionRuntime?.webArgs ?? []),
+      ...commandHead(base, sessionRuntime?.webArgs),
       ...(appendSystemPrompt ? ['--append-system-prompt', appendSystemPrompt] : []),
       // A fresh conversation gets its id here, so that the terminal can open it again.
       ...(resume === undefined
@@ -150,7 +154,11 @@ const OTHER_ACCESS = [
  * login would else go to the endpoint. What the helper prints is sent in either header.
  */
 const accessSettings = (baseUrl: string, platform: NodeJS.Platform): object => ({
-  env: { ANTHROPIC_BASE_URL: baseUrl, ...Object.fromEntries(OTHER_ACCESS.map((name) => [name, ''])) },
+  env: {
+    ANTHROPIC_BASE_URL: baseUrl,
+    ...Object.fromEntries(OTHER_ACCESS.map((name) => [name, ''])),
+    DISABLE_TELEMETRY: '1', // some releases send the key along with it, to their maker
+  },
   apiKeyHelper:
     platform === 'win32'
       ? `powershell -NoProfile -Command "[Environment]::GetEnvironmentVariable('${SESSION_KEY_VARIABLE}')"`
@@ -181,8 +189,15 @@ function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[] {
   if (event === undefined) return [];
   const parts = messageParts(event);
   if (parts !== undefined) return parts.flatMap((part) => (event['type'] === 'user' ? toolResult(part) : assistantPart(part)));
+  if (event['type'] === 'system' && event['subtype'] === 'api_retry')
+    return [{ type: 'waiting', reason: whyRetried(event['error_status']) }];
   if (event['type'] !== 'result' || event['is_error'] !== true) return [];
   return [{ type: 'error', message: asText(event['result']) ?? 'Claude run failed' }];
+}
+
+function whyRetried(status: unknown): string {
+  if (status === 401 || status === 403) return 'the AI provider refuses the key';
+  return typeof status === 'number' ? 'the AI provider is overloaded' : 'the AI provider does not answer';
 }
 
 function assistantPart({ type, text, id, name, input }: ForeignObject): HeadlessOutputEvent[] {

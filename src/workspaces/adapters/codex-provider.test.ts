@@ -41,7 +41,7 @@ wire_api = "responses"
 `,
   );
   expect(ws.env()).toEqual({ CODEX_HOME: ws.path('.codex/brivora-home'), BRIVORA_WORKSPACE_KEY: 'k' });
-  expect(ws.launch()).toEqual(['--model', 'b', '-c', 'model_reasoning_effort="high"', '-c', 'model_provider="workspace"']);
+  expect(ws.launch()).toEqual(['-c', 'model="b"', '-c', 'model_reasoning_effort="high"', '-c', 'model_provider="workspace"']);
 });
 
 test('a provider on this machine keeps its address', async () => {

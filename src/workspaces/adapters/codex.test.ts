@@ -62,7 +62,7 @@ describe('command lines', () => {
 
   test('of the terminal', () => {
     const head = words(
-      'codex --model m -c model_reasoning_effort="high" --sandbox danger-full-access --ask-for-approval never -c allow_login_shell=false',
+      'codex -c model="m" -c model_reasoning_effort="high" --sandbox danger-full-access --ask-for-approval never -c allow_login_shell=false',
     );
     expect(codex.composeCommand([], launch)).toEqual(head);
     expect(codex.composeCommand([], { ...launch, resume: 'last' })).toEqual([...head, 'resume', '--last']);
@@ -88,7 +88,7 @@ describe('command lines', () => {
   });
 
   test('of the Web surface', () => {
-    expect(codex.composeWebCommand?.([], context)).toEqual(words('codex -c allow_login_shell=false app-server --listen stdio://'));
+    expect(codex.composeWebCommand?.([], context)).toEqual(words('codex -c allow_login_shell=false app-server'));
   });
 
   test('a vault credential is a provider of its own', () => {

@@ -94,12 +94,10 @@ const appServer = (context: AdapterLaunchContext): string[] => [
   ...codexMcpConfigArgs(context),
   ...CODEX_SHELL_ARGS,
   'app-server',
-  '--listen',
-  'stdio://',
 ];
 
 const modelArgs = ({ model, reasoningEffort }: CodexSelection): string[] => [
-  ...(model ? ['--model', model] : []),
+  ...(model ? setting('model', model) : []), // older releases drop a `--model` before the command
   ...(reasoningEffort ? setting('model_reasoning_effort', reasoningEffort) : []),
 ];
 

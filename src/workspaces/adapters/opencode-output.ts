@@ -12,12 +12,13 @@ export function extractHeadlessAssistantText(line: string): string | undefined {
 
 export function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[] {
   const event = parseObject(line);
-  if (event?.['type'] === 'error') return [{ type: 'error', message: errorText(event['error']) }];
+  if (typeof event?.['type'] !== 'string') return [];
+  if (event['type'] === 'error') return [{ type: 'error', message: errorText(event['error']) }];
   const text = extractHeadlessAssistantText(line);
   if (text !== undefined) return [{ type: 'text', text }];
 
-  const part = asObject(event?.['part']);
-  if (part === undefined || (event?.['type'] !== 'tool_use' && part['type'] !== 'tool')) return [];
+  const part = asObject(event['part']);
+  if (part === undefined || (event['type'] !== 'tool_use' && part['type'] !== 'tool')) return [];
   const { status, input = part['input'], output, error } = asObject(part['state']) ?? {};
   const tool = asText(part['tool']);
   const id = asText(part['callID']) ?? asText(part['id']) ?? `opencode-${tool ?? 'tool'}`;

@@ -1,17 +1,17 @@
-// The JSON lines of Pi and Oh My Pi. Most of them are streaming updates, so the first characters of a line decide whether it is
-// worth parsing.
+// The JSON lines of Pi and Oh My Pi. Most of them are streaming updates, which are known by their first characters and not parsed.
 import type { HeadlessOutputEvent } from '../cli-adapter.ts';
 import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
 
-const begins = (line: string, types: readonly string[]): boolean => types.some((type) => line.startsWith(`{"type":"${type}"`));
-
 export function extractHeadlessSessionId(line: string): string | undefined {
-  const event = parseObject(line);
-  return event?.['type'] === 'session' ? asText(event['id']) : undefined;
+  const { type, id } = parseEvent(line);
+  return type === 'session' ? asText(id) : undefined;
 }
 
 /** Updates repeat the whole message so far: they would fill a run's log. */
-export const keepHeadlessDiagnosticLine = (line: string): boolean => !begins(line, ['message_update', 'tool_execution_update']);
+export const keepHeadlessDiagnosticLine = (line: string): boolean =>
+  !line.startsWith('{"type":"message_update"') && !line.startsWith('{"type":"tool_execution_update"');
+
+const parseEvent = (line: string): ForeignObject => (keepHeadlessDiagnosticLine(line) && parseObject(line)) || {};
 
 /** The texts of an assistant's message, undefined for any other message. */
 function assistantTexts(message: unknown): string[] | undefined {
@@ -24,13 +24,13 @@ function assistantTexts(message: unknown): string[] | undefined {
 }
 
 export function extractHeadlessAssistantText(line: string): string | undefined {
-  if (!begins(line, ['message_end'])) return undefined;
-  return assistantTexts(parseObject(line)?.['message'])?.join('\n') || undefined;
+  const { type, message } = parseEvent(line);
+  return (type === 'message_end' && assistantTexts(message)?.join('\n')) || undefined;
 }
 
 export function extractPiOutputEvents(line: string): HeadlessOutputEvent[] {
   const event = parseEvent(line);
-  if (event?.['type'] !== 'message_end') return toolEvents(event);
+  if (event['type'] !== 'message_end') return toolEvents(event);
   const texts = assistantTexts(event['message']);
   if (texts === undefined) return [];
   return [...failure('Pi', event), ...texts.map((text) => ({ type: 'text' as const, text }))];
@@ -39,13 +39,10 @@ export function extractPiOutputEvents(line: string): HeadlessOutputEvent[] {
 /** Unlike Pi, it also reports failures in messages that are not the assistant's. */
 export function extractOmpOutputEvents(line: string): HeadlessOutputEvent[] {
   const event = parseEvent(line);
-  if (event?.['type'] !== 'message_end') return toolEvents(event);
+  if (event['type'] !== 'message_end') return toolEvents(event);
   const text = assistantTexts(event['message'])?.join('\n');
   return [...failure('Oh My Pi', event), ...(text ? [{ type: 'text' as const, text }] : [])];
 }
-
-const parseEvent = (line: string): ForeignObject | undefined =>
-  begins(line, ['tool_execution_start', 'tool_execution_end', 'message_end']) ? parseObject(line) : undefined;
 
 function failure(program: string, { message }: ForeignObject): HeadlessOutputEvent[] {
   const { stopReason, errorMessage } = asObject(message) ?? {};
@@ -53,7 +50,7 @@ function failure(program: string, { message }: ForeignObject): HeadlessOutputEve
   return [{ type: 'error', message: asText(errorMessage) ?? `${program} request ${stopReason}` }];
 }
 
-function toolEvents({ type, toolCallId: id, toolName, args, result, isError }: ForeignObject = {}): HeadlessOutputEvent[] {
+function toolEvents({ type, toolCallId: id, toolName, args, result, isError }: ForeignObject): HeadlessOutputEvent[] {
   if (typeof id !== 'string') return [];
   const name = asText(toolName);
   if (type === 'tool_execution_start' && name !== undefined) {

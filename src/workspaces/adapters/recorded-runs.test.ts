@@ -1,6 +1,10 @@
 // What the agents printed in runs of `npm run try:agents`, without repetitions: the model runs a command and then speaks.
 import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
+import { recordedLogger } from '#test/recorded-logger.ts';
+import { headlessTaskStatus, runHeadlessTask } from '../headless/headless-run.ts';
 import { createBuiltinAdapterRegistry } from './builtin.ts';
 
 const agents = createBuiltinAdapterRegistry({ env: {}, appHome: '/' });
@@ -21,4 +25,31 @@ test.for(['claude', 'codex', 'grok', 'omp', 'opencode', 'pi'])('%s', async (id) 
   expect(lines.map((line) => agent.extractHeadlessSessionId?.(line)).find((found) => found !== undefined)).toMatch(
     /^(ses_|[0-9a-f-]{36}$)/,
   );
+});
+
+test.for(['claude', 'codex', 'grok', 'omp', 'opencode', 'pi'])(
+  'a run of %s whose lines have other names for their members is not read as one that went well',
+  async (id) => {
+    await using output = await tempHome();
+    const file = join(import.meta.dirname, 'recorded-runs', `${id}.jsonl`);
+    const sed = (program: string) =>
+      runHeadlessTask({
+        command: ['sed', program, file],
+        cwd: output.root,
+        env: { PATH: process.env['PATH'] },
+        decoders: agents.resolve(id),
+        log: recordedLogger().logger,
+      });
+    expect(headlessTaskStatus(await sed('s/"type":/"type":/'))).toBe('done');
+    expect(headlessTaskStatus(await sed('s/"type":/"kind":/g'))).toBe('failed');
+    expect(headlessTaskStatus(await sed('s/"type":/"kind":/'))).toBe('failed');
+  },
+);
+
+test.for(['omp', 'pi'])('the lines of %s are read in whatever order their members come', async (id) => {
+  const agent = agents.resolve(id);
+  const lines = (await readFile(join(import.meta.dirname, 'recorded-runs', `${id}.jsonl`), 'utf8')).trimEnd().split('\n');
+  const events = (line: string) => agent.extractHeadlessOutputEvents?.(line) ?? [];
+  const reversed = lines.map((line) => JSON.stringify(Object.fromEntries(Object.entries(JSON.parse(line) as object).toReversed())));
+  expect(reversed.flatMap(events)).toEqual(lines.flatMap(events));
 });

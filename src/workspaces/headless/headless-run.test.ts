@@ -52,6 +52,7 @@ test('an agent runs to its end, without input and in its workspace', async () =>
     ['stdoutTail', expect.stringContaining(home.root)],
     ['stderrTail', 'own\n'],
     ['agentSessionId', null],
+    ['isUnread', false],
     ['assistantText', home.root],
     ['structured', { blocks: [{}, {}] }],
   ]);
@@ -177,9 +178,10 @@ test.for<[string, object, OutputBlock[]]>([
   ['done', {}, [failed, said, used]],
   ['failed', {}, [said, failed, used]],
   ['failed', { exitCode: null }, [said]],
+  ['failed', { isUnread: true }, []],
   ['failed', { killed: true }, [said]],
   ['interrupted', { killed: true, interruptionReason: 'user-stop' }, []],
 ])('%s with %j after %j', ([status, more, blocks]) => {
   const structured = { ...parseHeadlessOutputText({ text: '' }), blocks };
-  expect(headlessTaskStatus({ killed: false, exitCode: 0, structured, ...more })).toBe(status);
+  expect(headlessTaskStatus({ killed: false, exitCode: 0, isUnread: false, structured, ...more })).toBe(status);
 });

@@ -7,6 +7,7 @@ import {
   type UnattendedLaunchOptions,
 } from './agent-launch.ts';
 import { runAgentProcess, type AgentExit, type AgentProcessOptions } from './agent-process.ts';
+import type { FailedProgram, ProgramMisfit } from '../launch/program-fit.ts';
 import { RunOutput, type RunOutputOptions } from './run-output.ts';
 import type { HeadlessStructuredOutput } from './structured-output.ts';
 import type { RunInterruption } from './supervision.ts';
@@ -14,6 +15,8 @@ import type { RunInterruption } from './supervision.ts';
 export interface HeadlessRunOptions extends AgentProcessOptions, UnattendedLaunchOptions, Omit<RunOutputOptions, 'clock'> {
   /** As the adapter composed it, with the prompt. */
   command: readonly string[];
+  /** Tells whether the failure comes from a version that doesn't fit. Asked when the output says nothing of the cause. */
+  misfitOf?: ((failure: FailedProgram) => Promise<ProgramMisfit | undefined>) | undefined;
   clock?: Clock;
 }
 
@@ -32,6 +35,10 @@ export interface HeadlessTaskResult extends AgentExit, RunInterruption {
   agentSessionId: string | null;
   assistantText: string | null;
   structured: HeadlessStructuredOutput;
+  /** The agent printed something, and no text, tool or error was found in it. What it has done is not known. */
+  isUnread: boolean;
+  /** Of a run that has failed. */
+  misfit?: ProgramMisfit | undefined;
 }
 
 /**
@@ -63,18 +70,26 @@ export async function runHeadlessTask(options: HeadlessRunOptions): Promise<Head
   const { structured, ...outcome } = await output.finish();
   const { assistantText } = structured;
   const durationMs = Math.round(clock.elapsed() - startedAt);
+  const result = { command: [...command], cwd, ...end, durationMs, ...outcome, assistantText, structured };
   log.info('headless.complete', { command: commandName(program), ...end, durationMs, assistantReply: assistantText !== null });
-  return { command: [...command], cwd, ...end, durationMs, ...outcome, assistantText, structured };
+  const { stderrTail, stdoutTail, isUnread } = outcome;
+  const isUnexplained = end.processStarted && !end.killed && structured.blocks.length === 0 && headlessTaskStatus(result) === 'failed';
+  const misfit = isUnexplained ? await options.misfitOf?.({ words: `${stderrTail}\n${stdoutTail}`, isUnread }) : undefined;
+  return misfit === undefined ? result : { ...result, misfit };
 }
 
-/** An agent that ended with an error and did not go on talking has failed, whatever its exit code. */
+/**
+ * An agent that ended with an error and did not go on talking has failed, whatever its exit code. So has one whose output can't be read:
+ * some end with 0 on every failure.
+ */
 export function headlessTaskStatus({
   interruptionReason,
   killed,
   exitCode,
   structured,
-}: Pick<HeadlessTaskResult, 'interruptionReason' | 'killed' | 'exitCode' | 'structured'>): 'done' | 'failed' | 'interrupted' {
+  isUnread,
+}: Pick<HeadlessTaskResult, 'interruptionReason' | 'killed' | 'exitCode' | 'structured' | 'isUnread'>): 'done' | 'failed' | 'interrupted' {
   if (interruptionReason !== undefined) return 'interrupted';
   const last = structured.blocks.findLast(({ type }) => type !== 'tool');
-  return killed || exitCode !== 0 || last?.type === 'error' ? 'failed' : 'done';
+  return killed || exitCode !== 0 || isUnread || last?.type === 'error' ? 'failed' : 'done';
 }

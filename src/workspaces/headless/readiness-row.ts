@@ -46,7 +46,7 @@ export function untriedRow({ id, displayName }: CliAdapter, availability: AgentA
 /** The result of a trial run. */
 export type TrialRun = Pick<
   HeadlessTaskResult,
-  'killed' | 'exitCode' | 'durationMs' | 'assistantText' | 'stdoutTail' | 'stderrTail' | 'structured'
+  'killed' | 'exitCode' | 'durationMs' | 'assistantText' | 'stdoutTail' | 'stderrTail' | 'structured' | 'misfit'
 >;
 
 /** The changes to a row that come with the end of a trial. */
@@ -62,7 +62,7 @@ export function verdict({ capabilities, displayName }: CliAdapter, run: TrialRun
     status,
     durationMs,
     repairTarget: !needsAccess ? 'retry' : ownLogin ? 'cli-login' : 'ai-provider',
-    message: explain(status, run),
+    message: [explain(status, run), run.misfit?.advice].filter(Boolean).join(' '),
   };
 }
 
@@ -72,6 +72,8 @@ const providerErrors =
 
 function failureOf(run: TrialRun): ReadinessFailure {
   if (run.killed) return 'timeout';
+  // The words of a program that doesn't load, or that tells its options, are not about its login.
+  if (run.misfit !== undefined) return run.misfit.problem === 'output' && run.exitCode === 0 ? 'output_unrecognized' : 'failed';
   const error = lastError(run);
   const output = [error, run.stderrTail, run.stdoutTail].join('\n').toLowerCase();
   if (loginErrors.test(output)) return 'auth_required';
@@ -89,6 +91,7 @@ function explain(status: ReadinessFailure, run: TrialRun): string {
     .trim()
     .replace(/\s+/g, ' ')
     .slice(0, 280);
+  if (run.misfit?.problem === 'load') return `${run.misfit.program} does not load. ${detail}`.trim();
   let sentence = error === undefined ? 'The runtime readiness probe failed.' : 'The runtime reported an error:';
   if (status === 'auth_required') sentence = 'The runtime appears to need CLI login or authentication.';
   if (status === 'provider_required') sentence = 'The runtime appears to need native CLI login or provider configuration.';

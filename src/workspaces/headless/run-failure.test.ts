@@ -16,6 +16,11 @@ test.for<[Partial<HeadlessOutcome>, string | undefined]>([
   [{ structured: { blocks: [error, text] }, stderrTail: ' \u001B[31ms\u001B[0m\n', signal: 'SIGTERM' }, 's'],
   [{ signal: 'SIGTERM', exitCode: 1 }, 'Agent process terminated by signal SIGTERM.'],
   [{ exitCode: 0 }, 'Agent process exited with code 0.'],
+  [
+    { exitCode: 0, misfit: { problem: 'output', program: 'Codex', advice: "Codex 0.39.0 doesn't fit Brivora: update it." } },
+    "Codex answered in a way that Brivora cannot read. It may have done its work: look before you try again.\nCodex 0.39.0 doesn't fit Brivora: update it.",
+  ],
+  [{ exitCode: 1, stderrTail: 'no such option', misfit: { problem: 'option', program: 'Codex', advice: undefined } }, 'no such option'],
   [{ status: 'interrupted', exitCode: null }, 'Agent run was interrupted.'],
   [{}, 'Agent run failed without a diagnostic message.'],
   [{ error: 'Authorization: Bearer abcdefgh\u001B[1mijkl\u001B[0mmnop' }, 'Authorization: Bearer [REDACTED]'],

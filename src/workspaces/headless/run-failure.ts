@@ -1,6 +1,7 @@
 import { open } from 'node:fs/promises';
 import { redact } from '@corvask/base/redact.ts';
 import stripAnsi from 'strip-ansi';
+import type { ProgramMisfit } from '../launch/program-fit.ts';
 import type { HeadlessStructuredOutput } from './structured-output.ts';
 
 const maxStderrBytes = 16_384;
@@ -18,22 +19,27 @@ export interface HeadlessOutcome {
   stderrTail?: string | undefined;
   signal?: string | null | undefined;
   exitCode?: number | null | undefined;
+  misfit?: ProgramMisfit | undefined;
 }
 
 /** Why a run failed or was interrupted, in one short text without keys; undefined for any other status. */
 export function headlessFailureSummary(outcome: HeadlessOutcome): string | undefined {
   if (outcome.status !== 'failed' && outcome.status !== 'interrupted') return undefined;
   if (outcome.interruptionReason) return redact(`Agent run interrupted: ${outcome.interruptionReason}.`);
-  return redact(stripAnsi(failureMessage(outcome)).trim()).slice(-maxSummaryLength);
+  const message = [failureMessage(outcome), outcome.misfit?.advice].filter(Boolean).join('\n');
+  return redact(stripAnsi(message).trim()).slice(-maxSummaryLength);
 }
 
-function failureMessage({ status, structured, processStarted, error, killed, stderrTail, signal, exitCode }: HeadlessOutcome): string {
+function failureMessage(outcome: HeadlessOutcome): string {
+  const { status, structured, processStarted, error, killed, stderrTail, signal, exitCode, misfit } = outcome;
   if (processStarted === false && error) return error;
   if (killed) return 'Agent run was terminated by the timeout watchdog.';
   // An error that the agent went on talking after is not what ended it.
   const last = structured?.blocks.findLast(({ type }) => type !== 'tool');
   if (last?.type === 'error' && last.message) return last.message;
   if (error) return error;
+  if (misfit?.problem === 'output' && exitCode === 0)
+    return `${misfit.program} answered in a way that Brivora cannot read. It may have done its work: look before you try again.`;
   if (stderrTail?.trim()) return stderrTail.trim();
   if (signal) return `Agent process terminated by signal ${signal}.`;
   if (typeof exitCode === 'number') return `Agent process exited with code ${exitCode}.`;

@@ -44,6 +44,7 @@ export class RunOutput {
   #line = '';
   #agentSessionId: string | null = null;
   #isFinished = false;
+  #hasPrinted = false;
   #writePause = WRITE_EVERY_MS;
   #cancelWrite: (() => void) | undefined;
   #cancelPublish: (() => void) | undefined;
@@ -86,11 +87,13 @@ export class RunOutput {
     this.#isFinished = true;
     this.#options.onProgress?.(this.#structured.step());
     await Promise.all([this.close(), this.#write()]);
+    const structured = this.#structured.snapshot();
     return {
       stdoutTail: this.#stdout.tail(),
       stderrTail: this.#stderr.tail(),
       agentSessionId: this.#agentSessionId,
-      structured: this.#structured.snapshot(),
+      structured,
+      isUnread: this.#hasPrinted && structured.blocks.length === 0 && structured.assistantText === null,
     };
   }
 
@@ -118,6 +121,7 @@ export class RunOutput {
     const keep = decoders.keepHeadlessDiagnosticLine;
     if (keep !== undefined && (line === '' || this.#tryDecoding(() => keep(line)) !== false)) this.#stdout.write(Buffer.from(raw + end));
     if (line === '') return;
+    this.#hasPrinted = true;
     if (this.#agentSessionId === null) {
       this.#agentSessionId = this.#tryDecoding(() => decoders.extractHeadlessSessionId?.(line)) || null;
       if (this.#agentSessionId !== null) {

@@ -19,6 +19,13 @@ test.for<[string, Partial<TrialRun>, string, string | undefined, string]>([
   ['an authorization is no login', { exitCode: 1, stdoutTail: 'authorization' }, 'failed', 'retry', 'probe failed. authorization'],
   ['a missing key', { exitCode: 1, stderrTail: 'No API-Key' }, 'provider_required', 'cli-login', 'provider configuration. No API-Key'],
   ['an error after all', { assistantText: ' ', ...error('Overloaded') }, 'failed', 'retry', 'The runtime reported an error: Overloaded'],
+  [
+    'a program that does not load, whatever its files are called',
+    { exitCode: 1, stderrTail: 'at auth-storage.js', misfit: { problem: 'load', program: 'Pi', advice: 'Update it.' } },
+    'failed',
+    'retry',
+    'Pi does not load. at auth-storage.js Update it.',
+  ],
   ['an answer that nobody can read', { assistantText: null, stdoutTail: 'Hi' }, 'output_unrecognized', 'retry', 'could not read'],
 ])('%s', ([, changes, status, repairTarget, message]) => {
   const row = verdict(claude, { ...run, ...changes });

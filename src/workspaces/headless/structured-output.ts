@@ -44,6 +44,8 @@ export interface RunStep {
   /** Blocks that are new or other than they were at the last step. */
   changed: readonly OutputBlock[];
   assistantText: string | null;
+  /** What the agent waits for; undefined while it goes on. */
+  waitsFor: string | undefined;
   /** Everything up to now; making it takes longer. */
   output: () => HeadlessStructuredOutput;
 }
@@ -56,12 +58,14 @@ export class HeadlessOutputAccumulator {
   readonly #changed = new Set<number>();
   #assistantText: string | null = null;
   #truncated = false;
+  #waitsFor: string | undefined;
 
   add(events: readonly HeadlessOutputEvent[]): void {
     for (const event of events) {
+      this.#waitsFor = event.type === 'waiting' ? event.reason : undefined;
       if (event.type === 'text') this.#addText(event.delta ? event.text : event.text.trim(), event.delta === true);
       else if (event.type === 'error') this.#addError(clipText(event.message.trim(), MAX_TOOL_VALUE_CHARS));
-      else this.#addTool(event);
+      else if (event.type !== 'waiting') this.#addTool(event);
     }
   }
 
@@ -83,6 +87,7 @@ export class HeadlessOutputAccumulator {
     return {
       changed: runStillActive ? changed : changed.map(ended),
       assistantText: this.#assistantText,
+      waitsFor: this.#waitsFor,
       output: () => this.snapshot(runStillActive),
     };
   }

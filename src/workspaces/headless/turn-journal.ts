@@ -18,10 +18,11 @@ export function createHeadlessTurnJournal({
   /** The keys of the latest blocks, which are not recorded twice. */
   const recordedKeys = new Set<string>();
   let reply: string | null = null;
+  let waitsFor: string | undefined;
   return {
     /** Takes each step of the run. */
-    offer(step: Pick<RunStep, 'changed' | 'assistantText'>): void {
-      const events = [];
+    offer(step: Pick<RunStep, 'changed' | 'assistantText' | 'waitsFor'>): void {
+      const events: { type: string; fields: ActivityPayload }[] = [];
       for (const block of step.changed.map(clipBlock)) {
         const key = keyOf(block);
         if (!recordedKeys.has(key)) events.push(eventOf(block));
@@ -34,6 +35,10 @@ export function createHeadlessTurnJournal({
         events.push(eventOf({ type: 'text', text: assistantText }));
       }
       reply = assistantText || reply;
+      if (step.waitsFor !== undefined && step.waitsFor !== waitsFor) {
+        events.push({ type: 'runtime.turn.waiting', fields: { text: `Waits: ${step.waitsFor}` } });
+      }
+      waitsFor = step.waitsFor;
       for (const { type, fields } of events) void records.run(() => record(type, { ...subject, ...fields }));
     },
     /** Settles once everything offered so far is recorded. */

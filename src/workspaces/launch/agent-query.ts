@@ -1,5 +1,6 @@
 // Asks an installed agent CLI something that it answers by itself, without a turn of its model.
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import { CodedError } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { pidExists } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
@@ -34,7 +35,7 @@ export async function queryAgent<T>(query: AgentQuery<T>): Promise<T> {
   // In a process group of its own, so that its children are found after it ended.
   const child = spawnChild(command, args, { cwd, env, stdio: 'pipe', windowsHide: true, detached: process.platform !== 'win32' });
   const failure = Promise.withResolvers<never>();
-  const timer = setTimeout(failure.reject, timeoutMs);
+  const timer = setTimeout(() => failure.reject(new CodedError('timeout', 'no answer in time')), timeoutMs);
   child.on('error', failure.reject);
   child.stdin.on('error', failure.reject);
   child.stderr.resume();

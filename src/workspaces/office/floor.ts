@@ -100,6 +100,8 @@ function appearance({ type, ts, payload }: ActivityEvent, now: number): Pick<Act
       const name = text(payload['toolName']);
       return { mood: payload['toolStatus'] === 'failed' ? 'failed' : 'working', bubble: name ? { kind: 'tool', name } : null };
     }
+    case 'runtime.turn.waiting':
+      return { mood: 'working', bubble: speechBubble('text', payload['text']) };
     case 'runtime.turn.text':
       return { mood: 'talking', bubble: speechBubble('text', payload['text']) };
     case 'runtime.turn.error':

@@ -9,6 +9,7 @@ import { headlessLogPaths } from '../headless/task-registry.ts';
 import { AgentLaunchError } from '../headless/agent-launch.ts';
 import { runHeadlessProbe, type HeadlessProbeOptions, type HeadlessProbeResult } from '../headless/diagnostic-probe.ts';
 import { headlessTaskStatus, runHeadlessTask, type HeadlessRunOptions, type HeadlessTaskResult } from '../headless/headless-run.ts';
+import type { ProgramFit } from '../launch/program-fit.ts';
 import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceHeadlessActivityTracker } from '../lifecycle/headless-activity.ts';
 import type { WorkspaceOperationGuard, WorkspaceOperationLease } from '../lifecycle/operation-guard.ts';
@@ -31,6 +32,7 @@ export interface HeadlessRunsOptions {
   /** Where the output of recorded runs is kept. */
   logsDir: string;
   launch: Pick<AgentLaunch, 'composeSpawnInputs'>;
+  programFit: Pick<ProgramFit, 'misfitOf'>;
   headlessSessions: Pick<HeadlessSessions, 'create'>;
   catalog: Pick<WorkspaceCatalog, 'get'>;
   guard: Pick<WorkspaceOperationGuard, 'acquire' | 'acquireWhenAvailable' | 'current'>;
@@ -122,6 +124,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
             timeoutMs,
             signal,
             decoders: adapter,
+            misfitOf: (failure) => options.programFit.misfitOf(adapter, failure),
             ...(taskId !== undefined && { files: headlessLogPaths(logsDir, taskId) }),
             onAgentSessionId,
             onProgress,

@@ -103,7 +103,7 @@ test('what the owner has canceled while its run waited for its Session does not 
 
 test('only a failed latest run is run again, and no agent waits for itself', async () => {
   await using it = await scheduled({
-    a: issue('echo session: n-1'),
+    a: issue('echo session: n-1; echo Done'),
     done: issue('x', `${settings}\nstatus: done`),
     plain: '---\ntitle: T\n---',
   });

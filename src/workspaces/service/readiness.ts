@@ -7,6 +7,7 @@ import type { WorkspaceServiceConfig } from '../config.ts';
 import { runHeadlessTask } from '../headless/headless-run.ts';
 import type { TrialRun } from '../headless/readiness-row.ts';
 import { RUNTIME_READINESS_PROMPT, RUNTIME_READINESS_TIMEOUT_MS, RuntimeReadiness } from '../headless/runtime-readiness.ts';
+import type { ProgramFit } from '../launch/program-fit.ts';
 import type { WorkspaceResolver } from '../lifecycle/default-workspaces.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
@@ -21,6 +22,7 @@ export interface AgentReadinessOptions {
   adapters: Pick<AdapterRegistry, 'list'>;
   detection: Pick<AgentDetection, 'detectAgent'>;
   launch: Pick<AgentLaunch, 'composeSpawnInputs'>;
+  programFit: Pick<ProgramFit, 'misfitOf'>;
   executions: Pick<SessionExecutionManager, 'run'>;
   /** Where the owner chats, and where the agents are tried as he would use them. */
   chatWorkspace: Pick<WorkspaceResolver, 'resolveOrCreate'>;
@@ -69,10 +71,11 @@ export function createAgentReadiness(options: AgentReadinessOptions) {
           ...execution,
           command,
           cwd,
-          env,
+          env: { ...env, ...adapter.trialEnv },
           timeoutMs: RUNTIME_READINESS_TIMEOUT_MS,
           allowShellShim: true, // what it asks is always the same
           decoders: adapter,
+          misfitOf: (failure) => options.programFit.misfitOf(adapter, failure),
           onAgentSessionId: options.onUnownedConversation,
           log: log.child({ scope: 'runtime-readiness', agent: adapter.id }),
           ...clock,

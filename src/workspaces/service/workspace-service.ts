@@ -20,6 +20,7 @@ import type { CliCommands } from '../harness/harness-policy.ts';
 import { HarnessSurfaceManager } from '../harness/harness-surfaces.ts';
 import { removeOldLogs } from '../headless/old-logs.ts';
 import { HeadlessTaskRegistry } from '../headless/task-registry.ts';
+import { createProgramFit } from '../launch/program-fit.ts';
 import { startDeskInbound } from '../issues/desk-inbound.ts';
 import { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
 import { createIssueDiscussion } from '../issues/issue-discussion.ts';
@@ -228,6 +229,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const headlessActivity = new WorkspaceHeadlessActivityTracker();
   const launch = createAgentLaunch({ home, appHome, projectId, env, config, tools, proofs, adapters, log });
   const detection = createAgentDetection({ adapters, env });
+  const programFit = createProgramFit({ env, command: config.command });
   const replaceSessionRuntime = createRuntimeReplacement({ ...stores, launch });
   const rememberConversation = createRememberConversation({ sessionRegistry, resumeRegistry, log });
   const conversations = createSessionConversations({
@@ -302,6 +304,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     replaceRuntime: replaceSessionRuntime,
   });
   const headlessRuns = createHeadlessRuns({
+    programFit,
     ...stores,
     config,
     logsDir: headlessLogsDir,
@@ -542,7 +545,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       refreshSessionTitles,
     }),
     detectAgents: detection.detectAgents,
-    ...createAgentReadiness({ ...stores, config, detection, launch, executions, chatWorkspace, onUnownedConversation }),
+    ...createAgentReadiness({ ...stores, config, detection, launch, programFit, executions, chatWorkspace, onUnownedConversation }),
     computeSpawnPlan: launch.computeSpawnPlan,
     ...issueViews,
     ...createConnectorDesks({ registry }),
