@@ -2,6 +2,7 @@
 //
 // The gateway knows an order by the number that we give it, and an order with the number of an open one changes that one. After its
 // nightly restart it can propose numbers again that are taken, so a new one is above all that the ledger and the gateway know of.
+import type { Clock } from '@corvask/base/clock.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { orderIdOf, parseOrderId } from '@corvask/uta-protocol/order-sending.ts';
 import { EventName, isNonFatalError, type ErrorCode } from '@stoqey/ib';
@@ -14,7 +15,10 @@ type IsWanted = (order: GatewayOrder) => boolean;
 /** What the gateway says of an order that has come to its end. */
 export const endedStatuses = new Set(['Filled', 'Cancelled', 'ApiCancelled']);
 
-export function knownOrders(link: GatewayLink) {
+/** For so long, what the gateway has told unasked of an order that has ended is taken for all of it. */
+const freshMs = 60_000;
+
+export function knownOrders(link: GatewayLink, clock: Clock) {
   /** The ids that were given out, by the broker's permanent ones. */
   const ids = new Map<number, string>();
   let lastNumber = 0;
@@ -65,6 +69,15 @@ export function knownOrders(link: GatewayLink) {
     return open.filter(({ status }) => !endedStatuses.has(status)); // some stay a moment longer
   }
 
+  /** Since when orders are known to have ended, by their permanent ids. */
+  const endedSince = new Map<number, number>();
+
+  function isFresh({ permId }: GatewayOrder): boolean {
+    const since = endedSince.get(permId) ?? clock.elapsed();
+    endedSince.set(permId, since);
+    return clock.elapsed() - since < freshMs;
+  }
+
   const latestOf = (isWanted: IsWanted): GatewayOrder | undefined => [...news.found.values()].find(isWanted);
 
   async function find(isWanted: IsWanted): Promise<GatewayOrder | undefined> {
@@ -73,9 +86,10 @@ export function knownOrders(link: GatewayLink) {
     const latest = latestOf(isWanted);
     // That it is filled is sometimes told before how much, and a part may have been filled earlier.
     const isWhole = latest?.filled.gt(0) === true && latest.filled.gte(latest.libraryOrder.totalQuantity ?? 0);
-    if (latest !== undefined && endedStatuses.has(latest.status) && (latest.status !== 'Filled' || isWhole))
-      return { ...latest, isOpen: false };
-    return (await readEndedOrders(link)).find(isWanted);
+    const ended = latest !== undefined && endedStatuses.has(latest.status) ? { ...latest, isOpen: false } : undefined;
+    if (ended && (isWhole || (ended.status !== 'Filled' && isFresh(ended)))) return ended;
+    // The fills of a cancelled order can be told after its end, and only when they are asked for.
+    return (await readEndedOrders(link)).find(isWanted) ?? ended;
   }
 
   async function findById(orderId: string): Promise<GatewayOrder | undefined> {

@@ -78,9 +78,10 @@ export async function readEndedOrders(link: GatewayLink): Promise<GatewayOrder[]
   const [orders, fills] = await Promise.all([readCompleted(link), readFills(link)]);
   return orders.map((order) => {
     const { orderId = 0, clientId, cumQty = 0, avgPrice } = fills.get(order.permId) ?? {};
-    if (avgPrice === undefined || !order.filled.eq(cumQty)) return order; // the price of a part is not that of the whole
+    if (avgPrice === undefined || order.filled.gt(cumQty)) return order; // the price of a part is not that of the whole
     return {
       ...order,
+      filled: new Decimal(cumQty),
       libraryOrder: { ...order.libraryOrder, orderId },
       isOwn: isFrom(link, clientId, orderId),
       averagePrice: new Decimal(avgPrice),

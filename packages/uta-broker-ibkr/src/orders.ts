@@ -75,7 +75,7 @@ interface NumberedOrder {
 }
 
 export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock: Clock) {
-  const orders = knownOrders(link);
+  const orders = knownOrders(link, clock);
   const { idOf, openOrderOf, listOpen, find, read } = orders;
   /** How often something has gone out that changes an order. */
   let sentCount = 0;

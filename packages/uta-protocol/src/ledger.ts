@@ -163,13 +163,17 @@ export interface RejectResult {
   operationCount: number;
 }
 
+/** What the broker tells of an order that the ledger knows. */
 export interface OrderStatusUpdate {
   orderId: string;
   symbol: string;
-  previousStatus: 'submitted';
-  currentStatus: 'filled' | 'cancelled' | 'rejected';
+  previousStatus: OperationStatus;
+  /** "unknown": it has ended, and the broker doesn't tell how. "submitted": it waits, although the ledger had it as ended. */
+  currentStatus: 'filled' | 'cancelled' | 'rejected' | 'unknown' | 'submitted';
   filledQty?: string;
   filledPrice?: string;
+  /** What of it the ledger has booked as a difference before. */
+  bookedQty?: string;
   side?: Side;
 }
 

@@ -6,17 +6,16 @@ type Account = Parameters<typeof startOrderSyncPoller>[0] extends () => Iterable
 
 const update = { orderId: '7', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' } as const;
 
-type Settings = Partial<Omit<Account, 'git' | 'orderSync'> & Account['git'] & Account['orderSync']> & { id: string };
+type Settings = Partial<Omit<Account, 'orderSync'> & Account['orderSync']> & { id: string };
 
 function poll(accounts: Settings[], options: OrderSyncPollerOptions = {}) {
   const clock = manualClock();
   const lines: string[] = [];
   const visits: string[] = [];
-  const instances = accounts.map(({ id, keyless = false, health = 'healthy', getPendingOrderIds, ...answers }): Account => ({
+  const instances = accounts.map(({ id, keyless = false, health = 'healthy', ...answers }): Account => ({
     id,
     keyless,
     health,
-    git: { getPendingOrderIds: getPendingOrderIds ?? (() => [{ orderId: '7', symbol: 'AAPL' }]) },
     orderSync: {
       sync: async () => {
         visits.push(`sync ${id}`);
@@ -53,7 +52,6 @@ test('visits healthy accounts in turn, whatever becomes of one of them', async (
   const { poller, lines, visits } = poll([
     { id: 'data', keyless: true },
     { id: 'ill', health: 'degraded' },
-    { id: 'idle', getPendingOrderIds: () => [] },
     { id: 'bad', sync: () => Promise.reject(new Error('no')), observeExternalOrders: () => Promise.reject(new Error('neither')) },
     {
       id: 'good',
@@ -69,7 +67,7 @@ test('visits healthy accounts in turn, whatever becomes of one of them', async (
     '[order-sync] good: recorded 3 external order(s)',
     '[order-sync] good: 2 order(s) updated (AAPL→filled, 7→filled)',
   ]);
-  expect(visits).toEqual(['observe idle', 'observe last', 'sync last']);
+  expect(visits).toEqual(['observe last', 'sync last']);
 });
 
 test('an account that does not answer holds up the others once, and is left out until it has', async () => {

@@ -3,12 +3,10 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { OrderStatusUpdate } from '@corvask/uta-protocol/ledger.ts';
 import { createPump } from '#src/core/pump.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
-import type { TradingGit } from './git/trading-git.ts';
 import type { OrderSync } from './order-sync.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 
 interface PolledAccount extends Pick<UnifiedTradingAccount, 'id' | 'keyless' | 'health'> {
-  git: Pick<TradingGit, 'getPendingOrderIds'>;
   orderSync: Pick<OrderSync, 'sync' | 'observeExternalOrders'>;
 }
 
@@ -43,7 +41,6 @@ export function startOrderSyncPoller(
         say(`external-order observation failed — ${errorMessage(error)}`);
       }
     }
-    if (account.git.getPendingOrderIds().length === 0) return;
     try {
       const { updatedCount, updates } = await account.orderSync.sync();
       if (updatedCount > 0) say(`${updatedCount} order(s) updated (${updates.map(summary).join(', ')})`);

@@ -7,6 +7,7 @@ import type { AccountReader } from './account-reader.ts';
 import type { BrokerConnection } from './broker-connection.ts';
 import type { ContractIdentity } from './contract-identity.ts';
 import { observedOrders, type ObservedOrder } from './git/own-commits.ts';
+import { isUnpriced, type EndedOrder } from './git/order-index.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import type { UnansweredOrders } from './unanswered-orders.ts';
 import { endedFill, fillOf, isWorking, sideOf } from './open-order.ts';
@@ -24,6 +25,14 @@ export interface OrderSyncOptions {
 
 const minute = 60_000;
 
+/** A broker that lags, or comes back from maintenance, knows of no orders for a while. */
+const missingForMs = 5 * minute;
+const missingLooks = 3;
+/** For so long a list may still hold an order that has ended. */
+const listLagMs = minute;
+/** So many orders that have ended are asked for at once, beside those whose fill is missing. */
+const mostEndedLooks = 5;
+
 /** The pauses between the looks for what the broker has not told yet. */
 const lookAgainMs = [5_000, 30_000, 120_000];
 
@@ -37,6 +46,10 @@ export class OrderSync {
   /** One pass at a time, so that each knows what the one before it has recorded. */
   readonly #passes = new WriteQueue();
   readonly #polls = new Map<string, { firstSeenAt: number; lastPolledAt: number }>();
+  /** Orders that the broker neither lists nor knows by their id, although the ledger has them as waiting. */
+  readonly #missing = new Map<string, { since: number; looks: number }>();
+  /** How long orders had ended when they were last asked for. */
+  #endedLooks = new Map<string, number>();
   /** The broker may hold an order that the ledger has no id for. */
   #outcomeUnknown: boolean;
   /** There are orders that bring others once they are filled. */
@@ -73,10 +86,10 @@ export class OrderSync {
     this.#cancelLook?.();
   }
 
-  /** Records what became of the pending orders. */
+  /** Records what became of the pending orders, and what the broker tells late of those that have ended. */
   async sync(delayMs = 0): Promise<SyncResult> {
     const { git, clock } = this.#options;
-    if (git.getPendingOrderIds().length === 0 && git.getUnpricedOrders().length === 0) return nothingNew();
+    if (git.getPendingOrderIds().length === 0 && git.getEndedOrders().length === 0) return nothingNew();
     if (delayMs > 0) await new Promise<void>((resolve) => void clock.after(delayMs, resolve));
     const result = await this.#passes.run(() => this.#sync());
     if (result.updatedCount > 0) {
@@ -93,21 +106,20 @@ export class OrderSync {
 
   /** An order that cannot be read is left out, and fails the pass once the news of the others is recorded. */
   async #sync(): Promise<SyncResult> {
-    const { broker, git, connection } = this.#options;
+    const { broker, connection } = this.#options;
     const updates: OrderStatusUpdate[] = [];
     const failures: unknown[] = [];
-    const look = async (ref: PendingOrderRef, isNews: (found: OpenOrder) => boolean) => {
+    const look = async (ref: PendingOrderRef, newsIn: (order: OpenOrder | undefined) => OrderStatusUpdate | undefined) => {
       try {
-        const found = await connection.ask(() => broker.getOrder(ref.orderId, ref.localSymbol));
-        if (found && isNews(found)) updates.push(this.#updateOf(ref, found));
+        const order = await connection.ask(() => broker.getOrder(ref.orderId, ref.localSymbol));
+        const update = newsIn(order ?? undefined);
+        if (update) updates.push(update);
       } catch (error) {
         failures.push(error);
       }
     };
-    for (const ref of await this.#candidates()) await look(ref, (found) => !isWorking(found));
-    for (const ref of git.getUnpricedOrders()) {
-      if (this.#isPollDue(ref.orderId)) await look(ref, (found) => endedFill(found) !== undefined);
-    }
+    for (const ref of await this.#candidates()) await look(ref, (order) => this.#newsOfPending(ref, order));
+    for (const ended of this.#endedOrdersToAsk()) await look(ended, (order) => order && this.#newsOfEnded(ended, order));
     const result = updates.length === 0 ? nothingNew() : await this.#record(updates);
     if (failures.length > 0) throw failures[0];
     return result;
@@ -117,9 +129,67 @@ export class OrderSync {
     const { git, reader } = this.#options;
     const stateAfter = await reader.getState();
     // A push may have told of some in the meantime.
-    const open = new Set([...git.getPendingOrderIds(), ...git.getUnpricedOrders()].map(({ orderId }) => orderId));
-    const news = updates.filter(({ orderId }) => open.has(orderId));
+    const pending = new Set(git.getPendingOrderIds().map(({ orderId }) => orderId));
+    const statusOf = (orderId: string) => (pending.has(orderId) ? 'submitted' : git.getEndedOrder(orderId)?.result.status);
+    const news = updates.filter(({ orderId, previousStatus }) => statusOf(orderId) === previousStatus);
     return news.length === 0 ? nothingNew() : git.sync(news, stateAfter);
+  }
+
+  #newsOfPending(ref: PendingOrderRef, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
+    const { clock, warn } = this.#options;
+    const { orderId, symbol } = ref;
+    if (order !== undefined) {
+      this.#missing.delete(orderId);
+      return isWorking(order) ? undefined : this.#updateOf(ref, order);
+    }
+    const { since, looks } = this.#missing.get(orderId) ?? { since: clock.elapsed(), looks: 0 };
+    this.#missing.set(orderId, { since, looks: looks + 1 });
+    if (looks + 1 < missingLooks || clock.elapsed() - since < missingForMs) return undefined;
+    this.#missing.delete(orderId);
+    warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);
+    return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };
+  }
+
+  /** Each is asked for again once it has ended twice as long ago. */
+  #endedOrdersToAsk(): EndedOrder[] {
+    const { git, clock } = this.#options;
+    const ended = git.getEndedOrders().map((order) => ({ order, name: `${order.orderId} ${order.endedAt}`, age: ageOf(order, clock) }));
+    const lastLook = (name: string) => this.#endedLooks.get(name) ?? 0;
+    const due = ended.filter(({ name, age }) => age >= 2 * lastLook(name));
+    const [unpriced, others] = [true, false].map((isWanted) => due.filter(({ order }) => isUnpriced(order.result) === isWanted));
+    const asked = [...(unpriced ?? []), ...(others ?? []).slice(0, mostEndedLooks)];
+    this.#endedLooks = new Map([
+      ...ended.map(({ name }) => [name, lastLook(name)] as const),
+      ...asked.map(({ name, age }) => [name, age] as const),
+    ]);
+    return asked.map(({ order }) => order);
+  }
+
+  #newsOfEnded(ended: EndedOrder, order: OpenOrder): OrderStatusUpdate | undefined {
+    const { clock, identity, reader } = this.#options;
+    const { orderId, symbol, result, endedAt } = ended;
+    const previousStatus = result.status;
+    if (isWorking(order))
+      return ageOf(ended, clock) < listLagMs ? undefined : { orderId, symbol, previousStatus, currentStatus: 'submitted' };
+    const fill = endedFill(order);
+    const isMore = isUnpriced(result) || result.status === 'unknown' || Number(fill?.filledQty) > Number(result.filledQty ?? 0);
+    if (fill === undefined || !isMore) return undefined;
+    const booked = reader.wallet.bookedSince(Date.parse(endedAt), identity.stamp(order.contract), order.order);
+    return { ...this.#updateOf(ended, order), previousStatus, ...(booked.gt(0) && { bookedQty: booked.toFixed() }) };
+  }
+
+  /** An order that the broker lists as open waits, whatever it has said before. */
+  async #reopen(openOrders: OpenOrder[]): Promise<void> {
+    const { broker, git, clock } = this.#options;
+    const updates: OrderStatusUpdate[] = [];
+    for (const { orderId } of openOrders) {
+      const ended = git.getEndedOrder(orderId);
+      if (ended === undefined || ageOf(ended, clock) < listLagMs) continue;
+      const order = await broker.getOrder(orderId, ended.localSymbol).catch(() => undefined); // asked again
+      const update = order && isWorking(order) && this.#newsOfEnded(ended, order);
+      if (update) updates.push(update);
+    }
+    if (updates.length > 0) await this.#record(updates);
   }
 
   /** A listing spares every order that it holds. Missing from it proves nothing: some venues list conditional orders elsewhere. */
@@ -130,6 +200,7 @@ export class OrderSync {
     const openOrders = await this.#openOrders();
     if (openOrders === undefined) return pending.filter(({ orderId }) => this.#isPollDue(orderId));
     const listed = new Set(openOrders.map(({ orderId }) => orderId));
+    for (const orderId of listed) this.#missing.delete(orderId);
     return pending.filter(({ orderId }) => !listed.has(orderId));
   }
 
@@ -177,6 +248,7 @@ export class OrderSync {
     const own = new Set(lost.flatMap(({ open, legs }) => [open, ...legs].map(({ orderId }) => orderId)));
     const isForeign = ({ orderId }: OpenOrder) => !own.has(orderId) && !git.getKnownOrderIds().has(orderId);
     const openOrders = await this.#openOrders();
+    if (openOrders) await this.#reopen(openOrders);
     const listed = (openOrders ?? []).filter(isForeign); // where none are listed, only orders from here are followed
     if (lost.length + listed.length === 0) return { observed: 0 };
     const stateAfter = await reader.getState();
@@ -202,5 +274,7 @@ export class OrderSync {
     return { observed: found.length + foreign.length };
   }
 }
+
+const ageOf = ({ endedAt }: EndedOrder, clock: Clock): number => (endedAt === '' ? Infinity : clock.now() - Date.parse(endedAt));
 
 const nothingNew = (): SyncResult => ({ hash: '', updatedCount: 0, updates: [] });

@@ -60,12 +60,13 @@ function amount(text: string | undefined): Decimal | undefined {
 }
 
 /**
- * Finds the fills that commits record, each order's once: with the first commit that tells them. Commits go in one after
- * another, oldest first.
+ * Finds the fills that commits record, each once: with the first commit that tells of it. What an order has filled beyond that is a fill
+ * of its own. Commits go in one after another, oldest first.
  */
 export class FillReader {
   readonly #facts = new Map<string, OrderFacts>();
-  readonly #counted = new Set<string>();
+  /** What orders have filled so far, and for how much money. */
+  readonly #counted = new Map<string, { quantity: Decimal; value: Decimal }>();
   /** A reconcile names its instrument by `nerithId` alone. */
   readonly #contracts = new Map<string, Contract>();
   /** What orders from elsewhere had filled when they were found: counted as a difference by then, or not yet. */
@@ -94,11 +95,19 @@ export class FillReader {
       const side = result.side ?? facts.side;
       const fill = { ...facts, side, quantity: told, price, result, toldAt: this.#resultCount };
       if (orderId === undefined) fills.push({ commit, ...fill });
-      else if (!this.#counted.has(orderId)) {
-        this.#counted.add(orderId);
+      else {
+        const before = this.#counted.get(orderId);
+        if (before && told.lte(before.quantity)) continue;
+        this.#counted.set(orderId, { quantity: told, value: told.times(price) });
         const { booked, early } = this.#found.get(orderId) ?? { booked: 0 };
-        const quantity = told.minus(booked);
-        if (quantity.gt(0)) fills.push({ commit, orderId, ...fill, quantity, ...(early && { early }) });
+        const bookedSince = operation.action === 'syncOrders' ? (amount(result.bookedQty) ?? 0) : 0;
+        const quantity = told.minus(before?.quantity ?? booked).minus(bookedSince);
+        if (!quantity.gt(0)) continue;
+        if (before === undefined) fills.push({ commit, orderId, ...fill, quantity, ...(early && { early }) });
+        else {
+          const rest = told.times(price).minus(before.value).div(told.minus(before.quantity));
+          fills.push({ commit, orderId, ...fill, quantity, price: rest, result: { ...result, filledPrice: rest.toFixed() } });
+        }
       }
     }
     this.#previous = commit;

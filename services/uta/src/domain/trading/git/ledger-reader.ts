@@ -17,8 +17,9 @@ import { commitLog, type LogOptions } from './commit-log.ts';
 import { reviveDecimals } from './commit-record.ts';
 import type { CostBasis } from './cost-basis.ts';
 import type { LedgerHistory } from './ledger-history.ts';
+import { isUnpriced, type EndedOrder } from './order-index.ts';
 
-/** How long a broker is asked what an order has filled that ended or was replaced; some never tell. */
+/** How long a holding that changes may be the work of an order that has ended or was replaced; some brokers never tell its fill. */
 const lateFillMs = 10 * 60_000;
 
 const dayMs = 24 * 60 * 60_000;
@@ -66,9 +67,19 @@ export class LedgerReader {
     return this.history.orders.entryOf(orderId);
   }
 
-  /** Orders that ended a short while ago, and whose fill the broker has not told yet. */
-  getUnpricedOrders(): PendingOrderRef[] {
-    return this.history.orders.unpriced(this.#lateFillStart);
+  /** Orders that ended within a day, and of which the broker may still tell something else. */
+  getEndedOrders(): EndedOrder[] {
+    return this.history.orders.ended(new Date(this.clock.now() - dayMs).toISOString());
+  }
+
+  /** Those that ended a short while ago, and whose fill the broker has not told yet. */
+  getUnpricedOrders(): EndedOrder[] {
+    return this.getEndedOrders().filter(({ endedAt, result }) => endedAt >= this.#lateFillStart && isUnpriced(result));
+  }
+
+  /** An order that has ended as far as the ledger knows. */
+  getEndedOrder(orderId: string): EndedOrder | undefined {
+    return this.history.orders.endedOrder(orderId);
   }
 
   /** What `recomputeCostBasisFromCommits` gives for the whole ledger, without reading it again. */

@@ -79,7 +79,9 @@ export class OrderHistory {
     if (operations.some(({ action }) => action === 'syncOrders')) {
       for (const result of results) {
         const row = result.success ? this.#byId.get(result.orderId ?? '') : undefined;
-        if (row) Object.assign(row, fillFields(result), { status: result.status, resolvedAt: timestamp });
+        if (row === undefined) continue;
+        Object.assign(row, fillFields(result), { status: result.status, resolvedAt: timestamp });
+        if (result.status === 'submitted') delete row.resolvedAt;
       }
     }
     this.#previous = commit;

@@ -17,6 +17,12 @@ export type LedgerOrder = Pick<Extract<Operation<WireOrder>, { action: 'placeOrd
 
 type Instrument = Omit<PendingOrderRef, 'orderId'>;
 
+export interface EndedOrder extends PendingOrderRef {
+  /** When the ledger heard of it; empty when that is long ago. */
+  endedAt: string;
+  result: OperationResult;
+}
+
 interface IndexedOrder {
   /** Place in the order of first appearance. */
   position: number;
@@ -36,8 +42,8 @@ export class OrderIndex {
   readonly #orders = new Map<string, IndexedOrder>();
   readonly #orderIds = new Set<string>();
   readonly #pending = new Set<IndexedOrder>();
-  /** With the time at which the ledger heard of their end. */
-  readonly #unpriced = new Map<IndexedOrder, string>();
+  /** Orders that have ended, with the time at which the ledger heard of it. Brokers tell of some fills hours later. */
+  readonly #ended = new Map<IndexedOrder, string>();
   /** Waiting orders whose place at the venue another one has taken, and since when. */
   readonly #replaced = new Map<IndexedOrder, string>();
   /** By what names an order by its id alone: the order as it was then. */
@@ -59,10 +65,17 @@ export class OrderIndex {
     return [...this.#pending].toSorted((a, b) => a.position - b.position).map(({ ref }) => ({ ...ref }));
   }
 
-  /** Ended since then, but the broker has not told yet what they filled and at which price. */
-  unpriced(since: string): PendingOrderRef[] {
-    for (const [order, endedAt] of this.#unpriced) if (endedAt < since) this.#unpriced.delete(order);
-    return [...this.#unpriced.keys()].map(({ ref }) => ({ ...ref }));
+  /** Ended since then, unless they were filled and the broker has told it all. */
+  ended(since: string): EndedOrder[] {
+    for (const [order, endedAt] of this.#ended) if (endedAt < since) this.#ended.delete(order);
+    return [...this.#ended.keys()].flatMap(({ ref }) => this.endedOrder(ref.orderId) ?? []);
+  }
+
+  /** An order that has ended as far as the ledger knows. Nothing when another one has taken its place. */
+  endedOrder(orderId: string): EndedOrder | undefined {
+    const order = this.#orders.get(orderId);
+    if (order?.knownResult === undefined || order.next !== undefined || this.#pending.has(order)) return undefined;
+    return { ...order.ref, endedAt: this.#ended.get(order) ?? '', result: order.knownResult };
   }
 
   /** The order that a cancellation, a change, or a result of a synchronisation is about. */
@@ -115,8 +128,8 @@ export class OrderIndex {
         this.#replaced.delete(order);
         if (result.status === 'submitted') this.#pending.add(order);
         else this.#pending.delete(order);
-        if (isUnpriced(result)) this.#unpriced.set(order, timestamp);
-        else this.#unpriced.delete(order);
+        if (mayTellMore(result)) this.#ended.set(order, timestamp);
+        else this.#ended.delete(order);
       }
       for (const leg of result.legs ?? []) {
         if (!leg.orderId || named.has(leg.orderId)) continue;
@@ -175,8 +188,10 @@ function exitOf(operation: Operation<WireOrder>, { kind }: OrderLeg): LedgerOrde
   return { contract, order: OrderHelper.toWire(copyOrder(exit)) };
 }
 
-/** An order that was cancelled may have filled a part before; a synchronisation has asked for it. */
-function isUnpriced({ action, status, filledQty, filledPrice }: OperationResult): boolean {
-  if (status === 'filled') return !filledQty || !filledPrice;
-  return status === 'cancelled' && action !== 'syncOrders' && !filledQty;
-}
+/** A cancelled order may have filled a part before, or more than was told at first. */
+const mayTellMore = ({ status, filledQty, filledPrice }: OperationResult): boolean =>
+  status === 'cancelled' || status === 'unknown' || (status === 'filled' && (!filledQty || !filledPrice));
+
+/** Whether it isn't known what an order that has ended has filled, and at which price. A synchronisation has asked for it. */
+export const isUnpriced = ({ action, status, filledQty, filledPrice }: OperationResult): boolean =>
+  status === 'filled' ? !filledQty || !filledPrice : status === 'cancelled' && action !== 'syncOrders' && !filledQty;

@@ -30,7 +30,7 @@ export function settledOrders(updates: OrderStatusUpdate[]): OwnCommit {
   return {
     message: `[sync] ${named.join(', ')}${more}`,
     operations: [{ action: 'syncOrders' }],
-    results: updates.map(({ orderId, symbol, currentStatus, filledQty, filledPrice, side }) => ({
+    results: updates.map(({ orderId, symbol, currentStatus, filledQty, filledPrice, bookedQty, side }) => ({
       action: 'syncOrders',
       success: true,
       orderId,
@@ -38,6 +38,7 @@ export function settledOrders(updates: OrderStatusUpdate[]): OwnCommit {
       status: currentStatus,
       ...(filledQty !== undefined && { filledQty }),
       ...(filledPrice !== undefined && { filledPrice }),
+      ...(bookedQty !== undefined && { bookedQty }),
       ...(side !== undefined && { side }),
     })),
   };

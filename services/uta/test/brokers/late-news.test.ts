@@ -1,0 +1,102 @@
+// What a broker tells late, wrongly for a while, or never.
+import { Decimal } from 'decimal.js';
+import { expect, test } from 'vitest';
+import { startOrderSyncPoller } from '../../src/domain/trading/order-sync-poller.ts';
+import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
+import { openAccount as openAlpacaAccount } from './alpaca/alpaca-account-fixture.ts';
+import { openAccount as openGatewayAccount } from './ibkr/gateway-account-fixture.ts';
+
+const minute = 60_000;
+const stop = { action: 'SELL', orderType: 'STP', totalQuantity: '2', auxPrice: '90', tif: 'GTC' } as const;
+
+interface Opened {
+  account: UnifiedTradingAccount;
+  clock: { after: (ms: number, task: () => void) => unknown };
+}
+
+/** Lets the account look after its orders for so long. */
+async function pass({ account, clock }: Opened, minutes: number): Promise<void> {
+  const poller = startOrderSyncPoller(() => [account], { clock: clock as never, observeIntervalMs: 2 * minute, log: () => {} });
+  await new Promise<void>((resolve) => void clock.after(minutes * minute, resolve));
+  await poller.stop();
+}
+
+const trades = ({ git }: UnifiedTradingAccount) => git.tradeHistory().map(({ side, quantity, price }) => `${side} ${quantity} at ${price}`);
+const statuses = ({ git }: UnifiedTradingAccount) => git.orderHistory().map(({ status }) => status);
+
+test('a stop that was filled over night, of which the gateway tells nothing the next day, has ended with an unknown outcome', async () => {
+  await using opened = await openGatewayAccount();
+  const { gateway, account, push } = opened;
+  account.stagePlaceOrder({ ...stop, nerithId: 'ibkr|265598' });
+  await push();
+  const [order] = gateway.orders.splice(0);
+  await pass(opened, 3);
+  expect(statuses(account)).toEqual(['submitted']);
+  await pass(opened, 6);
+  expect([statuses(account), account.git.getPendingOrderIds()]).toEqual([['unknown'], []]);
+  expect(account.git.status().refused?.[0]?.operations).toEqual([expect.stringMatching(/^Sell 2 AAPL.* → outcome unknown/)]);
+  // It was there all the same.
+  gateway.orders.push(order!);
+  await pass(opened, 3);
+  expect([statuses(account), account.git.getPendingOrderIds()]).toMatchObject([['submitted'], [{ symbol: 'AAPL' }]]);
+  gateway.setPrice(265598, 89);
+  await pass(opened, 1);
+  expect([statuses(account), trades(account)]).toEqual([['filled'], ['SELL 2 at 89']]);
+});
+
+test('a fill that the gateway tells an hour late is still a trade at its price', async () => {
+  await using opened = await openGatewayAccount();
+  const { gateway, account, push } = opened;
+  gateway.change({ isSlow: true });
+  gateway.fail({ request: 'fills', act: { code: 162, message: 'Not yet' }, times: Infinity });
+  account.stagePlaceOrder({ ...stop, action: 'BUY', orderType: 'MKT', auxPrice: undefined, tif: 'DAY', nerithId: 'ibkr|265598' });
+  await push();
+  await pass(opened, 60);
+  expect(trades(account)).toEqual([]);
+  gateway.heal();
+  await pass(opened, 70);
+  expect([statuses(account), trades(account)]).toEqual([['filled'], ['BUY 2 at 100']]);
+});
+
+test('what a cancelled order has filled is a trade, however late it is told', async () => {
+  const limit = { action: 'BUY', orderType: 'LMT', totalQuantity: '5', lmtPrice: '90', tif: 'GTC' } as const;
+  {
+    await using opened = await openGatewayAccount();
+    const { gateway, account, push } = opened;
+    account.stagePlaceOrder({ ...limit, nerithId: 'ibkr|265598' });
+    account.stageCancelOrder({ orderId: (await push()).submitted[0]!.orderId! });
+    await push();
+    await pass(opened, 30);
+    Object.assign(gateway.orders[0]!, { filled: new Decimal(2), averagePrice: new Decimal(90) });
+    await pass(opened, 40);
+    expect([statuses(account), trades(account)]).toEqual([['cancelled'], ['BUY 2 at 90']]);
+  }
+  await using opened = await openAlpacaAccount();
+  const { alpaca, account, push } = opened;
+  account.stagePlaceOrder({ ...limit, nerithId: 'alpaca|AAPL' });
+  const { orderId = '' } = (await push()).submitted[0]!;
+  alpaca.fill(orderId, 1);
+  account.stageCancelOrder({ orderId });
+  await push();
+  await pass(opened, 30);
+  Object.assign(alpaca.orders[0]!, { filled: new Decimal(3), average: new Decimal(88) });
+  await pass(opened, 40);
+  expect([statuses(account), trades(account)]).toEqual([['cancelled'], ['BUY 2 at 87', 'BUY 1 at 90']]);
+});
+
+test('an order that the broker has told as cancelled, and then lists again, waits and can be cancelled', async () => {
+  await using opened = await openAlpacaAccount();
+  const { alpaca, account, push } = opened;
+  account.stagePlaceOrder({ ...stop, nerithId: 'alpaca|AAPL' });
+  const { orderId = '' } = (await push()).submitted[0]!;
+  alpaca.orders[0]!.status = 'canceled';
+  await pass(opened, 5);
+  expect(statuses(account)).toEqual(['cancelled']);
+  alpaca.orders[0]!.status = 'new';
+  await pass(opened, 3);
+  expect([statuses(account), account.git.getPendingOrderIds()]).toMatchObject([['submitted'], [{ orderId }]]);
+  account.stageCancelOrder({ orderId });
+  expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
+  await pass(opened, 5);
+  expect([statuses(account), alpaca.orders[0]!.status]).toEqual([['cancelled'], 'canceled']);
+});
