@@ -319,7 +319,11 @@ test.for([
   ],
   [
     place(perpetual, 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' }),
-    '{"category":"USDT-FUTURES","symbol":"SOLUSDT","qty":"1","side":"buy","clientOid":"ID","price":"90","orderType":"limit","timeInForce":"gtc"}',
+    '{"category":"USDT-FUTURES","symbol":"SOLUSDT","qty":"1","side":"buy","clientOid":"ID","price":"90","orderType":"limit","timeInForce":"gtc","marginMode":"crossed"}',
+  ],
+  [
+    close(perpetual),
+    '{"category":"USDT-FUTURES","symbol":"SOLUSDT","qty":"3","side":"buy","clientOid":"ID","orderType":"market","timeInForce":"gtc","reduceOnly":"yes","marginMode":"crossed"}',
   ],
   [place(perpetual, 'BUY', 'MKT', { totalQuantity: '1' }, { stopLoss: { price: '80' } }), 'classic accounts only'],
 ] as const)('a unified account at Bitget: %#', async ([act, expected]) => {
@@ -327,11 +331,13 @@ test.for([
     'v3/account/settings': { holdMode: 'one_way_mode' },
     'v3/trade/place-order': { orderId: '7' },
     'v3/trade/order-info': { orderId: '7' },
-    'v3/position/current-position': { list: [] },
     'v3/account/assets': { assets: [] },
   };
   const { broker, requests } = await open('bitget', { ...keys, password: 'a-password' }, (request) => {
     const path = request.url.pathname.replace('/api/', '');
+    const short = { symbol: 'SOLUSDT', posSide: 'short', total: '3', avgPrice: '100', marginMode: 'crossed', leverage: '2' };
+    const holds = request.url.searchParams.get('category') === 'USDT-FUTURES';
+    if (path === 'v3/position/current-position') return { code: '00000', msg: 'success', data: { list: holds ? [short] : [] } };
     if (path in answers) return { code: '00000', msg: 'success', data: answers[path] };
     const answer = bitgetAnswer(request);
     if (!path.endsWith('public/symbols')) return answer;
