@@ -3,12 +3,17 @@
 // account that is no demo account is refused.
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
+import { ExchangeClient } from '@corvask/uta-broker-ccxt/exchange-client.ts';
+import { configSchema } from '@corvask/uta-broker-ccxt/exchange-settings.ts';
 import type { IBroker, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { abilityProblem } from '@corvask/uta-protocol/order-abilities.ts';
+import { floorToStep } from '@corvask/uta-protocol/order-sending.ts';
 import { getBrokerPreset } from '@corvask/uta-protocol/presets.ts';
+import type { Exchange } from 'ccxt';
 import { Decimal } from 'decimal.js';
 import { createBroker } from '#uta/domain/trading/brokers/create-broker.ts';
 import { brokerEngineLoader } from '#uta/domain/trading/brokers/engine-loader.ts';
@@ -17,7 +22,7 @@ import { tryBalances } from './try-balances.ts';
 interface Trial {
   preset: string;
   /** What makes it a demo account. */
-  demo: Record<string, string>;
+  demo: Record<string, string | boolean>;
   /** The form's other fields, and the variables that hold them. */
   keys: Record<string, string>;
   /** Something to trade for about 20 dollars. */
@@ -26,6 +31,12 @@ interface Trial {
   isShare?: true;
   /** Market orders name the money, not the quantity. */
   buysForMoney?: true;
+  /** A waiting order can't be changed. */
+  keepsOrders?: true;
+  /** A position is added to before it is closed. */
+  addsToPosition?: true;
+  /** A stop is placed and found again. With a question, the exchange itself is asked meanwhile. */
+  stop?: { question?: string; ask?: (exchange: Exchange) => Promise<unknown> };
 }
 
 const alpaca = {
@@ -34,21 +45,47 @@ const alpaca = {
   keys: { apiKey: 'ALPACA_PAPER_KEY', apiSecret: 'ALPACA_PAPER_SECRET' },
 };
 
+/** An exchange that is known by its name. */
+const other = (exchange: string, keys: Record<string, string>) => ({
+  preset: 'ccxt-custom',
+  demo: { exchange, demoTrading: true },
+  keys,
+  instrument: 'BTC/USDT',
+  keepsOrders: true as const,
+});
+
+/** Waiting stops in a list that wasn't asked for one kind of order. */
+const stopsAmongAll = async (exchange: Exchange): Promise<number> => {
+  const orders = await exchange.fetchOpenOrders(undefined, undefined, undefined, { type: 'spot' });
+  return orders.filter(({ triggerPrice }) => Number(triggerPrice) > 0).length;
+};
+
+const bitget = {
+  preset: 'bitget',
+  demo: { mode: 'demo' },
+  keys: { apiKey: 'BITGET_DEMO_KEY', secret: 'BITGET_DEMO_SECRET', password: 'BITGET_DEMO_PASSPHRASE' },
+};
+
 const trials: Trial[] = [
   {
     preset: 'okx',
     demo: { mode: 'demo' },
     keys: { apiKey: 'OKX_DEMO_KEY', secret: 'OKX_DEMO_SECRET', password: 'OKX_DEMO_PASSPHRASE' },
     instrument: 'BTC/USDT',
+    stop: {},
   },
-  { preset: 'bybit', demo: { mode: 'demo' }, keys: { apiKey: 'BYBIT_DEMO_KEY', secret: 'BYBIT_DEMO_SECRET' }, instrument: 'BTC/USDT' },
   {
-    preset: 'bitget',
+    preset: 'bybit',
     demo: { mode: 'demo' },
-    keys: { apiKey: 'BITGET_DEMO_KEY', secret: 'BITGET_DEMO_SECRET', password: 'BITGET_DEMO_PASSPHRASE' },
+    keys: { apiKey: 'BYBIT_DEMO_KEY', secret: 'BYBIT_DEMO_SECRET' },
     instrument: 'BTC/USDT',
-    buysForMoney: true,
+    stop: { question: 'stops in the list of all orders (the engine asks for them as well)', ask: stopsAmongAll },
   },
+  { ...bitget, instrument: 'BTC/USDT', buysForMoney: true },
+  { ...bitget, instrument: 'BTC/USDT:USDT', addsToPosition: true },
+  { ...other('binance', { apiKey: 'BINANCE_DEMO_KEY', secret: 'BINANCE_DEMO_SECRET' }), buysForMoney: true },
+  { ...other('gate', { apiKey: 'GATE_TESTNET_KEY', secret: 'GATE_TESTNET_SECRET' }), buysForMoney: true },
+  other('cryptocom', { apiKey: 'CRYPTOCOM_SANDBOX_KEY', secret: 'CRYPTOCOM_SANDBOX_SECRET' }),
   {
     preset: 'hyperliquid',
     demo: { mode: 'testnet' },
@@ -68,8 +105,14 @@ const loadBrokerEngine = brokerEngineLoader({
   env: { BRIVORA_BROKER_PACK_ALLOW_WORKSPACE: '1' },
 });
 
-async function open({ preset: presetId, demo, keys }: Trial): Promise<IBroker> {
-  const presetConfig = { ...Object.fromEntries(Object.entries(keys).map(([field, name]) => [field, env[name]])), ...demo };
+const configOf = ({ demo, keys }: Trial) => ({
+  ...Object.fromEntries(Object.entries(keys).map(([field, name]) => [field, env[name]])),
+  ...demo,
+});
+
+async function open(trial: Trial): Promise<IBroker> {
+  const { preset: presetId } = trial;
+  const presetConfig = configOf(trial);
   const { sandbox, demoTrading, paper, accountId } = getBrokerPreset(presetId).toEngineConfig(presetConfig);
   // The gateway's paper accounts are known by their first letter.
   if (!sandbox && !demoTrading && !paper && !/^D/i.test(String(accountId))) throw new Error('This is no demo account');
@@ -82,6 +125,15 @@ function accepted(step: string, { success, error, orderId = '', orderState }: Pl
   return orderId;
 }
 
+/** Asks the exchange itself, past the engine's orders. */
+async function askExchange(trial: Trial, ask: (exchange: Exchange) => Promise<unknown>): Promise<unknown> {
+  const settings = configSchema.parse(getBrokerPreset(trial.preset).toEngineConfig(configOf(trial)));
+  const client = new ExchangeClient(settings, { fetch, clock: systemClock });
+  await client.connect();
+  return client.read('question', ask);
+}
+
+const down = (amount: Decimal, step: unknown) => floorToStep(amount, String(step));
 const up = (amount: Decimal, step: unknown) => amount.div(String(step)).ceil().mul(String(step));
 
 async function run(trial: Trial): Promise<void> {
@@ -103,20 +155,23 @@ async function run(trial: Trial): Promise<void> {
       const order = copyOrder({ action: 'BUY', tif: 'GTC', totalQuantity, ...fields });
       return accepted(step, await broker.placeOrder(contract, order, exits));
     };
-    const listOpen = async () => (await broker.getOpenOrders?.())?.map(({ orderId }) => orderId) ?? [];
+    const listOpen = async () => (await broker.getOpenOrders?.(contract))?.map(({ orderId }) => orderId) ?? [];
     const openBefore = new Set(await listOpen());
 
     const waiting = await place('limit order', { orderType: 'LMT', lmtPrice: priceAt('0.9') });
-    const lmtPrice = priceAt('0.85');
-    const changed = accepted('changed', await broker.modifyOrder(waiting, { lmtPrice }));
-    const told = (await broker.getOrder(changed))?.order.lmtPrice;
-    if (!told?.eq(lmtPrice)) throw new Error(`The limit price is ${told?.toFixed()} after the change to ${lmtPrice.toFixed()}`);
+    const lmtPrice = trial.keepsOrders ? priceAt('0.9') : priceAt('0.85');
+    const changed = trial.keepsOrders ? waiting : accepted('changed', await broker.modifyOrder(waiting, { lmtPrice }));
+    const price = (await broker.getOrder(changed))?.order.lmtPrice;
+    if (!price?.eq(lmtPrice)) throw new Error(`The limit price is ${price?.toFixed()}, and should be ${lmtPrice.toFixed()}`);
+    if (!(await listOpen()).includes(changed)) throw new Error('The order is not among the open ones');
     accepted('cancelled', await broker.cancelOrder(changed));
 
     const amount = trial.buysForMoney ? { totalQuantity: UNSET_DECIMAL, cashQty: new Decimal(20) } : { totalQuantity };
     const order = copyOrder({ action: 'BUY', orderType: 'MKT', tif: 'GTC', ...amount });
     const exits = { takeProfit: { price: priceAt('1.2').toFixed() }, stopLoss: { price: priceAt('0.8').toFixed() } };
-    const refusal = abilityProblem(broker.orderAbilities?.(contract) ?? [], { contract, order, tpsl: exits });
+    const refusal = trial.addsToPosition
+      ? 'this trial is about the position'
+      : abilityProblem(broker.orderAbilities?.(contract) ?? [], { contract, order, tpsl: exits });
     if (refusal !== undefined) console.log(`       without exits: ${refusal}`);
     const bought = await place('market order', order, refusal === undefined ? exits : undefined);
     for (let tries = 0; tries < 20 && (await broker.getOrder(bought))?.orderState.status !== 'Filled'; tries += 1) await pause(500);
@@ -128,6 +183,16 @@ async function run(trial: Trial): Promise<void> {
     const waitingExits = await left();
     if (refusal === undefined && waitingExits.length === 0) throw new Error('No exit waits at the broker');
     for (const orderId of waitingExits) accepted('exit cancelled', await broker.cancelOrder(orderId));
+    if (trial.stop !== undefined) {
+      const { question, ask } = trial.stop;
+      const { filledQuantity } = filled.order;
+      const quantity = down(filledQuantity, details?.['sizeIncrement'] ?? 1);
+      const stop = await place('stop', { action: 'SELL', orderType: 'STP', auxPrice: priceAt('0.8'), totalQuantity: quantity });
+      if (!(await listOpen()).includes(stop)) throw new Error('The stop is not among the open orders');
+      if (ask !== undefined) console.log(`       ${question}: ${String(await askExchange(trial, ask))}`);
+      accepted('stop cancelled', await broker.cancelOrder(stop));
+    }
+    if (trial.addsToPosition) await place('added to the position', order);
     accepted('closed', await broker.closePosition(contract));
     if ((await left()).length > 0) throw new Error(`Orders are left: ${(await left()).join(', ')}`);
   } finally {
@@ -136,19 +201,20 @@ async function run(trial: Trial): Promise<void> {
 }
 
 const ready = trials.filter(({ keys }) => Object.values(keys).every((name) => env[name]));
-for (const { preset, keys } of trials.filter((trial) => !ready.includes(trial))) {
-  console.log(`left out ${preset}: set ${Object.values(keys).join(', ')}`);
+for (const { preset, demo, keys } of trials.filter((trial) => !ready.includes(trial))) {
+  console.log(`left out ${String(demo['exchange'] ?? preset)}: set ${Object.values(keys).join(', ')}`);
 }
 // Engines wait with timers that keep no process alive.
 const alive = setInterval(() => undefined, 1000);
 for (const trial of ready) {
+  const name = String(trial.demo['exchange'] ?? trial.preset);
   try {
-    console.log(`trying ${trial.preset}: ${trial.instrument}`);
+    console.log(`trying ${name}: ${trial.instrument}`);
     await run(trial);
-    console.log(`ok     ${trial.preset}`);
+    console.log(`ok     ${name}`);
   } catch (error) {
     process.exitCode = 1;
-    console.log(`FAILED ${trial.preset}: ${errorMessage(error)}`);
+    console.log(`FAILED ${name}: ${errorMessage(error)}`);
   }
 }
 if (!(await tryBalances(env))) process.exitCode = 1;

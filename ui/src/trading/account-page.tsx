@@ -132,7 +132,7 @@ function WorkingOrders({ id, cancel }: { id: string; cancel: (orderId: string) =
     <Answer of={useWorkingOrders(id)}>
       {({ orders }) =>
         orders.length === 0 ? (
-          <p class="quiet">No order waits at the broker.</p>
+          <p class="quiet">No order is known to wait at the broker.</p>
         ) : (
           <ul class="list">
             {orders.map((order) => (

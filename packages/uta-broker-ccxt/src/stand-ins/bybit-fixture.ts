@@ -56,6 +56,9 @@ export const bybitAnswers =
           orderLinkId: clientId,
         });
       }
+      case '/v5/order/amend':
+        Object.assign(book.find(orderId) ?? {}, { price, quantity: qty });
+        return done({ orderId });
       case '/v5/order/cancel':
         return book.cancel(orderId)
           ? done({ orderId })

@@ -109,10 +109,10 @@ test('a purchase that is sold again before anybody finds it is told as both', as
 
 test('an order that a lagging exchange knows nothing of for a moment goes on waiting', async () => {
   await using opened = await openAccount();
-  const { okx, push, restart } = opened;
+  const { okx, push } = opened;
   opened.account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0] ?? {};
-  await restart();
+  await opened.restart();
   okx.fail({ request: /GET trade\/orders-pending/, act: { text: '{"code":"0","data":[]}' }, times: 2 });
   okx.fail({ request: /GET trade\/order$/, act: { text: '{"code":"51603","msg":"Order does not exist","data":[]}' } });
   await opened.account.orderSync.sync();
