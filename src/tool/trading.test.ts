@@ -327,8 +327,8 @@ test('a broker that does not answer has no say in what it was asked, and leaves 
   await using agent = await tradingAgent();
   await agent.call('placeOrder', buy);
   Object.assign(agent.broker(), { getAccount: offline, searchContracts: offline });
-  expect(await agent.call('tradingReject', { source: 'paper', reason: 'Wrong price' })).toMatchObject({ code: 'NETWORK' });
-  expect(await agent.call('tradingStatus')).toMatchObject({ staged: [{}], awaitingApproval: null });
+  expect(await agent.call('tradingReject', { source: 'paper', reason: 'Wrong price' })).toMatchObject({ source: 'paper' });
+  expect(await agent.call('tradingStatus')).toMatchObject({ staged: [], awaitingApproval: null });
   expect(await agent.call('searchContracts', { pattern: 'AAPL' })).toEqual({
     results: [],
     degraded: [expect.objectContaining({ source: 'paper' })],

@@ -244,6 +244,13 @@ export const floorToStep = (value: Amount, step: Amount): Decimal => new Decimal
 /** What of a position can be closed with one order. */
 export const closableQuantity = (held: Decimal, step: Amount = '0'): Decimal => (new Decimal(step).gt(0) ? floorToStep(held, step) : held);
 
+const onlyAtBroker = (step: Amount = '0') =>
+  `orders here are for multiples of ${new Decimal(step).toFixed()}, so it can be closed at the broker only`;
+
+/** Why no order can close any of a position. */
+export const closeProblem = (held: Decimal, step?: Amount): string | undefined =>
+  closableQuantity(held, step).isZero() ? `The position is ${held.toFixed()}: ${onlyAtBroker(step)}` : undefined;
+
 /** Closes a whole position as far as the broker's steps allow. Dividends and splits leave fractions that no order can have. */
 export async function closeWhole({
   held,
@@ -256,10 +263,10 @@ export async function closeWhole({
 }): Promise<PlaceOrderResult> {
   const quantity = closableQuantity(held, step);
   const rest = held.sub(quantity);
-  const onlyThere = `orders here are for multiples of ${new Decimal(step ?? 0).toFixed()}, so it can be closed at the broker only`;
-  if (quantity.isZero()) return refusal(`The position is ${held.toFixed()}: ${onlyThere}`);
+  const problem = closeProblem(held, step);
+  if (problem !== undefined) return refusal(problem);
   const result = await send(quantity);
   if (!result.success || rest.isZero()) return result;
-  const remarks = [result.orderState?.warningText, `A rest of ${rest.toFixed()} stays: ${onlyThere}`].filter(Boolean);
+  const remarks = [result.orderState?.warningText, `A rest of ${rest.toFixed()} stays: ${onlyAtBroker(step)}`].filter(Boolean);
   return { ...result, orderState: { status: 'Submitted', ...result.orderState, warningText: remarks.join('. ') } };
 }

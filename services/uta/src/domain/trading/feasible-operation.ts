@@ -7,7 +7,7 @@ import type { IBroker, OpenOrder, Position, Quote, Tpsl } from '@corvask/uta-pro
 import { holdingOf } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { changedOrder, exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
-import { orderProblem, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
+import { closeProblem, orderProblem, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
 import type { Decimal } from 'decimal.js';
 import { positionIn, toDecimal } from './position.ts';
 
@@ -40,13 +40,16 @@ export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...r
   const totalQuantity = trade.action === 'closePosition' ? trade.quantity : trade.order.totalQuantity;
   const [positions, details, prices] = await Promise.all([
     trade.action === 'closePosition' || trade.tpsl ? told(read.readPositions()) : undefined,
-    isSetDecimal(totalQuantity) ? told(read.readDetails()) : undefined,
+    trade.action === 'closePosition' || isSetDecimal(totalQuantity) ? told(read.readDetails()) : undefined,
     trade.action === 'placeOrder' && dependsOnPrice(trade) ? told(read.readQuote().then(pricesOf)) : undefined,
   ]);
   if (positions && earlier.length === 0) assertFitsPosition(broker, trade, positions);
   else if (positions && trade.action === 'closePosition') assertLeavesEnough(broker, trade, earlier, positions);
+  const steps = stepsOf(details);
+  const held = trade.action === 'closePosition' && positions ? positionIn(broker, trade.contract, positions) : undefined;
   const problem =
-    (totalQuantity && orderProblem({ totalQuantity }, undefined, stepsOf(details))) ??
+    (totalQuantity && orderProblem({ totalQuantity }, undefined, steps)) ??
+    (held && closeProblem(toDecimal(held.quantity).abs(), steps.quantityStep)) ??
     (trade.action === 'placeOrder' && prices ? priceProblem(trade, prices) : undefined);
   if (problem !== undefined) throw new Error(`${trade.action}: ${problem}`);
 }
