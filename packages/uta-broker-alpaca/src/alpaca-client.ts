@@ -76,6 +76,7 @@ export class AlpacaClient {
   /** Why something failed, in Alpaca's words and without a key. */
   readonly reasonOf = (error: unknown): string => {
     if (error instanceof ApiError && error.status === 429) return 'Alpaca has had too many requests: try again in a minute';
+    if (error instanceof ApiError && /^\s*(<|$)/.test(error.message)) return `Alpaca answered ${error.status}`;
     const told = error instanceof FetchError ? (error.cause.cause ?? error.cause) : error;
     return redact(this.#secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), errorMessage(told))).slice(0, 300);
   };

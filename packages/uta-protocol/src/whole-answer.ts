@@ -1,16 +1,13 @@
 import { jsonValue } from '@corvask/base/json-value.ts';
 
-/** Refuse whatever was asked, also without a word. */
-const refusals = [401, 403, 418, 429];
-
 /**
  * Gives a broker's answer only when it is whole, and fails as a lost connection does otherwise: an error page or half an answer would
- * read as an account without money, and says nothing about what became of an order.
+ * read as an account without money, and says nothing about what became of an order. An answer of 4xx refuses whatever was asked, also without a word.
  */
 export async function wholeAnswer(response: Response): Promise<Response> {
   const text = await response.text();
   const { status, statusText, headers } = response;
-  if (status >= 500 || status === 408 || (!refusals.includes(status) && jsonValue(text) === undefined)) {
+  if (status >= 500 || status === 408 || (status < 400 && jsonValue(text) === undefined)) {
     throw new TypeError('fetch failed', {
       cause: new Error(`the broker answered ${`${status} ${statusText}`.trim()} without saying what it did`),
     });

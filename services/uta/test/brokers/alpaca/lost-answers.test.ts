@@ -17,6 +17,7 @@ test.for<Case>([
   ['by a rate limit', { act: 429 }, 'rejected', 0, /too many requests/],
   ['by a rate limit for its second copy', { act: 429, when: 'after' }, 'submitted', 1],
   ['by a proxy that forbids it', { act: forbidden }, 'rejected', 0, /^Forbidden/],
+  ['by the page of a proxy', { act: 404 }, 'rejected', 0, /^Alpaca answered 404$/],
   ['by a proxy that forbids its second copy', { act: forbidden, when: 'after' }, 'submitted', 1],
   ['by a broken connection, and it never arrived', { act: 'drop' }, 'unknown', 0, /other side closed.*outcome unknown/],
   ['by a broken connection, but it arrived', { act: 'drop', when: 'after' }, 'submitted', 1],

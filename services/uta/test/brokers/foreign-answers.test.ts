@@ -1,0 +1,83 @@
+// Any one answer may get lost, or be that of a proxy, before or after the broker has done what it was asked. What the ledger then tells of
+// an order is true, or that nobody knows.
+import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
+import { expect, test } from 'vitest';
+import { openAccount as openAtAlpaca } from './alpaca/alpaca-account-fixture.ts';
+import { openAccount as openAtOkx } from './ccxt/okx-account-fixture.ts';
+
+const acts: PeerFault['act'][] = [
+  { text: '{}' },
+  { text: 'null' },
+  { text: '{"error":"upstream"}' },
+  { text: '{"code":403,"message":"Forbidden"}', status: 403 },
+  401,
+  404,
+  429,
+  502,
+  'drop',
+];
+
+const atOkx = async () => {
+  const opened = await openAtOkx();
+  const { requests, fail, orders } = opened.okx;
+  return { ...opened, venue: { requests, fail, states: () => orders.map(({ state }) => state) } };
+};
+const atAlpaca = async () => {
+  const opened = await openAtAlpaca();
+  const { requests, fail, orders } = opened.alpaca;
+  return { ...opened, venue: { requests, fail, states: () => orders.map(({ status }) => status) } };
+};
+
+type Open = typeof atOkx | typeof atAlpaca;
+const limit = { action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90', tif: 'GTC' } as const;
+const market = { action: 'BUY', orderType: 'MKT', totalQuantity: '1' } as const;
+
+/** Gives what the ledger tells, and the states of the orders that are truly there. */
+async function pushWith(
+  open: Open,
+  nerithId: string,
+  what: 'limit' | 'market' | 'cancellation',
+  fault: Omit<PeerFault, 'request'>,
+  struck: number,
+) {
+  await using opened = await open();
+  const { account, push, venue } = opened;
+  account.stagePlaceOrder({ nerithId, ...(what === 'market' ? market : limit) });
+  if (what === 'cancellation') account.stageCancelOrder({ orderId: (await push()).submitted[0]?.orderId ?? '' });
+  const wanted = venue.requests.length + struck;
+  const note = venue.requests.push.bind(venue.requests);
+  let isStruck = false;
+  venue.requests.push = (...names) => {
+    if (venue.requests.length === wanted) {
+      isStruck = true;
+      venue.fail({ ...fault, request: /./ });
+    }
+    return note(...names);
+  };
+  const { submitted, rejected } = await push();
+  return { isStruck, status: [...submitted, ...rejected][0]?.status, states: venue.states() };
+}
+
+const isCancelled = (state: string | undefined) => state?.startsWith('cancel') === true;
+
+test.for([
+  ['OKX', atOkx, 'okx|SOL/USDT'],
+  ['Alpaca', atAlpaca, 'alpaca|AAPL'],
+] as const)('at %s', { timeout: 120_000 }, async ([, open, nerithId]) => {
+  for (const what of ['limit', 'market', 'cancellation'] as const) {
+    for (const act of acts) {
+      for (const when of ['before', 'after'] as const) {
+        for (let struck = 0; ; struck += 1) {
+          const { isStruck, status, states } = await pushWith(open, nerithId, what, { act, when }, struck);
+          if (!isStruck) break;
+          const told = { what, act, when, struck, status, states };
+          expect(states.length, JSON.stringify(told)).toBeLessThanOrEqual(1);
+          if (status === 'unknown') continue;
+          const isTrue =
+            what === 'cancellation' ? isCancelled(status) === isCancelled(states[0]) : (status === 'rejected') === (states.length === 0);
+          expect(isTrue, JSON.stringify(told)).toBe(true);
+        }
+      }
+    }
+  }
+});
