@@ -19,7 +19,7 @@ const publicPrefixes = ['/login', '/favicon', '/assets/', '/mcp'];
 const isPublic = (method: string, path: string) =>
   publicPaths.has(path) || publicPrefixes.some((prefix) => path.startsWith(prefix)) || (method === 'GET' && !path.startsWith('/api/'));
 
-/** Files that pages show by their address alone, as pictures and links do: such requests carry no headers of the page's. */
+/** Files that pages show by their address alone, as pictures and links do: such requests name the page's key in the address. */
 const isEmbeddedFile = (method: string, path: string) => method === 'GET' && /^\/api\/workspaces\/[^/]+\/content$/.test(path);
 
 /** Lets in the owner's own machine, other callers only with a login session, and pages of foreign sites never. */
@@ -36,7 +36,7 @@ export function createAuthMiddleware({ settings, sessions }: { settings: WebSett
     if (caller === 'owner' || settings.authDisabled || isPublic(method, path)) return next();
     const sid = readSessionCookie(c.req.header('cookie'));
     if (sid === null) return c.json({ error: 'Unauthorized', code: 'NO_SESSION' }, 401);
-    const page = isEmbeddedFile(method, path) ? null : c.req.header(PAGE_HEADER);
+    const page = isEmbeddedFile(method, path) ? c.req.query('page') : c.req.header(PAGE_HEADER);
     if ((await sessions.validateAndTouch(sid, page)) === null) return c.json({ error: 'Unauthorized', code: 'INVALID_SESSION' }, 401);
     return next();
   };

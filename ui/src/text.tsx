@@ -7,6 +7,7 @@ import { useMemo } from 'preact/hooks';
 import { FileLink } from './file-link.tsx';
 import { loadedWhenShown } from './later.tsx';
 import { OutsideLink } from './outside-link.tsx';
+import { fileHref } from './page-key.ts';
 
 const MarketChart = loadedWhenShown(async () => (await import('./market-chart.tsx')).MarketChart);
 
@@ -191,7 +192,7 @@ function Reference({ path, context: { workspace } }: { path: string; context: Co
   const market = parseMarketReference(path);
   if (market) return <MarketChart {...market} />;
   if (workspace === undefined) return <code>{path}</code>;
-  const href = `/api/workspaces/${encodeURIComponent(workspace)}/content?path=${encodeURIComponent(path)}`;
+  const href = fileHref(workspace, path);
   if (/\.(png|jpe?g|gif|webp)$/i.test(path)) return <img src={href} alt={path} loading="lazy" />;
   return <FileLink workspace={workspace} path={path} href={href} />;
 }

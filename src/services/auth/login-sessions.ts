@@ -64,14 +64,14 @@ export async function openLoginSessions(file: string, clock: Pick<Clock, 'now'> 
     },
     /**
      * The live session with this id, prolonged by this use; null when there is none or it has expired, or when it belongs to a page
-     * and the caller does not know its key. `null` as a key asks for no more than the id.
+     * and the caller does not know its key.
      */
-    async validateAndTouch(sid: string, page?: string | null): Promise<LoginSession | null> {
+    async validateAndTouch(sid: string, page?: string): Promise<LoginSession | null> {
       const hash = hashOf(sid);
       const session = sessions.find((candidate) => candidate.sid === hash);
       if (session === undefined) return null;
       const pageHash = page ? hashOf(page) : undefined;
-      if (page !== null && session.page !== undefined && session.page !== pageHash) return null;
+      if (session.page !== undefined && session.page !== pageHash) return null;
       // Written so that a time that does not parse counts as past.
       if (!(Date.parse(session.expiresAt) >= clock.now())) {
         await remove((candidate) => candidate === session);

@@ -3,8 +3,8 @@ import type { OwnerNotices } from '@corvask/base/owner-notices.ts';
 import { unconfirmedSince } from '../../core/trading-permission.ts';
 
 /**
- * Notices for the owner, such as of files that could not be used. `tradingAllowedAt` stands there until he has decided whether agents may send orders without
- * asking, as his settings file says.
+ * Notices for the owner, such as of files that could not be used. `tradingAllowedAt` stands there until he has decided whether agents
+ * may send orders without asking, as his settings file says.
  */
 export const noticeRoutes = (notices: Pick<OwnerNotices, 'list' | 'clear'>, home: string) =>
   new Hono()

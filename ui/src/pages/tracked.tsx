@@ -8,6 +8,7 @@ import { get } from '../api.ts';
 import { Empty } from '../empty.tsx';
 import { dateAndTime } from '../format.ts';
 import { issueHref } from '../issues/issue-queries.ts';
+import { fileHref } from '../page-key.ts';
 
 /** The assets and topics that agents keep track of. A name in a report leads here as well, whatever it names. */
 export function Tracked() {
@@ -100,7 +101,5 @@ function TrackedName({ name }: { name: string }) {
 /** Issues have a page of their own; other notes are shown as files. */
 function hrefOf({ workspaceId, path }: Backlink): string {
   const issue = /^\.nerith\/issues\/(.+)\.md$/.exec(path)?.[1];
-  return issue === undefined
-    ? `/api/workspaces/${encodeURIComponent(workspaceId)}/content?path=${encodeURIComponent(path)}`
-    : issueHref(workspaceId, issue);
+  return issue === undefined ? fileHref(workspaceId, path) : issueHref(workspaceId, issue);
 }

@@ -7,6 +7,7 @@ import { ApiError, get } from '../api.ts';
 import { FileItself } from '../file-link.tsx';
 import { shortTime } from '../format.ts';
 import { Icon } from '../icon.tsx';
+import { fileHref } from '../page-key.ts';
 import { Text } from '../text.tsx';
 import { nameOf, workspaceHref, type Workspace } from './workspace-queries.ts';
 
@@ -91,10 +92,8 @@ interface FileProps {
   path: string;
 }
 
-const contentOf = ({ id, path }: FileProps): string => `/api/workspaces/${id}/content?${new URLSearchParams({ path })}`;
-
 const WholeFile = (file: FileProps) => (
-  <FileItself path={file.path} href={contentOf(file)}>
+  <FileItself path={file.path} href={fileHref(file.id, file.path)}>
     Open the file itself
   </FileItself>
 );
@@ -113,7 +112,7 @@ function FileText({ id, path }: FileProps) {
     queryFn: () => get<{ content: string }>(`/workspaces/${id}/file?${new URLSearchParams({ path })}`),
     enabled: !isPicture,
   });
-  if (isPicture) return <img class="picture" src={contentOf({ id, path })} alt={path} />;
+  if (isPicture) return <img class="picture" src={fileHref(id, path)} alt={path} />;
   const reason = file.error instanceof ApiError ? whyNotShown[String(file.error.answer['error'])] : undefined;
   if (reason !== undefined) return <p class="quiet">{reason}</p>;
   return (
