@@ -149,8 +149,8 @@ test('a login is worth something only to the page that made it, and ends with a 
   const settings = async (url: string, headers: object) => (await fetch(`${url}/api/config`, { headers: { cookie, ...headers } })).status;
   expect(await settings(first.url, own)).toBe(200);
   expect(await settings(first.url, {})).toBe(401); // another server of this machine has got the cookie
-  const file = async (page: string) =>
-    (await fetch(`${first.url}/api/workspaces/none/content?path=opencode.json${page}`, { headers: { cookie } })).status;
+  const file = async (key: string) =>
+    (await fetch(`${first.url}/api/workspaces/none/content?path=opencode.json${key}`, { headers: { cookie } })).status;
   expect(await file('&page=key')).toBe(404);
   expect(await file('')).toBe(401);
   await first.stop();

@@ -79,7 +79,7 @@ export function localSystem(options: LocalSystemOptions) {
   const { home, launcherRoot, appHome, cache, project, env, managedRuntime, launcher, web, note = console.log } = options;
   let ownership: OwnershipLock | undefined;
   let stopControl: (() => Promise<void>) | undefined;
-  const claims = portClaims();
+  const claims = portClaims({ log: note, signal: () => period.signal });
   /** The step that acquires the home or its ports just now: `release` waits for it, and gives them back. */
   let acquisition: Promise<unknown> | undefined;
   let ports: SelectedPorts | undefined;

@@ -2,15 +2,40 @@
 // them, so they tell each other which ones are taken by then.
 import { readlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { acquireDirectoryLock, DirectoryLockedError, type DirectoryLock } from '@corvask/base/directory-lock.ts';
 import { isOwnEndpoint, sharedDirectory } from '@corvask/guardian-runtime/control-endpoint.ts';
-import { isPortFree } from './probe-port.ts';
+import { hasListener, isPortFree } from './probe-port.ts';
 
 export type PortClaims = ReturnType<typeof portClaims>;
 
+/** After an outgoing connection that used a port, the system lets nothing listen there for a minute. */
+const RELEASE_MS = 65_000;
+
+interface PortClaimOptions {
+  log?: (line: string) => void;
+  /** Aborts when the start is given up. */
+  signal?: () => AbortSignal | undefined;
+}
+
 /** The ports of one system, until it has ended. */
-export function portClaims() {
+export function portClaims({ log = console.log, signal = () => undefined }: PortClaimOptions = {}) {
   const claims = new Map<number, DirectoryLock | undefined>();
+  /** All ports of a start are waited for together. */
+  let deadline: number | undefined;
+
+  /** False when another program listens there. Without one, an outgoing connection has the port or had it a moment ago. */
+  const becomesFree = async (port: number): Promise<boolean> => {
+    for (let isFirst = true; !(await isPortFree(port)); isFirst = false) {
+      if (await hasListener(port)) return false;
+      deadline ??= performance.now() + RELEASE_MS;
+      if (performance.now() > deadline) return false;
+      if (isFirst) log(`Port ${port} has just been used by an outgoing connection. Waiting up to a minute until it is free ...`);
+      await delay(500, undefined, { signal: signal() });
+    }
+    return true;
+  };
+
   return {
     has: (port: number): boolean => claims.has(port),
     /** False for a port that is in use or chosen already. The claim comes before the probe, which could be in the way of the other's bind. */
@@ -22,14 +47,17 @@ export function portClaims() {
       } catch (error) {
         if (error instanceof DirectoryLockedError) return false;
       }
-      if (!(await isPortFree(port))) {
-        await lock?.release();
-        return false;
+      let isFree = false;
+      try {
+        isFree = await becomesFree(port);
+      } finally {
+        if (!isFree) await lock?.release();
       }
-      claims.set(port, lock);
-      return true;
+      if (isFree) claims.set(port, lock);
+      return isFree;
     },
     async release(): Promise<void> {
+      deadline = undefined;
       const locks = [...claims.values()];
       claims.clear();
       for (const lock of locks) await lock?.release().catch(() => undefined);

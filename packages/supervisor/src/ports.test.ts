@@ -1,4 +1,4 @@
-import { createServer, type AddressInfo } from 'node:net';
+import { connect, createServer, type AddressInfo } from 'node:net';
 import { once } from 'node:events';
 import { resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -27,6 +27,18 @@ test.for(['127.0.0.1', '0.0.0.0', '::'])('a port held on %s is taken', async (ho
   await using taken = await holder(host);
   expect(await isPortFree(taken.port)).toBe(false);
   await expect(probeFreePort(taken.port, taken.port)).rejects.toThrow(`no free port in range ${taken.port}..${taken.port}`);
+});
+
+test('a port that an outgoing connection uses is waited for', async () => {
+  await using home = await tempHome();
+  const server = createServer((socket) => socket.on('error', () => undefined)).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const client = connect({ port: (server.address() as AddressInfo).port, host: '127.0.0.1' });
+  await once(client, 'connect');
+  const port = client.localPort!;
+  setTimeout(() => client.resetAndDestroy(), 300);
+  expect((await select(home.root, { BRIVORA_WEB_PORT: String(port) })).webPort).toBe(port);
+  server.close();
 });
 
 test('ports that nobody pinned differ from each other and follow the switch for MCP', async () => {

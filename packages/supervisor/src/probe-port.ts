@@ -1,4 +1,4 @@
-import { createServer } from 'node:net';
+import { connect, createServer } from 'node:net';
 import { errorCode } from '@corvask/base/error-code.ts';
 
 /** The first free port of a bounded range, so that a machine whose range is taken fails at once. */
@@ -28,4 +28,21 @@ export function bindable(port: number, host: string): Promise<boolean> {
     server.once('error', (error) => resolve(['EAFNOSUPPORT', 'EADDRNOTAVAIL'].includes(errorCode(error) ?? '')));
     server.listen({ port, host }, () => server.close(() => resolve(true)));
   });
+}
+
+/** Whether a program listens on a port of this machine. One that is too busy to answer counts as well. */
+export async function hasListener(port: number): Promise<boolean> {
+  const refusals = ['127.0.0.1', '::1'].map(
+    (host) =>
+      new Promise<boolean>((resolve) => {
+        const socket = connect({ port, host, timeout: 1000 });
+        const settle = (isRefused: boolean) => {
+          socket.destroy();
+          resolve(isRefused);
+        };
+        socket.once('connect', () => settle(false)).once('timeout', () => settle(false));
+        socket.once('error', (error) => settle(['ECONNREFUSED', 'EADDRNOTAVAIL', 'EAFNOSUPPORT'].includes(errorCode(error) ?? '')));
+      }),
+  );
+  return !(await Promise.all(refusals)).every(Boolean);
 }
