@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { appendFile, copyFile, cp, mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { DatabaseSync } from 'node:sqlite';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { fillWithZeros } from '@corvask/testing/zeros.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { RecordLog, type RecordLogOptions } from './record-log.ts';
@@ -106,6 +107,40 @@ test.for([
     await log.put({ id: 'd', at: 4, of: 'x' });
     expect(ids(log.newest({ limit: 9 }))).toBe(expected);
   }
+});
+
+test.for<[what: string, change: (path: string) => Promise<unknown>, notice: string | undefined]>([
+  ['deleted', (path) => rm(path), '4 records are missing'],
+  ['emptied', (path) => truncate(path, 0), '4 records are missing'],
+  ['filled with zeros', async (path) => fillWithZeros(path, 0), '4 records are missing'],
+  ['cut', (path) => truncate(path, 60), '2 records are missing'],
+  ['damaged in the middle', async (path) => fillWithZeros(path, 30, 40), '2 records are missing'],
+  ['damaged in one line', async (path) => fillWithZeros(path, 30, 3), '1 record is missing'],
+  [
+    'without the last change of a record',
+    async (path) => truncate(path, (await readFile(path, 'utf8')).lastIndexOf('{')),
+    'the latest changes',
+  ],
+  ['with a line of a newer release', (path) => appendFile(path, '{"key":"c"}\n'), undefined],
+  ['with a line that a kill has cut short', (path) => appendFile(path, '{"id":"e","at'), undefined],
+])('the owner is told of lost records: a log %s', async ([, change, notice]) => {
+  await using home = await tempHome();
+  const path = home.path('runs.jsonl');
+  const { log } = await opened(path);
+  for (const [at, id] of ['a', 'b', 'c', 'd', 'a'].entries()) await log.put({ id, at, of: 'x' });
+  await log.close();
+  await change(path);
+  const notices = [];
+  for (let start = 1; start <= 2; start += 1) {
+    const next = await opened(path);
+    next.log.newest({ limit: 9 });
+    await next.log.put({ id: 'z', at: 9, of: 'x' });
+    await next.log.close();
+    await rm(home.path('runs.index')); // all is read anew at the second start
+    notices.push(...next.taken().filter(({ msg }) => msg === 'record_log.damaged'));
+  }
+  expect(notices[0]?.['message']).toEqual(notice && expect.stringContaining(notice));
+  expect(notices.length > 0).toBe(notice !== undefined);
 });
 
 test('a copy that was made beside a running process has all records at once, and a dated copy of the file is no portion', async () => {

@@ -13,6 +13,7 @@ import type { StructuredLogger } from './logger.ts';
 import { notReadable } from './stored-file.ts';
 import { RecordIndex, type IndexedPlace, type RecordPlace } from './record-index.ts';
 import {
+  blankCutLine,
   blankLine,
   bytesOf,
   isReplaced,
@@ -95,6 +96,12 @@ export class RecordLog<T extends object> {
   readonly #portions: Portion[] = [];
   /** False when part of the log is unreadable. A record that seems missing may exist: don't create it again. */
   hasAllRecords = true;
+  /** Lines that are no JSON, as far as the files were read. */
+  #damagedLines = 0;
+  /** What the index had before it was made anew, and whether a file was longer then. */
+  #before = { records: 0, isShorter: false };
+  #hasToldLoss = false;
+  #isEndChecked = false;
   /** The first portion that the index may not have whole. */
   #portionToIndex = 0;
   #isReindexing = false;
@@ -133,6 +140,11 @@ export class RecordLog<T extends object> {
   get(id: string): T | undefined {
     const unindexed = this.#unindexed.get(id);
     return unindexed === undefined ? this.#recordAt(this.#index.find(id)) : unindexed.record;
+  }
+
+  /** To be awaited before something that seems missing is created: a damaged part of the log or its index may be read anew at this moment. */
+  async caughtUp(): Promise<void> {
+    await this.#indexNewLines();
   }
 
   /** The newest first. With equal times, records that the index may not have come first. */
@@ -262,6 +274,8 @@ export class RecordLog<T extends object> {
   async #append(id: string): Promise<void> {
     const unindexed = this.#unindexed.get(id);
     if (unindexed === undefined) return;
+    if (!this.#isEndChecked) blankCutLine(this.#lastPortion.path, this.#lastPortion.indexed);
+    this.#isEndChecked = true;
     this.#appendsUnderway += 1;
     try {
       await this.#writer.append(unindexed.record ?? { removed: id });
@@ -295,6 +309,11 @@ export class RecordLog<T extends object> {
 
   #clearIndex(reason: unknown): void {
     this.#options.log.warn('record_log.index_made_anew', { path: this.#options.path, reason });
+    this.#before = {
+      records: Math.max(this.#before.records, this.#index.count('')),
+      isShorter: this.#before.isShorter || this.#portions.some(({ path, indexed }) => path !== '' && bytesOf(path) < indexed),
+    };
+    this.#damagedLines = 0;
     this.#index.clear();
     this.#recentlyRead.clear();
     this.#portionToIndex = 0;
@@ -330,6 +349,7 @@ export class RecordLog<T extends object> {
         if (this.#portionToIndex === this.#portions.length - 1) break;
       }
       if (isMuch) this.#index.setBulk(false);
+      this.#tellLoss();
       return true;
     } catch (err) {
       this.#options.log.warn('record_log.not_indexed', { path: this.#options.path, err });
@@ -338,6 +358,16 @@ export class RecordLog<T extends object> {
       this.#portionToIndex = 0;
       return goesOn && this.#indexPortions();
     }
+  }
+
+  #tellLoss(): void {
+    const { path, log } = this.#options;
+    const { records, isShorter } = this.#before;
+    const missing = Math.max(this.#damagedLines, records - this.#index.count(''));
+    if (this.#hasToldLoss || (missing <= 0 && !isShorter)) return;
+    this.#hasToldLoss = true;
+    const what = missing > 0 ? `${missing} ${missing === 1 ? 'record is' : 'records are'}` : 'the latest changes of its records are';
+    log.tellOwner('record_log.damaged', `${path} is damaged or an older copy: ${what} missing. A backup may have them.`);
   }
 
   /** Indexes the next piece of a portion. False at its end. */
@@ -349,7 +379,10 @@ export class RecordLog<T extends object> {
       for (let start = 0; start < bytes.length;) {
         const lineEnd = bytes.indexOf(0x0a, start);
         const end = lineEnd < 0 ? bytes.length : lineEnd;
-        this.#indexLine(jsonValue(bytes.toString('utf8', start, end)), {
+        const text = bytes.toString('utf8', start, end);
+        const line = jsonValue(text);
+        if (line === undefined && text.trim() !== '') this.#damagedLines += 1;
+        this.#indexLine(line, {
           portion: number,
           start: portion.indexed + start,
           length: end - start,

@@ -41,8 +41,10 @@ export function isReplaced(portion: Portion): boolean {
   portion.inode = ino;
   if (size < indexed || (inode !== undefined && ino !== inode)) return true;
   using files = new OpenFiles();
-  // What was read ends with a line, or did so until the next one came.
-  return indexed > 0 && !files.text(path, indexed - 1, Math.min(2, size - indexed + 1)).includes('\n') && size > indexed;
+  if (indexed === 0) return false;
+  // What was read ends with a line, whose end may have come with the next one.
+  const end = files.text(path, indexed - 1, Math.min(2, size - indexed + 1));
+  return !end.includes('\n') && end !== '}';
 }
 
 /** Reads from several files, and closes them in the end. */
@@ -105,8 +107,17 @@ export function pieceOf(path: string, from: number): { bytes: Buffer; isEnd: boo
   }
 }
 
+/** Blanks what a killed writer has left of a line below `end`. Nobody was told that it was in the file, so it is no loss. */
+export function blankCutLine(path: string, end: number): void {
+  using files = new OpenFiles();
+  const length = bytesOf(path) - end;
+  const text = length > 0 ? files.text(path, end, length) : '';
+  const isCut = text !== '' && !/[\n\0]/.test(text) && jsonValue(text) === undefined;
+  if (isCut) blankLine(path, { start: end, length });
+}
+
 /** Overwrites a line with blanks, so that all other lines keep their places. */
-export function blankLine(path: string, { start, length }: RecordPlace): void {
+export function blankLine(path: string, { start, length }: Pick<RecordPlace, 'start' | 'length'>): void {
   const file = openIfAllowed(path, 'r+');
   if (file === undefined) return;
   writeSync(file, Buffer.alloc(length, ' '), 0, length, start);

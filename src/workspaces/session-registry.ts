@@ -64,6 +64,11 @@ export class SessionRegistry {
     return this.#records.hasAllRecords;
   }
 
+  /** To be awaited before what seems missing is made. */
+  caughtUp(): Promise<void> {
+    return this.#records.caughtUp();
+  }
+
   /** The last active first; with `before` those that come after that one. */
   listFor(wsId: string, limit = 100, before?: string): SessionRecord[] {
     return this.#records.newest({ list: inWorkspace(wsId), before, limit });

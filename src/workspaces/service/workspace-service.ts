@@ -194,7 +194,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     namePrefixForAgent: (agent) => adapters.get(agent)?.namePrefix ?? (agent.slice(0, 1) || 's'),
     fallbackForResume(resumeId) {
       const task = headlessTasks.latestForResumeId(resumeId);
-      return task === null ? {} : { fallbackTitle: task.prompt, sourceRunId: task.taskId };
+      return task === null ? {} : { fallbackTitle: task.prompt, sourceRunId: task.taskId, agentSessionId: task.agentSessionId };
     },
     shouldRetain: ({ wsId }) => !['purging', 'purged'].includes(catalog.get(wsId)?.lifecycle ?? ''),
   });

@@ -156,6 +156,11 @@ export class ResumeRegistry {
     return this.#records.hasAllRecords;
   }
 
+  /** To be awaited before what seems missing is made. */
+  caughtUp(): Promise<void> {
+    return this.#records.caughtUp();
+  }
+
   get(resumeId: string): ResumeIdentityRecord | undefined {
     const stored = this.#records.get(resumeId);
     return stored && this.#withDossier(stored);
@@ -193,6 +198,7 @@ export class ResumeRegistry {
   async ensure(request: IdentityRequest): Promise<ResumeIdentityRecord> {
     const { wsId, agent, agentSessionId, latestTaskId, runtimeBinding, metadata } = request;
     const resumeId = request.resumeId ?? generateResumeId({ isTaken: (id) => this.#records.get(id) !== undefined });
+    if (request.resumeId !== undefined && this.#records.get(resumeId) === undefined) await this.caughtUp();
     const existing = this.get(resumeId);
     if (existing !== undefined) {
       checkOwner(existing, request);

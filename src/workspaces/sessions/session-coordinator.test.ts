@@ -1,6 +1,7 @@
 import { rm, symlink } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { fillWithZeros } from '@corvask/testing/zeros.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { SessionRegistry } from '../session-registry.ts';
@@ -145,7 +146,55 @@ test('a row that belongs to somebody else is never taken over', async () => {
   await expect(coordinator.ensure({ ...launch, agent: 'codex', resumeId: 'resume-a' })).rejects.toThrow(
     'session record r1 belongs to w1/claude, but resume identity resume-a belongs to w1/codex',
   );
-  await expect(coordinator.reconcile({ namePrefixForAgent: () => 'c' })).rejects.toThrow(
-    'SessionRecord r1 ownership conflicts with resume identity resume-a',
+  expect(await coordinator.reconcile({ namePrefixForAgent: () => 'c' })).toBe(0);
+  const notice = /The Session c1 \(r1\) was left out: session-records\.jsonl has it in w1 with claude, .* in w1 with codex/;
+  expect(world.logged().at(-1)).toMatchObject({ msg: 'product_session.conflict', message: expect.stringMatching(notice) });
+  expect([sessionRegistry.count(), world.resumeRegistry.count()]).toEqual([1, 1]);
+});
+
+test.for<[file: string, start: number, length?: number]>([
+  ['resume-identities.jsonl', -100],
+  ['resume-identities.jsonl', -1500],
+  ['resume-identities.jsonl', 0],
+  ...[1, 2, 3, 4].flatMap((page): [string, number, number][] => [
+    ['resume-identities.index', page * 4096, 4096],
+    ['session-records.index', page * 4096, 4096],
+  ]),
+  ['session-records.jsonl', -100],
+])('no Session loses its conversation, or gets a second row, by zeros in %s from %i', async ([file, ...place]) => {
+  await using home = await tempHome();
+  const { logger: log } = recordedLogger();
+  const dossiers = new SessionDossiers(() => [{ root: home.root, directory: 'dossiers' }]);
+  const start = async () => {
+    const resumeRegistry = await ResumeRegistry.load({ path: home.path('state/resume-identities.json'), dossiers, log });
+    const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
+    const coordinator = new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log });
+    const close = () => Promise.all([resumeRegistry.close(), sessionRegistry.close()]);
+    return { resumeRegistry, sessionRegistry, coordinator, close };
+  };
+  const first = await start();
+  const resumeIds = ['a', 'b', 'c', 'd'];
+  for (const resumeId of resumeIds) {
+    await first.coordinator.ensure({ resumeId, wsId: 'w1', agent: 'claude', namePrefix: 'c' });
+    await first.resumeRegistry.bindAgentSessionId(resumeId, `conversation ${resumeId}`);
+    for (let run = 1; run <= 3; run += 1)
+      await first.resumeRegistry.ensure({ resumeId, wsId: 'w1', agent: 'claude', latestTaskId: `run-${run}` });
+  }
+  await first.close();
+  fillWithZeros(home.path('state', file), ...place);
+  const next = await start();
+  await next.coordinator.reconcile({
+    namePrefixForAgent: () => 'c',
+    fallbackForResume: (resumeId) => ({ agentSessionId: `conversation ${resumeId}` }),
+  });
+  expect(resumeIds.map((resumeId) => next.resumeRegistry.get(resumeId)?.agentSessionId)).toEqual(
+    resumeIds.map((id) => `conversation ${id}`),
   );
+  expect(
+    next.sessionRegistry
+      .listFor('w1')
+      .map(({ resumeId }) => resumeId)
+      .toSorted(),
+  ).toEqual(resumeIds);
+  await next.close();
 });

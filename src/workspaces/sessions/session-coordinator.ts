@@ -28,15 +28,16 @@ export interface EnsuredSession {
 }
 
 export interface SessionCoordinatorOptions {
-  resumeRegistry: Pick<ResumeRegistry, 'hasAllRecords' | 'get' | 'list' | 'each' | 'count' | 'ensure'>;
+  resumeRegistry: Pick<ResumeRegistry, 'hasAllRecords' | 'caughtUp' | 'get' | 'list' | 'each' | 'count' | 'ensure'>;
   sessionRegistry: SessionRegistry;
-  log: Pick<StructuredLogger, 'info' | 'warn'>;
+  log: Pick<StructuredLogger, 'info' | 'warn' | 'tellOwner'>;
   clock?: Clock;
 }
 
 export interface ReconcileOptions {
   namePrefixForAgent: (agent: string) => string;
-  fallbackForResume?: (resumeId: string) => Pick<LaunchedSession, 'fallbackTitle' | 'sourceRunId'>;
+  /** What the newest run of a Session tells of it. */
+  fallbackForResume?: (resumeId: string) => Pick<LaunchedSession, 'fallbackTitle' | 'sourceRunId' | 'agentSessionId'>;
   /** False for what is left of a workspace that is being purged. */
   shouldRetain?: (identity: ResumeIdentityRecord) => boolean;
 }
@@ -84,18 +85,21 @@ export class ProductSessionCoordinator {
     if (!this.#sessionRegistry.hasAllRecords || !this.#resumeRegistry.hasAllRecords) return 0;
     const isLost = this.#sessionRegistry.count() === 0 || this.#resumeRegistry.count() === 0;
     const sessions = isLost ? this.#sessionRegistry.each() : this.#sessionRegistry.newest(NEW);
-    for (const session of sessions) await this.#checkIdentity(session);
+    const conflicting = new Set<string>();
+    for (const session of sessions) {
+      if (!(await this.#checkIdentity(session, fallbackForResume))) conflicting.add(session.resumeId);
+    }
     let repaired = 0;
     for (const identity of isLost ? this.#resumeRegistry.each() : this.#resumeRegistry.list(undefined, NEW)) {
-      if (!shouldRetain(identity)) continue;
       const { resumeId, wsId, agent, agentSessionId, latestTaskId, createdAt } = identity;
+      if (!shouldRetain(identity) || conflicting.has(resumeId)) continue;
       if (this.#sessionRegistry.findByResumeId(wsId, resumeId) !== undefined) continue;
       const row = {
-        agentSessionId,
         surface: latestTaskId === undefined ? 'terminal' : 'headless',
         namePrefix: namePrefixForAgent(agent),
         recordCreatedAt: createdAt,
         ...fallbackForResume?.(resumeId),
+        ...(agentSessionId !== undefined && { agentSessionId }),
       } as const;
       await this.#ensureRow(identity, row, this.#clock.now());
       repaired += 1;
@@ -104,17 +108,24 @@ export class ProductSessionCoordinator {
     return repaired;
   }
 
-  async #checkIdentity({ id: recordId, resumeId, wsId, agent, resumeHint }: SessionRecord): Promise<void> {
+  /** False when the two halves of a Session contradict each other. Both stay as they are, and the other Sessions go on. */
+  async #checkIdentity(session: SessionRecord, fallbackForResume: ReconcileOptions['fallbackForResume']): Promise<boolean> {
+    const { id: recordId, resumeId, wsId, agent, resumeHint } = session;
+    if (this.#resumeRegistry.get(resumeId) === undefined) await this.#resumeRegistry.caughtUp();
     const identity = this.#resumeRegistry.get(resumeId);
     if (identity === undefined) {
       // The file of identities may be older than the rosters, such as after a restore.
       this.#log.warn('product_session.identity_rebuilt', { wsId, recordId, resumeId, agent });
-      await this.#resumeRegistry.ensure({ resumeId, wsId, agent, agentSessionId: resumeHint?.value }).catch((err: unknown) => {
+      const agentSessionId = resumeHint?.value ?? fallbackForResume?.(resumeId).agentSessionId;
+      await this.#resumeRegistry.ensure({ resumeId, wsId, agent, agentSessionId }).catch((err: unknown) => {
         this.#log.warn('product_session.identity_missing', { wsId, recordId, resumeId, err });
       });
     } else if (identity.wsId !== wsId || identity.agent !== agent) {
-      throw new Error(`SessionRecord ${recordId} ownership conflicts with resume identity ${resumeId}`);
+      const message = `The Session ${session.title ?? session.fallbackTitle ?? session.name} (${recordId}) was left out: session-records.jsonl has it in ${wsId} with ${agent}, resume-identities.jsonl in ${identity.wsId} with ${identity.agent}. Both are in workspaces/state. Put back the one that is wrong from a backup.`;
+      this.#log.tellOwner('product_session.conflict', message);
+      return false;
     }
+    return true;
   }
 
   async #ensureRow(
@@ -125,6 +136,7 @@ export class ProductSessionCoordinator {
     const { surface, firstPrompt, sourceRunId, agentSessionId, namePrefix } = row;
     const fallbackTitle = normalizeSessionTitle(row.fallbackTitle);
     const resumeHint = agentSessionId ? ({ kind: 'agent-session-id', value: agentSessionId } as const) : undefined;
+    if (this.#sessionRegistry.findByResumeId(wsId, resumeId) === undefined) await this.#sessionRegistry.caughtUp();
     // From here to the change of the roster nothing else gets a turn: two launches at once find or make one row.
     const existingRow = this.#sessionRegistry.findByResumeId(wsId, resumeId);
     if (existingRow !== undefined) {
