@@ -3,7 +3,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
 import type { Decimal } from 'decimal.js';
-import { holdingOf, ordersInTheWay, ordersMet, restOf } from './holding.ts';
+import { holdingOf, isBound, ordersInTheWay, ordersMet, restOf } from './holding.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation, OperationResult, WireOrder } from './ledger.ts';
 import { parseNerithId } from './nerith-id.ts';
@@ -165,9 +165,6 @@ export function wordsOf(
 }
 
 const changed = ({ contract, order }: WordedOrder, changes: object) => ({ contract, order: { ...order, ...changes } }) as WordedOrder;
-
-/** It ends with its position or begins with its entry. */
-const isBound = (waiting: WaitingWords): boolean => waiting.endsWithPosition === true || waiting.attachedTo !== undefined;
 
 /** What an order would do besides, with what is held and what waits at the broker. */
 function dangersOf(
