@@ -40,7 +40,7 @@ test('the owner links his chat, approves an order there, and reads that it was s
   await telegram.say(owner, '/uta');
   await expect.poll(shown).toMatch(/^UTA · 1 waiting/);
   for (const label of ['1 · Paper', 'Approve']) await telegram.tap(owner, label);
-  expect(shown()).toMatch(/^Push to Paper\?[^]*Buy the dip[^]*AAPL/);
+  expect(shown()).toMatch(/^Push to Paper with paper money\?[^]*Buy the dip[^]*AAPL[^]*\nUp to 190.00 USD\n/);
   await telegram.tap(owner, 'Push');
   await expect.poll(shown).toMatch(/Last: Pushed Paper · \w+ · 1 submitted/);
   await system.post(`/api/simulator/uta/${account.id}/mark-price`, { nativeKey: 'AAPL', price: '95' });

@@ -42,7 +42,7 @@ const statusAnswer = async ({ account, status }: { account: UTAAccountSDK; statu
   ...(status.stagedBy && { stagedBy: status.stagedBy.map((author) => authorName(author, by)) }),
   ...(status.pendingHash && { awaitingApproval: pendingCommit(status, by) }),
   ...(status.asideBy && { draftsThatComeBackAfterIt: status.asideBy.map((author) => authorName(author, by)) }),
-  ...(status.staged.length > 0 && { ownerReads: await readWithWarnings(account, status.staged) }),
+  ...(status.staged.length > 0 && (await readWithWarnings(account, status.staged))),
 });
 
 /** Leaves a report for him, in the name of the agent that calls. */
@@ -89,7 +89,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
     tradingPush: tool({
       description: [
         'Push committed operations to the broker — the final, real execution step.',
-        'By DEFAULT this does NOT execute: it returns the pending operations and you must ask the user to approve them in the Web UI (Zivuzid uv Ivu page, called "Orders" there, or the account detail page).',
+        'By DEFAULT this does NOT execute: it returns the pending operations and you must ask the user to approve them in the Web UI (Zivuzid uv Ivu page, called "Orders" there, or the account detail page), or in Telegram: /uta.',
         'ONLY if the operator has enabled "Allow AI to push trades" in Settings → Agent Permissions does this execute directly — committed operations are sent to the broker as live orders. Use deliberately.',
       ].join('\n\n'),
       inputSchema: z
@@ -110,7 +110,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
           return {
             ok: false,
             message:
-              'Push requires manual approval (AI trading is disabled). Tell the user to review and approve the pending operations in the Web UI (Zivuzid uv Ivu page, called "Orders" there, or the account detail page).',
+              'Push requires manual approval (AI trading is disabled). Tell the user to review and approve the pending operations in the Web UI (Zivuzid uv Ivu page, called "Orders" there, or the account detail page), or in Telegram: /uta.',
             pending: pending.map(({ account, status }) => ({ source: account.id, ...pendingCommit(status, by) })),
           };
         }

@@ -125,7 +125,7 @@ export const compactStageResult = recordView(({ staged, index, operation }) => (
 /** What a commit leads to. */
 export const awaitingApproval = ({ hash, message, operationCount }: CommitPrepareResult) => ({
   committed: { hash, message, operationCount },
-  nextStep: 'Awaiting user approval — they approve in the Web UI (push executes there).',
+  nextStep: 'Awaiting user approval — they approve in the Web UI, or in Telegram: /uta (push executes there).',
 });
 
 export const compactPushResult = recordView(({ hash, message, operationCount, submitted, rejected }) => ({

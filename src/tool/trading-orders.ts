@@ -66,8 +66,8 @@ async function stageAndMaybeCommit(
     throw new Error(`${errorMessage(cause)} — it may be staged all the same: look at tradingStatus before you place it again`, { cause });
   });
   const drafts = before.staged.filter((_, index) => !by || before.stagedBy?.[index] === by);
-  const ownerReads = (await readWithWarnings(account, [...drafts, result.operation])).slice(-1);
-  const staged = { ...compactStageResult(result), ownerReads };
+  const { ownerReads, ...money } = await readWithWarnings(account, [...drafts, result.operation]);
+  const staged = { ...compactStageResult(result), ownerReads: ownerReads.slice(-1), ...money };
   if (!message) return staged;
   const committed = await account.commit(message, by).catch((cause: unknown) => {
     const advice = 'the operation is staged; do not place it again, use tradingCommit or tradingReject';

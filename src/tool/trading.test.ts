@@ -40,12 +40,13 @@ test('an agent prepares an order, the owner pushes it, the agent sees what becam
       order: { action: 'BUY', orderType: 'LMT', totalQuantity: '5', lmtPrice: '95', tif: 'DAY' },
     },
     ownerReads: ['Buy 5 AAPL (share, USD) at 95 USD or less, valid today'],
+    comesTo: ['Up to 475.00 USD', 'Cash after it 99525.00 USD, now 100000.00', 'Share of this account 0.5%'],
   });
   expect(await call('tradingPush')).toMatchObject({ error: /NOT committed yet/, uncommitted: [{ source: 'paper', staged: [{}] }] });
   const { committed, nextStep } = await call('placeOrder', { ...buy, commitMessage: 'Entry' });
   expect({ committed, nextStep }).toEqual({
     committed: { hash: expect.stringMatching(/^[0-9a-f]{8}$/), message: 'Entry', operationCount: 2 },
-    nextStep: 'Awaiting user approval — they approve in the Web UI (push executes there).',
+    nextStep: 'Awaiting user approval — they approve in the Web UI, or in Telegram: /uta (push executes there).',
   });
   expect(await call('placeOrder', buy)).toMatch(/^Error: A commit is awaiting approval/);
   const waiting = {
@@ -230,7 +231,7 @@ test('a part can be sold without a warning when the stop for all is made smaller
   const pushed = await agent.utaManager.get('paper')?.push(committed.hash);
   const named = { source: 'paper', orderId: pushed?.submitted[1]?.orderId };
   const half = { nerithId: buy.nerithId, qty: '5' };
-  expect((await call('closePosition', half)).ownerReads[0]).toContain('may be refused');
+  expect((await call('closePosition', half)).ownerReads[0]).toContain('Cancel it first');
   await call('tradingReject', { source: 'paper' });
   await call('modifyOrder', { ...named, totalQuantity: '5' });
   expect((await call('closePosition', half)).ownerReads[0]).toMatch(/of 10 held$/);
@@ -435,9 +436,15 @@ test.for<[args: object, answer: unknown]>([
   [{ totalQuantity: '1_0' }, refused],
   [{ totalQuantity: 'Infinity' }, refused],
   [{ totalQuantity: '1e-9', commitMessage: '' }, { operation: { order: { totalQuantity: '1e-9' } } }],
-  [{ totalQuantity: '', cashQty: '50' }, { operation: { order: { cashQty: '50' } } }],
+  [
+    { totalQuantity: '', cashQty: '50' },
+    'Error: placeOrder (MKT): the amount cashQty is not possible here for STK MKT: use totalQuantity.',
+  ],
   [{ totalQuantity: '' }, 'Error: placeOrder (MKT): requires totalQuantity (shares) or cashQty (notional).'],
-  [{ orderType: 'TRAIL', trailingPercent: '4' }, 'Error: placeOrder (TRAIL): this account takes only MKT, LMT, STP, STP LMT.'],
+  [
+    { orderType: 'TRAIL', trailingPercent: '4' },
+    'Error: placeOrder (TRAIL): the order type TRAIL is not possible here for STK: use MKT, LMT, STP, STP LMT.',
+  ],
   // The price is 100, and nothing is held.
   [{ stopLoss: { price: '110' } }, expect.stringContaining('would sell at once what was bought at 100')],
   [{ orderType: 'STP', auxPrice: '90' }, expect.stringContaining('the price is 100 now, so a stop at 90 would buy at once')],

@@ -17,9 +17,7 @@ import type { FormSchema } from './schema-fields.tsx';
 export type Summary = JsonForm<UTASummary>;
 export type Preset = Omit<(typeof BUILTIN_BROKER_PRESETS)[number], 'schema'> & { schema: FormSchema };
 
-export interface Account extends Summary {
-  isReal: boolean;
-}
+export type Account = Summary;
 
 /** The address of an account's own routes. */
 export const accountPath = (id: string): string => `/trading/uta/${encodeURIComponent(id)}`;
@@ -54,27 +52,12 @@ function settingOf(name: string, stored: UTAConfig | undefined, presets: Preset[
   return stored?.presetConfig[name] ?? preset?.schema.properties?.[name]?.default;
 }
 
-/** Money counts as real unless the account is simulated or its settings clearly name a test mode. */
-function isRealMoney({ simulated }: Summary, stored: UTAConfig | undefined, presets: Preset[]): boolean {
-  const { sandbox, demoTrading } = stored?.presetConfig ?? {};
-  const mode = settingOf('mode', stored, presets);
-  return !simulated && sandbox !== true && demoTrading !== true && (typeof mode !== 'string' || mode === 'live');
-}
-
 async function readAccounts(): Promise<Account[]> {
   // Without an account there is no trading service to ask.
   const { reason } = await get<{ reason?: string }>('/trading/status');
   if (reason === 'lite_mode') return [];
   if (reason === 'unreachable') throw tradingIsStarting();
-  const [{ utas }, { utas: stored }, presets] = await Promise.all([
-    get<{ utas: Summary[] }>('/trading/uta'),
-    queries.fetchQuery({ ...storedQuery, staleTime: SOON }),
-    queries.fetchQuery(presetsQuery),
-  ]);
-  return utas.map((account) => {
-    const own = stored.find(({ id }) => id === account.id);
-    return { ...account, isReal: isRealMoney(account, own, presets) };
-  });
+  return (await get<{ utas: Account[] }>('/trading/uta')).utas;
 }
 
 /** Why accounts are not in service although the owner uses them. */

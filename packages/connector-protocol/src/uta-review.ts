@@ -5,6 +5,7 @@ import { instant, text } from './record-fields.ts';
 
 export const MAX_CONNECTOR_UTA_ACCOUNTS = 8;
 export const MAX_CONNECTOR_UTA_OPERATIONS = 8;
+export const MAX_CONNECTOR_UTA_REMARKS = 20;
 
 export const connectorUtaActionSchema = z.enum(['review', 'push', 'reject']);
 
@@ -47,6 +48,12 @@ export const connectorUtaAccountReviewSchema = z.object({
   stagedCount: count,
   hiddenOperationCount: count.default(0),
   operations: z.array(connectorUtaOperationSchema).max(MAX_CONNECTOR_UTA_OPERATIONS),
+  /** Orders here move real money; missing where nobody can tell. */
+  isReal: z.boolean().optional(),
+  /** What the commit comes to, and what to mind before it is approved: a line each. */
+  remarks: z.array(text(400)).max(MAX_CONNECTOR_UTA_REMARKS).optional(),
+  /** Of the commit that still waited when trading stopped. */
+  dropped: text(400).optional(),
 });
 export type ConnectorUtaAccountReview = z.infer<typeof connectorUtaAccountReviewSchema>;
 
@@ -58,6 +65,8 @@ export const connectorUtaReviewSchema = z.object({
   readonly: z.boolean().optional(),
   accounts: z.array(connectorUtaAccountReviewSchema).max(MAX_CONNECTOR_UTA_ACCOUNTS),
   hiddenAccountCount: count.optional(),
+  /** The accounts in which a commit waits, also those that are not shown. */
+  waitingCount: count.optional(),
 });
 export type ConnectorUtaReview = z.infer<typeof connectorUtaReviewSchema>;
 

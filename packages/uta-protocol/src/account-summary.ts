@@ -1,4 +1,5 @@
 import type { BrokerCapabilities } from './broker.ts';
+import type { LimitSetting } from './limits.ts';
 
 export type BrokerHealth = 'healthy' | 'degraded' | 'offline';
 /** How far the connection has come: nothing, public data, or the funded account too. */
@@ -25,6 +26,10 @@ export interface UTASummary {
   asVendor: boolean;
   /** A paper account: its venue and all its prices are made up. */
   simulated?: true;
+  /** Its orders move real money. */
+  isReal: boolean;
+  /** The limits that its orders have. */
+  guards: readonly LimitSetting[];
   capabilities: BrokerCapabilities;
   health: BrokerHealthInfo;
 }

@@ -7,7 +7,8 @@ import type { JsonForm } from './json-form.ts';
 import type { Operation } from './ledger.ts';
 
 type Named = Partial<Pick<Contract, 'secType' | 'symbol' | 'nerithId'>>;
-type Amount = Decimal | string;
+/** As the trading service has it, or as it arrives from there. */
+export type Amount = Decimal | string;
 
 /** Names what a trade of an instrument changes in its account: a coin is one holding, whatever it was paid with. */
 export const holdingOf = ({ secType, symbol, nerithId = '' }: Named): string =>
@@ -29,17 +30,37 @@ interface Waiting {
   attachedTo?: string;
 }
 
-export type WaitingOrder = Pick<JsonForm<OpenOrder>, 'contract' | 'order' | 'orderId' | 'tpsl' | 'endsWithPosition' | 'attachedTo'>;
+export type WaitingOrder = Pick<
+  JsonForm<OpenOrder>,
+  'contract' | 'order' | 'orderId' | 'tpsl' | 'endsWithPosition' | 'attachedTo' | 'cancelledWith'
+>;
+
+/** Some venues hold an order back, or are still busy with its cancellation: it can fill as long as they say so. */
+export const isWorking = ({ orderState }: { orderState: { status: string } }): boolean =>
+  /^(?:Submitted|PreSubmitted|ApiPending|Pending.*)$/.test(orderState.status);
 
 /** It ends with its position, or begins with its entry: alone it never opens one. */
 export const isBound = ({ endsWithPosition, attachedTo }: Pick<Waiting, 'endsWithPosition' | 'attachedTo'>): boolean =>
   endsWithPosition === true || attachedTo !== undefined;
 
+/** Many brokers cancel the exits of one entry together, and those of a position. */
+export const isCancelledWith = ({ cancelledWith }: { cancelledWith?: readonly string[] }, orderId: string): boolean =>
+  cancelledWith?.includes(orderId) === true;
+
 /** What of an order can still be filled. */
 export const restOf = ({ totalQuantity, filledQuantity }: Pick<Waiting['order'], 'totalQuantity' | 'filledQuantity'>) =>
   amountOf(totalQuantity).sub(amountOf(filledQuantity));
 
-const amountOf = (amount: Amount = '0') => (UNSET_DECIMAL.eq(amount) ? new Decimal(0) : new Decimal(amount));
+/** Nothing for one that was never set, and for a text of a broker that is no number. */
+export function givenAmount(amount: Amount | undefined): Decimal | undefined {
+  try {
+    const value = new Decimal(amount ?? Number.NaN);
+    return value.isFinite() && !UNSET_DECIMAL.eq(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+const amountOf = (amount?: Amount) => givenAmount(amount) ?? new Decimal(0);
 
 /** The orders in groups of which one ends the others: those of one name, and those that came with one order. */
 export function exitGroups<O extends Pick<Waiting, 'order' | 'attachedTo'>>(orders: readonly O[]): O[][] {
@@ -48,7 +69,7 @@ export function exitGroups<O extends Pick<Waiting, 'order' | 'attachedTo'>>(orde
   for (const one of orders) {
     const { ocaGroup, parentId } = one.order;
     const ties = [ocaGroup && `group ${ocaGroup}`, parentId && `number ${parentId}`, one.attachedTo && `order ${one.attachedTo}`];
-    const names = ties.filter((tie) => typeof tie === 'string');
+    const names = ties.flatMap((tie) => tie || []);
     let group = names.map((name) => byTie.get(name)).find((tied) => tied !== undefined);
     if (group === undefined) groups.push((group = []));
     group.push(one);
@@ -57,9 +78,15 @@ export function exitGroups<O extends Pick<Waiting, 'order' | 'attachedTo'>>(orde
   return groups;
 }
 
-/** What all of them can still fill: of each group no more than its largest order. */
+/** What orders come to together, of each group no more than its largest. */
+export const sumOfGroups = <O extends Pick<Waiting, 'order' | 'attachedTo'>>(
+  orders: readonly O[],
+  amountIn: (order: O) => Decimal,
+): Decimal => exitGroups(orders).reduce((sum, group) => sum.add(Decimal.max(...group.map(amountIn))), new Decimal(0));
+
+/** The same for what they can still fill. */
 export const restOfAll = (orders: readonly Pick<Waiting, 'order' | 'attachedTo'>[]): Decimal =>
-  exitGroups(orders).reduce((sum, group) => sum.add(Decimal.max(...group.map(({ order }) => restOf(order)))), new Decimal(0));
+  sumOfGroups(orders, ({ order }) => restOf(order));
 
 /**
  * The orders that go on once a position has shrunk to `rest`, although there is less for them to end: they would open a position in
@@ -106,38 +133,68 @@ export function ordersMet<O extends Priced>(orders: readonly O[], { contract, or
   });
 }
 
-/** What an operation meets after the ones before it in its commit: what they leave of the orders, and the orders that they are. */
-export function ordersAfter(
-  orders: readonly WaitingOrder[],
-  before: readonly JsonForm<Operation>[],
-  positions: readonly JsonForm<Position>[] = [],
-): WaitingOrder[] {
-  return before.reduce<WaitingOrder[]>(
-    (working, operation) => {
-      switch (operation.action) {
-        case 'cancelOrder':
-          return working.filter(({ orderId }) => orderId !== operation.orderId);
-        case 'modifyOrder':
-          return working.map((one) =>
-            one.orderId === operation.orderId ? { ...one, order: { ...one.order, ...operation.changes } } : one,
-          );
-        case 'placeOrder':
-          return [...working, { ...operation, orderId: '' }];
-        case 'closePosition': {
-          const { contract, quantity } = operation;
-          const position = positionOf(positions, contract);
-          if (position === undefined) return working;
-          const action = position.side === 'short' ? 'BUY' : 'SELL';
-          const order = { action, orderType: 'MKT', totalQuantity: quantity ?? position.quantity };
-          return [...working, { contract, order: order as WaitingOrder['order'], orderId: '' }];
-        }
-        default:
-          return working;
-      }
-    },
-    [...orders],
-  );
+/** A position as it arrives from the trading service. */
+export type HeldPosition = Pick<
+  JsonForm<Position>,
+  'contract' | 'currency' | 'side' | 'quantity' | 'avgCost' | 'marketPrice' | 'marketValue' | 'multiplier' | 'avgCostSource'
+>;
+
+/** What is held and what waits at the broker; each is undefined where it isn't known. */
+export interface Situation {
+  positions: readonly HeldPosition[] | undefined;
+  orders: readonly WaitingOrder[] | undefined;
 }
+
+/** What an operation leaves to the ones after it in its commit. Orders at the market count as filled, the others as waiting. */
+export function situationAfter({ positions, orders }: Situation, operation: JsonForm<Operation>): Situation {
+  switch (operation.action) {
+    case 'cancelOrder':
+      return { positions, orders: orders?.filter((one) => one.orderId !== operation.orderId && !isCancelledWith(one, operation.orderId)) };
+    case 'modifyOrder': {
+      const changed = (one: WaitingOrder) => ({ ...one, order: { ...one.order, ...operation.changes } });
+      return { positions, orders: orders?.map((one) => (one.orderId === operation.orderId ? changed(one) : one)) };
+    }
+    case 'placeOrder': {
+      if (!isAtMarket(operation.order)) return { positions, orders: orders && [...orders, { ...operation, orderId: '' }] };
+      return { positions: positions && withFill(positions, operation), orders };
+    }
+    case 'closePosition': {
+      const position = positions && positionOf(positions, operation.contract);
+      if (positions === undefined || position === undefined) return { positions, orders };
+      const order = { action: position.side === 'short' ? 'BUY' : 'SELL', totalQuantity: operation.quantity ?? position.quantity };
+      return { positions: withFill(positions, { contract: operation.contract, order }), orders };
+    }
+    default:
+      return { positions, orders };
+  }
+}
+
+/** It is filled as soon as there is a market. */
+export const isAtMarket = ({ orderType, parentId, totalQuantity }: Priced['order']): boolean =>
+  orderType === 'MKT' && !parentId && givenAmount(totalQuantity) !== undefined;
+
+function withFill(positions: readonly HeldPosition[], { contract, order }: { contract: JsonForm<Contract>; order: Waiting['order'] }) {
+  const position = positionOf(positions, contract);
+  const size = signedSize(position).add(order.action === 'SELL' ? restOf(order).neg() : restOf(order));
+  const isCoin = contract.secType === 'CRYPTO';
+  const others = positions.filter((one) => one !== position);
+  if (size.isZero() || (isCoin && size.lt(0))) return others; // coins are never short
+  const fresh = { contract, currency: contract.currency, avgCost: '', marketPrice: '', multiplier: contract.multiplier || '1' };
+  const held = { ...fresh, ...(isCoin && { avgCostSource: 'wallet' as const }), ...position };
+  const price = givenAmount(held.marketPrice);
+  const marketValue = price
+    ? size
+        .abs()
+        .mul(price)
+        .mul(givenAmount(held.multiplier) ?? 1)
+        .toFixed()
+    : '';
+  return [...others, { ...held, side: size.lt(0) ? ('short' as const) : ('long' as const), quantity: size.abs().toFixed(), marketValue }];
+}
+
+/** Below zero for a short position. */
+export const signedSize = (position: { side: 'long' | 'short'; quantity: Amount } | null | undefined): Decimal =>
+  amountOf(position?.quantity).mul(position?.side === 'short' ? -1 : 1);
 
 /** The orders that would go on once a position is closed, or a part of it. */
 export function ordersLeftBehind<O extends Waiting>(

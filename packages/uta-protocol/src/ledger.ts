@@ -4,6 +4,7 @@ import type { Order, OrderState } from '@corvask/ibkr/order.ts';
 import type { Decimal } from 'decimal.js';
 import type { OpenOrder, OrderChanges, OrderLeg, Position, Tpsl } from './broker.ts';
 import type { Side } from './history.ts';
+import type { JsonForm } from './json-form.ts';
 
 export const SENTINEL_DECIMAL_FIELDS = [
   'totalQuantity',
@@ -192,9 +193,8 @@ export interface PendingOrderRef {
 }
 
 /** The symbol that an operation concerns; "unknown" when it names no instrument. */
-export function getOperationSymbol(operation: Operation<WireOrder>): string {
-  return ('contract' in operation && operation.contract.symbol) || 'unknown';
-}
+export const getOperationSymbol = (operation: Operation<WireOrder> | JsonForm<Operation>): string =>
+  ('contract' in operation && operation.contract.symbol) || 'unknown';
 
 /** Whether an operation that was not confirmed may have been carried out all the same. Its error says so, in ledgers of every age. */
 export const isOutcomeUnknown = ({ success, error = '' }: Pick<OperationResult, 'success' | 'error'>): boolean =>

@@ -5,6 +5,7 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal, UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import { Decimal } from 'decimal.js';
 import type { OrderChanges, Tpsl } from './broker.ts';
+import { givenAmount, type Amount } from './holding.ts';
 
 /** Every combination of what a row lists is carried out exactly. What a row leaves out, it doesn't hold. */
 export interface OrderAbility {
@@ -38,13 +39,19 @@ const withLimit = ['LMT', 'STP LMT', 'TRAIL LIMIT'];
 const withStop = ['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'];
 const orderTypes = ['MKT', ...new Set([...withLimit, ...withStop])];
 
+export interface PricedOrder {
+  action: string;
+  orderType: string;
+  lmtPrice?: Amount;
+  auxPrice?: Amount;
+}
+
 /**
  * Exits that would end the position the moment it is there. An order that names no price is held against the last one, where the caller
  * knows it.
  */
-export function exitProblem({ action, orderType, lmtPrice, auxPrice }: Order, tpsl: Tpsl, last?: Decimal): string | undefined {
-  const stated = { LMT: lmtPrice, 'STP LMT': lmtPrice, STP: auxPrice }[orderType];
-  const entry = isSetDecimal(stated) ? stated : last;
+export function exitProblem({ action, orderType, lmtPrice, auxPrice }: PricedOrder, tpsl: Tpsl, last?: Decimal): string | undefined {
+  const entry = givenAmount({ LMT: lmtPrice, 'STP LMT': lmtPrice, STP: auxPrice }[orderType]) ?? last;
   const buys = action.toUpperCase() === 'BUY';
   const [profit, loss] = [tpsl.takeProfit, tpsl.stopLoss].map((exit) => exit && new Decimal(exit.price));
   for (const [name, price, isAbove] of [['stop loss', loss, !buys] as const, ['take profit', profit, buys] as const]) {

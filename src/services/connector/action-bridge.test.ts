@@ -9,6 +9,7 @@ import { expect, test, vi } from 'vitest';
 import type { InboxEntry } from '#src/core/inbox-store.ts';
 import { readWorkspaceBytes } from '#src/workspaces/workspace-files.ts';
 import { startConnectorActionBridge } from './action-bridge.ts';
+import { silentAccount } from './silent-account-fixture.ts';
 
 const start = Date.UTC(2030, 0, 1);
 const createdAt = new Date(start).toISOString();
@@ -25,6 +26,8 @@ function account(staged: object[] = [{ action: 'cancelOrder', orderId: '17' }]) 
     return { hash: expected, submitted: results, rejected: [] };
   };
   return {
+    ...silentAccount,
+    sync: async () => ({}),
     ledger,
     id: 'paper',
     label: 'Paper\u202e\naccount',

@@ -18,15 +18,13 @@ import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
-import { buildUtaReview, hashOf, inOneLine, reviewOf, type ReviewedAccounts } from './uta-review.ts';
+import { buildUtaReview, hashOf, inOneLine, isAsReviewed, type ReviewedAccounts } from './uta-review.ts';
 
 /** For so long the result of a decision is sent again when the owner's chat can't be reached. */
 const resultDeliveryMs = 60 * 60_000;
 
-type DecidedAccount = Pick<
-  UTAAccountSDK,
-  'id' | 'label' | 'status' | 'show' | 'push' | 'reject' | 'getOrders' | 'getPositions' | 'simulated'
->;
+type DecidedAccount = NonNullable<Awaited<ReturnType<ReviewedAccounts['get']>>> &
+  Pick<UTAAccountSDK, 'id' | 'label' | 'push' | 'reject' | 'sync'>;
 
 export interface UtaRequestOptions {
   accounts: Pick<ReviewedAccounts, 'listUTAs'> & { get(id: string): Promise<DecidedAccount | undefined> };
@@ -75,11 +73,11 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
       const done = await outcomeOf(account, pendingHash);
       if (done !== undefined) return done;
     }
-    const isUnchanged = action !== 'push' || reviewedHash === pendingHash || (await reviewOf(status, account)).pendingHash === reviewedHash;
+    const isUnchanged = action !== 'push' || (await isAsReviewed(reviewedHash, status, account));
     assertFresh(request); // after all that may take long
     if (!isUnchanged) throw new Refusal('conflict');
     if (!pendingMessage) return error('Nothing is waiting for approval on that account.');
-    if (staged.length > MAX_CONNECTOR_UTA_OPERATIONS) {
+    if (action === 'push' && staged.length > MAX_CONNECTOR_UTA_OPERATIONS) {
       return error(`This commit has ${staged.length} operations. Approve it in Brivora → Zivuzid uv Ivu (Orders).`);
     }
     if (action === 'push' && mode === 'readonly') throw new Refusal('readonly');
@@ -150,7 +148,11 @@ function refusalOf(error: unknown): Refusal {
 
 /** What became of a commit that no longer waits; undefined when the ledger knows none. */
 async function outcomeOf(account: DecidedAccount, hash: string): Promise<ConnectorUtaResult | undefined> {
-  const results = (await account.show(hash))?.results;
+  let results = (await account.show(hash))?.results;
+  if (results?.some(({ status }) => status === 'unknown')) {
+    await account.sync().catch(() => undefined); // the broker may know by now
+    results = (await account.show(hash))?.results;
+  }
   if (results === undefined) return undefined;
   const allHaveStatus = (wanted: OperationStatus) => results.length > 0 && results.every(({ status }) => status === wanted);
   if (allHaveStatus('withdrawn')) return rejectedOf(account, hash, 'Withdrawn by the agent:');

@@ -1,5 +1,6 @@
 import { connectorUtaReviewSchema } from '@corvask/connector-protocol/uta-review.ts';
 import { expect, test } from 'vitest';
+import { silentAccount } from './silent-account-fixture.ts';
 import { buildUtaReview } from './uta-review.ts';
 
 const contract = { symbol: 'AAPL', secType: 'STK', currency: 'USD' };
@@ -14,7 +15,7 @@ async function reviewOf(
 ) {
   const account = { id: 'paper', label, health: { tier: 'trading' } as const };
   const wallet = { staged, pendingHash: 'h', pendingMessage: 'Buy', head: null, commitCount: 0 };
-  const broker = { status: async () => wallet, getOrders: async () => [stop], getPositions };
+  const broker = { ...silentAccount, status: async () => wallet, getOrders: async () => [stop], getPositions };
   const review = await buildUtaReview({ listUTAs: async () => [account], get: async () => broker as never }, { mode: 'pro' });
   return connectorUtaReviewSchema.parse(review).accounts[0] ?? expect.unreachable();
 }
@@ -38,10 +39,9 @@ test.for([
 
 test('a close names what would outlive its position', async () => {
   const held = [{ contract, side: 'long', quantity: '10' }];
-  const { operations } = await reviewOf([{ action: 'closePosition', contract }], 'Paper', async () => held);
-  expect(operations[0]?.summary).toBe(
-    'Sell all 10 AAPL (share, USD) at the market, may be refused, or leave behind what could open a new position, unless this is cancelled before: Sell 10 AAPL (share, USD) once the price falls to 80 USD, then at the market',
-  );
+  const { operations, remarks } = await reviewOf([{ action: 'closePosition', contract }], 'Paper', async () => held);
+  expect(operations[0]?.summary).toBe('Sell all 10 AAPL (share, USD) at the market');
+  expect(remarks).toContainEqual(expect.stringContaining('Cancel it first: Sell 10 AAPL (share, USD) once the price falls to 80 USD'));
 });
 
 test('what one message cannot hold counts as hidden', async () => {

@@ -16,6 +16,7 @@ import type {
 } from '@corvask/uta-protocol/broker.ts';
 import type { ContractSearchHit } from '@corvask/uta-protocol/contract-search.ts';
 import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import { dollarRatesOf, type DollarRates } from '@corvask/uta-protocol/currency-worth.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type {
   AddResult,
@@ -27,6 +28,7 @@ import type {
   SyncResult,
   WalletStatus,
 } from '@corvask/uta-protocol/ledger.ts';
+import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { PlaceOrderParams, ModifyOrderParams, ClosePositionParams, CancelOrderParams } from '@corvask/uta-protocol/order-params.ts';
 import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
 import type { OptionResearch, OrderBookRequest } from '@corvask/uta-protocol/research-schemas.ts';
@@ -53,6 +55,8 @@ export class UTAAccountSDK {
   readonly label: string;
   /** A paper account. */
   readonly simulated: boolean;
+  readonly isReal: boolean;
+  readonly guards: readonly LimitSetting[];
   /** The true ones are in the account's summary. */
   readonly health = 'healthy';
   readonly disabled = false;
@@ -60,12 +64,14 @@ export class UTAAccountSDK {
   readonly #readonlyMutationReason: (() => string | undefined) | undefined;
 
   constructor(
-    { id, label, simulated }: Pick<UTASummary, 'id'> & Partial<Pick<UTASummary, 'label' | 'simulated'>>,
+    { id, label, simulated, isReal, guards }: Pick<UTASummary, 'id'> & Partial<UTASummary>,
     { client, readonlyMutationReason }: { client: UTAClient; readonlyMutationReason?: () => string | undefined },
   ) {
     this.id = id;
     this.label = label ?? id;
     this.simulated = simulated ?? false;
+    this.isReal = isReal ?? !this.simulated;
+    this.guards = guards ?? [];
     this.#client = client;
     this.#readonlyMutationReason = readonlyMutationReason;
   }
@@ -85,6 +91,11 @@ export class UTAAccountSDK {
   async getOrders(orderIds: readonly string[] = []): Promise<JsonForm<OpenOrder>[]> {
     const ids = orderIds.length > 0 ? orderIds.join(',') : undefined;
     return (await this.#get<{ orders: JsonForm<OpenOrder>[] }>('orders', { ids })).orders;
+  }
+  /** What currencies are worth in dollars, by their codes. */
+  async getDollarRates(currencies: readonly string[]): Promise<DollarRates> {
+    const answer = await this.#client.get('/api/trading/fx-rates', { currencies: currencies.join() });
+    return dollarRatesOf((answer as { rates: Parameters<typeof dollarRatesOf>[0] }).rates);
   }
   getQuote(query: ContractQuery): Promise<JsonForm<Quote>> {
     return this.#post('quote', query);

@@ -1,7 +1,6 @@
 // The owner's own order: he reads the same card as for an agent's, sends it, and is told on the spot what became of it.
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { PushResult } from '@corvask/uta-protocol/ledger.ts';
-import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { useState } from 'preact/hooks';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
@@ -13,7 +12,7 @@ import { MoneyCard } from './money-card.tsx';
 import { OrderFace } from './order-face.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
 import { sendLabel, useWhyReadOnly } from './send-button.tsx';
-import { assertUnchanged, useWeighed, type ShownOperation } from './situation.ts';
+import { assertUnchanged, useWeighed, wordsToSettle, type ShownOperation } from './situation.ts';
 
 type OwnOperation = Extract<ShownOperation, { action: 'placeOrder' | 'closePosition' | 'cancelOrder' }>;
 
@@ -42,7 +41,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   const readOnly = useWhyReadOnly(account);
   const [cancelsFirst, setCancelsFirst] = useState(true);
   const [sent, setSent] = useState<string>();
-  const outliving = weighed.flatMap((one) => one.outliving);
+  const outliving = weighed.operations.flatMap((one) => one.outliving);
   const order = useAction(
     async () => {
       await assertUnchanged(account.id, weighed);
@@ -57,13 +56,13 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
     ({ hash }) => setSent(hash),
   );
   // Ignores the second click of a double click that opened this card, and clicks right after the order has changed.
-  const isSettled = useSettled(weighed.map(({ words }) => sentenceOf(words)).join());
+  const isSettled = useSettled(wordsToSettle(weighed)) && !weighed.isComing;
   const id = 'own-order';
   return (
     <Dialog title={sent === undefined ? 'Check your order' : 'Your order'} onClose={() => close(sent !== undefined)} isWide>
       {sent === undefined ? (
         <MoneyCard account={account} labelledBy={id} note="Nothing is sent yet">
-          <OrderFace account={account} weighed={weighed} id={id} />
+          <OrderFace weighed={weighed} id={id} />
           {outliving.length > 0 && (
             <label class="check">
               <input type="checkbox" checked={cancelsFirst} onChange={(event) => setCancelsFirst(event.currentTarget.checked)} /> Cancel{' '}

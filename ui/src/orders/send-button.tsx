@@ -1,12 +1,12 @@
 import type { Account } from '../trading-queries.ts';
 import { useTradingMode } from '../trading-queries.ts';
-import type { Weighed } from './situation.ts';
+import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
 
 /** Says what happens, and with whose money. */
-export function sendLabel({ isReal }: Account, weighed: readonly Weighed[]): string {
+export function sendLabel({ isReal }: Account, { operations }: Weighed): string {
   const money = isReal ? 'with real money' : 'on paper';
-  const [only] = weighed;
-  if (weighed.length !== 1 || only === undefined) return `Send ${weighed.length} ${money}`;
+  const [only] = operations;
+  if (operations.length !== 1 || only === undefined) return `Send ${operations.length} ${money}`;
   if (only.operation.action === 'cancelOrder') return 'Cancel the order';
   if (only.operation.action === 'modifyOrder') return `Change the order ${money}`;
   return `${only.side === 'BUY' ? 'Buy' : only.side === 'SELL' ? 'Sell' : 'Send it'} ${money}`;

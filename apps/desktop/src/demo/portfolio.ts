@@ -71,11 +71,15 @@ const contract = (id: string, symbol: string): JsonForm<Contract> =>
 const worthOf = ({ cash, holdings }: Book) => cash + sum(holdings.map(([, quantity, , price]) => quantity * price));
 const gainOf = ({ holdings }: Book) => sum(holdings.map(([, quantity, paid, price]) => quantity * (price - paid)));
 
+const GUARDS = [{ type: 'max-position-size', options: { maxPercentOfEquity: 25 } }];
+
 export const ACCOUNTS: JsonForm<UTASummary>[] = BOOKS.map(({ id, label, isPaper }) => ({
   id,
   label,
   asVendor: false,
   ...(isPaper && { simulated: true }),
+  isReal: !isPaper,
+  guards: GUARDS,
   capabilities: { supportedSecTypes: ['STK'], supportedOrderTypes: ['MKT', 'LMT', 'STP'] },
   health: {
     status: 'healthy',
@@ -93,7 +97,7 @@ export const STORED_ACCOUNTS: UTAConfig[] = BOOKS.map(({ id, label, isPaper }) =
   label,
   presetId: isPaper ? 'mock-simulator' : 'alpaca',
   enabled: true,
-  guards: [{ type: 'max-position-size', options: { maxPercentOfEquity: 25 } }],
+  guards: GUARDS,
   presetConfig: isPaper ? {} : { mode: 'live' },
   keyless: false,
   readOnly: false,

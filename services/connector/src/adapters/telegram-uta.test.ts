@@ -164,7 +164,7 @@ const whole = account('a');
 test.for([
   ['a commit that is shown whole', review(whole), 'u:p', 'confirm-push'],
   ['one with hidden operations', review({ ...whole, hiddenOperationCount: 4 }), 'u:p', 'detail'],
-  ['one with hidden operations', review({ ...whole, hiddenOperationCount: 4 }), 'u:x', 'detail'],
+  ['one with hidden operations', review({ ...whole, hiddenOperationCount: 4 }), 'u:x', 'confirm-reject'],
   ['staged operations', review({ ...whole, pendingMessage: null, pendingHash: null }), 'u:p', 'detail'],
   ['a commit in readonly mode', { ...review(whole), readonly: true }, 'u:p', 'detail'],
   ['a commit in readonly mode', { ...review(whole), readonly: true }, 'u:x', 'confirm-reject'],

@@ -91,13 +91,13 @@ export function transitionTelegramUta(session: TelegramUtaSession | undefined, c
     case 'reject': {
       // Two quick presses, on "Reject" and "Approve", must not leave him on one question while the other is asked.
       if (view.kind !== 'detail') return { kind: 'ignored' };
-      if (!isRemoteActionable(account) || (control.kind === 'push' && review.readonly)) return detail();
+      if (!isRemoteActionable(account, control.kind) || (control.kind === 'push' && review.readonly)) return detail();
       return show({ kind: `confirm-${control.kind}`, account: index }, formatTelegramUtaConfirmPage(account, control.kind));
     }
     default: {
       if (control.kind !== 'confirm' || (view.kind !== 'confirm-push' && view.kind !== 'confirm-reject')) return { kind: 'expired' };
       const action = view.kind === 'confirm-push' ? 'push' : 'reject';
-      if (!isRemoteActionable(account) || control.question !== questionOf(action, account)) return { kind: 'expired' };
+      if (!isRemoteActionable(account, action) || control.question !== questionOf(action, account)) return { kind: 'expired' };
       const reason = action === 'push' ? 'Pushing to the broker…' : 'Rejecting the pending commit…';
       return loading(reason, { action, utaId: account.id, pendingHash: account.pendingHash }, review);
     }
@@ -112,11 +112,12 @@ const loading = (reason: string, request: TelegramUtaRequest, review?: Connector
   request,
 });
 
-/** Whether the owner can decide here: only about a commit that he sees whole. */
+/** Whether the owner can decide so here. He approves only what he sees whole; a rejection sends nothing. */
 const isRemoteActionable = (
   account: ConnectorUtaAccountReview,
+  decision: 'push' | 'reject',
 ): account is ConnectorUtaAccountReview & { pendingMessage: string; pendingHash: string } =>
-  Boolean(account.pendingMessage && account.pendingHash) && account.hiddenOperationCount === 0;
+  Boolean(account.pendingMessage && account.pendingHash) && (decision === 'reject' || account.hiddenOperationCount === 0);
 
 const refresh = [button('Refresh', 'u:r')];
 
@@ -127,7 +128,7 @@ export function formatTelegramUtaListPage(review: ConnectorUtaReview, result?: C
     const text = unavailable || 'No trading accounts. Add one in Brivora → Trading.';
     return { text: fitPageText(['UTA', '', text, ...last].join('\n')), actions: [refresh] };
   }
-  const waiting = accounts.filter(({ pendingMessage }) => pendingMessage).length;
+  const waiting = review.waitingCount ?? accounts.filter(({ pendingMessage }) => pendingMessage).length;
   const lines = [waiting > 0 ? `UTA · ${waiting} waiting` : 'UTA · nothing waiting', `Updated ${formatWhen(generatedAt)}`];
   if (readonly) lines.push('Readonly mode: reject is available, push is not.');
   lines.push(...last, '');
@@ -151,8 +152,11 @@ export function formatTelegramUtaDetailPage(account: ConnectorUtaAccountReview, 
   if (hiddenOperationCount > 0) {
     lines.push('', `${stagedCount} operations · ${hiddenOperationCount} not shown.`, 'Approve from Brivora → Zivuzid uv Ivu (Orders).');
   }
-  const decisions = [...(readonly ? [] : [button('Approve', 'u:p')]), button('Reject', 'u:x')];
-  const actions = [...(isRemoteActionable(account) ? [decisions] : []), [button('Back', 'u:b')]];
+  const decisions = [
+    ...(!readonly && isRemoteActionable(account, 'push') ? [button('Approve', 'u:p')] : []),
+    ...(isRemoteActionable(account, 'reject') ? [button('Reject', 'u:x')] : []),
+  ];
+  const actions = [...(decisions.length > 0 ? [decisions] : []), [button('Back', 'u:b')]];
   return { text: fitPageText(lines.join('\n')), actions };
 }
 
@@ -161,18 +165,34 @@ export function formatTelegramUtaConfirmPage(account: ConnectorUtaAccountReview,
   const commit = pendingMessage ? [`Commit: ${pendingMessage}`, ''] : [];
   const [lines, answer] =
     decision === 'push'
-      ? [[`Push to ${label}?`, '', ...commit, ...operationLines(account), '', 'This sends the committed operations to the broker.'], 'Push']
+      ? [
+          [
+            `Push to ${label}${moneyIn(account)}?`,
+            '',
+            ...commit,
+            ...operationLines(account),
+            '',
+            'This sends the committed operations to the broker.',
+          ],
+          'Push',
+        ]
       : [[`Reject the pending commit on ${label}?`, '', ...commit, 'Nothing is sent to the broker.'], 'Reject'];
   return { text: fitPageText(lines.join('\n')), actions: [[button(answer, yes + questionOf(decision, account)), button('Cancel', 'u:c')]] };
 }
 
-function accountStatusLine({ pendingMessage, hiddenOperationCount, stagedCount }: ConnectorUtaAccountReview): string {
+function accountStatusLine({ pendingMessage, hiddenOperationCount, stagedCount, dropped }: ConnectorUtaAccountReview): string {
   if (pendingMessage) return hiddenOperationCount > 0 ? 'waiting · too large for Telegram' : 'waiting for approval';
+  if (dropped) return dropped;
   return stagedCount > 0 ? `staged · ${stagedCount} not committed` : 'idle';
 }
 
-const operationLines = ({ operations }: ConnectorUtaAccountReview): string[] =>
-  operations.length === 0 ? ['No operations listed.'] : operations.map(({ summary }) => `· ${summary}`);
+const operationLines = ({ operations, remarks = [] }: ConnectorUtaAccountReview): string[] => [
+  ...(operations.length === 0 ? ['No operations listed.'] : operations.map(({ summary }) => `· ${summary}`)),
+  ...(remarks.length > 0 ? ['', ...remarks] : []),
+];
+
+const moneyIn = ({ isReal }: ConnectorUtaAccountReview): string =>
+  isReal === undefined ? '' : isReal ? ' with real money' : ' with paper money';
 
 /** "14:05 UTC" */
 const formatWhen = (time: string): string =>

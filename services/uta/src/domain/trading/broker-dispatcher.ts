@@ -12,12 +12,16 @@ import { resultIfWithin } from '@corvask/base/time-limit.ts';
 /** The order has gone out: asking for its price must not hold the push. */
 const fillReadMs = 3000;
 
+const leftOutExits = 'This paper account keeps no exits, so they were left out: place a stop of its own once it is bought';
+
 const outcomeUnknown = '(outcome unknown: check open orders before placing this again)';
 
 export interface BrokerDispatcherOptions {
   broker: IBroker;
   clock: Clock;
   readPositions: () => Promise<Position[]>;
+  /** Whether the ledger knows an order as one that came with another, to end its position. */
+  isExit: (orderId: string) => boolean;
   /** The last check before an operation goes out. Throws when the account may not send it, or was closed while it waited. */
   assertMaySend: (operation: Operation) => void;
   /** The broker may have taken an order although the call failed. */
@@ -59,10 +63,12 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
     const found = waiting || (await readInTime(broker.getOrder(orderId)));
     const told = { ...answer, ...(found && endedFill(found)), ...(found && operation.action === 'closePosition' && sideOf(found)) };
     if (!found || !orderState || !contract) return told;
-    const warning = await readInTime(outlivingWarning(broker, contract, found));
-    if (warning === undefined) return told;
-    const warningText = orderState.warningText ? `${orderState.warningText}. ${warning}` : warning;
-    return { ...told, orderState: { ...orderState, warningText } };
+    const warnings = [
+      orderState.warningText,
+      broker.brokerEngine === 'mock' && operation.action === 'placeOrder' && operation.tpsl && leftOutExits,
+      await readInTime(outlivingWarning(options, contract, { ...found, legs: answer.legs })),
+    ].filter(Boolean);
+    return warnings.length === 0 ? told : { ...told, orderState: { ...orderState, warningText: warnings.join('. ') } };
   };
 
   return async (operation: Operation): Promise<unknown> => {

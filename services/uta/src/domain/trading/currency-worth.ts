@@ -1,19 +1,18 @@
+import { currencyWorth as worthIn, needsRate } from '@corvask/uta-protocol/currency-worth.ts';
 import type { FxConverter } from '@corvask/uta-protocol/fx.ts';
-import { Decimal } from 'decimal.js';
+import type { Decimal } from 'decimal.js';
 
 export type Rates = Pick<FxConverter, 'getRate'>;
 
-/** Coins are no such money: one without a price of its own, such as a stablecoin, counts as the account's currency. */
-const currencies = new Set(Intl.supportedValuesOf('currency'));
+/** What each currency is worth in dollars, without those of which nobody tells. Without a service for it, all count alike. */
+export async function dollarRates(currencies: readonly string[], fx?: Rates): Promise<Map<string, number>> {
+  const rates = await Promise.all(currencies.map(async (code) => [code, fx ? await fx.getRate(code) : { rate: 1 }] as const));
+  return new Map(rates.flatMap(([code, answer]) => ('isUnknown' in answer && answer.isUnknown ? [] : [[code, answer.rate]])));
+}
 
 /** What one unit of a currency is worth in an account that counts in `own`. Throws where only a guess could be given. */
 export async function currencyWorth(currency: string, own = 'USD', fx?: Rates): Promise<Decimal> {
-  if (fx === undefined || currency === own || !currencies.has(currency)) return new Decimal(1);
-  const rateOf = async (code: string) => {
-    const { rate, isUnknown } = await fx.getRate(code);
-    if (isUnknown) throw new Error(`Nobody tells what ${code} is worth, and this needs it`);
-    return rate;
-  };
-  const [theirs, ours] = await Promise.all([rateOf(currency), rateOf(own)]);
-  return new Decimal(theirs).div(ours);
+  const worth = worthIn(currency, own, await dollarRates([currency, own].filter(needsRate), fx));
+  if (worth === undefined) throw new Error(`Nobody tells what ${currency} is worth in ${own}, and this needs it`);
+  return worth;
 }

@@ -4,10 +4,11 @@ import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { Contract, ContractDetails } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { IBroker, OpenOrder, Position, Quote, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { holdingOf } from '@corvask/uta-protocol/holding.ts';
+import { holdingOf, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { changedOrder, exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { closeProblem, orderProblem, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
+import { dependsOnPrice, priceProblem, pricesNow } from '@corvask/uta-protocol/price-problem.ts';
 import type { Decimal } from 'decimal.js';
 import { positionIn, toDecimal } from './position.ts';
 
@@ -41,7 +42,9 @@ export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...r
   const [positions, details, prices] = await Promise.all([
     trade.action === 'closePosition' || trade.tpsl ? told(read.readPositions()) : undefined,
     trade.action === 'closePosition' || isSetDecimal(totalQuantity) ? told(read.readDetails()) : undefined,
-    trade.action === 'placeOrder' && dependsOnPrice(trade) ? told(read.readQuote().then(pricesOf)) : undefined,
+    trade.action === 'placeOrder' && dependsOnPrice(trade)
+      ? told(read.readQuote().then((quote) => pricesNow(quote, clock.now())))
+      : undefined,
   ]);
   if (positions && earlier.length === 0) assertFitsPosition(broker, trade, positions);
   else if (positions && trade.action === 'closePosition') assertLeavesEnough(broker, trade, earlier, positions);
@@ -79,6 +82,11 @@ export async function assertChangeFeasible(
   const before = drafts.reduce(changedFamily, family ?? []);
   const waiting = before.find(isWanted);
   if (action === 'cancelOrder' || waiting === undefined) return family?.find(isWanted);
+  if (waiting && !isWorking(waiting)) {
+    throw new Error(
+      `${action}: order "${orderId}" has ended (${waiting.orderState.status.toLowerCase()}), so nothing of it can be changed.`,
+    );
+  }
 
   const after = changedFamily(before, change);
   const { contract } = waiting;
@@ -86,7 +94,9 @@ export async function assertChangeFeasible(
   const isInMarket = waiting.attachedTo === undefined && !waiting.endsWithPosition;
   const [details, prices = []] = await Promise.all([
     totalQuantity && told(read.readDetails(contract)),
-    isInMarket && after.some((one) => isWanted(one) && dependsOnPrice(one)) ? told(read.readQuote(contract).then(pricesOf)) : undefined,
+    isInMarket && after.some((one) => isWanted(one) && dependsOnPrice(one))
+      ? told(read.readQuote(contract).then((quote) => pricesNow(quote, clock.now())))
+      : undefined,
   ]);
   const problemOf = (orders: OpenOrder[]) => {
     const order = orders.find(isWanted);
@@ -119,37 +129,12 @@ function exitsProblem(orders: OpenOrder[]): string | undefined {
   return exitProblem(entry.order, tpsl);
 }
 
-const dependsOnPrice = ({ order, tpsl }: Pick<OpenOrder, 'order' | 'tpsl'>): boolean =>
-  order.orderType.startsWith('STP') || (order.orderType === 'MKT' && tpsl !== undefined);
-
 const amountOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : undefined);
 
 const stepsOf = (details: ContractDetails | null | undefined): OrderSteps => ({
   quantityStep: amountOf(details?.['sizeIncrement']),
   minQuantity: amountOf(details?.['minSize']),
 });
-
-/** The last trade may have been yesterday, or a week ago, and the price have gone far since: then only what is offered tells of it. */
-function pricesOf(quote: Quote): Decimal[] {
-  const [last, bid, ask] = [quote.last, quote.bid, quote.ask].map(toDecimal) as [Decimal, Decimal, Decimal];
-  // Where only one side offers, the other one is missing, or the last price, and may lie beyond it.
-  const offered = bid.isZero() || bid.gt(ask) ? [bid, ask] : [bid.add(ask).div(2)];
-  return [last, ...offered].filter((price) => price.gt(0));
-}
-
-/** An order that is right at one of the prices is left to the broker. */
-function priceProblem(trade: Pick<OpenOrder, 'order' | 'tpsl'>, prices: Decimal[]): string | undefined {
-  const problems = prices.map((price) => problemAt(price, trade));
-  return problems.includes(undefined) ? undefined : problems[0];
-}
-
-function problemAt(price: Decimal, { order, tpsl = {} }: Pick<OpenOrder, 'order' | 'tpsl'>): string | undefined {
-  const { action, orderType, auxPrice } = order;
-  if (orderType === 'MKT') return exitProblem(order, tpsl, price);
-  const buys = action === 'BUY';
-  if (!orderType.startsWith('STP') || (buys ? auxPrice.gt(price) : auxPrice.lt(price))) return undefined;
-  return `the price is ${price.toFixed()} now, so a stop at ${auxPrice.toFixed()} would ${buys ? 'buy' : 'sell'} at once: it belongs ${buys ? 'above' : 'below'} the price.`;
-}
 
 /** Positions change: this is asked when a trade is staged, and again right before it goes out. */
 export function assertFitsPosition(broker: IBroker, operation: Operation, positions: Position[]): void {

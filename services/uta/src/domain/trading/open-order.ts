@@ -1,11 +1,8 @@
 // How the account reads what its broker tells about one order.
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { Side } from '@corvask/uta-protocol/history.ts';
-
-/** Some venues hold an order back, or are still busy with its cancellation: it can fill as long as they say so. */
-export const isWorking = ({ orderState }: OpenOrder): boolean =>
-  /^(?:Submitted|PreSubmitted|ApiPending|Pending.*)$/.test(orderState.status);
 
 /** What an order has filled, as far as the broker says. */
 export const fillOf = ({ order, avgFillPrice }: OpenOrder): { filledQty?: string; filledPrice?: string } => ({

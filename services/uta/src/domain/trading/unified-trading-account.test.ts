@@ -91,11 +91,10 @@ describe('staging', () => {
     });
     const nerithId = `acct|${key}`;
     await account.market.learnInstrument(nerithId);
-    account.stageClosePosition({ nerithId, symbol: 'AAPL' });
     account.stagePlaceOrder({ ...params, nerithId });
     account.stageCancelOrder({ orderId: '7' });
     const error = `[guard:symbol-whitelist] ${refusal}`;
-    expect((await push()).rejected).toMatchObject([{ error }, { error }, { error: 'Order 7 not found or not pending' }]);
+    expect((await push()).rejected).toMatchObject([{ error }, { error: 'Order 7 not found or not pending' }]);
     expect(broker.callCount('placeOrder')).toBe(0);
   });
 
@@ -471,7 +470,9 @@ test('guards and wallets that wait for a silent broker do not wait for ever', as
   const pushed = push().catch(() => undefined);
   await clock.advance(40_000);
   await pushed;
-  expect(account.git.show(account.git.log()[0]?.hash ?? '')?.results).toMatchObject([{ error: 'No answer to getAccount within 20s' }]);
+  expect(account.git.show(account.git.log()[0]?.hash ?? '')?.results).toMatchObject([
+    { error: expect.stringContaining('The worth of the account could not be read') },
+  ]);
 });
 
 test('a broker that never answers holds up the end of its account for four seconds', async () => {

@@ -6,6 +6,7 @@ import type { BrokerHealth, BrokerHealthInfo } from '@corvask/uta-protocol/accou
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import type { AddResult, CommitPrepareResult, Operation, PushResult, RejectResult } from '@corvask/uta-protocol/ledger.ts';
+import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type {
   PlaceOrderParams,
   ModifyOrderParams,
@@ -29,7 +30,7 @@ import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
 import { simulatePriceChange } from './git/price-simulation.ts';
 import { TradingGit } from './git/trading-git.ts';
-import { createGuardPipeline, resolveGuards, type GuardConfig } from './guards/guard-pipeline.ts';
+import { createGuardPipeline, resolveGuards } from './guards/guard-pipeline.ts';
 import { assertChangeable, orderToStage, readCancelOrder, readClosePosition, readModifyOrder, readPlaceOrder } from './order-entry.ts';
 import { OrderSync } from './order-sync.ts';
 import { SubAccounts } from './sub-accounts.ts';
@@ -39,7 +40,9 @@ import { UnansweredOrders } from './unanswered-orders.ts';
 type AccountHook = (accountId: string) => unknown;
 
 export interface UnifiedTradingAccountOptions {
-  guards?: readonly GuardConfig[];
+  guards?: readonly LimitSetting[];
+  /** Its orders move real money. */
+  isReal?: boolean;
   /** For what is held or bought in another currency than the account's. */
   fx?: Rates | undefined;
   /** Public data only: no key, no money, no orders. */
@@ -73,6 +76,8 @@ export class UnifiedTradingAccount {
   readonly keyless: boolean;
   readonly readOnly: boolean;
   readonly asVendor: boolean;
+  readonly isReal: boolean;
+  readonly guards: readonly LimitSetting[];
   readonly connection: BrokerConnection;
   readonly identity: ContractIdentity;
   readonly subAccounts: SubAccounts;
@@ -96,6 +101,8 @@ export class UnifiedTradingAccount {
     this.keyless = keyless;
     this.readOnly = readOnly;
     this.asVendor = asVendor;
+    this.isReal = options.isReal ?? broker.brokerEngine !== 'mock';
+    this.guards = guards;
     this.#clock = clock;
     this.#fx = options.fx;
     this.#onPostPush = options.onPostPush;
@@ -110,6 +117,7 @@ export class UnifiedTradingAccount {
       broker,
       clock,
       readPositions: () => this.connection.call(() => broker.getPositions()),
+      isExit: (orderId) => this.git.isExit(orderId),
       assertMaySend: ({ action }) => {
         this.#assertMayMutate(action);
         if (this.git.closed) throw new Error('Not sent: the account was closed before its turn.');

@@ -6,6 +6,7 @@ import type { UTASummary, ReconnectResult } from '@corvask/uta-protocol/account-
 import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { FxConverter } from '@corvask/uta-protocol/fx.ts';
+import { isRealMoney } from '@corvask/uta-protocol/real-money.ts';
 import { readUTAsConfig, type UTAConfig } from '#src/core/accounts.ts';
 import type { EventLog } from '#src/core/event-log.ts';
 import { aggregateEquity } from './aggregated-equity.ts';
@@ -94,6 +95,7 @@ export class UTAManager {
       this.#assertOpen(); // an account connects as soon as it is made
       const account = new UnifiedTradingAccount(broker, {
         guards: config.guards,
+        isReal: isRealMoney(config),
         fx: this.#fxService,
         keyless: config.keyless,
         readOnly: config.readOnly || config.keyless,
@@ -174,6 +176,8 @@ export class UTAManager {
       label: account.label,
       asVendor: account.asVendor,
       ...(account.broker.brokerEngine === 'mock' && { simulated: true }),
+      isReal: account.isReal,
+      guards: account.guards,
       capabilities: account.broker.getCapabilities(),
       health: account.connection.getHealthInfo(),
     }));

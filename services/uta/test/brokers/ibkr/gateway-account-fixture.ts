@@ -1,9 +1,9 @@
 // For tests: a trading account at the stand-in of the gateway.
 import { openGateway } from '@corvask/uta-broker-ibkr/opened-gateway-fixture.ts';
-import type { GuardConfig } from '../../../src/domain/trading/guards/guard-pipeline.ts';
+import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 
-export async function openAccount(options: Parameters<typeof openGateway>[0] = {}, guards: GuardConfig[] = []) {
+export async function openAccount(options: Parameters<typeof openGateway>[0] = {}, guards: LimitSetting[] = []) {
   const opened = await openGateway(options);
   const account = new UnifiedTradingAccount(opened.broker, { clock: opened.clock, log: { info: () => {}, warn: () => {} }, guards });
   await account.connection.connect();

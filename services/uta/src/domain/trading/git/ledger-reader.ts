@@ -62,6 +62,10 @@ export class LedgerReader {
     return undefined;
   }
 
+  isExit(orderId: string): boolean {
+    return this.history.orders.isExit(orderId);
+  }
+
   /** The order that has to fill before this exit guards anything. */
   entryOf(orderId: string): string | undefined {
     return this.history.orders.entryOf(orderId);

@@ -1,11 +1,10 @@
 // The only way out of the ledger: what is approved goes to the broker here, each operation once and in order.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
-import { holdingOf } from '@corvask/uta-protocol/holding.ts';
+import { holdingOf, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { filledSince } from '@corvask/uta-protocol/replaced-orders.ts';
 import { isAccepted, keptGuard, withLostGuards } from './guarded-positions.ts';
-import { isWorking } from '../open-order.ts';
 import { parseOperationResult, refused } from './operation-result.ts';
 import type { PushJournal } from './push-journal.ts';
 

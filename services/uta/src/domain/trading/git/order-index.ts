@@ -88,6 +88,11 @@ export class OrderIndex {
     return this.#orders.get(orderId)?.placed;
   }
 
+  /** It came with another order, to end its position. */
+  isExit(orderId: string): boolean {
+    return this.#orders.get(orderId)?.entry !== undefined;
+  }
+
   /** What an exit waits for: it guards nothing before that order has filled, and ends with it. */
   entryOf(orderId: string): string | undefined {
     let entry = this.#orders.get(orderId)?.entry;

@@ -45,6 +45,7 @@ export function simulatedLedger(
       assertMaySend: () => undefined,
       onOutcomeUnknown: () => undefined,
       onUnnamedExits: () => undefined,
+      isExit: () => false,
     }),
     getGitState: () =>
       stateOf(

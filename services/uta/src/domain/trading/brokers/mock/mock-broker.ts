@@ -17,6 +17,7 @@ import type {
   Quote,
   Tpsl,
 } from '@corvask/uta-protocol/broker.ts';
+import type { OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { Decimal } from 'decimal.js';
 import * as z from 'zod';
 import { aggregateAccountFromPositions, buildPosition, derivePositionMath } from '../../position.ts';
@@ -37,6 +38,20 @@ export const DEFAULT_CAPABILITIES: BrokerCapabilities = {
   supportedOrderTypes: ['MKT', 'LMT', 'STP', 'STP LMT'],
   historicalBars: { supported: true, quality: 'realtime' },
 };
+
+const kinds = ['STK', 'FUND', 'CRYPTO', 'OPT', 'FOP', 'FUT', 'WAR', 'IOPT', 'IND', 'CASH', 'BOND', 'CMDTY', 'CFD', 'CRYPTO_PERP', 'BAG'];
+
+/** Exits are taken and left out, as the owner reads before he decides. */
+const abilities: readonly OrderAbility[] = [
+  {
+    secTypes: kinds,
+    orderTypes: DEFAULT_CAPABILITIES.supportedOrderTypes,
+    amounts: ['quantity'],
+    forces: ['DAY', 'GTC', 'IOC', 'FOK', 'OPG', 'GTD'],
+    outsideHours: true,
+    exits: ['takeProfit', 'stopLoss', 'stopLossLimit'],
+  },
+];
 
 const configSchema = z.object({ cash: z.coerce.number().default(100_000) });
 const dayMs = 86_400_000;
@@ -244,6 +259,10 @@ export class MockBroker extends MockVenue implements IBroker {
 
   getCapabilities(): BrokerCapabilities {
     return DEFAULT_CAPABILITIES;
+  }
+
+  orderAbilities(): readonly OrderAbility[] {
+    return abilities;
   }
 
   getNativeKey(contract: Contract): string {

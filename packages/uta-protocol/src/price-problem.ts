@@ -1,0 +1,49 @@
+import { Decimal } from 'decimal.js';
+import type { Quote, Tpsl } from './broker.ts';
+import type { JsonForm } from './json-form.ts';
+import { exitProblem, type PricedOrder } from './order-abilities.ts';
+import { givenAmount } from './holding.ts';
+
+/** Without offers beside it, an older trade says nothing of the price now. */
+const oldTradeMs = 5 * 60_000;
+
+type PricedQuote = Pick<Quote | JsonForm<Quote>, 'last' | 'timestamp'> & { bid?: string; ask?: string; isDelayed?: true };
+
+/** What the price may be now. The last trade may have been yesterday, and the price have gone far since: then only offers tell of it. */
+export function pricesNow({ last, bid, ask, timestamp, isDelayed }: PricedQuote, now: number): Decimal[] {
+  if (isDelayed) return [];
+  const offers = [bid, ask].flatMap((price) => givenAmount(price) ?? []).filter((price) => price.gt(0));
+  const [buying, selling] = offers;
+  const isRecent = now - new Date(timestamp).getTime() <= oldTradeMs;
+  const traded = selling || isRecent ? givenAmount(last) : undefined;
+  const offered = buying && selling?.gte(buying) ? [buying.add(selling).div(2)] : offers;
+  return [...(traded?.gt(0) ? [traded] : []), ...offered];
+}
+
+interface Trade {
+  order: PricedOrder;
+  tpsl?: Tpsl;
+}
+
+export const dependsOnPrice = ({ order, tpsl }: Trade): boolean =>
+  order.orderType.startsWith('STP') || (order.orderType === 'MKT' && tpsl !== undefined);
+
+/** What would happen at once although the order names a price for it. One that is right at one of the prices is left to the broker. */
+export function priceProblem(trade: Trade, prices: readonly Decimal[]): string | undefined {
+  const problems = prices.map((price) => problemAt(price, trade));
+  return problems.includes(undefined) ? undefined : problems[0];
+}
+
+/** Whether a stop would not wait for its price any more. */
+export function isPassed({ action, orderType, auxPrice }: PricedOrder, price: Decimal): boolean {
+  const stop = orderType.startsWith('STP') ? givenAmount(auxPrice) : undefined;
+  return stop !== undefined && (action === 'BUY' ? stop.lte(price) : stop.gte(price));
+}
+
+function problemAt(price: Decimal, { order, tpsl = {} }: Trade): string | undefined {
+  if (order.orderType === 'MKT') return exitProblem(order, tpsl, price);
+  if (!isPassed(order, price)) return undefined;
+  const buys = order.action === 'BUY';
+  const stop = givenAmount(order.auxPrice)?.toFixed();
+  return `the price is ${price.toFixed()} now, so a stop at ${stop} would ${buys ? 'buy' : 'sell'} at once: it belongs ${buys ? 'above' : 'below'} the price.`;
+}

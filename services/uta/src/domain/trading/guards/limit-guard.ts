@@ -1,0 +1,109 @@
+import type { Clock } from '@corvask/base/clock.ts';
+import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import { getOperationSymbol, type Operation } from '@corvask/uta-protocol/ledger.ts';
+import { assertLimit, numberLimit, type LimitType } from '@corvask/uta-protocol/limits.ts';
+import { readingOf, there, valueOf, type Reading } from '@corvask/uta-protocol/reading.ts';
+import { currenciesIn, pricedIn, weigh, type Known, type NamedOrder } from '@corvask/uta-protocol/weigh.ts';
+import { dollarRates } from '../currency-worth.ts';
+import { projectOperation, throughJson } from '../git/commit-record.ts';
+import { OrderHelper } from '../git/order-helper.ts';
+import type { GuardContext, TradingGuard } from './trading-guard.ts';
+
+/** Carries out a limit as the owner reads it beside his orders. */
+export class LimitGuard implements TradingGuard {
+  readonly name: LimitType;
+  readonly #options: Record<string, unknown>;
+  readonly #clock: Pick<Clock, 'now' | 'elapsed'>;
+  /** When the last order for a symbol was let through. */
+  readonly #lastPassed = new Map<string, number>();
+
+  /** Fails on options that the limit cannot work with. */
+  constructor(type: LimitType, options: Record<string, unknown>, clock: Pick<Clock, 'now' | 'elapsed'>) {
+    assertLimit(type, options);
+    this.name = type;
+    this.#options = options;
+    this.#clock = clock;
+  }
+
+  /** Reads of the account only what the answer still needs. What can't be read by then doesn't count as allowed. */
+  async check(context: GuardContext): Promise<string | undefined> {
+    const operation = jsonOf(context, projectOperation(context.operation)) as JsonForm<Operation>;
+    let known: Known = {
+      positions: { state: 'coming' },
+      openOrders: { state: 'coming' },
+      namedOrders: { state: 'coming' },
+      worth: { state: 'coming' },
+      rates: { state: 'coming' },
+      quotes: new Map(),
+      limits: [{ type: this.name, options: this.#options }],
+      resting: this.#resting(context.operation),
+      isPaper: false,
+      now: this.#clock.now(),
+    };
+    const steps = [holdingsOf, worthOf, quotesOf];
+    for (;;) {
+      const { verdict } = weigh([operation], known).operations[0]!;
+      const read = steps.shift();
+      if (verdict.says === 'no' || (verdict.says === 'unknown' && read === undefined)) return verdict.reason;
+      if (verdict.says === 'yes' || read === undefined) break;
+      known = { ...known, ...(await read(context, operation, known)) };
+    }
+    if (operation.action === 'placeOrder') this.#lastPassed.set(getOperationSymbol(operation), this.#clock.elapsed());
+    return undefined;
+  }
+
+  #resting(operation: Operation): Map<string, number> {
+    const symbol = getOperationSymbol(operation);
+    const passed = this.#lastPassed.get(symbol);
+    if (this.name !== 'cooldown' || passed === undefined) return new Map();
+    const left = numberLimit(this.name, this.#options).toNumber() - (this.#clock.elapsed() - passed);
+    return left > 0 ? new Map([[symbol, Math.ceil(left / 1000)]]) : new Map();
+  }
+}
+
+type Reader = (context: GuardContext, operation: JsonForm<Operation>, known: Known) => Promise<Partial<Known>>;
+
+/** As the broker's records arrive outside the service, each instrument named by its key. */
+function jsonOf<T extends object>({ broker }: GuardContext, record: T): JsonForm<T> {
+  if (!('contract' in record)) return throughJson(record) as JsonForm<T>;
+  const contract = record.contract as Contract;
+  return throughJson({
+    ...record,
+    contract: Object.assign(copyContract(contract), { nerithId: broker.getNativeKey(contract) }),
+  }) as JsonForm<T>;
+}
+
+const holdingsOf: Reader = async (context, operation) => {
+  const { broker } = context;
+  const named: Reading<NamedOrder[]> =
+    'orderId' in operation
+      ? await readingOf(broker.getOrder(operation.orderId).then((order) => (order ? [orderOf(context, order)] : [])))
+      : there([]);
+  const contract = 'contract' in context.operation ? context.operation.contract : valueOf(named)?.[0]?.contract;
+  const [positions, openOrders] = await Promise.all([
+    readingOf(broker.getPositions().then((held) => held.map((position) => jsonOf(context, position)))),
+    broker.getOpenOrders
+      ? readingOf(broker.getOpenOrders(contract as Contract).then((open) => open?.map((order) => orderOf(context, order))))
+      : there([]),
+  ]);
+  return { namedOrders: named, positions, openOrders };
+};
+
+const orderOf = (context: GuardContext, open: Parameters<typeof jsonOf>[1] & { order: object }): NamedOrder =>
+  jsonOf(context, { ...open, order: OrderHelper.toWire(open.order) }) as NamedOrder;
+
+const worthOf: Reader = async ({ broker, fx }, operation, known) => {
+  const worth = await readingOf(broker.getAccount());
+  const currencies = currenciesIn([operation], { ...known, worth });
+  return { worth, rates: await readingOf(dollarRates(currencies, fx)) };
+};
+
+const quotesOf: Reader = async (context, operation, known) => {
+  const { broker } = context;
+  const quotes = pricedIn([operation], known).map(async (contract) => {
+    const quote = await readingOf(broker.getQuote(contract).then((answer) => jsonOf(context, answer)));
+    return [contract.nerithId ?? '', quote] as const;
+  });
+  return { quotes: new Map(await Promise.all(quotes)) };
+};
