@@ -70,6 +70,16 @@ describe('perpetuals', () => {
     expect(sent).toMatchObject([{ tdMode: 'isolated' }]);
   });
 
+  test('are closed as far as their lots go, also once these have grown', async () => {
+    const { okx, broker } = await open();
+    const sol = broker.resolveNativeKey('SOL/USDT:USDT');
+    okx.positions.set('SOL-USDT-SWAP', { pos: new Decimal('10.05'), avgPx: new Decimal(100) });
+    const warningText = expect.stringMatching(/^A rest of 0.025 stays: .* multiples of 0.05/);
+    expect(await broker.closePosition(sol)).toMatchObject({ success: true, orderState: { warningText } });
+    expect(await broker.closePosition(sol)).toMatchObject({ success: false, error: expect.stringMatching(/^The position is 0.025: /) });
+    expect(okx.orders.map(({ sz }) => String(sz))).toEqual(['10']);
+  });
+
   test('are refused while long and short are kept apart', async () => {
     const { okx, place } = await open();
     okx.setHedged(true);

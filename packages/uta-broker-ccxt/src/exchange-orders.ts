@@ -9,6 +9,7 @@ import {
   accepted,
   cancelOrder,
   changeOrder,
+  closeWhole,
   floorToStep,
   hasEnded,
   lookUntil,
@@ -218,7 +219,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const [held, another] = await heldIn(symbol);
     if (held === undefined) return refusal(`No position in ${symbol}`);
     if (another !== undefined) return refusal(`There are two positions in ${symbol}, such as one on its own margin: close them at ${name}`);
-    return place(symbol, marketOrder(held.side === 'long' ? 'SELL' : 'BUY', quantity ?? held.quantity), { clientId, reduceOnly: true });
+    const send = (size: Decimal) => place(symbol, marketOrder(held.side === 'long' ? 'SELL' : 'BUY', size), { clientId, reduceOnly: true });
+    return quantity === undefined ? closeWhole({ held: held.quantity, step: stepsOf(client, market).quantityStep, send }) : send(quantity);
   }
 
   async function refusing(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
