@@ -29,6 +29,7 @@ import { endsWithin } from '@corvask/base/time-limit.ts';
 import { UTAManager } from './domain/trading/uta-manager.ts';
 import { workingAccount } from './domain/trading/working-account.ts';
 import { createUTAApp } from './http/uta-app.ts';
+import { keepConnections } from './kept-connections.ts';
 
 const CATALOG_REFRESH_MS = 6 * 60 * 60_000;
 /** The supervisor kills this process five seconds after asking it to end. */
@@ -48,6 +49,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   const startedAt = new Date().toISOString();
   console.log(`[uta] bootstrap @ ${startedAt}`);
   reportProxy(env);
+  keepConnections(env);
   const port = portFromEnv(env, 'BRIVORA_UTA_PORT', DEFAULT_UTA_PORT);
   const roots = rootsFromEnv(env);
   const { home } = roots;
