@@ -65,6 +65,11 @@ export class OrderIndex {
     return [...this.#pending].toSorted((a, b) => a.position - b.position).map(({ ref }) => ({ ...ref }));
   }
 
+  /** The orders that may still work, as they were placed, with what was changed since. */
+  waiting(): (LedgerOrder & { orderId: string })[] {
+    return [...this.#pending].flatMap(({ ref, placed }) => (placed ? [{ ...placed, orderId: ref.orderId }] : []));
+  }
+
   /** Ended since then, unless they were filled and the broker has told it all. */
   ended(since: string): EndedOrder[] {
     for (const [order, endedAt] of this.#ended) if (endedAt < since) this.#ended.delete(order);

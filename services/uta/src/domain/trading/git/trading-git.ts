@@ -18,6 +18,7 @@ import type {
   SendingCommit,
   SyncResult,
   WalletStatus,
+  WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
 import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import { replacedBy } from '@corvask/uta-protocol/replaced-orders.ts';
@@ -35,6 +36,7 @@ import { guardedBy, isAccepted } from './guarded-positions.ts';
 import { LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
 import { sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
+import { withLostStops } from './lost-stops.ts';
 import { isDecision, settledOrders, type OwnCommit } from './own-commits.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { droppedMark } from './push-journal.ts';
@@ -223,8 +225,9 @@ export class TradingGit extends LedgerReader {
   async sendAside(operation: Operation, message: string, waitMs: number): Promise<PushResult> {
     this.#assertOpen();
     if (this.#write) await endsWithin(this.#write, waitMs, this.clock);
-    const results = [await sendOperation(this.#config, operation)];
-    const hash = await this.record({ message, operations: [projectOperation(operation)], results }, await this.#stateWithin(stateAfterMs));
+    const operations = [projectOperation(operation)];
+    const { results, stateAfter } = await this.#settle(operations, [await sendOperation(this.#config, operation)]);
+    const hash = await this.record({ message, operations, results }, stateAfter);
     return pushResult({ hash, message, results });
   }
 
@@ -309,35 +312,44 @@ export class TradingGit extends LedgerReader {
     await this.#config.journal?.begin({ hash, message, operations, timestamp: since }).catch((error: unknown) => {
       throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
     });
-    const results = await sendOperations(this.#config, {
+    const answers = await sendOperations(this.#config, {
       operations: sent,
       guarded: guardedBy(sent, this.history.orders, before),
       replaced: replacedBy(sent, (orderId) => this.history.orders.placed(orderId), before.positions),
       isClosed: () => this.#closed,
     });
-    const stateAfter = await this.#stateWithin(stateAfterMs);
+    const { results, stateAfter } = await this.#settle(operations, answers);
     await this.#append({ hash, message, operations, results, stateAfter, by }).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (orders were sent, see commit ${hash})`, { cause: error });
     });
     return pushResult({ hash, message, results });
   }
 
+  /** What came of operations, with the account as it is after them. */
+  async #settle(
+    operations: Operation<WireOrder>[],
+    results: OperationResult[],
+  ): Promise<{ results: OperationResult[]; stateAfter: GitState }> {
+    const state = await this.#readState(stateAfterMs);
+    if (state === undefined) return { results, stateAfter: lastKnownState(this.history.commits) };
+    return { results: withLostStops({ operations, results, orders: this.history.orders, state }), stateAfter: state };
+  }
+
   /** Which orders guard a position depends on its side, and it may have been opened elsewhere. Matters only where orders are replaced. */
   async #stateBefore(operations: readonly Operation[]): Promise<GitState> {
     const cancels = operations.filter(({ action }) => action === 'cancelOrder').length;
     const isReplacing = cancels > 0 && cancels < operations.length;
-    return isReplacing ? this.#stateWithin(stateBeforeMs) : lastKnownState(this.history.commits);
+    return (isReplacing ? await this.#readState(stateBeforeMs) : undefined) ?? lastKnownState(this.history.commits);
   }
 
-  /** The account as it is now, or as it was last known when the broker doesn't tell in time. Closing doesn't wait for an answer. */
-  async #stateWithin(ms: number): Promise<GitState> {
+  /** The account as it is now, unless the broker doesn't tell in time. Closing doesn't wait for an answer. */
+  async #readState(ms: number): Promise<GitState | undefined> {
     const closing = Promise.withResolvers<undefined>();
     const stop = () => closing.resolve(undefined);
     this.#stopReadingState.add(stop);
     try {
       const reading = async () => keptState(await this.#config.getGitState());
-      const state = this.#closed ? undefined : await Promise.race([resultIfWithin(reading(), ms, this.clock), closing.promise]);
-      return state ?? lastKnownState(this.history.commits);
+      return this.#closed ? undefined : await Promise.race([resultIfWithin(reading(), ms, this.clock), closing.promise]);
     } finally {
       this.#stopReadingState.delete(stop);
     }
@@ -356,11 +368,10 @@ export class TradingGit extends LedgerReader {
       status: withdrawnBy ? 'withdrawn' : 'user-rejected',
       error: reason || (withdrawnBy ? `Withdrawn by ${withdrawnBy}` : 'Rejected by user'),
     }));
-    await this.#append({ hash, message, operations, results, stateAfter: await this.#stateWithin(stateBeforeMs), by }).catch(
-      (error: unknown) => {
-        throw new Error(`${errorMessage(error)} (nothing was sent, see commit ${hash})`, { cause: error });
-      },
-    );
+    const stateAfter = (await this.#readState(stateBeforeMs)) ?? lastKnownState(this.history.commits);
+    await this.#append({ hash, message, operations, results, stateAfter, by }).catch((error: unknown) => {
+      throw new Error(`${errorMessage(error)} (nothing was sent, see commit ${hash})`, { cause: error });
+    });
     return { hash, message, operationCount: operations.length };
   }
 
