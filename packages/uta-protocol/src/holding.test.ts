@@ -14,6 +14,16 @@ test.for([
   ['the exits of one entry', [selling(10, { parentId: 7 }), selling(10, { parentId: 7 }), selling(1, { parentId: 8 })], 2, '11'],
   ['those that the ledger knows as such', [selling(10, {}, 'e'), selling(10, {}, 'e')], 1, '10'],
   [
+    'those that are cancelled together',
+    [
+      { ...selling(10), orderId: '1', cancelledWith: ['2'] },
+      { ...selling(10), orderId: '2', cancelledWith: ['1'] },
+      { ...selling(4), orderId: '3' },
+    ],
+    2,
+    '14',
+  ],
+  [
     'what a part is filled of',
     [selling(10, { ocaGroup: 'g', filledQuantity: '7' }), selling(10, { ocaGroup: 'g', filledQuantity: '8' })],
     1,

@@ -62,13 +62,20 @@ export function givenAmount(amount: Amount | undefined): Decimal | undefined {
 }
 const amountOf = (amount?: Amount) => givenAmount(amount) ?? new Decimal(0);
 
-/** The orders in groups of which one ends the others: those of one name, and those that came with one order. */
-export function exitGroups<O extends Pick<Waiting, 'order' | 'attachedTo'>>(orders: readonly O[]): O[][] {
+/** What ties orders to each other. */
+interface Tied extends Pick<Waiting, 'order' | 'attachedTo'> {
+  orderId?: string;
+  cancelledWith?: readonly string[];
+}
+
+/** The orders in groups of which one ends the others: those of one name, those that came with one order, and those that are cancelled together. */
+export function exitGroups<O extends Tied>(orders: readonly O[]): O[][] {
   const groups: O[][] = [];
   const byTie = new Map<string, O[]>();
   for (const one of orders) {
     const { ocaGroup, parentId } = one.order;
-    const ties = [ocaGroup && `group ${ocaGroup}`, parentId && `number ${parentId}`, one.attachedTo && `order ${one.attachedTo}`];
+    const ids = [one.attachedTo, ...(one.cancelledWith ? [one.orderId, ...one.cancelledWith] : [])];
+    const ties = [ocaGroup && `group ${ocaGroup}`, parentId && `number ${parentId}`, ...ids.map((id) => id && `order ${id}`)];
     const names = ties.flatMap((tie) => tie || []);
     let group = names.map((name) => byTie.get(name)).find((tied) => tied !== undefined);
     if (group === undefined) groups.push((group = []));
@@ -79,14 +86,11 @@ export function exitGroups<O extends Pick<Waiting, 'order' | 'attachedTo'>>(orde
 }
 
 /** What orders come to together, of each group no more than its largest. */
-export const sumOfGroups = <O extends Pick<Waiting, 'order' | 'attachedTo'>>(
-  orders: readonly O[],
-  amountIn: (order: O) => Decimal,
-): Decimal => exitGroups(orders).reduce((sum, group) => sum.add(Decimal.max(...group.map(amountIn))), new Decimal(0));
+export const sumOfGroups = <O extends Tied>(orders: readonly O[], amountIn: (order: O) => Decimal): Decimal =>
+  exitGroups(orders).reduce((sum, group) => sum.add(Decimal.max(...group.map(amountIn))), new Decimal(0));
 
 /** The same for what they can still fill. */
-export const restOfAll = (orders: readonly Pick<Waiting, 'order' | 'attachedTo'>[]): Decimal =>
-  sumOfGroups(orders, ({ order }) => restOf(order));
+export const restOfAll = (orders: readonly Tied[]): Decimal => sumOfGroups(orders, ({ order }) => restOf(order));
 
 /**
  * The orders that go on once a position has shrunk to `rest`, although there is less for them to end: they would open a position in
@@ -108,7 +112,7 @@ export function ordersInTheWay<O extends Waiting>(
 ): O[] {
   if (!position || order.action !== (position.side === 'short' ? 'BUY' : 'SELL')) return [];
   const ending = ordersOutliving(orders, { contract, action: order.action, rest: '0' });
-  const isTied = (other: O) => exitGroups<Pick<Waiting, 'order' | 'attachedTo'>>([other, { order }]).length === 1;
+  const isTied = (other: O) => exitGroups<Tied>([other, { order }]).length === 1;
   return restOfAll([...ending, { order }]).gt(amountOf(position.quantity)) ? ending.filter((other) => !isTied(other)) : [];
 }
 
