@@ -170,6 +170,14 @@ test('more open orders than two pages hold are all listed, each kind in its own 
   expect(await broker.cancelOrder(orderIds.at(-1)!)).toMatchObject({ success: true });
 });
 
+test('an order can be cancelled also while the exchange cannot find it', async () => {
+  const { okx, broker, place } = await open();
+  const { orderId = '' } = await place('SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' });
+  okx.fail({ request: /GET trade\/order$/, act: { text: '{"code":"51603","msg":"Order does not exist","data":[]}' } });
+  expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
+  expect(await broker.cancelOrder('9999@SOL/USDT')).toMatchObject({ success: false, error: expect.stringContaining('does not exist') });
+});
+
 test.for(['myokx', 'okxus'])('a regional house trades as its family does: %s', async (exchange) => {
   const { okx, broker } = okxBroker({}, { exchange });
   await broker.init();

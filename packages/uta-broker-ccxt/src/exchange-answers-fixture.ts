@@ -95,6 +95,7 @@ export function bitgetAnswer({ url }: PeerRequest): Fields {
     'spot/trade/orderInfo': [{ ...order, status: 'live' }],
     'mix/order/detail': { ...order, state: 'live' },
     'spot/trade/unfilled-orders': [{ ...order, status: 'live' }],
+    'spot/trade/current-plan-order': { nextFlag: false, idLessThan: '', orderList: [] },
     'mix/order/orders-pending': { entrustedList: [] },
     'mix/order/orders-plan-pending': { entrustedList: [] },
     'mix/order/orders-plan-history': { entrustedList: [] },

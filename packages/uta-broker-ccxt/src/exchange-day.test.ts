@@ -147,6 +147,14 @@ test.for(['SOL/USDT', 'SOL/USDT:USDT'])('a stop for %s is found at Bybit, also b
   expect(await broker.getOpenOrders!()).toEqual([]);
 });
 
+test('stops that were placed at Gate itself are listed and can be cancelled', async () => {
+  const { broker, book } = await open({ exchange: 'gate', answers: gateAnswers });
+  for (let count = 0; count < 120; count += 1) book.place({ side: 'sell', triggerPrice: '80', price: '79', quantity: '1' });
+  const openOrders = (await broker.getOpenOrders!()) ?? [];
+  expect([openOrders.length, openOrders[0]?.order.orderType, String(openOrders[0]?.order.auxPrice)]).toEqual([120, 'STP LMT', '80']);
+  expect(await broker.cancelOrder(openOrders[0]!.orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
+});
+
 /** Fifty times as fast as the real one. */
 const fastClock: Clock = {
   now: () => Date.now(),

@@ -32,11 +32,11 @@ import { conditional, exits, orderReader } from './order-reader.ts';
 interface Placing {
   tpsl?: Tpsl | undefined;
   clientId?: string | undefined;
-  /** What else the library is told. */
+  /** The order only makes a position smaller. */
   reduceOnly?: true;
 }
 
-const isAmount = (amount: Decimal, wanted: Decimal | undefined): boolean => wanted === undefined || amount.eq(wanted);
+const isAmount = (amount: Decimal, expected: Decimal | undefined): boolean => expected === undefined || amount.eq(expected);
 
 export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   const { exchange, family, reasonOf } = client;
@@ -68,7 +68,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   const lastPrice = async (symbol: string) =>
     decimalOf((await client.read(`ticker ${symbol}`, (library) => library.fetchTicker(symbol))).last);
 
-  const heldIn = async (symbol: string) =>
+  const positionsIn = async (symbol: string) =>
     (await readContracts(client, await client.walletOf(false))).filter(({ contract }) => contract.localSymbol === symbol);
 
   /** Where an order of this type is kept once it was sent. */
@@ -80,7 +80,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     return (await recordOf(await fetchSent(clientId, symbol, isConditional), kindOf(symbol, order)))?.open;
   }
 
-  /** What the exits of an order are known by. */
+  /** The ids of an order's exits, where the exchange takes one for them from here. */
   const legsOf = (clientId: string, key: string, tpsl: Tpsl | undefined): Pick<PlaceOrderResult, 'legs'> => {
     const id = tpsl && family.exitsId?.(clientId);
     return id === undefined ? {} : { legs: [{ orderId: orderIdOf({ id, key, kind: exits }), kind: exits }] };
@@ -90,13 +90,13 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const market = marketOf(symbol);
     const { type, side, amount, cost, price: limit, isConditional, endsAtOnce, params } = orderForm(client, market, order, tpsl);
     const needsPrice = type === 'market' && family.marketNeedsPrice === true;
-    const [last, held] = await Promise.all([
+    const [last, positions] = await Promise.all([
       needsPrice || order.orderType.startsWith('STP') ? lastPrice(symbol) : undefined,
-      market.spot === true ? [] : heldIn(symbol),
+      market.spot === true ? [] : positionsIn(symbol),
       assertOneWay(market),
     ]);
     assertStopAhead(order, last);
-    const exitsProblem = tpsl && (await family.exitsProblem?.(exchange, held.length > 0));
+    const exitsProblem = tpsl && (await family.exitsProblem?.(exchange, positions.length > 0));
     if (exitsProblem !== undefined) throw new OrderRefused(`${name} ${exitsProblem}`);
     const kind = kindOf(symbol, order);
     const price = needsPrice ? (isConditional ? order.auxPrice : last) : limit;
@@ -107,7 +107,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
         const all = {
           ...params,
           ...extra,
-          ...marginOf(held),
+          ...marginOf(positions),
           ...(tpsl && family.exits(tpsl, sentId, market)),
           ...family.clientId(sentId, isConditional),
         };
@@ -154,13 +154,13 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       return refusal('Exits and trailing orders cannot be changed: cancel the order and place another');
     }
     const market = marketOf(key);
-    const wanted = changedOrder(exchange, record.open, changes);
-    assertExact(client, market, wanted);
-    const { orderType, action, totalQuantity, lmtPrice, auxPrice } = wanted;
+    const changedTo = changedOrder(exchange, record.open, changes);
+    assertExact(client, market, changedTo);
+    const { orderType, action, totalQuantity, lmtPrice, auxPrice } = changedTo;
     const wasSetOff = kind === undefined && parseOrderId(orderId)?.kind !== undefined;
     const trigger = orderType.startsWith('STP') && !wasSetOff ? auxPrice.toFixed() : undefined;
     if (trigger !== undefined && !auxPrice.eq(record.open.order.auxPrice)) {
-      assertStopAhead(wanted, await lastPrice(key).catch(() => undefined)); // without a price, a stop is tightened all the same
+      assertStopAhead(changedTo, await lastPrice(key).catch(() => undefined)); // without a price, a stop is tightened all the same
     }
     const type = orderType.endsWith('LMT') ? 'limit' : 'market';
     const form = family.change(record.open, type, trigger);
@@ -188,10 +188,12 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
     const record = await find(orderId);
-    if (record === undefined) return refusal(`${name} knows no order ${orderId}`);
-    const { id, key, kind } = record.current;
+    // An exchange that lags may cancel what it can't read yet.
+    const current = record?.current ?? parseOrderId(orderId);
+    if (current === undefined || exchange.markets?.[current.key] === undefined) return refusal(`${name} knows no order ${orderId}`);
+    const { id, key, kind } = current;
     if (kind === exits) return refusal('These exits come with an order that still waits: cancel that one');
-    const params = kind === undefined ? {} : { [kind]: true, ...family.cancellation?.(record.libraryOrder) };
+    const params = kind === undefined ? {} : { [kind]: true, ...(record && family.cancellation?.(record.libraryOrder)) };
     return cancelOrder({
       ...sending,
       send: async () => assertTaken(await client.change((library) => library.cancelOrder(id, key, params))),
@@ -216,11 +218,14 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       }
       return place(symbol, marketOrder('SELL', quantity ?? all), { clientId });
     }
-    const [held, another] = await heldIn(symbol);
-    if (held === undefined) return refusal(`No position in ${symbol}`);
+    const [position, another] = await positionsIn(symbol);
+    if (position === undefined) return refusal(`No position in ${symbol}`);
     if (another !== undefined) return refusal(`There are two positions in ${symbol}, such as one on its own margin: close them at ${name}`);
-    const send = (size: Decimal) => place(symbol, marketOrder(held.side === 'long' ? 'SELL' : 'BUY', size), { clientId, reduceOnly: true });
-    return quantity === undefined ? closeWhole({ held: held.quantity, step: stepsOf(client, market).quantityStep, send }) : send(quantity);
+    const action = position.side === 'long' ? 'SELL' : 'BUY';
+    const send = (size: Decimal) => place(symbol, marketOrder(action, size), { clientId, reduceOnly: true });
+    return quantity === undefined
+      ? closeWhole({ held: position.quantity, step: stepsOf(client, market).quantityStep, send })
+      : send(quantity);
   }
 
   async function refusing(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
@@ -255,8 +260,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 const marketOrder = (action: string, totalQuantity: Decimal): Order => copyOrder({ action, orderType: 'MKT', tif: 'GTC', totalQuantity });
 
 /** An order on another margin than the position's would open a second one beside it. */
-function marginOf(held: Position[]): { marginMode?: unknown } {
-  const [marginMode, ...others] = new Set(held.map(({ risk }) => risk?.['marginMode']));
+function marginOf(positions: Position[]): { marginMode?: unknown } {
+  const [marginMode, ...others] = new Set(positions.map(({ risk }) => risk?.['marginMode']));
   return marginMode === undefined || others.length > 0 ? {} : { marginMode };
 }
 

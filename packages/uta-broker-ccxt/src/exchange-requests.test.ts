@@ -356,11 +356,13 @@ test('exits at Bitget are listed, can be cancelled, and are followed to their en
     { ...side, orderId: '9', planType: 'loss_plan', triggerPrice: '80', planStatus: 'live' },
     { ...side, orderId: '10', planType: 'profit_plan', triggerPrice: '120', planStatus: 'live' },
   ];
+  const stop = { ...side, orderId: '11', planType: 'normal_plan', triggerPrice: '90', planStatus: 'live' }; // placed at Bitget itself
   const ended: object[] = [];
   const { broker, requests } = await open('bitget', { ...keys, password: 'a-password' }, (request) => {
     const path = request.url.pathname;
     const isFirst = request.url.searchParams.get('productType') === 'USDT-FUTURES';
-    const list = path.endsWith('plan-pending') ? exits : path.endsWith('plan-history') ? ended : undefined;
+    const isOfStops = request.url.searchParams.get('planType') === 'normal_plan';
+    const list = path.endsWith('plan-pending') ? (isOfStops ? [stop] : exits) : path.endsWith('plan-history') ? ended : undefined;
     if (path.endsWith('cancel-plan-order')) ended.push({ ...exits.shift(), planStatus: 'cancelled' });
     return list && isFirst ? { code: '00000', msg: 'success', data: { entrustedList: list } } : bitgetAnswer(request);
   });
@@ -370,6 +372,7 @@ test('exits at Bitget are listed, can be cancelled, and are followed to their en
     { orderId: '7@SOL/USDT' },
     { ...known, orderId: id, order: { orderType: 'STP', auxPrice: new Decimal(80) } },
     { ...known, order: { orderType: 'MIT', auxPrice: new Decimal(120) } },
+    { orderId: '11!trigger@SOL/USDT:USDT', order: { orderType: 'STP', auxPrice: new Decimal(90) } },
   ]);
   expect(await broker.modifyOrder(id, { auxPrice: new Decimal(81) })).toMatchObject({ success: false });
   expect(await broker.cancelOrder(id)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });

@@ -112,10 +112,10 @@ const ended: Record<string, string> = {
 /** `first` is the conditional order that it was before. */
 export function openOrderOf(
   exchange: Exchange,
-  given: ExchangeOrder,
-  { kind, first = given }: { kind?: string | undefined; first?: ExchangeOrder } = {},
+  order: ExchangeOrder,
+  { kind, first = order }: { kind?: string | undefined; first?: ExchangeOrder } = {},
 ): OpenOrder {
-  const { symbol } = given;
+  const { symbol } = order;
   const market = exchange.markets?.[symbol] as MarketInterface | undefined;
   const coins = (amount: unknown) => decimalOf(amount)?.mul(coinsPerContract(market));
   // A plain order tells of its exits in these fields.
@@ -126,30 +126,30 @@ export function openOrderOf(
   const stopLimit = decimalOf(terms.stopLimit);
   const price = decimalOf(first.price) ?? (kind === undefined ? undefined : stopLimit);
   const isLimit = first.type !== 'market' && price?.gt(0) === true;
-  const filled = coins(given.filled);
-  const amount = terms.countsMoney ? filled : coins(given.amount);
+  const filled = coins(order.filled);
+  const amount = terms.countsMoney ? filled : coins(order.amount);
   const conditional = (trigger ?? takeProfit) !== undefined;
   const waits = trigger === undefined ? 'MIT' : isLimit ? 'STP LMT' : 'STP';
   const isTrailing = kind !== undefined && !conditional;
   return {
     contract: describedContract(symbol, exchange.id),
     order: copyOrder({
-      action: given.side === 'buy' ? 'BUY' : 'SELL',
+      action: order.side === 'buy' ? 'BUY' : 'SELL',
       orderType: isTrailing ? 'TRAIL' : conditional ? waits : isLimit ? 'LMT' : 'MKT',
-      tif: given.timeInForce ?? 'GTC',
+      tif: order.timeInForce ?? 'GTC',
       ...(amount && { totalQuantity: amount }),
       ...(isLimit && { lmtPrice: price }),
       ...((conditional && { auxPrice: trigger ?? takeProfit }) as Partial<Order>),
       ...(isTrailing && terms.trail),
       ...(filled?.gt(0) && { filledQuantity: filled }),
     }),
-    orderState: { status: statusOf(given, amount, filled) },
+    orderState: { status: statusOf(order, amount, filled) },
     orderId: orderIdOf({ id: first.id, key: symbol, kind }),
-    ...(filled?.gt(0) && decimalOf(given.average) && { avgFillPrice: decimalOf(given.average)!.toFixed() }),
+    ...(filled?.gt(0) && decimalOf(order.average) && { avgFillPrice: decimalOf(order.average)!.toFixed() }),
     ...(conditional
       ? exitsOf(trigger && takeProfit)
       : exitsOf(decimalOf(first.takeProfitPrice), decimalOf(first.stopLossPrice), stopLimit)),
-    ...((given.reduceOnly === true || terms.endsWithPosition) && { endsWithPosition: true }),
+    ...((order.reduceOnly === true || terms.endsWithPosition) && { endsWithPosition: true }),
   };
 }
 

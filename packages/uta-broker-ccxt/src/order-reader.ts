@@ -134,7 +134,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const key = parseOrderId(orderId)?.key;
     if (record !== undefined || family.remembersForMs === undefined || key === undefined) return record?.open;
     if (clock.now() - (lastSeen.get(orderId) ?? -Infinity) < family.remembersForMs) return undefined;
-    const waiting = (await listOpen())?.find((open) => open.orderId === orderId);
+    const waiting = (await listOpen(describedContract(key, exchange.id)))?.find((open) => open.orderId === orderId);
     if (waiting !== undefined) return waiting;
     const { since, readings } = missing.get(orderId) ?? { since: clock.elapsed(), readings: 0 };
     missing.set(orderId, { since, readings: readings + 1 });

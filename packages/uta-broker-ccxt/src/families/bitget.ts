@@ -15,8 +15,10 @@ import {
 
 const futures = ['USDT-FUTURES', 'USDC-FUTURES'].map((productType) => ({ type: 'swap', productType }));
 
-/** The exits of positions. Where a field is missing from the documented answers, it is only remembered. */
-const bitgetExits = { trigger: true, planType: 'profit_loss' };
+/** The lists of conditional orders. The first one holds the exits of positions; orders of the other kinds are placed at Bitget itself. */
+const plans = ['profit_loss', 'normal_plan', 'track_plan'].map((planType) => ({ trigger: true, planType }));
+const coinPlans = [{ trigger: true }];
+const isPerpetual = (symbol = '') => symbol.includes(':');
 
 /** "You are in Classic Account mode" */
 const isClassic = '40084';
@@ -87,12 +89,18 @@ export const bitget: ExchangeFamily = {
     page.some((order) => Object.hasOwn(rawOrder(order), 'cursor'))
       ? byCursor('cursor')(page, number)
       : belowOldest('idLessThan', 'orderId')(page, number),
-  openOrderLists: [{ type: 'spot' }, ...futures, ...futures.map((list) => ({ ...list, ...bitgetExits }))],
+  openOrderLists: [
+    ...[{}, ...coinPlans].map((kind) => ({ type: 'spot', ...kind })),
+    ...futures.flatMap((list) => [{}, ...plans].map((kind) => ({ ...list, ...kind }))),
+  ],
   async fetchOrder(exchange, id, symbol, isConditional) {
     if (!isConditional) return exchange.fetchOrder(id, symbol);
     for (const list of ['fetchOpenOrders', 'fetchCanceledAndClosedOrders'] as const) {
-      const found = (await exchange[list](symbol, undefined, undefined, bitgetExits)).find((order) => order.id === id);
-      if (found !== undefined) return found;
+      for (const plan of isPerpetual(symbol) ? plans : coinPlans) {
+        const orders = await exchange[list](symbol, undefined, undefined, { ...plan, orderId: id });
+        const order = orders.find((listed) => listed.id === id);
+        if (order !== undefined) return order;
+      }
     }
     throw new errors.OrderNotFound(id);
   },
@@ -100,8 +108,8 @@ export const bitget: ExchangeFamily = {
   terms(order) {
     const planType = text(rawOrder(order)['planType']);
     const stopLimit = priceIn(rawOrder(order)['presetStopLossExecutePrice']);
-    return { takesProfit: planType?.includes('profit') === true, endsWithPosition: planType !== undefined, stopLimit };
+    return { takesProfit: planType?.includes('profit') === true, endsWithPosition: /profit|loss|moving/.test(planType ?? ''), stopLimit };
   },
   change: (_, type, triggerPrice) => (triggerPrice === undefined ? { type, params: {} } : undefined),
-  cancellation: (order) => ({ planType: rawOrder(order)['planType'] }),
+  cancellation: (order) => (isPerpetual(order.symbol) ? { planType: rawOrder(order)['planType'] } : {}),
 };

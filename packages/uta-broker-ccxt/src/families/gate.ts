@@ -1,10 +1,10 @@
 import { errors } from 'ccxt';
-import { askByClientId, remembered, usual, type ExchangeFamily, type Unified } from '../exchange-family.ts';
+import { askByClientId, rawOrder, remembered, usual, type ExchangeFamily, type Unified } from '../exchange-family.ts';
 
 /** Takes shorter ids. */
 const gateId = (id: string) => id.slice(0, 26);
 
-/** For each market. */
+/** For each market, and in the list of stops. */
 const ordersPerPage = 100;
 
 export const gate: ExchangeFamily = {
@@ -18,7 +18,15 @@ export const gate: ExchangeFamily = {
     });
     library.loadUnifiedStatus = async () => (library.options['unifiedAccount'] = await isUnified());
   },
+  // Stops aren't placed here, but may have been at Gate itself.
+  openOrderLists: [{}, { trigger: true }],
+  successor(order) {
+    const { fired_order_id: id } = rawOrder(order) as { fired_order_id?: number | string };
+    return Number(id) > 0 ? String(id) : undefined;
+  },
   nextPage(page, number) {
+    const isOfStops = page.some((order) => rawOrder(order)['trigger'] !== undefined);
+    if (isOfStops) return page.length < ordersPerPage ? undefined : { offset: number * ordersPerPage };
     const markets = Map.groupBy(page, ({ symbol }) => symbol).values();
     return markets.some((orders) => orders.length >= ordersPerPage) ? { page: number + 1 } : undefined;
   },

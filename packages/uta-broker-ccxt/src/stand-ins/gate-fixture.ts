@@ -35,6 +35,18 @@ const rowOf = (order: BookOrder): Fields => ({
   fee_currency: 'SOL',
 });
 
+/** Waits for a price, in a list of its own. */
+const stopOf = (order: BookOrder): Fields => ({
+  id: Number(order.id),
+  market: 'SOL_USDT',
+  trigger: { price: order.triggerPrice, rule: '<=', expiration: 86_400 },
+  put: { type: 'limit', side: order.side, price: order.price, amount: order.quantity, account: 'normal', time_in_force: 'gtc' },
+  ctime: order.time / 1000,
+  status: order.status === 'open' ? 'open' : 'cancelled',
+  fired_order_id: 0,
+});
+const isStop = ({ triggerPrice }: BookOrder) => triggerPrice !== undefined;
+
 const market = {
   id: 'SOL_USDT',
   base: 'SOL',
@@ -65,21 +77,30 @@ export function gateAnswers(book: OrderBook) {
       );
     },
     'GET spot/open_orders'({ page = '1' }) {
-      const orders = book.waiting().map(rowOf);
+      const orders = book
+        .waiting()
+        .filter((order) => !isStop(order))
+        .map(rowOf);
       return [
         { currency_pair: 'SOL_USDT', total: orders.length, orders: orders.slice((Number(page) - 1) * perPage, Number(page) * perPage) },
       ];
     },
+    'GET spot/price_orders': ({ offset = '0' }) =>
+      book
+        .waiting()
+        .filter(isStop)
+        .slice(Number(offset), Number(offset) + perPage)
+        .map(stopOf),
     'GET spot/orders': () => book.orders.filter(({ status }) => status !== 'open').map(rowOf),
   };
   return (request: PeerRequest): unknown => {
     const path = request.url.pathname.replace('/api/v4/', '');
-    const [, id] = /^spot\/orders\/(.+)$/.exec(path) ?? [];
+    const [, kind, id] = /^spot\/(price_orders|orders)\/(.+)$/.exec(path) ?? [];
     if (id === undefined) return answering(answers, () => path, [])(request);
     const order = id.startsWith('t-') ? book.find(undefined, id) : book.find(id);
     if (order === undefined || (request.method === 'DELETE' && book.cancel(order.id) === undefined)) {
       return refused(404, { label: 'ORDER_NOT_FOUND', message: 'Order not found' });
     }
-    return rowOf(order);
+    return kind === 'orders' ? rowOf(order) : stopOf(order);
   };
 }
