@@ -3,9 +3,10 @@
 import { systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { readAmounts } from '@corvask/uta-broker-ccxt/balances.ts';
-import { ccxtBroker } from '@corvask/uta-broker-ccxt/ccxt-broker.ts';
+import { CoinPrices } from '@corvask/uta-broker-ccxt/coin-prices.ts';
 import { ExchangeClient } from '@corvask/uta-broker-ccxt/exchange-client.ts';
 import { configSchema } from '@corvask/uta-broker-ccxt/exchange-settings.ts';
+import { accountOf, readHoldings } from '@corvask/uta-broker-ccxt/holdings.ts';
 import type { Exchange } from 'ccxt';
 
 type Rows = Record<string, unknown>[];
@@ -83,14 +84,12 @@ async function read({ exchange: id, keys, questions = {} }: Reading, env: NodeJS
     exchange: id,
     ...Object.fromEntries(Object.entries(keys).map(([field, name]) => [field, env[name]])),
   });
-  const broker = ccxtBroker({ id, label: id, settings, fetch, clock: systemClock });
-  await broker.init();
-  const { netLiquidation, baseCurrency } = await broker.getAccount();
-  const unpriced = (await broker.getPositions()).flatMap(({ contract, priceStatus }) => (priceStatus ? [contract.symbol] : []));
-  console.log(`       account: ${netLiquidation} ${baseCurrency}; without a price: ${unpriced.join(', ') || 'nothing'}`);
-
   const client = new ExchangeClient(settings, { fetch, clock: systemClock });
   await client.connect();
+  const holdings = await readHoldings(client, new CoinPrices(client, systemClock));
+  const unpriced = holdings.coins.flatMap(({ code, priceStatus }) => (priceStatus ? [code] : []));
+  console.log(`       account: ${accountOf(holdings).netLiquidation} USD; without a price: ${unpriced.join(', ') || 'nothing'}`);
+
   const exchange = client.exchange as Requests;
   const { total } = (await exchange.fetchBalance()) as unknown as { total: Record<string, string> };
   const held = Object.entries(total).flatMap(([name, amount]) => (Number(amount) === 0 ? [] : [name]));

@@ -5,7 +5,8 @@ import { alpacaExchange, alpacaKeys } from '@corvask/testing/alpaca-exchange.ts'
 import { ibkrGateway } from '@corvask/testing/ibkr-gateway.ts';
 import { okxExchange, okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { outsideWorld } from '@corvask/testing/outside-world.ts';
-import { krakenAnswer } from '@corvask/uta-broker-ccxt/worth-answers-fixture.ts';
+import { krakenAnswers } from '@corvask/uta-broker-ccxt/stand-ins/kraken-fixture.ts';
+import { OrderBook } from '@corvask/uta-broker-ccxt/stand-ins/order-book-fixture.ts';
 import { expect, test } from 'vitest';
 
 const script = fileURLToPath(new URL('try-brokers.ts', import.meta.url));
@@ -57,8 +58,8 @@ test.for([
 });
 
 test('an exchange without demo accounts is only read', async () => {
-  const answer = krakenAnswer({ 'BTC/USD': '60000' }, { 'USD.F': '1000', 'XBT.F': '0.5' });
-  await using world = await outsideWorld(async (request) => Response.json(answer(request)));
+  const answer = krakenAnswers(new OrderBook({ prices: { 'BTC/USD': '60000' }, balances: { 'USD.F': '1000', 'XBT.F': '0.5' } }));
+  await using world = await outsideWorld(async (request) => answer({ ...request, headers: new Headers(), signal: undefined }));
   const { stdout } = await run({ PATH: process.env['PATH'], ...world.env, KRAKEN_KEY: 'a-key', KRAKEN_SECRET: 'c2VjcmV0' });
   expect(stdout).toContain('account: 31000 USD; without a price: nothing');
   expect(stdout).toContain('balances: USD.F, BTC.F; counted as USD, BTC');

@@ -3,15 +3,23 @@ import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch, type PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { expect, test } from 'vitest';
 import { ccxtBroker } from './ccxt-broker.ts';
-import { bitgetAnswer, bybitAnswer, hyperliquidAnswer } from './exchange-answers-fixture.ts';
 import { configSchema } from './exchange-settings.ts';
-import { binanceAnswer, bitvavoAnswer, coinbaseAnswer, cryptocomAnswer, gateAnswer, krakenAnswer } from './worth-answers-fixture.ts';
+import { binanceAnswers } from './stand-ins/binance-fixture.ts';
+import { bitgetAnswers } from './stand-ins/bitget-fixture.ts';
+import { unifiedBitgetAnswers } from './stand-ins/bitget-unified-fixture.ts';
+import { bitvavoAnswers } from './stand-ins/bitvavo-fixture.ts';
+import { bybitAnswers } from './stand-ins/bybit-fixture.ts';
+import { coinbaseAnswers } from './stand-ins/coinbase-fixture.ts';
+import { cryptocomAnswers } from './stand-ins/cryptocom-fixture.ts';
+import { gateAnswers } from './stand-ins/gate-fixture.ts';
+import { hyperliquidAnswers } from './stand-ins/hyperliquid-fixture.ts';
+import { krakenAnswers } from './stand-ins/kraken-fixture.ts';
+import { kucoinAnswers } from './stand-ins/kucoin-fixture.ts';
+import { mexcAnswers } from './stand-ins/mexc-fixture.ts';
+import { OrderBook } from './stand-ins/order-book-fixture.ts';
 
 const keys = { apiKey: 'an-api-key', secret: 'c2VjcmV0', password: 'a-password' };
 const wallet = { walletAddress: `0x${'1'.repeat(40)}`, privateKey: `0x${'2'.repeat(64)}` };
-const inDollars = { 'BTC/USD': '60000' };
-const inTether = { 'BTC/USDT': '60000' };
-const held = { USDT: '1000', BTC: '0.5' };
 
 const foreignAnswers: (() => Response)[] = [
   () => Response.json({}),
@@ -24,28 +32,25 @@ const foreignAnswers: (() => Response)[] = [
   () => Response.json({ code: 502, message: 'Bad gateway' }),
 ];
 
-test.for<[exchange: string, answer: (request: PeerRequest) => unknown, worth: string]>([
-  ['kraken', krakenAnswer(inDollars, { 'USD.F': '1000', 'XBT.F': '0.5' }), '31000'],
-  ['binance', binanceAnswer(inTether, held), '31000'],
-  [
-    'coinbase',
-    coinbaseAnswer(inDollars, [
-      ['USD', '1000', '0'],
-      ['BTC', '0.5', '0'],
-    ]),
-    '31000',
-  ],
-  ['gate', gateAnswer(inTether, held, 2), '31000'],
-  ['cryptocom', cryptocomAnswer(inTether, held), '31000'],
-  ['bitvavo', bitvavoAnswer({ 'BTC/EUR': '48000', 'USDC/EUR': '0.8' }, { EUR: '800', BTC: '0.5' }), '31000'],
-  ['bybit', bybitAnswer, '1230'],
-  ['bitget', bitgetAnswer, '1230'],
-  ['hyperliquid', hyperliquidAnswer, '1230'],
-])('at %s', async ([exchange, answer, worth]) => {
+test.for<[exchange: string, answersOf: (book: OrderBook) => (request: PeerRequest) => unknown, worth: string]>([
+  ['binance', binanceAnswers, '1200'],
+  ['bitget', bitgetAnswers, '1230'],
+  ['bitget', unifiedBitgetAnswers, '1230'],
+  ['bitvavo', bitvavoAnswers, '1200'],
+  ['bybit', bybitAnswers(), '1230'],
+  ['coinbase', coinbaseAnswers, '1200'],
+  ['cryptocom', cryptocomAnswers, '1200'],
+  ['gate', gateAnswers, '1200'],
+  ['hyperliquid', hyperliquidAnswers, '1230'],
+  ['kraken', krakenAnswers, '1200'],
+  ['kucoin', kucoinAnswers, '1200'],
+  ['mexc', mexcAnswers, '1200'],
+])('at %s', async ([exchange, answersOf, worth]) => {
   const settings = configSchema.parse({ exchange, ...(exchange === 'hyperliquid' ? wallet : keys) });
   for (const foreignAnswer of foreignAnswers) {
     for (let struck = 0; ; struck += 1) {
       let count = 0;
+      const answer = answersOf(new OrderBook());
       const { fetch } = peerFetch((request) => (count++ === struck ? foreignAnswer() : answer(request)));
       const broker = ccxtBroker({ id: 'a', label: 'A', fetch, clock: eagerClock(), settings });
       const read = async () => {

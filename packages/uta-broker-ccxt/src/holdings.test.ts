@@ -6,7 +6,13 @@ import { expect, test } from 'vitest';
 import { ccxtBroker } from './ccxt-broker.ts';
 import { bybitAnswer, hyperliquidAnswer } from './exchange-answers-fixture.ts';
 import { configSchema } from './exchange-settings.ts';
-import { binanceAnswer, bitvavoAnswer, coinbaseAnswer, cryptocomAnswer, gateAnswer, krakenAnswer } from './worth-answers-fixture.ts';
+import { binanceAnswers } from './stand-ins/binance-fixture.ts';
+import { bitvavoAnswers } from './stand-ins/bitvavo-fixture.ts';
+import { coinbaseAnswers } from './stand-ins/coinbase-fixture.ts';
+import { cryptocomAnswers } from './stand-ins/cryptocom-fixture.ts';
+import { gateAnswers } from './stand-ins/gate-fixture.ts';
+import { krakenAnswers } from './stand-ins/kraken-fixture.ts';
+import { OrderBook } from './stand-ins/order-book-fixture.ts';
 
 const keys = { apiKey: 'an-api-key', secret: 'c2VjcmV0' };
 /** As Coinbase gives it to download, with the line breaks written out. */
@@ -14,7 +20,7 @@ const keyFile = generateKeyPairSync('ec', { namedCurve: 'P-256' })
   .privateKey.export({ type: 'sec1', format: 'pem' })
   .toString()
   .replaceAll('\n', String.raw`\n`);
-const prices = { 'BTC/USD': '60000', 'SOL/USD': '100' };
+const inDollars = { 'BTC/USD': '60000', 'SOL/USD': '100' };
 const inTether = { 'BTC/USDT': '60000', 'SOL/USDT': '100' };
 
 const plain = (text: string, status: number) => new Response(text, { status });
@@ -28,35 +34,50 @@ async function open(exchange: string, answer: (request: PeerRequest) => unknown,
   return { broker, requests, clock };
 }
 
-const wallets = Array.from({ length: 150 }, (_, index): [string, string, string] => [`COIN${index}`, '0', '0']);
+const at = (prices: Record<string, string | undefined>, balances: Record<string, string>) => new OrderBook({ prices, balances });
+const wallets = Object.fromEntries(Array.from({ length: 150 }, (_, index) => [`COIN${index}`, '0']));
+const coinbaseBook = at({ 'BTC/USDC': '60000', 'SOL/USDC': '100' }, { ...wallets, USDC: '1000', BTC: '0.5', SOL: '30' });
+coinbaseBook.place({ side: 'buy', price: '50', quantity: '2' });
 
 test.for<[name: string, exchange: string, answer: (request: PeerRequest) => unknown, worth: string, free: string]>([
-  ['what earns interest', 'kraken', krakenAnswer(prices, { 'USD.F': '1000', 'XBT.F': '0.5' }), '31000', '1000'],
-  ['what is staked', 'kraken', krakenAnswer(prices, { ZUSD: '1000', 'SOL03.S': '10', 'XBT.M': '0.1' }), '8000', '1000'],
-  ['a coin whose market is suspended', 'kraken', krakenAnswer(prices, { ZUSD: '1', DOT: '10' }, { 'DOT/USD': '5' }), '51', '1'],
-  ['two coins', 'cryptocom', cryptocomAnswer(inTether, { USDT: '500', BTC: '0.5', SOL: '5' }), '31000', '500'],
-  ['flexible savings', 'binance', binanceAnswer({ ...inTether, 'LDO/USDT': '1' }, { LDBTC: '0.2', LDUSDT: '500', LDO: '7' }), '12507', '0'],
+  ['what earns interest', 'kraken', krakenAnswers(at(inDollars, { 'USD.F': '1000', 'XBT.F': '0.5' })), '31000', '1000'],
+  ['what is staked', 'kraken', krakenAnswers(at(inDollars, { ZUSD: '1000', 'SOL03.S': '10', 'XBT.M': '0.1' })), '8000', '1000'],
   [
-    'money behind a hundred wallets',
-    'coinbase',
-    coinbaseAnswer(prices, [...wallets, ['USD', '900', '100'], ['BTC', '0.5', '0'], ['SOL', '20', '10']]),
-    '34000',
-    '900',
+    'a coin whose market is suspended',
+    'kraken',
+    krakenAnswers(at({ ...inDollars, 'DOT/USD': '5' }, { ZUSD: '1', DOT: '10' }), ['DOT/USD']),
+    '51',
+    '1',
   ],
-  ['a unified account', 'gate', gateAnswer(inTether, { USDT: '1100', BTC: '0.5' }, 2), '31100', '1100'],
-  ['coins that are sold for euros', 'bitvavo', bitvavoAnswer({ 'SOL/EUR': '80', 'USDC/EUR': '0.8' }, { EUR: '80', SOL: '2' }), '300', '0'],
+  ['two coins', 'cryptocom', cryptocomAnswers(at(inTether, { USDT: '500', BTC: '0.5', SOL: '5' })), '31000', '500'],
+  [
+    'flexible savings',
+    'binance',
+    binanceAnswers(at({ ...inTether, 'LDO/USDT': '1' }, { LDBTC: '0.2', LDUSDT: '500', LDO: '7' })),
+    '12507',
+    '0',
+  ],
+  ['money behind a hundred wallets', 'coinbase', coinbaseAnswers(coinbaseBook), '34000', '900'],
+  ['a unified account', 'gate', gateAnswers(at(inTether, { USDT: '1100', BTC: '0.5' }), { isUnified: true }), '31100', '1100'],
+  [
+    'coins that are sold for euros',
+    'bitvavo',
+    bitvavoAnswers(at({ 'SOL/EUR': '80', 'USDC/EUR': '0.8' }, { EUR: '80', SOL: '2' })),
+    '300',
+    '0',
+  ],
 ])('%s at %s', async ([, exchange, answer, worth, free]) => {
   const { broker } = await open(exchange, answer);
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: worth, buyingPower: free });
 });
 
 test.for<[exchange: string, path: string, half: object, answer: (request: PeerRequest) => unknown]>([
-  ['kraken', 'BalanceEx', { error: [] }, krakenAnswer(prices, {})],
-  ['binance', 'v3/account', {}, binanceAnswer(inTether, {})],
-  ['coinbase', 'accounts', {}, coinbaseAnswer(prices, [])],
-  ['gate', 'spot/accounts', {}, gateAnswer(inTether, {})],
-  ['gate', 'unified/accounts', {}, gateAnswer(inTether, {}, 2)],
-  ['cryptocom', 'user-balance', { code: 0, result: {} }, cryptocomAnswer(inTether, {})],
+  ['kraken', 'BalanceEx', { error: [] }, krakenAnswers(at(inDollars, {}))],
+  ['binance', 'v3/account', {}, binanceAnswers(at(inTether, {}))],
+  ['coinbase', 'accounts', {}, coinbaseAnswers(at(inDollars, {}))],
+  ['gate', 'spot/accounts', {}, gateAnswers(at(inTether, {}))],
+  ['gate', 'unified/accounts', {}, gateAnswers(at(inTether, {}), { isUnified: true })],
+  ['cryptocom', 'user-balance', { code: 0, result: {} }, cryptocomAnswers(at(inTether, {}))],
 ])('half an answer of %s to %s is no empty account', async ([exchange, path, half, answer]) => {
   let isHalf = true;
   const { broker } = await open(exchange, (request) => (isHalf && isAsked(path)(request) ? half : answer(request)));
@@ -100,7 +121,7 @@ test.for<[string, object, string | undefined]>([
   ['coinbase', { secret: keyFile }, undefined],
   ['coinbase', { secret: undefined, privateKey: keyFile }, undefined],
 ])('the keys of %s %o', async ([exchange, given, problem]) => {
-  const answer = exchange === 'kraken' ? krakenAnswer(prices, {}) : coinbaseAnswer(prices, []);
+  const answer = exchange === 'kraken' ? krakenAnswers(at(inDollars, {})) : coinbaseAnswers(at(inDollars, {}));
   const { broker, requests } = await open(exchange, answer, { ...keys, ...given });
   if (problem === undefined) {
     await broker.getAccount();
@@ -119,7 +140,7 @@ test('an address that Bybit refuses is no wrong key', async () => {
 
 test('a key that is refused is wrong, unless it has worked before', async () => {
   let isRefused = true;
-  const answer = coinbaseAnswer(prices, [['USD', '5', '0']]);
+  const answer = coinbaseAnswers(at(inDollars, { USD: '5' }));
   const refusing = (request: PeerRequest) => (isRefused && isAsked('accounts')(request) ? plain('Unauthorized', 401) : answer(request));
   const { broker, clock } = await open('coinbase', refusing, { ...keys, secret: keyFile });
   // The first such answer may be that of a proxy.
@@ -139,7 +160,7 @@ test.for<[string, Response]>([
   ['half an answer', Response.json({ user_id: 1 })],
 ])('the kind of an account at Gate that could not be read is asked for again: %s', async ([, trouble]) => {
   let isTroubled = true;
-  const answer = gateAnswer(inTether, { USDT: '1100', BTC: '0.5' }, 2);
+  const answer = gateAnswers(at(inTether, { USDT: '1100', BTC: '0.5' }), { isUnified: true });
   const { fetch } = peerFetch((request) => (isTroubled && isAsked('account/detail')(request) ? trouble.clone() : answer(request)));
   const broker = ccxtBroker({
     id: 'a',
@@ -156,7 +177,7 @@ test.for<[string, Response]>([
 
 test('a clock that is wrong at Gate is measured anew, and no wrong key', async () => {
   let asked = 0;
-  const answer = gateAnswer(inTether, { USDT: '5' });
+  const answer = gateAnswers(at(inTether, { USDT: '5' }));
   const gap = { label: 'REQUEST_EXPIRED', message: 'gap between request Timestamp and server time exceeds 60' };
   const { broker, requests } = await open('gate', (request) =>
     isAsked('spot/accounts')(request) && (asked += 1) === 1 ? Response.json(gap, { status: 403 }) : answer(request),
@@ -167,7 +188,7 @@ test('a clock that is wrong at Gate is measured anew, and no wrong key', async (
 
 test('a coin without a price hides nothing else, and says so', async () => {
   const markets: Record<string, string | undefined> = { 'BTC/USDT': '60000', 'SOL/USDT': '100', 'LUNA/USDT': undefined };
-  const { broker } = await open('gate', gateAnswer(markets, { USDT: '1000', SOL: '2', LUNA: '3' }));
+  const { broker } = await open('gate', gateAnswers(at(markets, { USDT: '1000', SOL: '2', LUNA: '3' })));
   const row = async (coin: string) => (await broker.getPositions()).find(({ contract }) => contract.symbol === coin);
   expect(await row('LUNA')).toMatchObject({ marketValue: '0', priceStatus: 'unknown' });
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: '1200' });

@@ -1,5 +1,7 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
+  coinsOf,
+  tickersOf,
   time,
   worthOf,
   sideOf,
@@ -13,21 +15,28 @@ import {
 
 const binanceStatus = { open: 'NEW', filled: 'FILLED', cancelled: 'CANCELED' };
 
+const idOf = (market: string) => market.replace('/', '');
+const usual = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
+
 /** MEXC speaks alike. */
-export function binanceLike(book: OrderBook, market: Fields, rowOf: (order: BookOrder) => Fields, unknownOrder: Fields) {
+export function binanceLike(book: OrderBook, terms: Fields, rowOf: (order: BookOrder) => Fields, unknownOrder: Fields) {
+  const account = book.account ?? usual;
   const orderOr = (order: BookOrder | undefined) => (order === undefined ? refused(400, unknownOrder) : rowOf(order));
   const answers: Answers = {
     'GET time': () => ({ serverTime: time }),
     'GET exchangeInfo': () => ({
-      symbols: [{ symbol: 'SOLUSDT', baseAsset: 'SOL', quoteAsset: 'USDT', isSpotTradingAllowed: true, ...market }],
+      symbols: Object.keys(account.prices).map((market) => {
+        const [baseAsset, quoteAsset] = coinsOf(market);
+        return { symbol: idOf(market), baseAsset, quoteAsset, isSpotTradingAllowed: true, ...terms };
+      }),
     }),
     'GET account': () => ({
-      balances: [
-        { asset: 'USDT', free: '1000', locked: '0' },
-        { asset: 'SOL', free: '2', locked: '0' },
-      ],
+      balances: Object.entries(account.balances).map(([asset, free]) => ({ asset, free, locked: '0' })),
     }),
-    'GET ticker/24hr': ({ symbol }) => (symbol ? { symbol, lastPrice: '100' } : [{ symbol: 'SOLUSDT', lastPrice: '100' }]),
+    'GET ticker/24hr'({ symbol }) {
+      const tickers = tickersOf(account, (market, lastPrice) => ({ symbol: idOf(market), lastPrice }));
+      return symbol ? tickers.find((ticker) => ticker.symbol === symbol) : tickers;
+    },
     'POST order': ({ side, price, quantity, quoteOrderQty, newClientOrderId }) =>
       rowOf(book.place({ side: sideOf(side), price, quantity, money: quoteOrderQty, clientId: newClientOrderId })),
     'GET order': ({ orderId, origClientOrderId }) => orderOr(book.find(orderId, origClientOrderId)),

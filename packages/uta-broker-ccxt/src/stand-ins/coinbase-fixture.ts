@@ -1,5 +1,8 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
+import { Decimal } from 'decimal.js';
 import {
+  coinsOf,
+  tickersOf,
   time,
   isFilled,
   worthOf,
@@ -33,9 +36,9 @@ const rowOf = (order: BookOrder): Fields => ({
   order_type: order.price === undefined ? 'MARKET' : 'LIMIT',
 });
 
-const product = {
-  product_id: 'SOL-USDC',
-  price: '100',
+const idOf = (market: string) => market.replace('/', '-');
+
+const terms = {
   base_increment: '0.001',
   quote_increment: '0.01',
   price_increment: '0.01',
@@ -44,31 +47,50 @@ const product = {
   status: 'online',
   trading_disabled: false,
   product_type: 'SPOT',
-  base_currency_id: 'SOL',
-  quote_currency_id: 'USDC',
 };
 
-const wallet = (currency: string, value: string) => ({
-  uuid: currency,
-  currency,
-  available_balance: { value, currency },
-  hold: { value: '0', currency },
-  type: 'ACCOUNT_TYPE_CRYPTO',
-});
+const productOf = (market: string, price: string) => {
+  const [base, quote] = coinsOf(market);
+  return { ...terms, product_id: idOf(market), price, base_currency_id: base, quote_currency_id: quote };
+};
+
+const usual = { prices: { 'SOL/USDC': '100' }, balances: { USDC: '1000', SOL: '2' } };
+
+/** Purchases that wait tie up dollars. */
+function wallet([currency, balance]: [string, string], waiting: BookOrder[]) {
+  const purchases = waiting.filter(({ side }) => side === 'buy' && currency === 'USDC');
+  const value = purchases.reduce((sum, { price = 0, quantity = 0 }) => sum.add(new Decimal(price).mul(quantity)), new Decimal(0));
+  return {
+    uuid: currency,
+    currency,
+    available_balance: { value: new Decimal(balance).sub(value).toFixed(), currency },
+    hold: { value: value.toFixed(), currency },
+    type: 'ACCOUNT_TYPE_CRYPTO',
+  };
+}
 
 const pathOf = ({ url }: PeerRequest) => url.pathname.replace(/^\/(v2|api\/v3\/brokerage)\//, '');
 
 export function coinbaseAnswers(book: OrderBook) {
+  const account = book.account ?? usual;
   const answers: Answers = {
     'GET time': () => ({ data: { epoch: time / 1000, iso: new Date(time).toISOString() } }),
     'GET currencies': () => ({ data: [] }),
-    'GET market/products': ({ product_type: type }) => ({ products: type === 'FUTURE' ? [] : [product] }),
+    'GET market/products': ({ product_type: type }) => ({ products: type === 'FUTURE' ? [] : tickersOf(account, productOf) }),
     'GET market/products/SOL-USDC/ticker': () => ({ trades: [{ price: '100', product_id: 'SOL-USDC' }], best_bid: '100', best_ask: '100' }),
     'GET transaction_summary': () => ({ fee_tier: {} }),
-    'GET accounts': () => ({ accounts: [wallet('USDC', '1000'), wallet('SOL', '2')], has_next: false, cursor: '', size: 2 }),
+    'GET accounts'({ cursor = '0' }) {
+      const wallets = Object.entries(account.balances).map((held) => wallet(held, book.waiting()));
+      const end = Number(cursor) + perPage;
+      return {
+        accounts: wallets.slice(Number(cursor), end),
+        has_next: end < wallets.length,
+        cursor: end < wallets.length ? String(end) : '',
+      };
+    },
     'POST orders'({ client_order_id: clientId, side, order_configuration: configuration }) {
-      const [terms = {}] = Object.values(configuration as unknown as Record<string, Record<string, string>>);
-      const { base_size: quantity, quote_size: money, limit_price: price } = terms;
+      const [configured = {}] = Object.values(configuration as unknown as Record<string, Record<string, string>>);
+      const { base_size: quantity, quote_size: money, limit_price: price } = configured;
       const order = book.place({ side: sideOf(side), price, quantity, money, clientId });
       return { success: true, success_response: { order_id: order.id, product_id: 'SOL-USDC', side, client_order_id: clientId } };
     },

@@ -1,5 +1,8 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
+  coinsOf,
+  fieldsOf,
+  tickersOf,
   time,
   isFilled,
   worthOf,
@@ -31,26 +34,32 @@ const rowOf = (order: BookOrder): Fields => ({
   update_time: order.time,
 });
 
-const market = {
-  symbol: 'SOL_USDT',
-  inst_type: 'CCY_PAIR',
-  base_ccy: 'SOL',
-  quote_ccy: 'USDT',
-  price_tick_size: '0.01',
-  qty_tick_size: '0.001',
-  tradable: true,
+const idOf = (market: string) => market.replace('/', '_');
+
+const instrumentOf = (market: string) => {
+  const [base, quote] = coinsOf(market);
+  const steps = { price_tick_size: '0.01', qty_tick_size: '0.001', tradable: true };
+  return { symbol: idOf(market), inst_type: 'CCY_PAIR', base_ccy: base, quote_ccy: quote, ...steps };
 };
 
-const held = (name: string, quantity: string) => ({ instrument_name: name, quantity, reserved_qty: '0', market_value: '0' });
+const held = ([name, quantity]: [string, string]) => ({ instrument_name: name, quantity, reserved_qty: '0', market_value: '0' });
 
-const ticker = { i: 'SOL_USDT', a: '100', b: '100', k: '100', t: time };
+const usual = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
 
+/** Asked for prices, it takes one market or none. */
 export function cryptocomAnswers(book: OrderBook) {
+  const account = book.account ?? usual;
   const results: Answers = {
-    'public/get-instruments': () => ({ data: [market] }),
-    'public/get-tickers': () => ({ data: [ticker] }),
+    'public/get-instruments': () => ({ data: Object.keys(account.prices).map(instrumentOf) }),
+    'public/get-tickers': ({ instrument_name: id }) => ({
+      data: tickersOf(account, (market, price) => ({ i: idOf(market), a: price, b: price, k: price, t: time })).filter(
+        ({ i }) => !id || i === id,
+      ),
+    }),
     'private/get-currency-networks': () => ({ currency_map: {} }),
-    'private/user-balance': () => ({ data: [{ instrument_name: 'USD', position_balances: [held('USDT', '1000'), held('SOL', '2')] }] }),
+    'private/user-balance': () => ({
+      data: [{ instrument_name: 'USD', position_balances: Object.entries(account.balances).map(held) }],
+    }),
     'private/create-order'({ side, price, quantity, notional, client_oid: clientId }) {
       const order = book.place({ side: sideOf(side), price, quantity, money: notional, clientId });
       return { order_id: order.id, client_oid: order.clientId };
@@ -71,7 +80,7 @@ export function cryptocomAnswers(book: OrderBook) {
   };
   return (request: PeerRequest): unknown => {
     const method = request.url.pathname.replace('/exchange/v1/', '');
-    const sent = request.body === '' ? {} : ((JSON.parse(request.body) as { params?: Record<string, string> }).params ?? {});
+    const sent = request.body === '' ? fieldsOf(request) : ((JSON.parse(request.body) as { params?: Record<string, string> }).params ?? {});
     const result = results[method]?.(sent);
     return result === undefined
       ? refused(400, { id: 1, method, code: 316, message: 'NO_ACTIVE_ORDER' })

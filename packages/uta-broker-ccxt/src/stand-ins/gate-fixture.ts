@@ -1,5 +1,7 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
+  coinsOf,
+  tickersOf,
   time,
   isFilled,
   worthOf,
@@ -47,10 +49,7 @@ const stopOf = (order: BookOrder): Fields => ({
 });
 const isStop = ({ triggerPrice }: BookOrder) => triggerPrice !== undefined;
 
-const market = {
-  id: 'SOL_USDT',
-  base: 'SOL',
-  quote: 'USDT',
+const terms = {
   fee: '0.2',
   min_base_amount: '0.001',
   amount_precision: 3,
@@ -58,17 +57,28 @@ const market = {
   trade_status: 'tradable',
 };
 
-export function gateAnswers(book: OrderBook) {
+const idOf = (market: string) => market.replace('/', '_');
+const usual = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
+
+/** The spot wallet of a unified account is empty. */
+export function gateAnswers(book: OrderBook, { isUnified = false } = {}) {
+  const account = book.account ?? usual;
+  const held = Object.entries(account.balances);
   const answers: Answers = {
     'GET spot/time': () => ({ server_time: time }),
     'GET spot/currencies': () => [],
-    'GET spot/currency_pairs': () => [market],
-    'GET spot/tickers': () => [{ currency_pair: 'SOL_USDT', last: '100' }],
-    'GET spot/accounts': () => [
-      { currency: 'USDT', available: '1000', locked: '0' },
-      { currency: 'SOL', available: '2', locked: '0' },
-    ],
-    'GET account/detail': () => ({ user_id: 1, key: { mode: 1 } }),
+    'GET spot/currency_pairs': () =>
+      Object.keys(account.prices).map((market) => {
+        const [base, quote] = coinsOf(market);
+        return { ...terms, id: idOf(market), base, quote };
+      }),
+    'GET spot/tickers': ({ currency_pair: id }) =>
+      tickersOf(account, (market, last) => ({ currency_pair: idOf(market), last })).filter((ticker) => !id || ticker.currency_pair === id),
+    'GET spot/accounts': () => (isUnified ? [] : held.map(([currency, available]) => ({ currency, available, locked: '0' }))),
+    'GET unified/accounts': () => ({
+      balances: Object.fromEntries(held.map(([coin, available]) => [coin, { available, freeze: '0', equity: available }])),
+    }),
+    'GET account/detail': () => ({ user_id: 1, key: { mode: isUnified ? 2 : 1 } }),
     'POST spot/orders'({ side, type, price, amount, text: clientId = '' }) {
       if (!/^t-[\w.-]{1,28}$/.test(clientId)) return refused(400, { label: 'INVALID_PARAM_VALUE', message: 'invalid text' });
       const isMoney = type === 'market' && side === 'buy';

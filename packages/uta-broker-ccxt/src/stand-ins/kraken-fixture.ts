@@ -1,5 +1,7 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
+  coinsOf,
+  tickersOf,
   time,
   isFilled,
   worthOf,
@@ -38,25 +40,34 @@ const rowOf = (order: BookOrder): Fields => ({
 const table = (orders: BookOrder[]) => Object.fromEntries(orders.map((order) => [order.id, rowOf(order)]));
 const only = (orders: BookOrder[], clientId?: string) => orders.filter((order) => !clientId || order.clientId === clientId);
 
-const pair = {
-  altname: 'SOLUSD',
-  wsname: 'SOL/USD',
-  base: 'SOL',
-  quote: 'ZUSD',
-  pair_decimals: 2,
-  lot_decimals: 3,
-  ordermin: '0.01',
-  status: 'online',
+const idOf = (market: string) => market.replace('/', '').replace('BTC', 'XBT');
+
+const pairOf = (market: string, status: string) => {
+  const [base, quote] = coinsOf(market.replace('BTC', 'XBT'));
+  return { altname: idOf(market), wsname: market, base, quote, pair_decimals: 2, lot_decimals: 3, ordermin: '0.01', status };
 };
 
-export function krakenAnswers(book: OrderBook) {
+const usual = { prices: { 'SOL/USD': '100' }, balances: { ZUSD: '1000', SOL: '2' } };
+
+/** The markets that are `suspended` have a price only when they are asked for by name. */
+export function krakenAnswers(book: OrderBook, suspended: string[] = []) {
+  const account = book.account ?? usual;
   let lastNonce = 0;
   const results: Answers = {
     'GET Time': () => ({ unixtime: time / 1000 }),
     'GET Assets': () => ({ ZUSD: { altname: 'USD', decimals: 4 }, SOL: { altname: 'SOL', decimals: 10 } }),
-    'GET AssetPairs': () => ({ SOLUSD: pair }),
-    'GET Ticker': () => ({ SOLUSD: { a: ['100', '1', '1'], b: ['100', '1', '1'], c: ['100', '1'] } }),
-    'POST BalanceEx': () => ({ ZUSD: { balance: '1000', hold_trade: '0' }, SOL: { balance: '2', hold_trade: '0' } }),
+    'GET AssetPairs': () =>
+      Object.fromEntries(
+        Object.keys(account.prices).map((market) => [idOf(market), pairOf(market, suspended.includes(market) ? 'cancel_only' : 'online')]),
+      ),
+    'GET Ticker': ({ pair }) =>
+      Object.fromEntries(
+        tickersOf(account, (market, price) => [market, { a: [price, '1', '1'], b: [price, '1', '1'], c: [price, '1'] }] as const)
+          .filter(([market]) => (pair ? pair.split(',').includes(idOf(market)) : !suspended.includes(market)))
+          .map(([market, ticker]) => [idOf(market), ticker]),
+      ),
+    'POST BalanceEx': () =>
+      Object.fromEntries(Object.entries(account.balances).map(([name, balance]) => [name, { balance, hold_trade: '0' }])),
     'POST AddOrder'({ type, ordertype, price, volume, oflags = '', cl_ord_id: clientId }) {
       const isMoney = oflags.split(',').includes('viqc');
       const order = book.place({ side: sideOf(type), price, clientId, [isMoney ? 'money' : 'quantity']: volume });

@@ -27,8 +27,21 @@ type Given = Pick<BookOrder, 'side'> & { [Field in keyof BookOrder]?: BookOrder[
 /** The time at every exchange. */
 export const time = 1_893_456_000_000;
 
+export interface AccountAtExchange {
+  /** The last price of each market, such as "SOL/USDT"; none while the exchange tells no price of it. */
+  prices: Record<string, string | undefined>;
+  /** By the exchange's own names. */
+  balances: Record<string, string>;
+}
+
 export class OrderBook {
   readonly orders: BookOrder[] = [];
+  /** Without it each stand-in has its usual one. */
+  readonly account: AccountAtExchange | undefined;
+
+  constructor(account?: AccountAtExchange) {
+    this.account = account;
+  }
 
   place({ side, clientId = '', price, triggerPrice, quantity, money, market }: Given): BookOrder {
     const waits = price !== undefined || triggerPrice !== undefined;
@@ -57,6 +70,12 @@ export class OrderBook {
     return order;
   }
 }
+
+export const coinsOf = (market: string) => market.split('/') as [base: string, quote: string];
+
+/** Each market that has a price, in the exchange's words. */
+export const tickersOf = <T>({ prices }: AccountAtExchange, rowOf: (market: string, price: string) => T): T[] =>
+  Object.entries(prices).flatMap(([market, price]) => (price === undefined ? [] : [rowOf(market, price)]));
 
 export const isFilled = ({ status }: BookOrder): boolean => status === 'filled';
 /** In money. */
