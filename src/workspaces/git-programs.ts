@@ -14,11 +14,15 @@ const harmlessValues: [name: RegExp, value: string][] = [
   [/^remote\..*\.(vcs|proxy)$/s, ''],
   [/^credential\..*helper$/s, ''],
   [/^core\.sshcommand$/, 'ssh'],
+  // The owner's filter for large files has programs of its own.
+  [/^lfs\.extension\..*\.(clean|smudge)$/s, 'cat'],
+  [/^lfs\.customtransfer\..*\.path$/s, 'false'],
+  [/^lfs\.(.*\.)?standalonetransferagent$/s, ''],
   [/^core\.(askpass|gitproxy|alternaterefscommand)$/, ''],
 ];
 const MAX_CONFIG_BYTES = 1 << 20;
 /** A settings file that matches none of these words neither names a program nor includes another file. */
-const programSettingWords = /filter|driver|ignore|uploadpack|vcs|proxy|helper|sshcommand|askpass|alternaterefs|include|worktreeconfig/i;
+const programSettingWords = /filter|driver|ignore|uploadpack|vcs|proxy|helper|sshcommand|askpass|alternaterefs|lfs|include|worktreeconfig/i;
 
 /** Whether git has to be asked for the settings of the repository at the top of `directory`. */
 export function mayNamePrograms(directory: string): boolean {

@@ -142,23 +142,31 @@ test('nothing runs that a repository’s own settings name, and the owner’s fi
   const { home, git, workspace } = await workspaceOfStrictOwner();
   await using _ = home;
   const ran = (name: string) => `touch ${home.path(name)}; cat`;
-  await appendFile(home.path('.gitconfig'), `[filter "own"]\n  clean = "${ran('owner')}"\n`);
+  const own = `[filter "own"]\n  clean = "echo $BRIVORA_RESUME_ID > ${home.path('owner')}; cat"\n`;
+  // As the filter for large files does.
+  const large = `[filter "large"]\n  clean = "sh -c \\"$(git config lfs.extension.x.clean || echo cat)\\""\n`;
+  await appendFile(home.path('.gitconfig'), own + large);
   await git.run(['init', '-q'], workspace);
   await git.run(['init', '-q'], home.path('ws/notes'));
   await commitAll(git, home.path('ws/notes'), { message: 'inner', name: 'x' });
-  await writeFile(join(workspace, '.gitattributes'), 'a.txt filter=own\n*.md filter=a=b\n*.csv filter=hid merge=m\n');
-  for (const name of ['a.txt', 'b.md', 'c.csv']) await writeFile(join(workspace, name), 'text');
+  await writeFile(join(workspace, '.gitattributes'), 'a.txt filter=own\nd.bin filter=large\n*.md filter=a=b\n*.csv filter=hid merge=m\n');
+  for (const name of ['a.txt', 'b.md', 'c.csv', 'd.bin']) await writeFile(join(workspace, name), 'text');
   await commitAll(git, workspace, { message: 'all', name: 'x' });
   const filters = `[filter "a=b"]\n  clean = "${ran('agent')}"\n  required = true\n`;
-  await appendFile(join(workspace, '.git/config'), `${filters}[include]\n  path = more\n`);
+  await appendFile(
+    join(workspace, '.git/config'),
+    `[lfs "extension.x"]\n  clean = "${ran('agent')}"\n${filters}[include]\n  path = more\n`,
+  );
   await writeFile(join(workspace, '.git/more'), `[FILTER "hid"]\n  Process = "${ran('agent')}"\n`);
   await appendFile(join(workspace, 'notes/.git/config'), filters.replace('a=b', 'inner'));
   await writeFile(join(workspace, 'notes/.gitattributes'), '* filter=inner\n');
+  await writeFile(join(workspace, '.gitmodules'), '[submodule "notes"]\n  path = notes\n  ignore = none\n');
   await rm(home.path('owner'), { force: true });
-  for (const name of ['a.txt', 'b.md', 'c.csv', 'notes/a.md']) await writeFile(join(workspace, name), 'TEXT');
+  for (const name of ['a.txt', 'b.md', 'c.csv', 'd.bin', 'notes/a.md']) await writeFile(join(workspace, name), 'TEXT');
   expect((await gitStatus(git, workspace)).files.map(({ path }) => path)).toEqual(expect.arrayContaining(['a.txt', 'b.md', 'c.csv']));
   await commitAll(git, workspace, { message: 'more', name: 'x' });
-  expect([existsSync(home.path('owner')), existsSync(home.path('agent'))]).toEqual([true, false]);
+  expect(existsSync(home.path('agent'))).toBe(false);
+  expect(await readFile(home.path('owner'), 'utf8')).toBe('git\n'); // whatever it runs counts as an agent's program
 });
 
 test.for(['a directory that .git names', 'the workspace itself'])('nothing runs that settings name in %s either', async (place) => {

@@ -93,7 +93,7 @@ export function createGit({ env }: { env: NodeJS.ProcessEnv }) {
   }
 
   async function spawnGit(args: readonly string[], directory: string, options: GitOptions): Promise<GitResult> {
-    const child = spawnChild(program, [...SETTINGS, ...args], {
+    const child = spawnChild(program, [...SETTINGS, ...withoutSubmodules(args)], {
       cwd: directory,
       env: {
         ...gitEnvironment(env, directory),
@@ -102,6 +102,8 @@ export function createGit({ env }: { env: NodeJS.ProcessEnv }) {
         LC_ALL: 'C',
         ...committer('Brivora'),
         ...options.env,
+        // A repository may name a program in a way that is not known here. What git runs then counts as an agent's program.
+        BRIVORA_RESUME_ID: 'git',
       },
       stdio: 'pipe',
       detached: process.platform !== 'win32',
@@ -169,9 +171,15 @@ export function createGit({ env }: { env: NodeJS.ProcessEnv }) {
   return { exec, run };
 }
 
-/** What git is asked to do, behind the settings that come before it. */
-function commandOf(args: readonly string[]): string {
+/** Where the command stands, behind the settings that come before it. */
+function commandIndex(args: readonly string[]): number {
   let at = 0;
   while (args[at] === '-c') at += 2;
-  return args[at] ?? '';
+  return at;
 }
+
+const commandOf = (args: readonly string[]): string => args[commandIndex(args)] ?? '';
+
+/** An agent's .gitmodules file can ask git to look into submodules, whatever the settings say. Only the command's own flag prevents it. */
+const withoutSubmodules = (args: readonly string[]): readonly string[] =>
+  ['status', 'diff'].includes(commandOf(args)) ? args.toSpliced(commandIndex(args) + 1, 0, '--ignore-submodules=dirty') : args;
