@@ -61,6 +61,7 @@ test.for<[status: number, method: string, path: string, headers: object, peer?: 
   [200, 'POST', '/api/secrets', { ...here, origin: 'http://127.0.0.1:47331' }],
   [403, 'GET', '/api/secrets', { ...here, ...evil }],
   [401, 'GET', '/api/secrets', { host: 'evil.example' }],
+  [403, 'POST', '/api/secrets', { ...here, origin: 'null' }, {}, { BRIVORA_CSRF_TRUSTED_ORIGINS: 'null' }],
   [403, 'GET', '/%61pi/secrets', { ...here, ...link, 'sec-fetch-site': 'cross-site' }],
   [200, 'GET', '/api/secrets', { ...here, ...link, 'sec-fetch-site': 'none' }],
   [200, 'GET', '/', { ...here, ...link, 'sec-fetch-site': 'cross-site' }],

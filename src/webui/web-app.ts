@@ -1,6 +1,4 @@
-import { isBrowserAtLocalhost, identifyCaller, type RequestSource, type Caller } from '@corvask/base/caller.ts';
-import { httpOrigin } from '@corvask/base/http-origin.ts';
-import { normalizeIp } from '@corvask/base/ip-address.ts';
+import { identifyCaller, ownersAddress, type Caller } from '@corvask/base/caller.ts';
 import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
@@ -64,17 +62,13 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
     app.notFound((c) => pages.fetch(c.req.raw, c.env));
   }
   const withoutLogin = withSurfaces(guarded.fetch, workspaces);
-  /**
-   * Redirects the owner's browser from "localhost" to the listener's IP address, where it is recognized as his: no foreign host name
-   * can lead there. Other callers log in at the address that they have.
-   */
-  const redirectToAddress: WebApp['fetch'] = async (request, peer) => {
-    const { headers, httpVersion, socket } = (peer as WebPeer).incoming as Required<RequestSource>;
-    const { port, pathname, search } = new URL(request.url);
-    const origin = httpOrigin(normalizeIp(socket.localAddress ?? ''), Number(port || 80));
-    const isOwner =
-      (await identifyCaller({ headers: { ...headers, host: URL.parse(origin)?.host }, httpVersion, socket }, settings)) === 'owner';
-    return isOwner ? Response.redirect(origin + pathname + search) : withoutLogin(request, { ...(peer as object), caller: 'stranger' });
+  /** Leads the owner's browser from "localhost" to the address where it is recognized. Other callers log in where they are. */
+  const answerStranger: WebApp['fetch'] = async (request, peer) => {
+    const address = await ownersAddress((peer as WebPeer).incoming, settings);
+    const { pathname, search } = new URL(request.url);
+    return address === undefined
+      ? withoutLogin(request, { ...(peer as object), caller: 'stranger' })
+      : Response.redirect(address + pathname + search);
   };
   // Requests of the owner's programs and pages skip the guards: they would pass them all, which takes longer than many an answer.
   return {
@@ -87,7 +81,7 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
       }
       if (isForOtherProject(requestedProject, project)) return Response.json({ error: otherProjectMessage }, { status: 409 });
       const answer = (caller: Caller) => {
-        if (mode === 'navigate' && caller === 'stranger' && isBrowserAtLocalhost(incoming.headers)) return redirectToAddress(request, peer);
+        if (mode === 'navigate' && caller === 'stranger') return answerStranger(request, peer);
         // The browser of a listed page asks for more headers, and whatever is opened may have been linked from elsewhere.
         const isGuarded = mode === 'navigate' || trustedOrigins.includes(origin);
         return (caller === 'owner' && !isGuarded ? open.fetch : withoutLogin)(request, { ...(peer as object), caller });

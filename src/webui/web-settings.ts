@@ -1,3 +1,5 @@
+import { commaList, originsIn } from '../core/listed-origins.ts';
+
 /** How the web API may be reached, fixed when the runtime starts. */
 export interface WebSettings {
   bindHost: string;
@@ -20,13 +22,7 @@ export function readWebSettings(env: NodeJS.ProcessEnv): WebSettings {
     bindHost,
     publicBind: !['127.0.0.1', '::1', 'localhost'].includes(bindHost),
     authDisabled: env['BRIVORA_DISABLE_AUTH'] === '1',
-    trustedProxies: hasPort ? listOf(env['BRIVORA_TRUSTED_PROXIES']) : [],
-    trustedOrigins: listOf(env['BRIVORA_CSRF_TRUSTED_ORIGINS']),
+    trustedProxies: hasPort ? commaList(env['BRIVORA_TRUSTED_PROXIES']) : [],
+    trustedOrigins: originsIn(env, 'BRIVORA_CSRF_TRUSTED_ORIGINS'),
   };
 }
-
-const listOf = (text: string | undefined): string[] =>
-  (text ?? '')
-    .split(',')
-    .map((item) => item.trim())
-    .filter((item) => item !== '');

@@ -1,5 +1,6 @@
 import { resolve } from 'node:path';
 import { jsonValue } from '@corvask/base/json-value.ts';
+import { originsIn } from '../core/listed-origins.ts';
 import { templatesPath, type Roots } from '../core/paths.ts';
 
 /** What the workspace service starts from: computed once from the environment, kept for its life. */
@@ -31,10 +32,7 @@ export function loadConfig({
   env: NodeJS.ProcessEnv;
   roots: Pick<Roots, 'launcherRoot' | 'appHome'>;
 }): WorkspaceServiceConfig {
-  const origins = (env['WEB_TERMINAL_ALLOWED_ORIGINS'] ?? '')
-    .split(',')
-    .map((origin) => origin.trim())
-    .filter((origin) => origin !== '');
+  const origins = originsIn(env, 'WEB_TERMINAL_ALLOWED_ORIGINS');
   const bpHighWatermarkBytes = parseIntEnv(env['WEB_TERMINAL_BP_HIGH'], 1 << 20, 1024, 1 << 30);
   return {
     command: parseCommand(env['WEB_TERMINAL_COMMAND']),

@@ -22,7 +22,10 @@ export function Login() {
           Admin token
           <input name="token" type="password" autocomplete="current-password" required />
         </label>
-        <p class="quiet">It was shown when the system started for the first time.</p>
+        <p class="quiet">
+          It was shown when the system started for the first time. For a new one, delete <code>data/config/auth.json</code> in its data home
+          and start it again.
+        </p>
         {login.error && <p role="alert">{login.error.message}</p>}
         <button class="main" disabled={login.isPending}>
           Log in

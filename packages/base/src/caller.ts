@@ -3,7 +3,8 @@
 // point its name here, a reverse proxy makes every visitor look local, and a machine has other users.
 import type { IncomingHttpHeaders } from 'node:http';
 import { isOwnUser, type Connection } from './connection-user.ts';
-import { isLoopbackIp } from './ip-address.ts';
+import { httpOrigin } from './http-origin.ts';
+import { isLoopbackIp, normalizeIp } from './ip-address.ts';
 
 /** What a request tells of its sender. A request of Node's has this form; the desktop channel makes one. */
 export interface RequestSource {
@@ -61,8 +62,20 @@ const isLocalHost = (host: string | undefined): boolean =>
  * Whether a browser asks for `localhost`. That name leads to two addresses, and another user's program may have had the other one: then
  * its page is still open under the same origin.
  */
-export const isBrowserAtLocalhost = ({ host = '', ...headers }: IncomingHttpHeaders): boolean =>
+const isBrowserAtLocalhost = ({ host = '', ...headers }: IncomingHttpHeaders): boolean =>
   /^localhost(:|$)/i.test(host) && (headers.origin ?? headers['sec-fetch-site']) !== undefined;
+
+/**
+ * Where the owner's browser is led that opens "localhost": to the listener's IP address, where it is recognized as his, since no foreign
+ * host name can lead there. Undefined for every other request.
+ */
+export async function ownersAddress({ headers, socket, ...rest }: RequestSource, trust?: Trust): Promise<string | undefined> {
+  if (headers['sec-fetch-mode'] !== 'navigate' || !isBrowserAtLocalhost(headers)) return undefined;
+  const port = Number(headers.host?.split(':')[1] ?? 80);
+  const origin = httpOrigin(normalizeIp(socket.localAddress ?? ''), port);
+  const caller = await identifyCaller({ ...rest, socket, headers: { ...headers, host: URL.parse(origin)?.host } }, trust);
+  return caller === 'owner' ? origin : undefined;
+}
 
 /** What proxies add to the requests that they pass on. */
 const forwardingHeaders = ['forwarded', 'x-forwarded-for', 'x-forwarded-host', 'x-forwarded-proto', 'x-real-ip', 'via'];

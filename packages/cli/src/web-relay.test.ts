@@ -215,7 +215,12 @@ test('other sites reach nothing, and what breaks off does not matter', async () 
         .end();
     });
   const host = `127.0.0.1:${port}`;
-  expect(await statusOf('/api/x', { host: `localhost:${port}` })).toBe(403);
+  expect(await statusOf('/api/x', { host: `localhost:${port}` })).toBe(200);
+  expect(await statusOf('/x', { host: `localhost:${port}`, 'sec-fetch-mode': 'navigate', 'sec-fetch-site': 'none' })).toBe(302);
+  // The owner's browser comes through SSH, which forwards another port.
+  expect(await statusOf('/api/x', { host: '127.0.0.1:9', origin: 'http://127.0.0.1:9' }, 'POST')).toBe(200);
+  expect(await statusOf('/api/x', { host: 'evil.example', origin: 'http://evil.example' })).toBe(403);
+  expect(await statusOf('/api/x', { host, origin, 'sec-fetch-site': 'cross-site' }, 'POST')).toBe(403);
   expect(await statusOf('/api/x', { host, origin: 'http://evil.example' })).toBe(403);
   expect(await statusOf('/api/x', { host }, 'POST')).toBe(403);
   expect(await statusOf('/api/x', { host, origin, 'x-forwarded-for': '1.2.3.4' }, 'POST')).toBe(403);

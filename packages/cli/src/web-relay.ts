@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { isMutation, refusalOfChange } from '@corvask/base/agents-program.ts';
-import { identifyCaller } from '@corvask/base/caller.ts';
+import { identifyCaller, ownersAddress } from '@corvask/base/caller.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { emptyFullBrowsers } from '@corvask/base/full-browser.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
@@ -284,17 +284,22 @@ export class WebRelay {
 
   /** All of the owner's systems take a request that passes here for his. The pages of agents have host names that can't be guessed. */
   async #isAdmitted(incoming: IncomingMessage, surface: string | undefined): Promise<boolean> {
-    const { host, origin } = incoming.headers;
-    const expected = surface ?? this.#origin;
-    if (expected === '' || host !== new URL(expected).host || (origin !== expected && (origin !== undefined || isMutation(incoming)))) {
-      return false;
-    }
-    return surface !== undefined || (await identifyCaller(incoming)) === 'owner';
+    const { origin, 'sec-fetch-site': site = 'none' } = incoming.headers;
+    if (isMutation(incoming) && origin === undefined) return false;
+    if (surface !== undefined) return origin === undefined || origin === surface;
+    if (isMutation(incoming) && !['same-origin', 'none'].includes(site)) return false;
+    return (await identifyCaller(incoming)) === 'owner';
   }
 
   async #handle(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
     const surface = this.#surfaceOrigin(incoming);
     if (!(await this.#isAdmitted(incoming, surface))) {
+      const address = await ownersAddress(incoming);
+      if (address !== undefined) {
+        const { pathname, search } = new URL(incoming.url ?? '/', this.#origin);
+        outgoing.writeHead(302, { location: address + pathname + search }).end();
+        return;
+      }
       sendJson(outgoing, 403, { error: `${surface === undefined ? 'Relay' : 'Surface'} origin rejected.` });
       return;
     }
