@@ -81,9 +81,10 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const tracker = await IssueChangeTracker.load({ path: state('issue-audit-snapshots.json'), provenance: provenanceStore, log });
   const adapters = new AdapterRegistry();
   for (const id of ['claude', 'pi']) adapters.register(scriptedAdapter(id));
-  const firstPrompts = createFirstPrompts({ resolveRuntimeWorkspace: registry.get, adapters, sessionRegistry, resumeRegistry });
+  const programFit = { misfitOf: async () => undefined, adviceOn: async () => undefined };
+  const firstPrompts = createFirstPrompts({ resolveRuntimeWorkspace: registry.get, adapters, sessionRegistry, resumeRegistry, programFit });
   const ownerQuestions = new Map<string, LostConversation>();
-  const lostConversation = createLostConversations({ registry, adapters, sessionRegistry, resumeRegistry, headlessTasks });
+  const lostConversation = createLostConversations({ firstPrompts, registry, adapters, sessionRegistry, resumeRegistry, headlessTasks });
   const executions = await SessionExecutionManager.open({
     path: state('session-executions.json'),
     home: root,
@@ -129,7 +130,6 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   };
   const looseConversations: string[] = [];
   const onUnownedConversation = (agentSessionId: string) => void looseConversations.push(agentSessionId);
-  const programFit = { misfitOf: async () => undefined, adviceOn: async () => undefined };
   const headlessRuns = createHeadlessRuns({
     programFit,
     ...stores,
@@ -161,6 +161,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   return {
     ...stores,
     programFit,
+    firstPrompts,
     conversations,
     rememberConversation,
     lastSaid,

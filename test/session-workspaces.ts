@@ -116,7 +116,13 @@ export async function sessionWorkspaces({
   const service: SessionService = {
     lastSaid: { read: async () => [{ role: 'user', content: 'Good morning' }], remove: async () => undefined },
     conversations: createSessionConversations({
-      firstPrompts: createFirstPrompts({ resolveRuntimeWorkspace: active, adapters, sessionRegistry, resumeRegistry }),
+      firstPrompts: createFirstPrompts({
+        resolveRuntimeWorkspace: active,
+        adapters,
+        sessionRegistry,
+        resumeRegistry,
+        programFit: { adviceOn: async () => undefined },
+      }),
       ownerQuestions: new Map(),
       sessionRegistry,
       adapters,

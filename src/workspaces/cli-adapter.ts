@@ -128,6 +128,11 @@ export interface CliAdapter {
   /** Lets a trial fail soon, where a run is patient. */
   trialEnv?: Readonly<Record<string, string>>;
   readInteractiveSetupStatus?(cwd: string): Promise<InteractiveSetupStatus>;
+  /**
+   * Whether the program, started then, has not got beyond its first questions to the user, by what it has written since. Until it has, it
+   * reads no prompt.
+   */
+  asksFirstQuestions?(cwd: string, startedAt: number): Promise<boolean>;
   lifecycle?: {
     /** Brings the program's files in order before a launch; running it again changes nothing. */
     prepareWorkspace?(context: WorkspacePrepareContext): Promise<void>;

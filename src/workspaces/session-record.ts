@@ -27,6 +27,8 @@ export const sessionRecordSchema = z.object({
   fallbackTitle: optionalText,
   /** The first prompt of a terminal Session, until the agent's conversation is known to have it. */
   firstPrompt: optionalText,
+  /** What to ask the owner where the agent may have had the first prompt, and has no record of it. */
+  firstPromptProblem: optionalText,
   /** The headless run that was the first execution. */
   sourceRunId: optionalText,
   /** The agent's own id of the conversation. */

@@ -12,7 +12,15 @@ export const MAX_SESSION_TITLE = 200;
 export type SessionPatch = Partial<
   Pick<
     SessionRecord,
-    'lastActiveAt' | 'surface' | 'title' | 'fallbackTitle' | 'firstPrompt' | 'sourceRunId' | 'resumeHint' | 'scrollbackFile'
+    | 'lastActiveAt'
+    | 'surface'
+    | 'title'
+    | 'fallbackTitle'
+    | 'firstPrompt'
+    | 'firstPromptProblem'
+    | 'sourceRunId'
+    | 'resumeHint'
+    | 'scrollbackFile'
   >
 >;
 

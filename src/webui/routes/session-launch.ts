@@ -181,6 +181,10 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
           if (initialPrompt !== undefined) await service.web.prompt(session.id, initialPrompt);
           return { ...summary, pid: pid ?? 0, startedAt, title, surface };
         }
+        if (identity !== undefined) {
+          await service.conversations.identifyConversation(workspace, session);
+          await service.conversations.settleFirstPrompt(workspace, session, 'switch to terminal');
+        }
         const firstPrompt = identity === undefined ? initialPrompt : service.conversations.pendingFirstPrompt(identity.resumeId);
         const resume = identity && service.conversations.resume(session);
         const context = {

@@ -1,5 +1,5 @@
 // What Claude Code keeps for its user, as far as the system reads it.
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { readLines } from '@corvask/base/json-lines.ts';
@@ -91,4 +91,11 @@ export async function readSetupStatus({ stateFile }: ClaudeHome, cwd: string): P
   if (decisions.includes(true)) return 'ready';
   const [decision = false] = decisions;
   return decision === false ? 'workspace-trust-required' : 'unknown';
+}
+
+/** A file that is older than the program's start says nothing: another version may keep it elsewhere. */
+export async function asksFirstQuestions(home: ClaudeHome, cwd: string, startedAt: number): Promise<boolean> {
+  const { mtimeMs } = await stat(home.stateFile);
+  const status = mtimeMs >= startedAt ? await readSetupStatus(home, cwd) : 'unknown';
+  return status === 'runtime-onboarding-required' || status === 'workspace-trust-required';
 }

@@ -7,7 +7,15 @@ import type { AdapterContext, AdapterLaunchContext, CliAdapter, HeadlessOutputEv
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 import { claudeModels } from './claude-models.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
-import { claudeHome, readPermissionConsent, readSetupStatus, readTranscriptTitle, transcriptDir, transcriptFileRe } from './claude-home.ts';
+import {
+  asksFirstQuestions,
+  claudeHome,
+  readPermissionConsent,
+  readSetupStatus,
+  readTranscriptTitle,
+  transcriptDir,
+  transcriptFileRe,
+} from './claude-home.ts';
 import { conversationArgs, hasConversation, readLiveClaudeSession } from './claude-sessions.ts';
 import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
 import { assertEffort, modelArgs, onEverySurface, SESSION_KEY_VARIABLE } from './launch-arguments.ts';
@@ -89,6 +97,7 @@ export function createClaudeAdapter({
     // A refused key is tried ten times over, for minutes.
     trialEnv: { CLAUDE_CODE_MAX_RETRIES: '2' },
     readInteractiveSetupStatus: (cwd) => readSetupStatus(home, cwd),
+    asksFirstQuestions: (cwd, startedAt) => asksFirstQuestions(home, cwd, startedAt),
 
     composeCommand: (base, { resume, sessionRuntime, initialPrompt }) => [
       ...commandHead(base, sessionRuntime?.interactiveArgs),

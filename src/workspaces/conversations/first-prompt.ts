@@ -1,6 +1,6 @@
-// The first prompt of a Session that began in a terminal. When the Session is paused in its first seconds, the agent may have ended
-// before it read the prompt: then the next start sends it.
+// The first prompt of a Session that began in a terminal: whether its agent has had it. Said twice, "buy one share" buys two.
 import type { AdapterRegistry } from '../adapter-registry.ts';
+import type { ProgramFit } from '../launch/program-fit.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import { isFinished, type SessionExecutionRecord } from '../sessions/execution.ts';
@@ -11,14 +11,20 @@ export interface FirstPromptOptions {
   adapters: Pick<AdapterRegistry, 'get'>;
   sessionRegistry: Pick<SessionRegistry, 'findByResumeId' | 'update'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
+  programFit: Pick<ProgramFit, 'adviceOn'>;
 }
 
-/** After so long an agent has read its prompt, even when it is set to keep no conversations and none is found. */
-const PROMPT_READ_MS = 300_000;
+/** An agent that is stopped so soon after its start has not read its prompt. */
+const FIRST_MOMENTS_MS = 1000;
+
+/** "not known": the agent may have had the prompt, and has no record of it. Then only its owner can tell. */
+export type FirstPromptState = { read: 'no'; prompt: string } | { read: 'yes' } | { read: 'not known'; problem: string };
 
 export type FirstPrompts = ReturnType<typeof createFirstPrompts>;
 
-export function createFirstPrompts({ resolveRuntimeWorkspace, adapters, sessionRegistry, resumeRegistry }: FirstPromptOptions) {
+export function createFirstPrompts(options: FirstPromptOptions) {
+  const { resolveRuntimeWorkspace, adapters, sessionRegistry, resumeRegistry, programFit } = options;
+
   /** Whether the agent has the conversation. Some agents are given an id for it beforehand. */
   function hasBegun(resumeId: string): boolean {
     const { wsId = '', agent = '', agentSessionId: id } = resumeRegistry.get(resumeId) ?? {};
@@ -26,20 +32,58 @@ export function createFirstPrompts({ resolveRuntimeWorkspace, adapters, sessionR
     return id !== undefined && (directory === undefined || adapters.get(agent)?.hasConversation?.(directory, id) !== false);
   }
 
+  /** Whether the agent may have read its prompt in an execution that is over. */
+  async function mayHaveRead(execution: SessionExecutionRecord): Promise<boolean> {
+    const { workspaceId, agent, startedAt, finishedAt = 0, events } = execution;
+    if (startedAt === undefined) return execution.reason === 'orphaned-owner'; // all else that wasn't started has no process
+    const stoppedAt = events.find(({ phase }) => phase === 'stopping')?.at ?? finishedAt;
+    const ran = stoppedAt - startedAt;
+    if (ran >= 0 && ran < FIRST_MOMENTS_MS) return false;
+    const directory = resolveRuntimeWorkspace(workspaceId)?.dir;
+    const asksFirst =
+      directory !== undefined &&
+      (await adapters
+        .get(agent)
+        ?.asksFirstQuestions?.(directory, startedAt)
+        .catch(() => false));
+    return !asksFirst;
+  }
+
+  /** Without a first prompt, or once the agent's record has it, there is nothing to say. */
+  function stateOf(resumeId: string): FirstPromptState {
+    const { wsId = '' } = resumeRegistry.get(resumeId) ?? {};
+    const { firstPrompt: prompt, firstPromptProblem: problem } = sessionRegistry.findByResumeId(wsId, resumeId) ?? {};
+    if (prompt === undefined || hasBegun(resumeId)) return { read: 'yes' };
+    return problem === undefined ? { read: 'no', prompt } : { read: 'not known', problem };
+  }
+
   return {
-    /** The first prompt of a Session whose agent has not begun the conversation. */
+    stateOf,
+
+    /** The first prompt of a Session whose agent cannot have had it. */
     pendingFirstPrompt(resumeId: string): string | undefined {
-      const { wsId = '' } = resumeRegistry.get(resumeId) ?? {};
-      const prompt = sessionRegistry.findByResumeId(wsId, resumeId)?.firstPrompt;
-      return prompt === undefined || hasBegun(resumeId) ? undefined : prompt;
+      const state = stateOf(resumeId);
+      return state.read === 'no' ? state.prompt : undefined;
     },
 
-    /** To be told of each step of an execution. Once the agent had the prompt, it is never said again, whatever becomes of the conversation. */
+    /** To be told of each step of an execution. */
     async follow(execution: SessionExecutionRecord): Promise<void> {
-      const { workspaceId, recordId, resumeId, startedAt = Infinity, finishedAt = 0 } = execution;
+      const { workspaceId, recordId, resumeId, agent } = execution;
       if (!isFinished(execution) || sessionRegistry.findByResumeId(workspaceId, resumeId)?.firstPrompt === undefined) return;
-      if (hasBegun(resumeId) || finishedAt - startedAt > PROMPT_READ_MS)
-        await sessionRegistry.update(workspaceId, recordId, { firstPrompt: undefined });
+      if (hasBegun(resumeId)) {
+        await sessionRegistry.update(workspaceId, recordId, { firstPrompt: undefined, firstPromptProblem: undefined });
+      } else if (stateOf(resumeId).read === 'no' && (await mayHaveRead(execution))) {
+        const adapter = adapters.get(agent);
+        const name = adapter?.displayName ?? agent;
+        const firstPromptProblem =
+          `${name} may have done what this Session began with, and has no record of it. Look what has been done, and allow the Session ` +
+          'to begin anew. Nothing is said there by itself.';
+        // Kept at once: another start must not say it again while the program is asked for its version.
+        await sessionRegistry.update(workspaceId, recordId, { firstPromptProblem });
+        const advice = adapter && (await programFit.adviceOn(adapter));
+        if (advice !== undefined)
+          await sessionRegistry.update(workspaceId, recordId, { firstPromptProblem: `${firstPromptProblem} ${advice}` });
+      }
     },
   };
 }

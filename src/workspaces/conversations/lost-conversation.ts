@@ -4,6 +4,7 @@ import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { LostConversation } from '../sessions/session-admission.ts';
+import type { FirstPrompts } from './first-prompt.ts';
 
 interface Stores {
   registry: Pick<WorkspaceRegistry, 'get'>;
@@ -11,6 +12,7 @@ interface Stores {
   sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'latestForResumeId'>;
+  firstPrompts: Pick<FirstPrompts, 'stateOf'>;
 }
 
 /**
@@ -18,8 +20,10 @@ interface Stores {
  * agent has answered before and would now begin anew without a word, the owner has to know.
  */
 export const createLostConversations =
-  ({ registry, adapters, sessionRegistry, resumeRegistry, headlessTasks }: Stores) =>
+  ({ registry, adapters, sessionRegistry, resumeRegistry, headlessTasks, firstPrompts }: Stores) =>
   (resumeId: string): LostConversation | undefined => {
+    const firstPrompt = firstPrompts.stateOf(resumeId);
+    if (firstPrompt.read === 'not known') return { id: `first prompt of ${resumeId}`, reason: firstPrompt.problem };
     const { wsId = '', agent = '', agentSessionId: id } = resumeRegistry.get(resumeId) ?? {};
     const adapter = adapters.get(agent);
     const directory = registry.get(wsId)?.dir;

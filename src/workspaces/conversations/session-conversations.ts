@@ -33,7 +33,7 @@ export interface SessionConversationsOptions {
   executions: Pick<SessionExecutionManager, 'list' | 'live' | 'stop'>;
   sessionRegistry: Pick<SessionRegistry, 'findById'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'findByAgentSessionId' | 'isOnly'>;
-  firstPrompts: Pick<FirstPrompts, 'pendingFirstPrompt'>;
+  firstPrompts: Pick<FirstPrompts, 'pendingFirstPrompt' | 'stateOf'>;
   /** What its owner is to be asked before a Session begins another conversation, by resume id. */
   ownerQuestions: Map<string, LostConversation>;
   /** Keeps the agent's own id of a Session's conversation. */
@@ -150,12 +150,16 @@ export function createSessionConversations(options: SessionConversationsOptions)
     /** The first prompt of a Session, as long as its agent cannot have had it. */
     pendingFirstPrompt,
 
+    /** The agent's own id of the conversation that a chat goes on with; undefined where that is lost, and another one begins. */
+    agentSessionIdOf: ({ resumeId, resumeHint }: Pick<SessionRecord, 'resumeId' | 'resumeHint'>): string | undefined =>
+      firstPrompts.stateOf(resumeId).read === 'not known' ? undefined : (resumeRegistry.get(resumeId)?.agentSessionId ?? resumeHint?.value),
+
     /**
      * How a Session goes on; undefined for a fresh start. The last conversation of the directory is its own when it has begun one and no
      * other can own it.
      */
     resume({ resumeId, agent, resumeHint }: Pick<SessionRecord, 'resumeId' | 'agent' | 'resumeHint'>): ResumeIntent | undefined {
-      if (pendingFirstPrompt(resumeId) !== undefined) return undefined;
+      if (firstPrompts.stateOf(resumeId).read !== 'yes') return undefined;
       const { resumeById, resumeLast } = adapters.get(agent)?.capabilities ?? {};
       const agentSessionId = resumeRegistry.get(resumeId)?.agentSessionId ?? resumeHint?.value;
       if (resumeById && agentSessionId) return { agentSessionId };

@@ -118,7 +118,10 @@ interface InteractiveNeeds extends LaunchNeeds {
   home: string;
   executions: SessionExecutionManager;
   pool: Pick<SessionPool, 'spawn' | 'get'>;
-  conversations: Pick<SessionConversations, 'identifyConversation' | 'isUnusedTerminal' | 'settleFirstPrompt' | 'pendingFirstPrompt'>;
+  conversations: Pick<
+    SessionConversations,
+    'identifyConversation' | 'isUnusedTerminal' | 'settleFirstPrompt' | 'pendingFirstPrompt' | 'agentSessionIdOf'
+  >;
   lastSaid: Pick<LastSaid, 'save'>;
   webHost: Pick<WebSessionHost, 'get' | 'start' | 'stop' | 'prompt' | 'respond'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
@@ -261,7 +264,8 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     }
     await conversations.settleFirstPrompt(workspace, record, 'switch to Web');
     const firstPrompt = conversations.pendingFirstPrompt(resumeId);
-    const recorded = resumeRegistry.get(resumeId)?.agentSessionId ?? record.resumeHint?.value;
+    admission.assertAllowed(resumeId); // the agent may have read the prompt while it was ended
+    const recorded = conversations.agentSessionIdOf(record);
     const { resume, agentSessionId, assigned } = resolveWebLaunchResume(adapter, recorded);
     if (agentSessionId === undefined && !capability.freshSession) {
       throw new Error(`${adapter.displayName} Session has no resumable native session id`);

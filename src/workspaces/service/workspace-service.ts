@@ -201,9 +201,10 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const managerWorkspace: WorkspaceMeta = createManagerWorkspaceMeta(launcherRoot);
   await mkdir(managerWorkspace.dir, { recursive: true });
   const resolveRuntimeWorkspace = (id: string) => (id === MANAGER_WORKSPACE_ID ? managerWorkspace : registry.get(id));
-  const firstPrompts = createFirstPrompts({ ...stores, resolveRuntimeWorkspace });
+  const programFit = createProgramFit({ env, command: config.command });
+  const firstPrompts = createFirstPrompts({ ...stores, resolveRuntimeWorkspace, programFit });
   const ownerQuestions = new Map<string, LostConversation>();
-  const lostConversation = createLostConversations(stores);
+  const lostConversation = createLostConversations({ ...stores, firstPrompts });
   const executions = await SessionExecutionManager.open({
     path: state('session-executions.json'),
     home,
@@ -229,7 +230,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const headlessActivity = new WorkspaceHeadlessActivityTracker();
   const launch = createAgentLaunch({ home, appHome, projectId, env, config, tools, proofs, adapters, log });
   const detection = createAgentDetection({ adapters, env });
-  const programFit = createProgramFit({ env, command: config.command });
   const replaceSessionRuntime = createRuntimeReplacement({ ...stores, launch });
   const rememberConversation = createRememberConversation({ sessionRegistry, resumeRegistry, log });
   const conversations = createSessionConversations({
