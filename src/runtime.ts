@@ -16,6 +16,7 @@ import type { PluginContext } from './core/plugin-context.ts';
 import type { StopList } from './core/stop-list.ts';
 import { openToolCallLog } from './core/tool-call-log.ts';
 import { ToolCenter } from './core/tool-center.ts';
+import { tellUnopenedKeys } from './core/unopened-keys.ts';
 import { WorkspaceToolCenter } from './core/workspace-tool-center.ts';
 import { startMarketData } from './domain/market-data/market-data.ts';
 import { recordNewsActivity } from './domain/news/news-activity.ts';
@@ -68,6 +69,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
 
   const toolCenter = new ToolCenter(async () => (await readToolsConfig(home, config)).disabled);
   const trading = await startTrading({ home, projectId: project.id, env, config });
+  void tellUnopenedKeys(home, log);
   const market = startMarketData({
     homes: roots,
     config: config.marketData,

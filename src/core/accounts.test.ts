@@ -1,4 +1,5 @@
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import {
@@ -68,6 +69,17 @@ test('accounts whose key was lost come back with it, in whatever order they arri
   const second = await readFile(home.path('sealing.key'));
   expect(await withKey(key)).toEqual([['a'], 1]);
   expect(await withKey(second)).toEqual([['entered anew'], 1]);
+});
+
+test('a list that is gone is missed where ledgers tell of its accounts', async () => {
+  using _ = vi.spyOn(console, 'warn').mockReturnValue();
+  await using fresh = await tempHome({ 'data/trading/.DS_Store': '' });
+  await using home = await tempHome({ 'data/trading/mine/commit.json': '{}', 'data/trading/old/snapshots.jsonl': '' });
+  for (const root of [fresh.root, home.root]) expect([await readUTAsConfig(root), await readUTAsConfig(root)]).toEqual([[], []]);
+  expect(await ownerNotices(fresh.root).list()).toEqual([]);
+  expect(await ownerNotices(home.root).list()).toMatchObject([
+    { text: expect.stringContaining('these accounts: mine. Put the file back') },
+  ]);
 });
 
 test('a key file that cannot be read just now sets nothing aside', async () => {

@@ -1,8 +1,10 @@
 // The owner's broker accounts: one sealed list that the runtime and the trading service both read, repair and change.
+import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
+import { ACCOUNTS_WITHOUT_KEY } from '@corvask/guardian-runtime/trading-mode.ts';
 import * as z from 'zod';
 import { guardConfigSchema } from './config-sections.ts';
 import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
@@ -45,7 +47,7 @@ const withListLock = <T>(home: string, task: () => Promise<T>): Promise<T> =>
 export async function accountListsSetAside(home: string): Promise<string[]> {
   const path = listPath(home);
   const names = await readdir(dirname(path)).catch(() => []);
-  const kept = names.filter((name) => name.startsWith(`${basename(path)}.${SEALED_UNREADABLE}-`));
+  const kept = names.filter((name) => name.startsWith(ACCOUNTS_WITHOUT_KEY));
   return kept
     .toSorted()
     .toReversed()
@@ -108,7 +110,12 @@ export async function purgeEphemeralUTAs(accounts: UTAConfig[], home: string): P
 async function readAndRepair(home: string): Promise<UTAConfig[]> {
   const path = listPath(home);
   const stored = await readStored(path, (content) => content, withoutLog(home), 'thrown');
-  if (stored === undefined) return (await reopenSetAsideList(home)) ?? store([], home);
+  if (stored === undefined) {
+    const back = await reopenSetAsideList(home);
+    if (back !== undefined) return back;
+    await tellLostAccounts(home);
+    return store([], home);
+  }
   const sealed = isSealedEnvelope(stored);
   let content: unknown = stored;
   if (sealed) {
@@ -132,6 +139,15 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
   if (hasLegacy(content)) return convert(content, home);
   const accounts = parseAccounts(content, home);
   return sealed ? accounts : store(accounts, home);
+}
+
+/** Ledgers tell of accounts that the list has had. */
+async function tellLostAccounts(home: string): Promise<void> {
+  const root = resolve(home, 'data/trading');
+  const ids = (await readdir(root).catch(() => [])).filter((id) => existsSync(resolve(root, id, 'commit.json')));
+  if (ids.length === 0) return;
+  const message = `${listPath(home)} is missing, and with it the access to these accounts: ${ids.join(', ')}. Put the file back from a backup, and start Brivora again: their ledgers are still there.`;
+  withoutLog(home).tellOwner('accounts.list_missing', message);
 }
 
 /** The accounts of the newest list set aside that opens again, for a home whose current list is empty. */

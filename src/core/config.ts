@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { migrationContext, runMigrations } from '#src/migrations/runner.ts';
@@ -21,6 +23,7 @@ import {
   readSectionOrSetAside,
   replaceSection,
   seedSection,
+  seedTradingSection,
   updateSection,
 } from './section-file.ts';
 
@@ -40,19 +43,26 @@ export function loadConfig(
 ): Promise<ConfigSections> {
   const lockDir = bootstrapLockDir(roots.home);
   const load = async () => {
+    const hasRunBefore = existsSync(resolve(roots.home, 'data/config/_meta.json')); // the migrations write it
     await runMigrations({ ctx: migrationContext(roots.home, roots.launcherRoot) });
-    return readConfig(roots, env, read);
+    return readConfig(roots, env, { read, hasRunBefore });
   };
   // Loads of this process queue up first: the lock itself is polled for, which keeps no order.
   return inQueue(lockDir, () => withConfigBootstrapLock(load, { lockDir, env }));
 }
 
 /** Reads all sections like `loadConfig`, for a process that has loaded them once: the home is up to date by then. */
-export async function readConfig({ home, sharedHome }: Homes, env: NodeJS.ProcessEnv, read = readSection): Promise<ConfigSections> {
+export async function readConfig(
+  { home, sharedHome }: Homes,
+  env: NodeJS.ProcessEnv,
+  { read = readSection, hasRunBefore = true }: { read?: typeof readSection; hasRunBefore?: boolean } = {},
+): Promise<ConfigSections> {
   const stored = await Promise.all(validSections.map((name) => read(name, home)));
   const sections = validSections.map(async (name, index) => {
-    // A port in its file counts as the owner's choice, so the defaults of that section are never written.
-    const firstSection = () => (name === 'ports' ? defaultSection(name) : seedSection(name, home));
+    const firstSection = () => {
+      if (name === 'ports') return defaultSection(name); // a port in its file counts as the owner's choice
+      return name === 'trading' ? seedTradingSection(home, hasRunBefore) : seedSection(name, home);
+    };
     return [name, stored[index] ?? (await firstSection())] as const;
   });
   const config = Object.fromEntries(await Promise.all(sections)) as unknown as ConfigSections;

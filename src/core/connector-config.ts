@@ -21,7 +21,7 @@ import { isSealedEnvelope, SEALED_UNREADABLE, unseal, UnsealError } from './seal
 import { maskSecrets } from './secret-fields.ts';
 import { readStored, withoutLog } from './stored-file.ts';
 
-const connectorsPath = (home: string) => join(home, 'data/config/connectors.json');
+export const connectorsPath = (home: string) => join(home, 'data/config/connectors.json');
 const servicePath = (home: string) => join(home, CONNECTOR_SWITCH_FILE);
 const lockPath = (home: string) => join(home, 'data/state/connector-config-mutation.lock');
 const restartFlagPath = (home: string) => join(home, CONNECTOR_RESTART_FLAG);

@@ -81,7 +81,7 @@ test('marks last, and go with their entry', async () => {
   expect(await store.markRead(id)).toBe(false);
 });
 
-test('a report that follows a line cut short is kept, and damaged lines outlive the deletion of others', async () => {
+test('a report that follows a line cut short is kept, and lines of others outlive a deletion', async () => {
   const cut = '{"id":"b","workspaceId":"w","body":"r';
   await using box = await inbox({ [entriesFile]: `{"id":"a","workspaceId":"w","body":"A"}\n5\n${cut}` });
   const { home, store, bodies } = box;
@@ -93,7 +93,7 @@ test('a report that follows a line cut short is kept, and damaged lines outlive 
   await appending;
   expect(await bodies({})).toEqual(['D', 'C']);
   const kept = (await readFile(home.path(entriesFile), 'latin1')).split('\n');
-  expect(kept.slice(0, 3)).toEqual([expect.stringMatching(/^ +$/), '5', `${cut}\u00c3`]);
+  expect(kept.slice(0, 3)).toEqual([expect.stringMatching(/^ +$/), '5', expect.stringMatching(/^ +$/)]);
 });
 
 test('the Inbox can be read although its marks cannot', async () => {

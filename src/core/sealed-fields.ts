@@ -26,6 +26,18 @@ export async function sealFields(content: unknown, stored: unknown, home: string
   );
 }
 
+/** Whether a file's content has keys that do not open here. */
+export async function holdsUnopened(content: unknown, home: string): Promise<boolean> {
+  if (!isRecord(content)) return false;
+  const key = await readKey(home).catch(() => undefined);
+  let isUnopened = false;
+  mapSecrets(content, (text) => {
+    isUnopened ||= openText(key, text) === undefined;
+    return text;
+  });
+  return isUnopened;
+}
+
 /** Most files hold nothing sealed, and need no key. */
 const holdsSealed = (value: unknown): boolean =>
   typeof value === 'string' ? value.startsWith(prefix) : isRecord(value) && Object.values(value).some(holdsSealed);

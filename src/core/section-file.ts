@@ -1,9 +1,10 @@
 // Reads and changes the files of the configuration sections: in the file's queue, in one step, with the keys sealed.
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
+import { setAside, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
+import { hasTradingAccounts } from '@corvask/guardian-runtime/trading-mode.ts';
 import { sectionFiles, sectionSchemas, type ConfigSections, type SectionName } from './config-sections.ts';
 import { keepAside, readStored, withoutLog } from './stored-file.ts';
 import { openFields, sealFields } from './sealed-fields.ts';
@@ -24,8 +25,12 @@ export const sectionPath = (name: SectionName, home: string): string => resolve(
 /** The stored section, undefined when there is no file. Throws `InvalidFileError` for a file that does not fit. */
 export async function readSection<N extends SectionName>(name: N, home: string): Promise<ConfigSections[N] | undefined> {
   const content = await loadJsonFile(sectionPath(name, home));
-  return content === undefined ? undefined : parseContent(name, content, home);
+  return content === undefined || isLost(name, content) ? undefined : parseContent(name, content, home);
 }
+
+/** Each file of the trading section has had some of its members, also where the owner never chose a mode. */
+const isLost = (name: SectionName, content: unknown): boolean =>
+  name === 'trading' && isRecord(content) && Object.keys(sectionSchemas.trading.shape).every((member) => content[member] === undefined);
 
 /**
  * For the start: a file that does not fit counts as missing. It is kept under another name, and the owner is told. He may have
@@ -34,8 +39,30 @@ export async function readSection<N extends SectionName>(name: N, home: string):
 export async function readSectionOrSetAside<N extends SectionName>(name: N, home: string): Promise<ConfigSections[N] | undefined> {
   const path = sectionPath(name, home);
   const isThere = existsSync(path);
-  const section = await readStored(path, (content) => parseContent(name, content, home), withoutLog(home));
-  return section === undefined && isThere && name === 'trading' ? seedSection(name, home, { mode: 'readonly' }) : section;
+  let isDamaged = isThere;
+  const section = await readStored(
+    path,
+    (content) => {
+      if (!isLost(name, content)) return parseContent(name, content, home);
+      isDamaged = false;
+      return undefined;
+    },
+    withoutLog(home),
+  );
+  return section === undefined && isDamaged && name === 'trading' ? seedSection(name, home, { mode: 'readonly' }) : section;
+}
+
+/**
+ * Stores the first trading section. Where there are accounts, one that is missing or empty may have forbidden all orders, so none go out
+ * until the owner has chosen anew.
+ */
+export async function seedTradingSection(home: string, hasRunBefore: boolean): Promise<ConfigSections['trading']> {
+  if (!hasRunBefore || !(await hasTradingAccounts(home))) return seedSection('trading', home);
+  const path = sectionPath('trading', home);
+  if (existsSync(path)) await setAside(path);
+  const message = `${path} was missing or empty. It may have forbidden all orders, so none go out until you choose a trading mode in the settings.`;
+  withoutLog(home).tellOwner('config.trading_lost', message);
+  return seedSection('trading', home, { mode: 'readonly' });
 }
 
 /** Stores the defaults of a section that has no file; whatever has the name by then stays. Gives what the file holds. */

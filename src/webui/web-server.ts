@@ -60,7 +60,7 @@ export async function openWeb({ roots, project, env, stops, log, port, starting 
   const { home } = roots;
   const settings = readWebSettings(env);
   const token = await getTokenInfo(home);
-  if (settings.publicBind && !settings.authDisabled && !token.exists) {
+  if (settings.publicBind && !settings.authDisabled && !token.exists && !token.isDamaged) {
     throw new Error(
       `Refusing to start: BRIVORA_BIND_HOST="${settings.bindHost}" exposes Nerith to non-localhost callers, but no admin token has been provisioned. Start once with BRIVORA_BIND_HOST=127.0.0.1 to generate the token, then re-set the bind. Set BRIVORA_DISABLE_AUTH=1 only when you understand the implication (no protection at the Nerith boundary).`,
     );

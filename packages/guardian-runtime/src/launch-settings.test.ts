@@ -11,9 +11,12 @@ test.for<[env: Record<string, string>, files: Record<string, unknown>, expected:
   [{}, { trading: {}, accounts: sealedList('[{"id":"a"}]') }, 'pro auto'],
   [{}, { accounts: sealedList('[]') }, 'lite auto'],
   [{}, { accounts: '{' }, 'lite auto'],
+  [{}, { accounts: sealedList('[]'), 'accounts.json.sealed-unreadable-1': '' }, 'pro auto'],
   [{}, {}, 'lite auto'],
 ])('trading mode of %o with %o', async ([env, files, expected]) => {
-  await using home = await tempHome(Object.fromEntries(Object.entries(files).map(([name, value]) => [`data/config/${name}.json`, value])));
+  await using home = await tempHome(
+    Object.fromEntries(Object.entries(files).map(([name, value]) => [`data/config/${name}${name.includes('.') ? '' : '.json'}`, value])),
+  );
   const { mode, source, envLocked } = await resolveGuardianTradingMode(env, home.root);
   expect(`${mode} ${source}`).toBe(expected);
   expect(envLocked).toBe(source === 'env');

@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
@@ -11,6 +12,9 @@ export interface GuardianTradingMode {
   /** The environment fixes the mode for the life of the processes. */
   envLocked: boolean;
 }
+
+/** The names of lists of accounts that were set aside since they didn't open begin so. */
+export const ACCOUNTS_WITHOUT_KEY = 'accounts.json.sealed-unreadable-';
 
 type Env = Record<string, string | undefined>;
 
@@ -40,8 +44,15 @@ export async function resolveGuardianTradingMode(env: Env, home: string): Promis
   const settings = await loadJsonFile(join(home, 'data/config/trading.json')).catch(() => undefined); // the runtime tells
   const chosen = isRecord(settings) ? parseTradingMode(settings['mode']) : undefined;
   if (chosen !== undefined) return { mode: chosen, source: 'config', envLocked: false };
-  const accounts = await loadJsonFile(join(home, 'data/config/accounts.json')).catch(() => undefined);
-  return { mode: hasAccount(accounts) ? 'pro' : 'lite', source: 'auto', envLocked: false };
+  return { mode: (await hasTradingAccounts(home)) ? 'pro' : 'lite', source: 'auto', envLocked: false };
+}
+
+/** Accounts whose list was set aside until its key is back count as well: the start that finds the key brings them back. */
+export async function hasTradingAccounts(home: string): Promise<boolean> {
+  const directory = join(home, 'data/config');
+  if (hasAccount(await loadJsonFile(join(directory, 'accounts.json')).catch(() => undefined))) return true;
+  const names = await readdir(directory).catch(() => []);
+  return names.some((name) => name.startsWith(ACCOUNTS_WITHOUT_KEY));
 }
 
 function hasAccount(list: unknown): boolean {

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { bootstrapToken, getTokenInfo, verifyToken } from './admin-token.ts';
 
 const file = 'data/config/auth.json';
@@ -23,13 +24,17 @@ test('a token that could not be handed out is none', async () => {
   await expect(bootstrapToken({ onFirstGeneration: () => Promise.reject(new Error('no console')) }, home.root)).rejects.toThrow(
     'no console',
   );
-  expect(await getTokenInfo(home.root)).toEqual({ exists: false });
+  expect(await getTokenInfo(home.root)).toEqual({ exists: false, isDamaged: false });
 });
 
 test.for([{ version: 2, scheme: 'scrypt' }, { version: 1, scheme: 'plain' }, '{"version":'])('%j counts as no token', async (content) => {
   await using home = await tempHome({ [file]: content });
   expect(await verifyToken('x', home.root)).toBe(false);
+  using _ = vi.spyOn(console, 'warn').mockReturnValue();
+  const before = await readFile(home.path(file), 'utf8');
   expect(await bootstrapToken({}, home.root)).toMatchObject({ exists: true });
+  const [{ text = '' } = {}] = await ownerNotices(home.root).list();
+  expect(await readFile(/kept as (.*?)\. /.exec(text)?.[1] ?? '', 'utf8')).toBe(before);
 });
 
 test.for([

@@ -1,10 +1,13 @@
 // The admin token proves the owner to the web API. Only its salted hash is kept; the token itself is handed out once.
 import { randomBytes, scrypt, timingSafeEqual, type ScryptOptions } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { promisify } from 'node:util';
+import { setAside } from '@corvask/base/atomic-file.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import * as z from 'zod';
+import { withoutLog } from '#src/core/stored-file.ts';
 
 const params = { N: 16_384, r: 8, p: 1, keyLen: 64 };
 
@@ -21,7 +24,9 @@ const hashSchema = z.object({
   params: z.object({ N: z.int(), r: z.int(), p: z.int(), keyLen: z.int().min(32) }),
 });
 
-export type TokenInfo = { exists: false } | { exists: true; createdAt: string | undefined; lastRotatedAt: string | undefined };
+export type TokenInfo =
+  | { exists: false; /** There is a file, which can't be used. */ isDamaged: boolean }
+  | { exists: true; createdAt: string | undefined; lastRotatedAt: string | undefined };
 
 const authPath = (home: string): string => resolve(home, 'data/config/auth.json');
 const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
@@ -63,20 +68,30 @@ export async function verifyToken(candidate: string, home: string): Promise<bool
 
 export async function getTokenInfo(home: string): Promise<TokenInfo> {
   const file = await readAuthFile(home);
-  return file === undefined ? { exists: false } : { exists: true, createdAt: file.createdAt, lastRotatedAt: file.lastRotatedAt };
+  return file === undefined
+    ? { exists: false, isDamaged: existsSync(authPath(home)) }
+    : { exists: true, createdAt: file.createdAt, lastRotatedAt: file.lastRotatedAt };
 }
 
 export async function clearToken(home: string): Promise<void> {
   await rm(authPath(home), { force: true }).catch(() => undefined);
 }
 
-/** Makes sure that there is a token. `onFirstGeneration` gets a new one in the clear; nothing can bring it back later. */
+/**
+ * Makes sure that there is a token. A file that can't be used is kept aside, so that it can be put back. `onFirstGeneration` gets a new
+ * one in the clear; nothing can bring it back later.
+ */
 export async function bootstrapToken(
   { onFirstGeneration }: { onFirstGeneration?: (token: string) => Promise<void> | void } = {},
   home: string,
 ): Promise<TokenInfo> {
   const info = await getTokenInfo(home);
   if (info.exists) return info;
+  if (info.isDamaged) {
+    const kept = await setAside(authPath(home));
+    const message = `${authPath(home)} could not be used, so the admin token has changed: Brivora's terminal or log shows the new one. The file was kept as ${kept}. Put it back, and the old token counts again.`;
+    withoutLog(home).tellOwner('auth.token_replaced', message);
+  }
   const token = await generateToken(home);
   try {
     await onFirstGeneration?.(token);
