@@ -77,18 +77,20 @@ test.for([
   expect(await ownerNotices(home.root).list()).toMatchObject([{ text: expect.stringContaining(`${home.path(section(name))} could not`) }]);
 });
 
+/** The trading mode at a start, after a saved setting and at the next start, and how many notices there are. */
+const modesOf = async (home: { root: string }) => {
+  const [first, saved, second] = [
+    await loadConfig(rootsIn(home.root), {}),
+    await loadConfig(rootsIn(home.root), {}, readSection), // as after a saved setting
+    await loadConfig(rootsIn(home.root), {}),
+  ];
+  return [first.trading.mode, saved.trading.mode, second.trading.mode, (await ownerNotices(home.root).list()).length];
+};
+
 test('orders stay forbidden when the file that forbids them is lost, and nobody else is kept from trading', async () => {
   const neverChosen = { observeExternalOrdersEvery: '15m', keylessDataSources: [] };
   const accounts = { 'data/config/accounts.json': [{ id: 'a' }] };
   using _ = vi.spyOn(console, 'warn').mockReturnValue();
-  const modes = async (home: { root: string }) => {
-    const [first, saved, second] = [
-      await loadConfig(rootsIn(home.root), {}),
-      await loadConfig(rootsIn(home.root), {}, readSection), // as after a saved setting
-      await loadConfig(rootsIn(home.root), {}),
-    ];
-    return [first.trading.mode, saved.trading.mode, second.trading.mode, (await ownerNotices(home.root).list()).length];
-  };
   const forbidden = ['readonly', 'readonly', 'readonly', 1];
   const automatic = [undefined, undefined, undefined, 0];
   for (const [open, files, expected] of [
@@ -100,7 +102,7 @@ test('orders stay forbidden when the file that forbids them is lost, and nobody 
     [tempHome, accounts, automatic], // a home that another one's accounts were copied to
   ] as const) {
     await using home = await open(files);
-    expect(await modes(home), JSON.stringify(files)).toEqual(expected);
+    expect(await modesOf(home), JSON.stringify(files)).toEqual(expected);
   }
   await using home = await currentHome({ ...accounts, [section('trading')]: { ...neverChosen, mode: 'readonly' } });
   await loadConfig(rootsIn(home.root), {});

@@ -1,4 +1,4 @@
-import { appendFile, readdir, readFile, rm, symlink } from 'node:fs/promises';
+import { appendFile, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
@@ -79,6 +79,23 @@ test('marks last, and go with their entry', async () => {
   expect(await store.delete(id)).toBe(true);
   expect(JSON.parse(await readFile(home.path(marksFile), 'utf8'))).toEqual({ version: 1, read: {} });
   expect(await store.markRead(id)).toBe(false);
+});
+
+test.for([
+  ['deleted', undefined, ['b', 'a']],
+  ['replaced by an older copy', { a: 1 }, ['b']],
+])('after the marks were %s, the list of the unread fits them', async ([, read, expected]) => {
+  await using box = await inbox();
+  const { home, store } = box;
+  const ids: Record<string, string> = {};
+  for (const body of ['a', 'b']) ids[body] = (await store.append({ workspaceId: 'w', body })).id;
+  for (const id of Object.values(ids)) await store.markRead(id);
+  await store.close();
+  await rm(home.path(marksFile));
+  const marks = read && { version: 1, read: Object.fromEntries(Object.entries(read).map(([body, at]) => [ids[body], at])) };
+  if (marks) await writeFile(home.path(marksFile), JSON.stringify(marks));
+  const reopened = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  expect((await reopened.read({ unread: true })).entries.map(({ body }) => body)).toEqual(expected);
 });
 
 test('a report that follows a line cut short is kept, and lines of others outlive a deletion', async () => {

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { InvalidFileError, loadJsonFile, jsonText } from '@corvask/base/json-file.ts';
-import { OwnFile } from '@corvask/base/own-file.ts';
+import { fileStamp, OwnFile } from '@corvask/base/own-file.ts';
 import { readJsonLinesBackwards } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { InboxOrigin } from './inbox-origin.ts';
@@ -90,6 +90,7 @@ export async function openInboxStore({
     id: ({ id }) => id,
     at: ({ ts }) => ts,
     lists: listsOf,
+    basis: () => fileStamp(marksPath(home)),
     sync: true,
     dropsFailedWrites: true, // an agent whose report was refused sends it again
     log,

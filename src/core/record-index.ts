@@ -35,6 +35,8 @@ const tables = `
 
 /** In the table of portions: the number of the file that the index was made in. */
 const OWN_FILE = -1;
+/** There, too: a number for what the lists depend on besides the records. */
+const BASIS = -2;
 const CACHE_KB = 4096;
 const IN_MEMORY = ':memory:';
 const CHANGES_PER_COMMIT_IN_BULK = 50;
@@ -104,6 +106,15 @@ export class RecordIndex {
     if (isInHurry) return;
     this.#commit();
     this.#database.run('PRAGMA wal_checkpoint(TRUNCATE)');
+  }
+
+  /** What the lists were made with; 0 unless it was set. */
+  get basis(): number {
+    return this.sizeOf(BASIS);
+  }
+
+  setBasis(basis: number): void {
+    this.#database.setSize.run(BASIS, basis);
   }
 
   /** How much of a portion is indexed. */

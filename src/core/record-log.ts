@@ -1,5 +1,6 @@
 // Records whose number only grows: one a line, appended and never rewritten, in files that are cut into portions. An index beside
 // them finds single records without reading the files. It is rebuilt from them whenever it does not fit, so it may be deleted.
+import { createHash } from 'node:crypto';
 import { constants, existsSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
@@ -36,6 +37,8 @@ export interface RecordLogOptions<T> extends JsonLinesOptions {
   at: (record: T) => number;
   /** The lists that the record belongs to besides that of all. */
   lists?: (record: T) => readonly string[];
+  /** Tells apart what `lists` depends on besides the record, such as the version of another file. For another one, the lists are made anew. */
+  basis?: () => string | undefined;
   /** To be raised whenever `at` or `lists` gives something else for records that are there already. */
   indexVersion?: number;
   /** A record that the disk refuses is dropped. Otherwise it can still be found, and is written with the next one. */
@@ -126,6 +129,7 @@ export class RecordLog<T extends object> {
       if (!isReadable) log.tellOwner('record_log.not_readable', notReadable(portion, 'it is no file, or one of another user'));
       this.#portions.push({ path: isReadable ? portion : '', indexed: this.#index.sizeOf(number) });
     }
+    if (this.#index.basis !== this.#currentBasis()) this.#clearIndex('the lists depend on something that has changed');
     if (this.#lastPortion.path === '' || !isUsable(this.#lastPortion.path, constants.O_WRONLY)) this.#beginPortion();
     this.#writer = new JsonLinesWriter(this.#lastPortion.path, options);
   }
@@ -249,6 +253,7 @@ export class RecordLog<T extends object> {
     this.#index.applyChanges(place.portion, this.#portions[place.portion]!.indexed, () =>
       this.#index.put(place, this.#listsOf(stored), { place, lists: new Set(['', ...before]) }),
     );
+    this.#index.setBasis(this.#currentBasis());
   }
 
   /** Removes a record, and its text from the file. False when there is none. */
@@ -307,6 +312,11 @@ export class RecordLog<T extends object> {
     return new Set(['', ...(this.#options.lists?.(record) ?? [])]);
   }
 
+  #currentBasis(): number {
+    const text = this.#options.basis?.();
+    return text === undefined ? 0 : createHash('sha256').update(text).digest().readUIntBE(0, 6);
+  }
+
   #clearIndex(reason: unknown): void {
     this.#options.log.warn('record_log.index_made_anew', { path: this.#options.path, reason });
     this.#before = {
@@ -315,6 +325,7 @@ export class RecordLog<T extends object> {
     };
     this.#damagedLines = 0;
     this.#index.clear();
+    this.#index.setBasis(this.#currentBasis());
     this.#recentlyRead.clear();
     this.#portionToIndex = 0;
     for (const portion of this.#portions) portion.indexed = 0;

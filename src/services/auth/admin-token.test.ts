@@ -33,8 +33,8 @@ test.for([{ version: 2, scheme: 'scrypt' }, { version: 1, scheme: 'plain' }, '{"
   using _ = vi.spyOn(console, 'warn').mockReturnValue();
   const before = await readFile(home.path(file), 'utf8');
   expect(await bootstrapToken({}, home.root)).toMatchObject({ exists: true });
-  const [{ text = '' } = {}] = await ownerNotices(home.root).list();
-  expect(await readFile(/kept as (.*?)\. /.exec(text)?.[1] ?? '', 'utf8')).toBe(before);
+  const [notice] = await ownerNotices(home.root).list();
+  expect(await readFile(/kept as (.*?)\. /.exec(notice?.text ?? '')?.[1] ?? '', 'utf8')).toBe(before);
 });
 
 test.for([
