@@ -48,12 +48,16 @@ test.for([
 });
 
 test.for([
-  ['DU1234567', 'ok     ibkr-tws', ['Cancelled', 'Filled', 'Cancelled', 'Cancelled', 'Filled']],
-  ['U1234567', 'FAILED ibkr-tws: This is no demo account', []],
+  [
+    'DU1234567',
+    /a corn future: quoted 435.25, paid 435.25, cost 435.25, price 435.25, .* 435.25\n[^]*ok     ibkr-tws/,
+    ['Cancelled', 'Filled', 'Cancelled', 'Cancelled', 'Filled', ...Array<string>(4).fill('Filled')],
+  ],
+  ['U1234567', /FAILED ibkr-tws: This is no demo account/, []],
 ] as const)('with %s behind the gateway: %s', async ([account, line, states]) => {
   await using gateway = await ibkrGateway({ accounts: [account] });
   const { stdout } = await run({ PATH: process.env['PATH'], IBKR_PAPER_PORT: String(gateway.port), IBKR_PAPER_ACCOUNT: account });
-  expect(stdout).toContain(line);
+  expect(stdout).toMatch(line);
   expect(gateway.orders.map(({ status }) => status)).toEqual(states);
 });
 

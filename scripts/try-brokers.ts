@@ -11,13 +11,14 @@ import { ExchangeClient } from '@corvask/uta-broker-ccxt/exchange-client.ts';
 import { configSchema } from '@corvask/uta-broker-ccxt/exchange-settings.ts';
 import type { IBroker, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { abilityProblem } from '@corvask/uta-protocol/order-abilities.ts';
-import { floorToStep } from '@corvask/uta-protocol/order-sending.ts';
+import { floorToStep, newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import { getBrokerPreset } from '@corvask/uta-protocol/presets.ts';
 import type { Exchange } from 'ccxt';
 import { Decimal } from 'decimal.js';
 import { createBroker } from '#uta/domain/trading/brokers/create-broker.ts';
 import { brokerEngineLoader } from '#uta/domain/trading/brokers/engine-loader.ts';
 import { tryBalances } from './try-balances.ts';
+import { tryPriceUnits } from './try-price-units.ts';
 
 interface Trial {
   preset: string;
@@ -35,6 +36,8 @@ interface Trial {
   keepsOrders?: true;
   /** A position is added to before it is closed. */
   addsToPosition?: true;
+  /** Prices of some instruments are told in cents, pence or percent. */
+  hasPriceUnits?: true;
   /** A stop is placed and found again. With a question, the exchange itself is asked meanwhile. */
   stop?: { question?: string; ask?: (exchange: Exchange) => Promise<unknown> };
 }
@@ -94,7 +97,13 @@ const trials: Trial[] = [
   },
   { ...alpaca, instrument: 'BTC/USD' },
   { ...alpaca, instrument: 'F', isShare: true },
-  { preset: 'ibkr-tws', demo: {}, keys: { port: 'IBKR_PAPER_PORT', accountId: 'IBKR_PAPER_ACCOUNT' }, instrument: '265598' },
+  {
+    preset: 'ibkr-tws',
+    demo: {},
+    keys: { port: 'IBKR_PAPER_PORT', accountId: 'IBKR_PAPER_ACCOUNT' },
+    instrument: '265598',
+    hasPriceUnits: true,
+  },
 ];
 
 const { env } = process;
@@ -153,9 +162,17 @@ async function run(trial: Trial): Promise<void> {
     const priceAt = (part: string) => up(last.mul(part), details?.['minTick'] ?? '0.01');
     const place = async (step: string, fields: Partial<Order>, exits?: Tpsl) => {
       const order = copyOrder({ action: 'BUY', tif: 'GTC', totalQuantity, ...fields });
-      return accepted(step, await broker.placeOrder(contract, order, exits));
+      const clientOrderId = newClientId();
+      const result = await broker.placeOrder(contract, order, exits, clientOrderId);
+      const orderId = accepted(step, result);
+      const sentIds = await broker.findSentOrder?.(clientOrderId, contract, order);
+      const ids = [orderId, ...(result.legs ?? []).map((leg) => leg.orderId)];
+      if (sentIds && ids.some((id) => !sentIds.includes(id)))
+        throw new Error(`By our own id only ${sentIds.join(', ') || 'nothing'} is found`);
+      return orderId;
     };
-    const listOpen = async () => (await broker.getOpenOrders?.(contract))?.map(({ orderId }) => orderId) ?? [];
+    const readOpen = async () => (await broker.getOpenOrders?.(contract)) ?? [];
+    const listOpen = async () => (await readOpen()).map(({ orderId }) => orderId);
     const openBefore = new Set(await listOpen());
 
     const waiting = await place('limit order', { orderType: 'LMT', lmtPrice: priceAt('0.9') });
@@ -180,9 +197,14 @@ async function run(trial: Trial): Promise<void> {
     console.log(`       filled: ${filled.order.filledQuantity.toFixed()} at ${filled.avgFillPrice}`);
 
     const left = async () => (await listOpen()).filter((orderId) => !openBefore.has(orderId));
-    const waitingExits = await left();
+    const waitingExits = (await readOpen()).filter(({ orderId }) => !openBefore.has(orderId));
     if (refusal === undefined && waitingExits.length === 0) throw new Error('No exit waits at the broker');
-    for (const orderId of waitingExits) accepted('exit cancelled', await broker.cancelOrder(orderId));
+    for (const [index, { orderId }] of waitingExits.entries()) {
+      accepted('exit cancelled', await broker.cancelOrder(orderId));
+      if (index > 0) continue;
+      const expected = waitingExits.filter((exit) => exit.orderId !== orderId && !exit.cancelledWith?.includes(orderId));
+      if ((await left()).length !== expected.length) throw new Error('Other exits end with it than the engine says');
+    }
     if (trial.stop !== undefined) {
       const { question, ask } = trial.stop;
       const { filledQuantity } = filled.order;
@@ -195,6 +217,7 @@ async function run(trial: Trial): Promise<void> {
     if (trial.addsToPosition) await place('added to the position', order);
     accepted('closed', await broker.closePosition(contract));
     if ((await left()).length > 0) throw new Error(`Orders are left: ${(await left()).join(', ')}`);
+    if (trial.hasPriceUnits) await tryPriceUnits(broker);
   } finally {
     await broker.close();
   }

@@ -61,6 +61,7 @@ export const listed: Instrument[] = [
     multiplier: 50,
     expiry: '20300621',
   },
+  { conId: 900014, symbol: 'ZC', secType: 'IND', price: '435.25', tick: '0.25', exchange: 'CBOT', magnifier: 100 },
   {
     conId: 900013,
     symbol: 'ZC',
