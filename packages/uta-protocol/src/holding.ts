@@ -140,7 +140,7 @@ export function ordersMet<O extends Priced>(orders: readonly O[], { contract, or
 /** A position as it arrives from the trading service. */
 export type HeldPosition = Pick<
   JsonForm<Position>,
-  'contract' | 'currency' | 'side' | 'quantity' | 'avgCost' | 'marketPrice' | 'marketValue' | 'multiplier' | 'avgCostSource'
+  'contract' | 'currency' | 'side' | 'quantity' | 'avgCost' | 'marketPrice' | 'marketValue' | 'multiplier' | 'avgCostSource' | 'priceStatus'
 >;
 
 /** What is held and what waits at the broker; each is undefined where it isn't known. */

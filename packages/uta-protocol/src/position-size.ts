@@ -99,7 +99,7 @@ export function positionShare(trade: Trade, { positions, orders }: Situation, me
   const own = positionOf(alike, contract);
   const valueOf = (position: HeldPosition) => {
     const value = givenAmount(position.marketValue);
-    if (value) return value.mul(worthOf(position.currency, positions, measures));
+    if (value && position.priceStatus !== 'unknown') return value.mul(worthOf(position.currency, positions, measures));
     const order = { action: 'SELL', orderType: 'MKT', totalQuantity: position.quantity } as WaitingOrder['order'];
     return orderValue({ contract: position.contract, order });
   };
@@ -131,7 +131,8 @@ export function worthOf(
   { worth: { baseCurrency }, rates }: Pick<Measures, 'worth' | 'rates'>,
 ): Decimal {
   const coin = positions.find(({ contract }) => contract.secType === 'CRYPTO' && contract.symbol === currency);
-  const price = coin?.currency === currency ? undefined : givenAmount(coin?.marketPrice);
+  const isPriced = coin?.currency !== currency && coin?.priceStatus !== 'unknown';
+  const price = isPriced ? givenAmount(coin?.marketPrice) : undefined;
   const money = (price && coin?.currency) || currency;
   const worth = currencyWorth(money, baseCurrency || 'USD', rates);
   if (worth === undefined) throw new UnknownSize(`Nobody tells what ${money} is worth in ${baseCurrency}`);

@@ -95,6 +95,13 @@ test.for([
   ['a short sale with a low limit', placing('SELL', 60, 'MSFT', { lmtPrice: new Decimal(1) }), {}, {}, tooLarge('MSFT', '30.0', 25)],
   ['something without a price', placing('BUY', 1, 'FREE'), {}, {}, unpriced('FREE')],
   ['something that nobody quotes', placing('BUY', 1, 'X'), {}, {}, unpriced('X')],
+  [
+    'more of something held that has no price now',
+    placing('BUY', 1, 'X', { orderType: 'LMT', lmtPrice: new Decimal(1) }),
+    {},
+    { positions: [{ ...held(20), contract: stock('X'), marketPrice: '0', marketValue: '0', priceStatus: 'unknown' as const }] },
+    unpriced('X'),
+  ],
   ['a change that makes an order too large', changing(6), {}, {}, tooLarge('AAPL', '26.0', 25)],
   ['a change that does not', changing(5), {}, {}, 'sent'],
   [
