@@ -1,5 +1,6 @@
 // The same day at every family of exchanges: connect, worth, order, lost answer, read back, list, cancel.
 import { generateKeyPairSync } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
@@ -29,6 +30,25 @@ const { privateKey } = generateKeyPairSync('ec', {
 });
 const wallet = { walletAddress: `0x${'1'.repeat(40)}`, privateKey: `0x${'2'.repeat(64)}` };
 const limit = { totalQuantity: '1', lmtPrice: '90' };
+
+interface Fault {
+  arrives: boolean;
+  answer: () => Response;
+}
+
+const lost = (): never => {
+  throw new TypeError('fetch failed');
+};
+const proxyAnswers: Fault['answer'][] = [
+  lost,
+  () => new Response('Too Many Requests', { status: 429 }),
+  () => Response.json({ message: 'Forbidden' }, { status: 403 }),
+  () => Response.json({ message: 'Not found' }, { status: 404 }),
+  () => new Response('<html>', { status: 502 }),
+  () => Response.json({}),
+  () => Response.json({ error: 'upstream' }),
+  () => new Response('{"'),
+];
 
 interface Row {
   exchange: string;
@@ -67,14 +87,19 @@ async function open(
 ) {
   const book = new OrderBook();
   const answer = answers(book);
-  const lost = { orders: 0 };
+  /** What becomes of the next changes: whether they arrive, and what is answered in place of the exchange. */
+  const faults: Fault[] = [];
+  const proxy: { answer?: Fault['answer'] | undefined } = {};
   const { fetch } = peerFetch(async (request) => {
     await delay(request);
-    const countBefore = book.orders.length;
+    if (proxy.answer !== undefined) return proxy.answer();
+    const before = structuredClone(book.orders);
     const answered = answer(request);
-    if (book.orders.length === countBefore || lost.orders === 0) return answered;
-    lost.orders -= 1;
-    throw new TypeError('fetch failed');
+    if (isDeepStrictEqual(before, book.orders)) return answered;
+    const fault = faults.shift();
+    if (fault === undefined) return answered;
+    if (!fault.arrives) book.orders.splice(0, Infinity, ...before);
+    return fault.answer();
   });
   const settings = configSchema.parse({ exchange, ...keys, ...ownKeys });
   const broker = ccxtBroker({ id: 'a', label: 'A', fetch, clock, settings });
@@ -85,7 +110,7 @@ async function open(
     const orderType = amounts.lmtPrice === undefined ? 'MKT' : 'LMT';
     return broker.placeOrder(contract, copyOrder({ action, orderType, tif: 'GTC', ...given }), undefined, clientId);
   };
-  return { broker, book, contract, place, lost };
+  return { broker, book, contract, place, faults, proxy };
 }
 
 describe.for(rows)('$exchange', (row) => {
@@ -105,13 +130,46 @@ describe.for(rows)('$exchange', (row) => {
   });
 
   test('an order whose answer is lost is found, and sent once', async () => {
-    const { broker, book, contract, place, lost } = await open(row);
-    lost.orders = 2;
+    const { broker, book, contract, place, faults } = await open(row);
+    faults.push({ arrives: true, answer: lost }, { arrives: true, answer: lost });
     const placed = await place('BUY', limit, '0123456789ab4def0123456789abcdef');
     expect(placed).toMatchObject({ success: true, orderState: { status: 'Submitted' } });
     expect(await broker.findSentOrder!('0123456789ab4def0123456789abcdef', contract)).toEqual([placed.orderId]);
     expect(await place('SELL', { totalQuantity: '1' })).toMatchObject({ success: true, orderState: { status: 'Filled' } });
     expect(book.orders).toHaveLength(2);
+  });
+
+  test('whatever a proxy answers in its place, no order is refused or cancelled that lives', async () => {
+    for (const arrives of [true, false]) {
+      for (const answer of proxyAnswers) {
+        const { broker, book, place, faults } = await open(row);
+        faults.push({ arrives, answer });
+        const placed = await place('BUY', limit).catch(() => undefined);
+        const context = `${String(answer)}, ${arrives ? 'and it arrived' : 'and it got lost'}`;
+        if (placed !== undefined) expect(placed.success, context).toBe(arrives);
+        else expect(arrives, context).toBe(false); // "outcome unknown"
+        if (!placed?.orderId) continue;
+        for (const isCancelled of [false, true]) {
+          faults.push({ arrives: isCancelled, answer });
+          const cancelled = await broker.cancelOrder(placed.orderId).catch(() => undefined);
+          expect([cancelled?.success ?? false, book.orders[0]?.status], context).toEqual(
+            isCancelled ? [true, 'cancelled'] : [false, 'open'],
+          );
+        }
+      }
+    }
+  });
+
+  test('while a proxy answers in its place, no order is told as gone', async () => {
+    const { broker, contract, place, proxy } = await open(row);
+    const { orderId = '' } = await place('BUY', limit);
+    for (const answer of proxyAnswers) {
+      proxy.answer = answer;
+      await expect(broker.getOpenOrders!(contract), String(answer)).rejects.toThrow();
+      await expect(broker.getOrder(orderId), String(answer)).rejects.toThrow();
+      proxy.answer = undefined;
+      expect(await broker.getOrder(orderId), String(answer)).toMatchObject({ orderState: { status: 'Submitted' } });
+    }
   });
 
   test('what was bought for an amount of money has the quantity that it filled', async () => {

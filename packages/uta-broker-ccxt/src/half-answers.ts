@@ -15,9 +15,17 @@ const firstOf = (list: unknown): unknown => (Array.isArray(list) ? (list as unkn
 const holds = (record: unknown, name: string): boolean => isRecord(record) && isRecord(record[name]);
 const lists = (record: unknown, name: string): boolean => isRecord(record) && Array.isArray(record[name]);
 
+const names = (record: unknown, ...fields: string[]): boolean => isRecord(record) && fields.some((field) => record[field] !== undefined);
+
 /** The sum comes with what it is the sum of. */
 const holdsItsWorth = (balance: unknown): boolean =>
   lists(balance, 'details') && isRecord(balance) && (!(Number(balance['totalEq']) > 0) || firstOf(balance['details']) !== undefined);
+
+function isWholeAtBinance({ url, answer }: Answered): boolean {
+  if (/\/v3\/order\b/.test(url)) return names(answer, 'orderId');
+  if (/\/v3\/(openOrders|allOrders)\b/.test(url)) return Array.isArray(answer);
+  return !/\/v3\/account\b/.test(url) || lists(answer, 'balances');
+}
 
 /** What an answer of these exchanges has, once it is no error. */
 const wholeness: Partial<Record<FamilyName, (answered: Answered) => boolean>> = {
@@ -37,15 +45,22 @@ const wholeness: Partial<Record<FamilyName, (answered: Answered) => boolean>> = 
   hyperliquid({ request, answer }) {
     if (request.includes('"spotClearinghouseState"')) return lists(answer, 'balances');
     if (request.includes('"clearinghouseState"')) return holds(answer, 'marginSummary') && lists(answer, 'assetPositions');
+    if (/"(frontendOpenOrders|userFills\w*)"/.test(request)) return Array.isArray(answer);
+    if (/"(action|orderStatus)"/.test(request)) return names(answer, 'status');
     return answer !== null;
   },
   kraken: ({ answer }) => isRecord(answer) && answer['result'] !== undefined,
-  binance: ({ url, answer }) => !/\/v3\/account\?/.test(url) || lists(answer, 'balances'),
-  mexc: ({ url, answer }) => !/\/v3\/account\?/.test(url) || lists(answer, 'balances'),
-  coinbase: ({ url, answer }) => !/\/brokerage\/accounts\b/.test(url) || lists(answer, 'accounts'),
+  binance: isWholeAtBinance,
+  mexc: isWholeAtBinance, // speaks alike
+  coinbase({ url, answer }) {
+    if (/\/brokerage\/orders\b/.test(url)) return names(answer, 'success', 'results', 'orders', 'order');
+    return !/\/brokerage\/accounts\b/.test(url) || lists(answer, 'accounts');
+  },
   kucoin: ({ url, answer }) => !/\/v1\/accounts(\?|$)/.test(url) || lists(answer, 'data'),
-  gate: ({ url, answer }) =>
-    url.includes('/unified/accounts') ? holds(answer, 'balances') : !url.includes('/spot/accounts') || Array.isArray(answer),
+  gate({ url, answer }) {
+    if (url.includes('/unified/accounts')) return holds(answer, 'balances');
+    return !/\/spot\/(accounts|orders|price_orders|open_orders)/.test(url) || Array.isArray(answer) || names(answer, 'id');
+  },
   cryptocom({ url, answer }) {
     if (!url.endsWith('/user-balance')) return true;
     return holds(answer, 'result') && lists(firstOf((answer as { result: { data: unknown } }).result.data), 'position_balances');
@@ -68,6 +83,7 @@ const verdicts: Partial<Record<FamilyName, Form>> = {
   kucoin: hasCode('code'),
   cryptocom: hasCode('code'),
   kraken: ({ error }) => Array.isArray(error),
+  hyperliquid: ({ error }) => error === undefined, // it has "status" and "response"
   coinbase: ({ error, message, error_description: description }) => error === undefined || isText(message) || isText(description),
 };
 
@@ -82,7 +98,8 @@ const refusals: Partial<Record<FamilyName, Form>> = {
 function isOwn(family: FamilyName | undefined, status: number, answer: unknown): boolean {
   const form = family && (verdicts[family] ?? (status < 400 ? undefined : refusals[family]));
   if (form === undefined) return status < 400 || answer !== undefined;
-  return isRecord(answer) && form(answer) && (status < 400 || Number(answer['code']) !== status);
+  if (!isRecord(answer)) return family === 'hyperliquid' && status < 400; // which also answers with lists and words
+  return form(answer) && (status < 400 || Number(answer['code']) !== status);
 }
 
 /** Whether a request was made with the owner's key. */
