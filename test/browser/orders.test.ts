@@ -34,7 +34,7 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await page.evaluate(`document.documentElement.dispatchEvent(new PointerEvent('pointerenter', { pointerType: 'mouse' }))`);
   expect(await send.isDisabled()).toBe(true);
   await send.click();
-  await page.getByText('This commit has changed. Nothing was sent.').waitFor();
+  await page.getByText('This order has changed since you read it.').waitFor();
   await page.unroute('**/wallet/status');
   await page.getByRole('heading', { name: 'Buy 900 AAPL at 95.00 USD or less' }).waitFor();
 

@@ -40,7 +40,7 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   const size = page.viewportSize() ?? phone.viewport;
   await page.setViewportSize(phone.viewport);
   await page.reload();
-  expect(await buyAapl(page, '900', 'Practice')).toMatch(/Refused: Buy 900 AAPL.*equity/);
+  expect(await buyAapl(page, '900', 'Practice')).toMatch(/Not carried out: Buy 900 AAPL.*equity/);
   await page.setViewportSize(size);
 
   // What would outlive the position is named, and cancelled with it.
@@ -63,7 +63,7 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await question.getByText('Sold 6 AAPL at 100.00').waitFor();
   await question.getByRole('button', { name: 'Done' }).click();
   await page.getByText('No positions.').waitFor();
-  await page.getByText('No order waits at the broker.').waitFor();
+  await page.getByText('No order is known to wait at the broker.').waitFor();
   const [left] = ((await owner.system.post(`${wallet}/place-order`, exit)).body as { submitted: { orderId: string }[] }).submitted;
   await page.getByText('sells more than you hold').waitFor();
   await owner.system.post(`${wallet}/cancel-order`, { orderId: left?.orderId, message: 'Nothing to end' });

@@ -3,7 +3,7 @@ import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.t
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type { GitCommit, WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import { isWaiting, type GitCommit, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import type { BUILTIN_BROKER_PRESETS } from '@corvask/uta-protocol/presets.ts';
 import { useQuery } from '@tanstack/preact-query';
 import type { SimulatorState } from '../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
@@ -76,7 +76,7 @@ export interface WaitingWallet {
   wallet: JsonForm<WalletStatus>;
 }
 
-const isPending = ({ wallet }: WaitingWallet) => wallet.pendingHash !== null;
+const isPending = ({ wallet }: WaitingWallet) => isWaiting(wallet);
 
 /** The wallets of all accounts that answer, with their pending and dropped commits. */
 const readWallets = async (): Promise<WaitingWallet[]> => {
@@ -106,6 +106,9 @@ export const commitQuery = (accountId: string, hash: string) => ({
 });
 
 const walletsQuery = { queryKey: ['trading', 'wallets'], refetchInterval: every(SOON), queryFn: readWallets };
+
+/** The ledgers of all accounts that answer: what waits there, and what is on its way to a broker. */
+export const useWallets = () => useQuery(walletsQuery);
 
 /** The accounts with a commit that waits for the owner. */
 export const usePendingCommits = () => useQuery({ ...walletsQuery, select: (wallets) => wallets.filter(isPending) });

@@ -118,6 +118,11 @@ type OutcomeFacts = Pick<OutcomeProps, 'operation' | 'result' | 'row' | 'open'> 
   status: OperationResult['status'];
 };
 
+const isAtMarket = (operation: ShownOperation): boolean =>
+  operation.action === 'closePosition' || (operation.action === 'placeOrder' && operation.order.orderType === 'MKT');
+const atMarketWords =
+  'The broker has the order, and has not carried it out yet. If the market is closed, that happens when it opens. You can cancel it until then.';
+
 function outcomeInWords({
   operation,
   words,
@@ -153,7 +158,7 @@ function outcomeInWords({
     case 'submitted':
       return Number(open?.order.filledQuantity) > 0 && open
         ? ['waits', 'data', 'Partly filled, and the rest waits at the broker', `${orderInWords(open, wordFormats())}.`]
-        : ['waits', 'data', 'The order waits at the broker', whole];
+        : ['waits', 'data', 'The order waits at the broker', isAtMarket(operation) ? atMarketWords : whole];
     case 'cancelled':
       return [
         'refused',
@@ -173,8 +178,8 @@ function outcomeInWords({
       return [
         'refused',
         'loss',
-        `Refused: ${words.deed}`,
-        `${error ? `“${error}” ` : ''}Nothing was changed.${words.order ? ` ${whole}` : ''}`,
+        `Not carried out: ${words.deed}`,
+        `${error ? `“${error}” ` : ''}${'contract' in operation ? 'Nothing was bought or sold.' : `Nothing was changed. ${whole}`}`,
       ];
     case 'unknown':
       break;

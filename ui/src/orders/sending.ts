@@ -1,0 +1,25 @@
+// What became of an order or a decision is what the ledger says, whatever became of the answer.
+import { ApiError, queries } from '../api.ts';
+import { commitQuery } from '../trading-queries.ts';
+
+/** Names an order before it is sent: asked for again under this name, it does not go out twice. */
+export const newOrderName = (): string =>
+  Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
+
+/**
+ * Sends the commit of this hash, or the order of this name, and gives its commit. After a failure the ledger is asked: the error counts
+ * only where that knows nothing of it, or where the commit is no longer the one that the owner has read.
+ */
+export async function commitAfter(accountId: string, name: string, send: () => Promise<{ hash: string }>): Promise<{ hash: string }> {
+  try {
+    return await send();
+  } catch (error) {
+    if (error instanceof ApiError && error.answer['code'] === 'PENDING_HASH_CONFLICT') throw error;
+    const commit = await queries.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 }).catch(() => undefined);
+    if (commit === undefined) throw error;
+    return commit;
+  }
+}
+
+/** The trading service itself has refused the order, so it went nowhere. */
+export const isRefusedOrder = (error: Error | null): boolean => error instanceof ApiError && error.answer['phase'] !== undefined;
