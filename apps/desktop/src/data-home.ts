@@ -8,6 +8,7 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { InvalidFileError, readJson, writeJson } from '@corvask/base/json-file.ts';
 import { pathRelation, physicalPath } from '@corvask/base/path-overlap.ts';
+import { makeDataHome } from '@corvask/guardian-runtime/data-home.ts';
 import * as z from 'zod';
 import type { DataHomeStatus } from './renderer-bridge.ts';
 
@@ -161,11 +162,7 @@ export function classifyDataHomeEntries(path: string, names: readonly string[]):
 export async function prepareDataHome(path: string, { create = false } = {}): Promise<PreparedDataHome> {
   const home = resolve(path);
   try {
-    if (create) {
-      await mkdir(home, { recursive: true, mode: 0o700 }).catch((error: unknown) => {
-        if (errorCode(error) !== 'EEXIST') throw error; // what is there instead is found below
-      });
-    }
+    if (create) makeDataHome(home);
     const canonical = await realpath(home);
     const names = await readdir(canonical);
     await access(canonical, constants.R_OK | constants.W_OK);

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { symlink } from 'node:fs/promises';
+import { readFile, symlink } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { freePorts } from '@corvask/testing/free-ports.ts';
@@ -23,7 +23,9 @@ test('a home is started in the background, asked, and stopped, by a link to the 
     // It comes back although the system goes on: nothing of the caller's stays open.
     const first = (await call('server', 'start', '--port', String(port))).stdout;
     expect(first).toContain(`http://127.0.0.1:${port}`);
-    expect(first).toMatch(/admin token, .*: [\w-]{43}\n/);
+    const [token = ''] = /(?<=admin token[^]*\n +)[\w-]{43}(?=\n)/.exec(first) ?? [];
+    expect(token).not.toBe('');
+    expect(await readFile(home.path('desk/logs/server.log'), 'utf8')).not.toContain(token);
     expect(await status()).toMatchObject({
       class: 'running',
       endpoints: { web: `http://127.0.0.1:${port}` },

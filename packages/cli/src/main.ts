@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs';
 import { open, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
+import { setImmediate, setTimeout as delay } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { requestRuntimeControl } from '@corvask/guardian-runtime/control-client.ts';
@@ -168,8 +168,8 @@ async function startServer(values: Options, env: Env): Promise<void> {
     const child = spawn(process.execPath, existsSync(shipped) ? [shipped] : source, {
       cwd: root,
       detached: true,
-      // A stream that stayed open would keep an SSH connection that runs this command open for ever.
-      stdio: ['ignore', log.fd, log.fd],
+      // The system prints what its owner has to read, such as a first token, and writes all else to the log.
+      stdio: ['ignore', 'pipe', log.fd],
       env: {
         // Another computer that restarts this one knows nothing of its settings.
         ...(env['BRIVORA_START_AS_BEFORE'] === '1' && (await lastStartSettings(home))),
@@ -184,16 +184,19 @@ async function startServer(values: Options, env: Env): Promise<void> {
     let hasEnded = false;
     child.once('exit', () => (hasEnded = true)).once('error', () => (hasEnded = true));
     child.unref();
+    let notice = '';
+    child.stdout?.setEncoding('utf8').on('data', (text: string) => (notice += text));
     const isNew = ({ owner }: RuntimeStatus) => owner !== null && owner.pid !== before.owner?.pid;
     const after = await waitFor(home, env, limitMs, (status) => hasEnded || (status.class === 'running' && (!isThere || isNew(status))));
-    const serverOutput = (await readFile(logPath)).subarray(begin).toString().trimEnd();
+    await setImmediate(); // what was printed by then has come
+    child.stdout?.destroy(); // an open stream would keep this process, and an SSH connection that runs it, for ever
     if (after.class !== 'running' || hasEnded) {
+      const serverOutput = (await readFile(logPath)).subarray(begin).toString().trimEnd();
       const last = serverOutput.split('\n').slice(-lastLines).join('\n');
       throw new LauncherError('ESTART', `Brivora did not start in ${home}. It said last:\n${last}`);
     }
     await report(after, env);
-    const token = /admin token.*\n.*\n.* ([\w-]{43})$/m.exec(serverOutput)?.[1];
-    if (token !== undefined) console.log(`Its admin token, which other computers need to log in: ${token}\nKeep it: it is shown only now.`);
+    if (notice !== '') console.log(notice.trimEnd());
     return;
   }
   const after = await waitFor(home, env, limitMs, (status) => status.class === 'running');

@@ -9,6 +9,7 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { processAlive } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { spareRoom } from '@corvask/base/spare-room.ts';
+import { makeDataHome } from './data-home.ts';
 import { isOrphanedServer, readLockRecord, elsewhereWarning } from './lock-record.ts';
 import { acquireRuntimeLock, RuntimeAlreadyRunningError, runtimeOwner, type RuntimeLockOptions } from './runtime-lock.ts';
 
@@ -56,6 +57,11 @@ async function acquireHomeLocks(
   options: OwnershipOptions,
 ): Promise<OwnershipLock> {
   const { onOwnershipLost, checkEveryMs = 2000, takeoverGraceMs = 10_000 } = options;
+  try {
+    makeDataHome(options.userDataHome);
+  } catch (error) {
+    throw new FileWriteError(options.userDataHome, error);
+  }
   const states = await stateDirectories([options.userDataHome, options.launcherRoot]);
   const directories = (name: string) => states.map((state) => join(state, `${name}.lock`));
   const isMine = ({ pid, startedAt }: LockOwner) =>

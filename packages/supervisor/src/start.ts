@@ -17,7 +17,7 @@ import { assertTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { localSystem, READY_TIMEOUT_MS } from './local-system.ts';
 import { cacheDirectory } from './made-programs.ts';
 import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
-import { terminalOutput } from './terminal-output.ts';
+import { openServerLog, serverLog, terminalOutput } from './terminal-output.ts';
 
 async function start(env: NodeJS.ProcessEnv): Promise<void> {
   // Other launchers show whether this system runs in a terminal or in the background.
@@ -27,9 +27,10 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
   const home = resolve(env['BRIVORA_HOME'] ?? resolve(homedir(), '.brivora'));
   assertTradingMode(env);
 
-  // In the background, this process's own output is that file.
-  const output = isDetached ? undefined : terminalOutput(home);
-  if (output !== undefined) console.log('Brivora is starting ...');
+  const output = terminalOutput(isDetached ? process.stderr : openServerLog(home), (line) => process.stdout.write(`${line}\n`));
+  // In the background, the error output is the log. The launcher shows the other one, which holds only what the owner has to read.
+  if (isDetached) console.log = console.error;
+  else console.log('Brivora is starting ...');
 
   /** By then the owner has been told the first token, which belongs above the address. */
   const runtimeStarted = Promise.withResolvers<void>();
@@ -51,7 +52,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
     web: {
       transport: 'http',
       proxyEnv: () => proxyEnvFromRules('', env),
-      ...(output && { output }),
+      output,
       onRuntimeLine: (line) => line === 'engine: started' && runtimeStarted.resolve(),
       async untilReady({ servers }) {
         const url = system.url()!;
@@ -87,7 +88,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
     await system.prepare();
     await system.run();
     console.log(`\nBrivora is running. Open ${system.url()} in a browser; Ctrl-C stops it.`);
-    if (output !== undefined) console.log(`What it does is written to ${output.path}\n`);
+    if (!isDetached) console.log(`What it does is written to ${serverLog(home)}\n`);
   } catch (error) {
     if (stopping === undefined) console.error(errorMessage(error));
     await stop(error instanceof RuntimeAlreadyRunningError ? error.exitCode : 1);
