@@ -1,6 +1,7 @@
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
@@ -12,6 +13,8 @@ import { searchTradeableContracts } from './contract-search.ts';
 import { FxService } from './fx-service.ts';
 import { buildKeylessDataUTAs } from './keyless-data-utas.ts';
 import { executeOneShotOrder } from './one-shot-order.ts';
+import type { AccountSnapshot } from './snapshot/account-snapshot.ts';
+import { createSnapshotStore } from './snapshot/snapshot-store.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 import { UTAManager } from './uta-manager.ts';
 
@@ -175,6 +178,47 @@ test('an account that the system refused its files is taken in once it can have 
   await rm(home.path('data/trading'));
   await clock.advance(30_000);
   await eventually(() => expect([manager.has('a'), manager.isReconnecting('a')]).toEqual([true, false]));
+});
+
+test('an older, damaged or missing ledger is told to the owner, who puts the right one back', async () => {
+  await using opened = await open();
+  const { manager, start, store, home, ledger } = opened;
+  await store(record('a'));
+  const path = home.path('data/trading/a/commit.json');
+  const copies: string[] = [];
+  for (const message of ['first', 'second']) {
+    const [account] = await start('a');
+    buy(account);
+    const { hash } = account.commit(message);
+    await account.push(hash);
+    await manager.removeUTA('a'); // writes the ledger whole
+    copies.push(await readFile(path, 'utf8'));
+    await createSnapshotStore('a', home.root).append({
+      account: {},
+      headCommit: hash,
+      timestamp: new Date().toISOString(),
+    } as AccountSnapshot);
+  }
+  const [older = '', whole = ''] = copies;
+  const startWith = async (content: string | undefined) => {
+    await manager.removeUTA('a').catch(() => undefined);
+    await ownerNotices(home.root).clear();
+    await rm(`${path}.journal`, { force: true });
+    await rm(path, { force: true });
+    if (content !== undefined) await writeFile(path, content);
+    const isStarted = await manager.initUTA(record('a')).then(
+      () => true,
+      () => false,
+    );
+    return [isStarted, (await ownerNotices(home.root).list()).map(({ text }) => text)];
+  };
+  expect((await ledger('a')).commits).toHaveLength(2);
+  expect(await startWith(whole)).toEqual([true, []]);
+  expect(await startWith(older)).toEqual([true, [expect.stringContaining('The ledger of a lacks its newest commits')]]);
+  const wrongType = whole.replace('"operations": [', '"operations": 5, "x": [');
+  expect(await startWith(wrongType)).toEqual([false, [expect.stringContaining(`${path} holds no ledger, or a damaged one. Put it back`)]]);
+  expect(await startWith(undefined)).toEqual([false, [expect.stringContaining('Its ledger is missing')]]);
+  expect(await startWith(whole)).toEqual([true, []]);
 });
 
 test('a source of public data, which no list holds, is taken in as well', async () => {

@@ -1,6 +1,7 @@
 // Every account of the service, and what concerns all of them at once.
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import type { Contract, ContractDescription, ContractDetails } from '@corvask/ibkr/contract.ts';
 import type { UTASummary, ReconnectResult } from '@corvask/uta-protocol/account-summary.ts';
 import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
@@ -14,6 +15,7 @@ import { createBroker } from './brokers/create-broker.ts';
 import type { LoadBrokerEngine } from './brokers/engine-loader.ts';
 import { LedgerHistory } from './git/ledger-history.ts';
 import { MissingLedgerError, openLedgerFile, type LedgerFile } from './git/ledger-file.ts';
+import { NoLedgerError } from './git/ledger-text.ts';
 import { createSnapshotStore } from './snapshot/snapshot-store.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import { UnifiedTradingAccount, type UnifiedTradingAccountOptions } from './unified-trading-account.ts';
@@ -91,7 +93,10 @@ export class UTAManager {
         warn: (line) => this.#log.warn(line),
         onReplaced: (reason) => this.#stop(id, reason),
       });
-      const history = await LedgerHistory.read(ledger.savedState?.commits ?? []);
+      const { path, savedState } = ledger;
+      const history = await LedgerHistory.read(savedState?.commits ?? []).catch((error: unknown) => {
+        throw new NoLedgerError(path, error);
+      });
       this.#assertOpen(); // an account connects as soon as it is made
       const account = new UnifiedTradingAccount(broker, {
         guards: config.guards,
@@ -114,8 +119,12 @@ export class UTAManager {
       const closing = Promise.resolve(broker?.close());
       await Promise.allSettled([endsWithin(closing, closeLimitMs, this.#clock), ledger?.journal.close()]);
       this.#startFailures.set(id, errorMessage(error));
-      if (error instanceof MissingLedgerError) this.#missingLedgers.add(id);
-      if (isSystemError(error) || error instanceof MissingLedgerError) this.#retryLater(config);
+      const isMissing = error instanceof MissingLedgerError;
+      if (error instanceof NoLedgerError || (isMissing && !this.#missingLedgers.has(id))) {
+        await ownerNotices(this.#home).tell(`The account ${id} was not started. ${error.message}`);
+      }
+      if (isMissing) this.#missingLedgers.add(id);
+      if (isSystemError(error) || isMissing) this.#retryLater(config);
       throw error;
     } finally {
       this.#starting.delete(id);

@@ -18,6 +18,7 @@ const LEGACY_GIT_PATHS: Record<string, string> = {
 };
 
 export interface LedgerFile {
+  path: string;
   /** For `TradingGit.restore`; absent when nothing was ever stored. */
   savedState: GitExportState | undefined;
   onCommit: (state: GitExportState) => Promise<void>;
@@ -68,6 +69,11 @@ export async function openLedgerFile(
     if (isGapped) tell('commits are missing from the ledger before those that the journal goes on with');
     if (stored === undefined && knownHead !== null && (isGapped || journalled.length === 0)) throw new MissingLedgerError(path);
     const recovered = [...journalled, ...unended];
+    if (knownHead !== null && ![...(stored?.commits ?? []), ...recovered].some(({ hash }) => hash === knownHead)) {
+      const message = `The ledger of ${accountId} lacks its newest commits: ${path} is an older copy, or was damaged. The account goes on, but its history has a gap. A backup may have a newer file: put it in this one's place, and press Reconnect.`;
+      tell(message);
+      await ownerNotices(home).tell(message);
+    }
     const writer = new LedgerWriter({
       path,
       journalPath,
@@ -88,7 +94,7 @@ export async function openLedgerFile(
       await writer.write(savedState).catch((error: unknown) => tell(errorMessage(error)));
     }
     writers.set(path, writer);
-    return { savedState, onCommit: (state) => writer.write(state), journal: writer };
+    return { path, savedState, onCommit: (state) => writer.write(state), journal: writer };
   });
 }
 

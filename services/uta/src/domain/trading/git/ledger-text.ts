@@ -43,8 +43,8 @@ export class LedgerText {
 /** A file that can be read, but is something else. */
 export class NoLedgerError extends Error {
   override name = 'NoLedgerError';
-  constructor(path: string) {
-    super(`${path} holds no ledger`);
+  constructor(path: string, cause?: unknown) {
+    super(`${path} holds no ledger, or a damaged one. Put it back from a backup, and press Reconnect.`, { cause });
   }
 }
 
