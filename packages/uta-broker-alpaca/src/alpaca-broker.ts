@@ -64,13 +64,14 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
     modifyOrder: orders.modify,
     cancelOrder: orders.cancel,
     closePosition: orders.close,
-    getOrders: orders.readAll,
     getOrder: orders.read,
     findSentOrder: orders.findSentOrder,
-    getOpenOrders: orders.listOpen,
 
-    getAccount: () => readAccount(client),
-    getPositions: () => readPositions(client, assets),
+    // Each order needs these before and after it, and pages share the answers, so they are few.
+    getOrders: (orderIds) => client.urgently(() => orders.readAll(orderIds)),
+    getOpenOrders: () => client.urgently(orders.listOpen),
+    getAccount: () => client.urgently(() => readAccount(client)),
+    getPositions: () => client.urgently(() => readPositions(client, assets)),
 
     getQuote: (contract) => readQuote(client, contract),
     getHistorical: (contract, params) => readBars(client, contract, params),

@@ -50,15 +50,15 @@ export class GatewayLink {
 
   /**
    * Asks something about the account that others may be asking at the same time: they share the answer. Such answers don't say which
-   * question they belong to, so equal ones take turns, and one that is never answered costs the connection.
+   * question they belong to, so equal ones take turns, and one that is never answered costs the connection, unless it has a number.
    */
-  read<T>(name: string, begin: Ask<T>): Promise<T> {
+  read<T>(name: string, begin: Ask<T>, { isVital = true }: Pick<AskOptions, 'isVital'> = {}): Promise<T> {
     const running = this.#reads.get(name);
     if (running !== undefined) return running as Promise<T>;
     const before = this.#asked.get(name);
     const ask = async () => {
       await before?.catch(() => undefined);
-      return this.ask(begin, { isVital: true });
+      return this.ask(begin, { isVital });
     };
     const read = ask().finally(() => {
       if (this.#reads.get(name) === read) this.#reads.delete(name);

@@ -7,7 +7,7 @@ import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { orderIdOf, parseOrderId } from '@corvask/uta-protocol/order-sending.ts';
 import { EventName, isNonFatalError, type ErrorCode } from '@stoqey/ib';
 import type { GatewayLink } from './gateway-link.ts';
-import { orderNews, readEndedOrders, readOpenOrders } from './order-book.ts';
+import { orderNews, readEndedOrders, readOpenOrders, readWholeFill } from './order-book.ts';
 import { openOrderOf, type GatewayOrder } from './order-form.ts';
 
 type IsWanted = (order: GatewayOrder) => boolean;
@@ -88,8 +88,7 @@ export function knownOrders(link: GatewayLink, clock: Clock) {
     const isWhole = latest?.filled.gt(0) === true && latest.filled.gte(latest.libraryOrder.totalQuantity ?? 0);
     const ended = latest !== undefined && endedStatuses.has(latest.status) ? { ...latest, isOpen: false } : undefined;
     if (ended && (isWhole || (ended.status !== 'Filled' && isFresh(ended)))) return ended;
-    // The fills of a cancelled order can be told after its end, and only when they are asked for.
-    return (await readEndedOrders(link)).find(isWanted) ?? ended;
+    return ended ? readWholeFill(link, ended) : (await readEndedOrders(link)).find(isWanted);
   }
 
   async function findById(orderId: string): Promise<GatewayOrder | undefined> {

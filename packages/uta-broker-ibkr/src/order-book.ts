@@ -48,17 +48,21 @@ export const readOpenOrders = (link: GatewayLink): Promise<GatewayOrder[]> =>
     api.reqAllOpenOrders();
   });
 
-/** By permanent id: what each order has filled today, all its parts together. */
+/** By permanent id: what each order has filled today, all its parts together. Some gateways keep silent about it for an hour. */
 const readFills = (link: GatewayLink): Promise<Map<number, Execution>> =>
-  link.read('fills', ({ api, id, on, end }, { account }) => {
-    const found = new Map<number, Execution>();
-    on(EventName.execDetails, (about: number, _: LibraryContract, execution: Execution) => {
-      const { permId = 0, cumQty = 0, acctNumber } = execution;
-      if (about === id && acctNumber === account && cumQty >= (found.get(permId)?.cumQty ?? 0)) found.set(permId, execution);
-    });
-    on(EventName.execDetailsEnd, (about: number) => about === id && end(found));
-    api.reqExecutions(id, { acctCode: account });
-  });
+  link.read(
+    'fills',
+    ({ api, id, on, end }, { account }) => {
+      const found = new Map<number, Execution>();
+      on(EventName.execDetails, (about: number, _: LibraryContract, execution: Execution) => {
+        const { permId = 0, cumQty = 0, acctNumber } = execution;
+        if (about === id && acctNumber === account && cumQty >= (found.get(permId)?.cumQty ?? 0)) found.set(permId, execution);
+      });
+      on(EventName.execDetailsEnd, (about: number) => about === id && end(found));
+      api.reqExecutions(id, { acctCode: account });
+    },
+    { isVital: false },
+  );
 
 const readCompleted = (link: GatewayLink): Promise<GatewayOrder[]> =>
   link.read('completed orders', ({ api, on, end }, { account }) => {
@@ -73,18 +77,24 @@ const readCompleted = (link: GatewayLink): Promise<GatewayOrder[]> =>
     api.reqCompletedOrders(false);
   });
 
+function withFill(link: GatewayLink, order: GatewayOrder, fills: ReadonlyMap<number, Execution>): GatewayOrder {
+  const { orderId = 0, clientId, cumQty = 0, avgPrice } = fills.get(order.permId) ?? {};
+  if (avgPrice === undefined || order.filled.gt(cumQty)) return order; // the price of a part is not that of the whole
+  return {
+    ...order,
+    filled: new Decimal(cumQty),
+    libraryOrder: { ...order.libraryOrder, orderId },
+    isOwn: isFrom(link, clientId, orderId),
+    averagePrice: new Decimal(avgPrice),
+  };
+}
+
+/** What an order that has ended has filled can be told later than its end, and only when it is asked for. */
+export const readWholeFill = async (link: GatewayLink, order: GatewayOrder): Promise<GatewayOrder> =>
+  withFill(link, order, await readFills(link));
+
 /** Those that have ended today. */
 export async function readEndedOrders(link: GatewayLink): Promise<GatewayOrder[]> {
   const [orders, fills] = await Promise.all([readCompleted(link), readFills(link)]);
-  return orders.map((order) => {
-    const { orderId = 0, clientId, cumQty = 0, avgPrice } = fills.get(order.permId) ?? {};
-    if (avgPrice === undefined || order.filled.gt(cumQty)) return order; // the price of a part is not that of the whole
-    return {
-      ...order,
-      filled: new Decimal(cumQty),
-      libraryOrder: { ...order.libraryOrder, orderId },
-      isOwn: isFrom(link, clientId, orderId),
-      averagePrice: new Decimal(avgPrice),
-    };
-  });
+  return orders.map((order) => withFill(link, order, fills));
 }

@@ -48,11 +48,12 @@ test('a fill that the gateway tells an hour late is still a trade at its price',
   await using opened = await openGatewayAccount();
   const { gateway, account, push } = opened;
   gateway.change({ isSlow: true });
-  gateway.fail({ request: 'fills', act: { code: 162, message: 'Not yet' }, times: Infinity });
+  for (const request of ['fills', 'completed orders']) gateway.fail({ request, act: 'silence', times: Infinity });
   account.stagePlaceOrder({ ...stop, action: 'BUY', orderType: 'MKT', auxPrice: undefined, tif: 'DAY', nerithId: 'ibkr|265598' });
   await push();
   await pass(opened, 60);
-  expect(trades(account)).toEqual([]);
+  expect([trades(account), account.health]).toEqual([[], 'healthy']);
+  expect(gateway.requests.filter((request) => request === 'hello')).toHaveLength(1);
   gateway.heal();
   await pass(opened, 70);
   expect([statuses(account), trades(account)]).toEqual([['filled'], ['BUY 2 at 100']]);
