@@ -1,5 +1,4 @@
 // The same day at every family of exchanges: connect, worth, order, lost answer, read back, list, cancel.
-import { generateKeyPairSync } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
@@ -9,26 +8,13 @@ import { Decimal } from 'decimal.js';
 import { describe, expect, test } from 'vitest';
 import { ccxtBroker } from './ccxt-broker.ts';
 import { configSchema } from './exchange-settings.ts';
-import { binanceAnswers } from './stand-ins/binance-fixture.ts';
-import { bitgetAnswers } from './stand-ins/bitget-fixture.ts';
-import { unifiedBitgetAnswers } from './stand-ins/bitget-unified-fixture.ts';
 import { bybitAnswers } from './stand-ins/bybit-fixture.ts';
-import { coinbaseAnswers } from './stand-ins/coinbase-fixture.ts';
-import { cryptocomAnswers } from './stand-ins/cryptocom-fixture.ts';
 import { gateAnswers } from './stand-ins/gate-fixture.ts';
-import { hyperliquidAnswers } from './stand-ins/hyperliquid-fixture.ts';
 import { krakenAnswers } from './stand-ins/kraken-fixture.ts';
-import { kucoinAnswers } from './stand-ins/kucoin-fixture.ts';
-import { mexcAnswers } from './stand-ins/mexc-fixture.ts';
+import { exchangeRows, foreignAnswers, type ExchangeRow } from './stand-ins/every-exchange-fixture.ts';
 import { OrderBook } from './stand-ins/order-book-fixture.ts';
 
-const keys = { apiKey: 'an-api-key', secret: 'YS1zZWNyZXQ=', password: 'a-password' };
-const { privateKey } = generateKeyPairSync('ec', {
-  namedCurve: 'prime256v1',
-  privateKeyEncoding: { type: 'sec1', format: 'pem' },
-  publicKeyEncoding: { type: 'spki', format: 'pem' },
-});
-const wallet = { walletAddress: `0x${'1'.repeat(40)}`, privateKey: `0x${'2'.repeat(64)}` };
+const usualKeys = { apiKey: 'an-api-key', secret: 'YS1zZWNyZXQ=' };
 const limit = { totalQuantity: '1', lmtPrice: '90' };
 
 interface Fault {
@@ -36,53 +22,8 @@ interface Fault {
   answer: () => Response;
 }
 
-const lost = (): never => {
-  throw new TypeError('fetch failed');
-};
-const proxyAnswers: Fault['answer'][] = [
-  lost,
-  () => new Response('Too Many Requests', { status: 429 }),
-  () => Response.json({ message: 'Forbidden' }, { status: 403 }),
-  () => Response.json({ message: 'Not found' }, { status: 404 }),
-  () => new Response('<html>', { status: 502 }),
-  () => Response.json({}),
-  () => Response.json({ error: 'upstream' }),
-  () => new Response('{"'),
-];
-
-interface Row {
-  exchange: string;
-  answers: (book: OrderBook) => (request: PeerRequest) => unknown;
-  key?: string;
-  keys?: object;
-  worth?: string;
-  /** The name of the book that the orders are in. */
-  market?: string;
-  /** Open orders are listed for one market at a time, and the exchange doesn't tell for which. */
-  listsByMarket?: true;
-  /** The library has no way to buy for an amount of money there. */
-  takesNoMoney?: true;
-}
-
-const rows: Row[] = [
-  { exchange: 'binance', answers: binanceAnswers },
-  { exchange: 'binanceus', answers: binanceAnswers },
-  { exchange: 'kraken', answers: krakenAnswers, key: 'SOL/USD' },
-  { exchange: 'coinbase', answers: coinbaseAnswers, key: 'SOL/USDC', keys: { apiKey: 'organizations/a/apiKeys/b', secret: privateKey } },
-  { exchange: 'kucoin', answers: kucoinAnswers },
-  { exchange: 'gate', answers: gateAnswers },
-  { exchange: 'gateeu', answers: gateAnswers },
-  { exchange: 'mexc', answers: mexcAnswers, listsByMarket: true },
-  { exchange: 'bybit', answers: bybitAnswers(), worth: '1230', market: 'spot' },
-  { exchange: 'bybiteu', answers: bybitAnswers(), market: 'spot' },
-  { exchange: 'bitget', answers: bitgetAnswers, worth: '1230' },
-  { exchange: 'bitget', answers: unifiedBitgetAnswers, worth: '1230' },
-  { exchange: 'hyperliquid', answers: hyperliquidAnswers, key: 'SOL/USDC:USDC', keys: wallet, worth: '1230', takesNoMoney: true },
-  { exchange: 'cryptocom', answers: cryptocomAnswers, takesNoMoney: true },
-];
-
 async function open(
-  { exchange, answers, key = 'SOL/USDT', keys: ownKeys }: Row,
+  { exchange, answers, key = 'SOL/USDT', keys = usualKeys }: Omit<ExchangeRow, 'keys'> & { keys?: object },
   { clock = eagerClock(), delay = async () => {} }: { clock?: Clock; delay?: (request: PeerRequest) => Promise<void> } = {},
 ) {
   const book = new OrderBook();
@@ -101,7 +42,7 @@ async function open(
     if (!fault.arrives) book.orders.splice(0, Infinity, ...before);
     return fault.answer();
   });
-  const settings = configSchema.parse({ exchange, ...keys, ...ownKeys });
+  const settings = configSchema.parse({ exchange, ...keys });
   const broker = ccxtBroker({ id: 'a', label: 'A', fetch, clock, settings });
   await broker.init();
   const contract = broker.resolveNativeKey(key);
@@ -113,7 +54,7 @@ async function open(
   return { broker, book, contract, place, faults, proxy };
 }
 
-describe.for(rows)('$exchange', (row) => {
+describe.for(exchangeRows)('$exchange', (row) => {
   test('an order is read back, listed and cancelled', async () => {
     const { broker, book, contract, place } = await open(row);
     expect(await broker.getAccount()).toMatchObject({ netLiquidation: row.worth ?? '1200' });
@@ -131,7 +72,7 @@ describe.for(rows)('$exchange', (row) => {
 
   test('an order whose answer is lost is found, and sent once', async () => {
     const { broker, book, contract, place, faults } = await open(row);
-    faults.push({ arrives: true, answer: lost }, { arrives: true, answer: lost });
+    faults.push(...[1, 2].map(() => ({ arrives: true, answer: foreignAnswers[0]! })));
     const placed = await place('BUY', limit, '0123456789ab4def0123456789abcdef');
     expect(placed).toMatchObject({ success: true, orderState: { status: 'Submitted' } });
     expect(await broker.findSentOrder!('0123456789ab4def0123456789abcdef', contract)).toEqual([placed.orderId]);
@@ -141,7 +82,7 @@ describe.for(rows)('$exchange', (row) => {
 
   test('whatever a proxy answers in its place, no order is refused or cancelled that lives', async () => {
     for (const arrives of [true, false]) {
-      for (const answer of proxyAnswers) {
+      for (const answer of foreignAnswers) {
         const { broker, book, place, faults } = await open(row);
         faults.push({ arrives, answer });
         const placed = await place('BUY', limit).catch(() => undefined);
@@ -163,7 +104,7 @@ describe.for(rows)('$exchange', (row) => {
   test('while a proxy answers in its place, no order is told as gone', async () => {
     const { broker, contract, place, proxy } = await open(row);
     const { orderId = '' } = await place('BUY', limit);
-    for (const answer of proxyAnswers) {
+    for (const answer of foreignAnswers) {
       proxy.answer = answer;
       await expect(broker.getOpenOrders!(contract), String(answer)).rejects.toThrow();
       await expect(broker.getOrder(orderId), String(answer)).rejects.toThrow();

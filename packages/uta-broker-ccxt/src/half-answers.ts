@@ -81,7 +81,7 @@ const verdicts: Partial<Record<FamilyName, Form>> = {
   bybit: hasCode('retCode'),
   bitget: hasCode('code'),
   kucoin: hasCode('code'),
-  cryptocom: hasCode('code'),
+  cryptocom: ({ method }) => isText(method),
   kraken: ({ error }) => Array.isArray(error),
   hyperliquid: ({ error }) => error === undefined, // it has "status" and "response"
   coinbase: ({ error, message, error_description: description }) => error === undefined || isText(message) || isText(description),
@@ -94,12 +94,17 @@ const refusals: Partial<Record<FamilyName, Form>> = {
   gate: ({ label }) => isText(label),
 };
 
-/** Whether the exchange itself has written an answer. One of status 403 with the code 403 comes from a proxy. */
+/** Proxies repeat the status of an answer as its code. Only Crypto.com has codes of that size. */
+const repeatsStatus = (family: FamilyName | undefined, { code }: Record<string, unknown>): boolean =>
+  family !== 'cryptocom' && Number(code) >= 400 && Number(code) < 600;
+
+/** Whether the exchange itself has written an answer. */
 function isOwn(family: FamilyName | undefined, status: number, answer: unknown): boolean {
+  if (isRecord(answer) && repeatsStatus(family, answer)) return false;
   const form = family && (verdicts[family] ?? (status < 400 ? undefined : refusals[family]));
   if (form === undefined) return status < 400 || answer !== undefined;
   if (!isRecord(answer)) return family === 'hyperliquid' && status < 400; // which also answers with lists and words
-  return form(answer) && (status < 400 || Number(answer['code']) !== status);
+  return form(answer);
 }
 
 /** Whether a request was made with the owner's key. */
