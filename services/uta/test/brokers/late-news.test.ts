@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { startOrderSyncPoller } from '../../src/domain/trading/order-sync-poller.ts';
 import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
 import { openAccount as openAlpacaAccount } from './alpaca/alpaca-account-fixture.ts';
+import { openAccount as openOkxAccount } from './ccxt/okx-account-fixture.ts';
 import { openAccount as openGatewayAccount } from './ibkr/gateway-account-fixture.ts';
 
 const minute = 60_000;
@@ -100,4 +101,46 @@ test('an order that the broker has told as cancelled, and then lists again, wait
   expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
   await pass(opened, 5);
   expect([statuses(account), alpaca.orders[0]!.status]).toEqual([['cancelled'], 'canceled']);
+});
+
+test('an order survives a long maintenance after a restart, in which the exchange knows of no orders', async () => {
+  await using opened = await openOkxAccount();
+  const { okx, push } = opened;
+  opened.account.stagePlaceOrder({ nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '80' });
+  const { orderId = '' } = (await push()).submitted[0]!;
+  await opened.restart();
+  okx.fail({ request: /^GET trade\/orders-/, act: { text: '{"code":"0","msg":"","data":[]}' }, times: Infinity });
+  okx.fail({ request: /^GET trade\/order$/, act: { text: '{"code":"51603","msg":"Order does not exist","data":[]}' }, times: Infinity });
+  await pass(opened, 3);
+  expect(statuses(opened.account)).toEqual(['submitted']);
+  await pass(opened, 12);
+  expect(opened.account.git.getPendingOrderIds()).toEqual([]);
+  okx.heal();
+  await pass(opened, 3);
+  expect([statuses(opened.account), opened.account.git.getPendingOrderIds()]).toMatchObject([['submitted'], [{ orderId }]]);
+  okx.setPrice('SOL-USDT', 80);
+  await pass(opened, 1);
+  expect(trades(opened.account)).toEqual(['BUY 1 at 80']);
+});
+
+test('coins that were booked before the exchange told of their purchase count once', async () => {
+  await using opened = await openOkxAccount();
+  const { okx, account, push } = opened;
+  account.stagePlaceOrder({ nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '80' });
+  await push();
+  okx.fail({ request: /^GET trade\/order/, act: { text: '{"code":"51603","msg":"Order does not exist","data":[]}' }, times: Infinity });
+  okx.setPrice('SOL-USDT', 80);
+  for (let quarter = 0; quarter < 3; quarter += 1) {
+    await pass(opened, 15);
+    await account.reader.getPositions();
+  }
+  okx.heal();
+  await pass(opened, 60);
+  const [position] = await account.reader.getPositions();
+  expect([String(position?.quantity), trades(account), String(account.git.costBasis(position!.contract)?.qty)]).toEqual([
+    '1',
+    ['BUY 1 at 80'],
+    '1',
+  ]);
+  expect(statuses(account)).toEqual(['filled']);
 });

@@ -8,10 +8,9 @@ import type { AccountReader } from './account-reader.ts';
 import type { BrokerConnection } from './broker-connection.ts';
 import type { ContractIdentity } from './contract-identity.ts';
 import { observedOrders, type ObservedOrder } from './git/own-commits.ts';
-import { isUnpriced, type EndedOrder } from './git/order-index.ts';
 import type { TradingGit } from './git/trading-git.ts';
+import { OrderNews } from './order-news.ts';
 import type { UnansweredOrders } from './unanswered-orders.ts';
-import { endedFill, fillOf, sideOf } from './open-order.ts';
 
 export interface OrderSyncOptions {
   broker: IBroker;
@@ -26,18 +25,8 @@ export interface OrderSyncOptions {
 
 const minute = 60_000;
 
-/** A broker that lags, or comes back from maintenance, knows of no orders for a while. */
-const missingForMs = 5 * minute;
-const missingLooks = 3;
-/** For so long a list may still hold an order that has ended. */
-const listLagMs = minute;
-/** So many orders that have ended are asked for at once, beside those whose fill is missing. */
-const mostEndedLooks = 5;
-
 /** The pauses between the looks for what the broker has not told yet. */
 const lookAgainMs = [5_000, 30_000, 120_000];
-
-const settledStatus: Record<string, OrderStatusUpdate['currentStatus']> = { Filled: 'filled', Cancelled: 'cancelled' };
 
 /** A fresh order fills soon, one that hangs may hang for weeks. */
 const pollPause = (age: number): number => (age < 2 * minute ? 0 : age < 60 * minute ? minute : 5 * minute);
@@ -46,11 +35,8 @@ export class OrderSync {
   readonly #options: OrderSyncOptions;
   /** One pass at a time, so that each knows what the one before it has recorded. */
   readonly #passes = new WriteQueue();
+  readonly #news: OrderNews;
   readonly #polls = new Map<string, { firstSeenAt: number; lastPolledAt: number }>();
-  /** Orders that the broker neither lists nor knows by their id, although the ledger has them as waiting. */
-  readonly #missing = new Map<string, { since: number; looks: number }>();
-  /** How long orders had ended when they were last asked for. */
-  #endedLooks = new Map<string, number>();
   /** The broker may hold an order that the ledger has no id for. */
   #outcomeUnknown: boolean;
   /** There are orders that bring others once they are filled. */
@@ -59,6 +45,7 @@ export class OrderSync {
 
   constructor(options: OrderSyncOptions) {
     this.#options = options;
+    this.#news = new OrderNews(options);
     const last = options.git.exportState().commits.at(-1);
     this.#outcomeUnknown = options.unanswered.size > 0 || (last?.results.some(isOutcomeUnknown) ?? false);
   }
@@ -119,8 +106,8 @@ export class OrderSync {
         failures.push(error);
       }
     };
-    for (const ref of await this.#candidates()) await look(ref, (order) => this.#newsOfPending(ref, order));
-    for (const ended of this.#endedOrdersToAsk()) await look(ended, (order) => order && this.#newsOfEnded(ended, order));
+    for (const ref of await this.#candidates()) await look(ref, (order) => this.#news.ofPending(ref, order));
+    for (const ended of this.#news.endedOrdersToAsk()) await look(ended, (order) => order && this.#news.ofEnded(ended, order));
     const result = updates.length === 0 ? nothingNew() : await this.#record(updates);
     if (failures.length > 0) throw failures[0];
     return result;
@@ -136,58 +123,14 @@ export class OrderSync {
     return news.length === 0 ? nothingNew() : git.sync(news, stateAfter);
   }
 
-  #newsOfPending(ref: PendingOrderRef, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
-    const { clock, warn } = this.#options;
-    const { orderId, symbol } = ref;
-    if (order !== undefined) {
-      this.#missing.delete(orderId);
-      return isWorking(order) ? undefined : this.#updateOf(ref, order);
-    }
-    const { since, looks } = this.#missing.get(orderId) ?? { since: clock.elapsed(), looks: 0 };
-    this.#missing.set(orderId, { since, looks: looks + 1 });
-    if (looks + 1 < missingLooks || clock.elapsed() - since < missingForMs) return undefined;
-    this.#missing.delete(orderId);
-    warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);
-    return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };
-  }
-
-  /** Each is asked for again once it has ended twice as long ago. */
-  #endedOrdersToAsk(): EndedOrder[] {
-    const { git, clock } = this.#options;
-    const ended = git.getEndedOrders().map((order) => ({ order, name: `${order.orderId} ${order.endedAt}`, age: ageOf(order, clock) }));
-    const lastLook = (name: string) => this.#endedLooks.get(name) ?? 0;
-    const due = ended.filter(({ name, age }) => age >= 2 * lastLook(name));
-    const [unpriced, others] = [true, false].map((isWanted) => due.filter(({ order }) => isUnpriced(order.result) === isWanted));
-    const asked = [...(unpriced ?? []), ...(others ?? []).slice(0, mostEndedLooks)];
-    this.#endedLooks = new Map([
-      ...ended.map(({ name }) => [name, lastLook(name)] as const),
-      ...asked.map(({ name, age }) => [name, age] as const),
-    ]);
-    return asked.map(({ order }) => order);
-  }
-
-  #newsOfEnded(ended: EndedOrder, order: OpenOrder): OrderStatusUpdate | undefined {
-    const { clock, identity, reader } = this.#options;
-    const { orderId, symbol, result, endedAt } = ended;
-    const previousStatus = result.status;
-    if (isWorking(order))
-      return ageOf(ended, clock) < listLagMs ? undefined : { orderId, symbol, previousStatus, currentStatus: 'submitted' };
-    const fill = endedFill(order);
-    const isMore = isUnpriced(result) || result.status === 'unknown' || Number(fill?.filledQty) > Number(result.filledQty ?? 0);
-    if (fill === undefined || !isMore) return undefined;
-    const booked = reader.wallet.bookedSince(Date.parse(endedAt), identity.stamp(order.contract), order.order);
-    return { ...this.#updateOf(ended, order), previousStatus, ...(booked.gt(0) && { bookedQty: booked.toFixed() }) };
-  }
-
   /** An order that the broker lists as open waits, whatever it has said before. */
   async #reopen(openOrders: OpenOrder[]): Promise<void> {
-    const { broker, git, clock } = this.#options;
+    const { broker, git } = this.#options;
     const updates: OrderStatusUpdate[] = [];
     for (const { orderId } of openOrders) {
       const ended = git.getEndedOrder(orderId);
-      if (ended === undefined || ageOf(ended, clock) < listLagMs) continue;
-      const order = await broker.getOrder(orderId, ended.localSymbol).catch(() => undefined); // asked again
-      const update = order && isWorking(order) && this.#newsOfEnded(ended, order);
+      const order = ended && (await broker.getOrder(orderId, ended.localSymbol).catch(() => undefined)); // asked again
+      const update = order && isWorking(order) && this.#news.ofEnded(ended, order);
       if (update) updates.push(update);
     }
     if (updates.length > 0) await this.#record(updates);
@@ -201,7 +144,7 @@ export class OrderSync {
     const openOrders = await this.#openOrders();
     if (openOrders === undefined) return pending.filter(({ orderId }) => this.#isPollDue(orderId));
     const listed = new Set(openOrders.map(({ orderId }) => orderId));
-    for (const orderId of listed) this.#missing.delete(orderId);
+    for (const orderId of listed) this.#news.markListed(orderId);
     return pending.filter(({ orderId }) => !listed.has(orderId));
   }
 
@@ -217,17 +160,6 @@ export class OrderSync {
     if (poll && now - poll.lastPolledAt < pollPause(now - poll.firstSeenAt)) return false;
     this.#polls.set(orderId, { firstSeenAt: poll?.firstSeenAt ?? now, lastPolledAt: now });
     return true;
-  }
-
-  #updateOf({ orderId, symbol }: PendingOrderRef, found: OpenOrder): OrderStatusUpdate {
-    const currentStatus = settledStatus[found.orderState.status] ?? 'rejected';
-    const fill = fillOf(found);
-    const missing = [!fill.filledQty && 'filledQuantity', !fill.filledPrice && 'avgFillPrice'].filter(Boolean);
-    if (currentStatus === 'filled' && missing.length > 0) {
-      const gap = `synced to filled but broker omitted ${missing.join(' and ')}`;
-      this.#options.warn(`order ${orderId} (${symbol}) ${gap} — cost basis for this fill may be incomplete`);
-    }
-    return { orderId, symbol, previousStatus: 'submitted', currentStatus, ...fill, ...sideOf(found) };
   }
 
   async #findUnanswered() {
@@ -275,7 +207,5 @@ export class OrderSync {
     return { observed: found.length + foreign.length };
   }
 }
-
-const ageOf = ({ endedAt }: EndedOrder, clock: Clock): number => (endedAt === '' ? Infinity : clock.now() - Date.parse(endedAt));
 
 const nothingNew = (): SyncResult => ({ hash: '', updatedCount: 0, updates: [] });

@@ -1,0 +1,105 @@
+// What a broker's answer about an order means for the ledger.
+import type { Clock } from '@corvask/base/clock.ts';
+import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import { isWorking } from '@corvask/uta-protocol/holding.ts';
+import type { OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
+import type { AccountReader } from './account-reader.ts';
+import type { ContractIdentity } from './contract-identity.ts';
+import { isUnpriced, type EndedOrder } from './git/order-index.ts';
+import type { TradingGit } from './git/trading-git.ts';
+import { endedFill, fillOf, sideOf } from './open-order.ts';
+
+export interface OrderNewsOptions {
+  git: Pick<TradingGit, 'getEndedOrders'>;
+  reader: Pick<AccountReader, 'wallet'>;
+  clock: Clock;
+  identity: ContractIdentity;
+  warn: (line: string) => void;
+}
+
+const minute = 60_000;
+
+/** A broker that lags, or comes back from maintenance, knows of no orders for a while. */
+const missingForMs = 5 * minute;
+const missingLooks = 3;
+/** For so long a list may still hold an order that has ended. */
+const listLagMs = minute;
+/** So many orders that have ended are asked for at once, beside those whose fill is missing. */
+const mostEndedLooks = 5;
+
+const settledStatus: Record<string, OrderStatusUpdate['currentStatus']> = { Filled: 'filled', Cancelled: 'cancelled' };
+
+/** Nothing is news that the ledger has already, or that doesn't last. */
+export class OrderNews {
+  readonly #options: OrderNewsOptions;
+  /** Orders that the broker neither lists nor knows by their id, although the ledger has them as waiting. */
+  readonly #missing = new Map<string, { since: number; looks: number }>();
+  /** How long orders had ended when they were last asked for. */
+  readonly #endedLooks = new Map<string, number>();
+
+  constructor(options: OrderNewsOptions) {
+    this.#options = options;
+  }
+
+  markListed(orderId: string): void {
+    this.#missing.delete(orderId);
+  }
+
+  /** Of an order that waits as far as the ledger knows. `order` is missing when the broker doesn't know it. */
+  ofPending(ref: PendingOrderRef, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
+    const { clock, warn } = this.#options;
+    const { orderId, symbol } = ref;
+    if (order !== undefined) {
+      this.#missing.delete(orderId);
+      return isWorking(order) ? undefined : this.#updateOf(ref, order);
+    }
+    const { since, looks } = this.#missing.get(orderId) ?? { since: clock.elapsed(), looks: 0 };
+    this.#missing.set(orderId, { since, looks: looks + 1 });
+    if (looks + 1 < missingLooks || clock.elapsed() - since < missingForMs) return undefined;
+    this.#missing.delete(orderId);
+    warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);
+    return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };
+  }
+
+  /** Those within a day that are due. Each is asked for again once it has ended twice as long ago. */
+  endedOrdersToAsk(): EndedOrder[] {
+    const { git, clock } = this.#options;
+    const ended = git.getEndedOrders();
+    const due = ended.filter((order) => ageOf(order, clock) >= 2 * (this.#endedLooks.get(nameOf(order)) ?? 0));
+    const others = due.filter(({ result }) => !isUnpriced(result)).slice(0, mostEndedLooks);
+    const asked = [...due.filter(({ result }) => isUnpriced(result)), ...others];
+    const names = new Set(ended.map(nameOf));
+    for (const name of this.#endedLooks.keys()) if (!names.has(name)) this.#endedLooks.delete(name);
+    for (const order of asked) this.#endedLooks.set(nameOf(order), ageOf(order, clock));
+    return asked;
+  }
+
+  /** Of one that has ended as far as the ledger knows. */
+  ofEnded(ended: EndedOrder, order: OpenOrder): OrderStatusUpdate | undefined {
+    const { clock, identity, reader } = this.#options;
+    const { orderId, symbol, result, endedAt } = ended;
+    const previousStatus = result.status;
+    if (isWorking(order))
+      return ageOf(ended, clock) < listLagMs ? undefined : { orderId, symbol, previousStatus, currentStatus: 'submitted' };
+    const fill = endedFill(order);
+    const isMore = isUnpriced(result) || result.status === 'unknown' || Number(fill?.filledQty) > Number(result.filledQty ?? 0);
+    if (fill === undefined || !isMore) return undefined;
+    const booked = reader.wallet.bookedSince(Date.parse(endedAt), identity.stamp(order.contract), order.order);
+    return { ...this.#updateOf(ended, order), previousStatus, ...(booked.gt(0) && { bookedQty: booked.toFixed() }) };
+  }
+
+  #updateOf({ orderId, symbol }: PendingOrderRef, found: OpenOrder): OrderStatusUpdate {
+    const currentStatus = settledStatus[found.orderState.status] ?? 'rejected';
+    const fill = fillOf(found);
+    const missing = [!fill.filledQty && 'filledQuantity', !fill.filledPrice && 'avgFillPrice'].filter(Boolean);
+    if (currentStatus === 'filled' && missing.length > 0) {
+      const gap = `synced to filled but broker omitted ${missing.join(' and ')}`;
+      this.#options.warn(`order ${orderId} (${symbol}) ${gap} — cost basis for this fill may be incomplete`);
+    }
+    return { orderId, symbol, previousStatus: 'submitted', currentStatus, ...fill, ...sideOf(found) };
+  }
+}
+
+/** An order can end several times. */
+const nameOf = ({ orderId, endedAt }: EndedOrder): string => `${orderId} ${endedAt}`;
+const ageOf = ({ endedAt }: EndedOrder, clock: Clock): number => (endedAt === '' ? Infinity : clock.now() - Date.parse(endedAt));
