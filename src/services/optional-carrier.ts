@@ -2,7 +2,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
+import { callLoopback, hasServiceDied, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
 import { forProject } from '@corvask/base/own-home.ts';
 
 export interface OptionalCarrierProbe<Health> {
@@ -10,7 +10,8 @@ export interface OptionalCarrierProbe<Health> {
   checkedAt: string;
   latencyMs: number;
   phase: 'disabled' | 'degraded' | 'healthy';
-  reason?: 'not_configured' | 'http_error' | 'invalid_response' | 'timeout' | 'unreachable';
+  /** A service that is "unreachable" may be about to start; one that has "stopped" has ended without having been asked to. */
+  reason?: 'not_configured' | 'http_error' | 'invalid_response' | 'timeout' | 'unreachable' | 'stopped';
   detail?: string;
   body?: Health;
 }
@@ -50,7 +51,7 @@ export async function probeOptionalCarrier<Health>(options: CarrierProbeOptions<
     answer = await callLoopback(baseUrl + healthPath, { headers: forProject(project), signal });
   } catch (error) {
     if (signal.aborted) return degraded('timeout', `Health probe timed out after ${timeoutMs}ms.`);
-    return degraded('unreachable', errorMessage(error));
+    return degraded(hasServiceDied(error) ? 'stopped' : 'unreachable', errorMessage(error));
   }
   if (answer.status < 200 || answer.status > 299) return degraded('http_error', `Health endpoint returned HTTP ${answer.status}.`);
   if (!isRecord(answer.body) || answer.body['project'] !== project) return degraded('invalid_response', 'Another program answers there.');

@@ -43,6 +43,9 @@ export class StartingError extends Error {
 export const tradingIsStarting = () =>
   new StartingError('Trading is starting.', 'If it stays so, save the trading settings: that starts it anew.');
 
+export const tradingHasStopped = () =>
+  new Error('Trading has stopped. It is started again by itself, after 5 minutes at most. Save the trading settings to start it at once.');
+
 /** How far the server's clock is ahead of this device's. */
 let clockAhead = 0;
 
@@ -73,7 +76,8 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   // Behind a relay: another system has taken the place of the one that was asked.
   if (response.status === 409 && (answer as { error?: string }).error === 'Relay target changed during request.') location.reload();
   if (response.status === 401) void queries.invalidateQueries({ queryKey: ['login'] });
-  if (method === 'GET' && (answer as { error?: string } | null)?.error === TRADING_AWAY) throw tradingIsStarting();
+  const { error, reason } = (answer ?? {}) as { error?: string; reason?: string };
+  if (method === 'GET' && error === TRADING_AWAY) throw reason === 'stopped' ? tradingHasStopped() : tradingIsStarting();
   if (!response.ok) throw new ApiError(response.status, answer as Record<string, unknown>);
   return answer;
 }

@@ -9,7 +9,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { SimulatorState } from '../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
 import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
-import { every, get, queries, SOON, tradingIsStarting } from './api.ts';
+import { every, get, queries, SOON, tradingHasStopped, tradingIsStarting } from './api.ts';
 import { confirmed } from './dialog.tsx';
 import { quotedText } from './format.ts';
 import type { FormSchema } from './schema-fields.tsx';
@@ -57,6 +57,7 @@ async function readAccounts(): Promise<Account[]> {
   const { reason } = await get<{ reason?: string }>('/trading/status');
   if (reason === 'lite_mode') return [];
   if (reason === 'unreachable') throw tradingIsStarting();
+  if (reason === 'stopped') throw tradingHasStopped();
   return (await get<{ utas: Account[] }>('/trading/uta')).utas;
 }
 

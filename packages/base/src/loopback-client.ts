@@ -26,9 +26,18 @@ export async function releaseHeldPort(port: number, project: string): Promise<vo
   await callLoopback(url, { method: 'POST', headers: forProject(project), signal: AbortSignal.timeout(2000) }).catch(() => undefined);
 }
 
+/** What the header says: the service is off, about to come, or has ended without having been asked to. */
+export type HeldPortState = 'off' | 'starting' | 'died';
+
 /** Whether a call has failed since its service is down and is not being started. */
-export const isServiceDown = (error: unknown): boolean =>
-  error instanceof Error && (('isDown' in error && error.isDown === true) || isServiceDown(error.cause));
+export const isServiceDown = (error: unknown): boolean => ['off', 'died'].includes(heldPortState(error) ?? '');
+
+export const hasServiceDied = (error: unknown): boolean => heldPortState(error) === 'died';
+
+function heldPortState(error: unknown): HeldPortState | undefined {
+  if (!(error instanceof Error)) return undefined;
+  return 'heldPort' in error ? (error.heldPort as HeldPortState) : heldPortState(error.cause);
+}
 
 export interface LoopbackRequest {
   method?: string;
@@ -63,8 +72,8 @@ export function requestLoopback(url: string | URL, options: LoopbackRequest = {}
         return;
       }
       answer.destroy();
-      const isDown = answer.headers[SERVICE_DOWN_HEADER] === '1';
-      reject(Object.assign(new Error(`connect ECONNREFUSED ${new URL(url).host}`), { code: 'ECONNREFUSED', isDown }));
+      const heldPort = answer.headers[SERVICE_DOWN_HEADER];
+      reject(Object.assign(new Error(`connect ECONNREFUSED ${new URL(url).host}`), { code: 'ECONNREFUSED', heldPort }));
     });
     if (body instanceof Readable) pipeline(body, outgoing).catch(reject);
     else outgoing.end(body);

@@ -1,5 +1,5 @@
 import { createServer } from 'node:http';
-import { SERVICE_DOWN_HEADER, RELEASE_PORT_PATH } from '@corvask/base/loopback-client.ts';
+import { SERVICE_DOWN_HEADER, RELEASE_PORT_PATH, type HeldPortState } from '@corvask/base/loopback-client.ts';
 import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/own-home.ts';
 
 /**
@@ -7,8 +7,8 @@ import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/own-home.ts';
  * down. A port that another program has already stays with it.
  */
 export class HeldPort {
-  /** Callers learn whether the service is about to come. */
-  isStarting = false;
+  /** Callers learn it. */
+  state: HeldPortState = 'off';
   readonly #server;
   #isHeld = true;
 
@@ -18,7 +18,7 @@ export class HeldPort {
       if (request.url === RELEASE_PORT_PATH && !isForOtherProject(request.headers[PROJECT_HEADER], project)) {
         this.release();
         response.writeHead(204, { connection: 'close' }).end();
-      } else response.writeHead(503, { [SERVICE_DOWN_HEADER]: this.isStarting ? 'yet' : '1', connection: 'close' }).end();
+      } else response.writeHead(503, { [SERVICE_DOWN_HEADER]: this.state, connection: 'close' }).end();
     })
       .on('error', () => (this.#isHeld = false))
       .listen(port, '127.0.0.1')

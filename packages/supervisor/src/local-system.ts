@@ -1,6 +1,7 @@
 // Runs one data home on this machine: for `npm start` with a browser, and for the desktop shell with its window.
 import type { ChildProcess } from 'node:child_process';
 import { rm } from 'node:fs/promises';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { errorDetails } from '@corvask/base/error-code.ts';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { endAgentsOf } from '@corvask/base/started-for-home.ts';
@@ -160,6 +161,7 @@ export function localSystem(options: LocalSystemOptions) {
       connectorUrl: ports.connectorUrl,
       lastLines,
       log: note,
+      tellOwner: (text) => void ownerNotices(home).tell(text),
       onRuntimeExit: () => void reportRuntimeExit(state === 'running'),
     });
     servers = started;

@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
-import { callLoopback, isServiceDown } from '@corvask/base/loopback-client.ts';
+import { callLoopback, hasServiceDied, isServiceDown } from '@corvask/base/loopback-client.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { isPortFree, probeFreePort } from './probe-port.ts';
@@ -25,6 +26,7 @@ async function servers(program = healthy) {
     pids.push(child.pid ?? 0);
     return child;
   };
+  const clock = manualClock();
   const url = `http://127.0.0.1:${port}`;
   const processes = new ServerProcesses({
     spawn: { uta: start, connector: start, nerith: start },
@@ -33,8 +35,9 @@ async function servers(program = healthy) {
     connectorUrl: url,
     log: (line) => lines.push(line),
     onRuntimeExit,
+    clock,
   });
-  return { processes, lines, pids, onRuntimeExit, url, [Symbol.asyncDispose]: () => processes.stopAll() };
+  return { processes, clock, lines, pids, onRuntimeExit, url, [Symbol.asyncDispose]: () => processes.stopAll() };
 }
 
 test('flags bring the account service in line with the newest mode, one restart at a time', async () => {
@@ -116,16 +119,31 @@ test('a runtime that answers nobody is told of, and told of again when it does',
   expect([lines.length, processes.states().nerith]).toEqual([2, 'ready']);
 });
 
-test('a service that ends while it starts again is not left without advice', async () => {
+test('a service that has died is started again as the owner wants it, also when it dies while it starts', async () => {
   await using it = await servers('process.exit(1)');
+  const ask = () => callLoopback(it.url).catch((error: unknown) => [isServiceDown(error), hasServiceDied(error)]);
+  const [uta, connector] = [vi.fn<() => void>(), vi.fn<() => void>()];
+  it.processes.reviveWith({ uta, connector });
   await it.processes.reconcileUTA('pro');
-  await it.processes.reconcileConnector(true);
-  expect(it.lines.slice(1)).toEqual([
-    '[guardian] UTA did not become ready',
-    '[guardian] Save the trading settings, or start Brivora again, to bring trading back.',
-    '[guardian] Connector did not become ready',
-    '[guardian] Press Reconnect in the settings of a connector, or start Brivora again, to bring the chats back.',
-  ]);
+  expect(await ask()).toEqual([true, true]);
+  it.processes.start('connector');
+  await eventually(() => expect(it.clock.waiting()).toHaveLength(2));
+  await it.clock.advance(5000);
+  expect([uta.mock.calls.length, connector.mock.calls.length]).toEqual([1, 1]);
+  await it.processes.reconcileUTA('pro');
+  await eventually(() => expect(it.clock.waiting()).toEqual([10_000]));
+  await it.processes.reconcileUTA('lite');
+  expect([it.clock.waiting(), await ask()]).toEqual([[], [true, false]]);
+});
+
+test('a service that was ended cleanly stays away', async () => {
+  await using it = await servers("process.on('SIGTERM', () => process.exit(0)); setInterval(() => {}, 1000); console.log(1)");
+  const child = it.processes.start('uta');
+  await delay(300);
+  child.kill('SIGTERM');
+  await eventually(() => expect(it.processes.isRunning('uta')).toBe(false));
+  await delay(20);
+  expect(it.clock.waiting()).toEqual([]);
 });
 
 test('a stop during a restart starts nothing more', async () => {

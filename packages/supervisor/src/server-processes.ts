@@ -4,7 +4,8 @@ import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
+import type { Clock } from '@corvask/base/clock.ts';
+import { callLoopback, type HeldPortState, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
 import { forProject } from '@corvask/base/own-home.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { CONNECTOR_HEALTH_PATH, CONNECTOR_SWITCH_FILE } from '@corvask/connector-protocol/connector-service.ts';
@@ -12,6 +13,7 @@ import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
 import type { ServerName } from './server-environment.ts';
 import { childIsRunning, stopChild } from './child-shutdown.ts';
 import { HeldPort } from './hold-port.ts';
+import { ServiceRevival } from './service-revival.ts';
 
 /** Shows whether the runtime serves its web API. Without the last part it would first ask the release feed, over the network. */
 export const READINESS_PATH = '/api/version?currentOnly=1';
@@ -22,11 +24,11 @@ const WATCH_EVERY_MS = 2000;
 const SILENCE_MS = 10_000;
 const silenceAdvice =
   'Nerith runs, but has answered nobody for a while. When it answers again, its log names what has held it. `brivora server stop` ends it, or Ctrl-C in its terminal; agents stop then, and commits that wait for you are dropped.';
-/** A service that has ended stays away until the owner does something. */
 const restartAdvice = {
-  uta: '[guardian] Save the trading settings, or start Brivora again, to bring trading back.',
-  connector: '[guardian] Press Reconnect in the settings of a connector, or start Brivora again, to bring the chats back.',
+  uta: '[guardian] Save the trading settings to bring trading back at once.',
+  connector: '[guardian] Press Reconnect in the settings of a connector to bring the chats back at once.',
 };
+const titles = { uta: 'The trading service', connector: 'The chat service' };
 
 export interface ServerProcessesOptions {
   spawn: Record<ServerName, () => ChildProcess>;
@@ -37,6 +39,9 @@ export interface ServerProcessesOptions {
   log?: (line: string) => void;
   /** Called once when the runtime ends without having been asked to. */
   onRuntimeExit: (message: string) => void;
+  /** Shows a notice on the owner's page. */
+  tellOwner?: (text: string) => void;
+  clock?: Clock;
   /** What a child said last, quoted when it ends unexpectedly. */
   lastLines?: (name: ServerName) => readonly string[];
 }
@@ -45,11 +50,15 @@ export class ServerProcesses {
   readonly #options: ServerProcessesOptions;
   readonly #log: (line: string) => void;
   readonly #children: Partial<Record<ServerName, ChildProcess>> = {};
+  readonly #askedToEnd = new WeakSet<ChildProcess>();
   readonly #restarting = { uta: false, connector: false };
   /** The newest pass that waits for a running one. */
   readonly #pending: { uta?: () => Promise<void>; connector?: () => Promise<void> } = {};
   /** The ports of services that are down, kept so that the service of another home can't answer there. */
   readonly #heldPorts: Partial<Record<ServerName, HeldPort>> = {};
+  readonly #revivals: Record<'uta' | 'connector', ServiceRevival>;
+  /** Bring a service in line with what the owner wants now. */
+  #reconcilers: Record<'uta' | 'connector', () => void> = { uta: () => undefined, connector: () => undefined };
   /** The runtime runs, but has answered no request for a while. */
   #isSilent = false;
   /** The runtime has crashed or was killed, and its agents may still be at work. */
@@ -60,6 +69,21 @@ export class ServerProcesses {
   constructor(options: ServerProcessesOptions) {
     this.#options = options;
     this.#log = options.log ?? console.log;
+    const { tellOwner = () => undefined, clock } = options;
+    const revival = (name: 'uta' | 'connector') =>
+      new ServiceRevival({
+        title: titles[name],
+        start: () => this.#reconcilers[name](),
+        log: this.#log,
+        tellOwner,
+        ...(clock && { clock }),
+      });
+    this.#revivals = { uta: revival('uta'), connector: revival('connector') };
+  }
+
+  /** From now on, services that die are started again by these, which ask what the owner wants. */
+  reviveWith(reconcilers: Record<'uta' | 'connector', () => void>): void {
+    this.#reconcilers = reconcilers;
   }
 
   isRunning(name: ServerName): boolean {
@@ -102,18 +126,20 @@ export class ServerProcesses {
   }
 
   start(name: ServerName): ChildProcess {
-    this.#holdPort(name, { isStarting: true }); // it asks for the port when it is ready to listen
+    if (name !== 'nerith') this.#revivals[name].onStart();
+    this.#holdPort(name, 'starting'); // it asks for the port when it is ready to listen
     const child = this.#options.spawn[name]();
     this.#children[name] = child;
-    child.once('exit', (code, signal) => this.#exited(name, code, signal));
+    child.once('exit', (code, signal) => this.#exited(name, child, { code, signal }));
     child.once('error', (error) => this.#log(`[guardian] ${name} could not be started: ${error.message}`));
     return child;
   }
 
-  #exited(name: ServerName, code: number | null, signal: string | null): void {
-    if (!this.isRunning(name)) this.#holdPort(name);
+  #exited(name: ServerName, child: ChildProcess, { code, signal }: { code: number | null; signal: string | null }): void {
+    const isExpected = this.#stopping || this.#askedToEnd.has(child);
+    if (!this.isRunning(name)) this.#holdPort(name, isExpected ? 'off' : 'died');
     if (name === 'nerith') this.hasLeftAgents = code !== 0;
-    if (this.#stopping || (name !== 'nerith' && this.#restarting[name])) return;
+    if (isExpected) return;
     const title = { uta: 'UTA', connector: 'Connector', nerith: 'Nerith' }[name];
     const effect = {
       uta: ' — trading offline, app stays up',
@@ -124,8 +150,12 @@ export class ServerProcesses {
     this.#log(`[guardian] ${message}${effect}`);
     const last = this.#options.lastLines?.(name) ?? [];
     if (last.length > 0) this.#log(['[guardian] its last lines were:', ...last].join('\n  '));
-    if (name === 'nerith') this.#options.onRuntimeExit(message);
-    else this.#log(restartAdvice[name]);
+    if (name === 'nerith') {
+      this.#options.onRuntimeExit(message);
+      return;
+    }
+    if (code !== 0) this.#revivals[name].onDeath(); // one that ends cleanly was told to, as by the owner's own hand
+    this.#log(restartAdvice[name]);
   }
 
   /** Both bring a service in line with what the owner wants. One pass at a time; the newest wish wins. */
@@ -154,7 +184,8 @@ export class ServerProcesses {
     }
     await this.#stop('uta');
     if (mode === 'lite') {
-      this.#holdPort('uta');
+      this.#holdPort('uta', 'off');
+      this.#revivals.uta.stop();
       return;
     }
     if (this.#stopping) return;
@@ -162,16 +193,15 @@ export class ServerProcesses {
     const ready = await this.waitForUTA();
     if (this.#stopping) return;
     this.#log(ready ? '[guardian] UTA online' : '[guardian] UTA did not become ready');
-    if (!this.isRunning('uta')) this.#log(restartAdvice.uta);
   }
 
   /** The runtime goes on calling the address of a service that is down: no other program may answer there. */
-  #holdPort(name: ServerName, { isStarting = false } = {}): void {
+  #holdPort(name: ServerName, state: HeldPortState): void {
     if (this.#stopping || name === 'nerith') return;
     const url = name === 'uta' ? this.#options.utaUrl : this.#options.connectorUrl;
     let port = this.#heldPorts[name];
     if (!port?.isHeld) port = this.#heldPorts[name] = new HeldPort(Number(new URL(url).port), this.#options.project);
-    port.isStarting = isStarting;
+    port.state = state;
   }
 
   async #connectorPass(enabled: boolean): Promise<void> {
@@ -179,18 +209,23 @@ export class ServerProcesses {
       this.#log(`[guardian] Connector ${enabled ? 'configuration changed — restarting' : 'disabled — stopping'} service`);
       await this.#stop('connector');
     }
-    if (!enabled) this.#holdPort('connector');
+    if (!enabled) {
+      this.#holdPort('connector', 'off');
+      this.#revivals.connector.stop();
+    }
     if (!enabled || this.#stopping) return;
     this.start('connector');
     const ready = await this.waitForConnector();
     if (this.#stopping) return;
     this.#log(ready ? '[guardian] Connector online' : '[guardian] Connector did not become ready');
-    if (!this.isRunning('connector')) this.#log(restartAdvice.connector);
   }
 
   async #stop(name: 'uta' | 'connector'): Promise<void> {
     const child = this.#children[name];
-    if (child !== undefined) await stopChild(child, { graceMs: UTA_RESTART_GRACE_MS });
+    if (child !== undefined) {
+      this.#askedToEnd.add(child);
+      await stopChild(child, { graceMs: UTA_RESTART_GRACE_MS });
+    }
     if (this.#children[name] === child) delete this.#children[name];
   }
 
@@ -227,7 +262,10 @@ export class ServerProcesses {
       const answer = await callLoopback(url, { headers: forProject(this.#options.project), signal: AbortSignal.timeout(1000) }).catch(
         () => undefined,
       );
-      if (answer !== undefined && ready(answer)) return true;
+      if (answer !== undefined && ready(answer)) {
+        if (name !== 'nerith') this.#revivals[name].onReady();
+        return true;
+      }
       const startupStep = answer && startupStepIn(answer);
       if (startupStep !== undefined) deadline = performance.now() + timeoutMs;
       if (startupStep && startupStep !== loggedStep) this.#log(`[guardian] ${startupStep}`);
@@ -240,6 +278,7 @@ export class ServerProcesses {
   /** Ends every child at the same time and comes back when all are gone. */
   async stopAll(): Promise<void> {
     this.#stopping = true;
+    for (const revival of Object.values(this.#revivals)) revival.stop();
     for (const port of Object.values(this.#heldPorts)) if (port.isHeld) port.release();
     const running = Object.values(this.#children).filter(childIsRunning);
     if (running.length === 0) return;

@@ -10,6 +10,19 @@ export function startServers(
   servers: ServerProcesses,
   { home, env, mode, signal }: { home: string; env: NodeJS.ProcessEnv; mode: TradingMode; signal: AbortSignal },
 ): void {
+  const reconcilers = {
+    uta: () => {
+      resolveGuardianTradingMode(env, home)
+        .then(({ mode: wanted }) => servers.reconcileUTA(wanted))
+        .catch((error: unknown) => console.error('[guardian] UTA mode reconcile failed:', error));
+    },
+    connector: () => {
+      servers
+        .reconcileConnector(readConnectorServiceEnabled(home))
+        .catch((error: unknown) => console.error('[guardian] Connector reconcile failed:', error));
+    },
+  };
+  servers.reviveWith(reconcilers);
   if (mode === 'lite') {
     void servers.reconcileUTA('lite');
   } else {
@@ -19,22 +32,7 @@ export function startServers(
   if (readConnectorServiceEnabled(home)) servers.start('connector');
   else void servers.reconcileConnector(false);
   // Before the runtime: what it asks for right after its start counts as well.
-  watchRestartFlags(
-    home,
-    {
-      uta: () => {
-        resolveGuardianTradingMode(env, home)
-          .then(({ mode: wanted }) => servers.reconcileUTA(wanted))
-          .catch((error: unknown) => console.error('[guardian] UTA mode reconcile failed:', error));
-      },
-      connector: () => {
-        servers
-          .reconcileConnector(readConnectorServiceEnabled(home))
-          .catch((error: unknown) => console.error('[guardian] Connector reconcile failed:', error));
-      },
-    },
-    signal,
-  );
+  watchRestartFlags(home, reconcilers, signal);
   servers.start('nerith');
 }
 

@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { connectionHeaders } from '@corvask/base/forward-request.ts';
-import { requestLoopback } from '@corvask/base/loopback-client.ts';
+import { hasServiceDied, requestLoopback } from '@corvask/base/loopback-client.ts';
 import { forProject } from '@corvask/base/own-home.ts';
 import { holdingFrom, isVenueWrite, VALID_UNTIL_HEADER } from '@corvask/uta-protocol/venue-writes.ts';
 import { Hono, type Context } from 'hono';
@@ -81,7 +81,9 @@ async function forward(c: Context, project: string, target: string, atVenue: boo
     return new Response(empty ? null : Readable.toWeb(answer), { status, statusText, headers: answerHeaders });
   } catch (error) {
     const detail = errorMessage(late.signal.aborted ? late.signal.reason : error);
-    if (timeoutMs !== undefined || !mayHaveArrived(error)) throw new HttpError(502, 'UTA unavailable', { detail, hint: notReachable });
+    if (timeoutMs !== undefined || !mayHaveArrived(error)) {
+      throw new HttpError(502, 'UTA unavailable', { detail, hint: notReachable, ...(hasServiceDied(error) && { reason: 'stopped' }) });
+    }
     throw new HttpError(502, outcomeUnknown, { detail, hint: 'The trading service stopped answering while it was at work.' });
   } finally {
     clearTimeout(timer);

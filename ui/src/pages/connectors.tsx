@@ -43,7 +43,13 @@ export function Connectors() {
             {config.serviceEnabled && health.reason === 'unreachable' && (
               <p role="status">The connector service is starting. If it stays so, press Reconnect at a connector.</p>
             )}
-            {config.serviceEnabled && health.reason !== 'unreachable' && health.lastError !== undefined && (
+            {config.serviceEnabled && health.reason === 'stopped' && (
+              <p role="alert">
+                The connector service has stopped. It is started again by itself, after 5 minutes at most. Press Reconnect at a connector to
+                start it at once.
+              </p>
+            )}
+            {config.serviceEnabled && !['unreachable', 'stopped'].includes(health.reason ?? '') && health.lastError !== undefined && (
               <p role="alert">
                 {health.reason !== undefined && 'The connector service does not answer. If it stays so, press Reconnect at a connector. '}
                 {health.lastError}

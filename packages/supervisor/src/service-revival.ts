@@ -1,0 +1,73 @@
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+
+const FIRST_PAUSE_MS = 5000;
+const LONGEST_PAUSE_MS = 5 * 60_000;
+/** A service that ran as long was well. */
+const STEADY_MS = 5 * 60_000;
+
+export interface ServiceRevivalOptions {
+  /** As the owner knows the service. */
+  title: string;
+  /** Brings the service in line with what the owner wants now. */
+  start: () => void;
+  log: (line: string) => void;
+  tellOwner: (text: string) => void;
+  clock?: Clock;
+}
+
+/** Starts a service again that has died, after a pause that doubles while it keeps dying. */
+export class ServiceRevival {
+  readonly #options: ServiceRevivalOptions;
+  readonly #clock: Clock;
+  #pauseMs = FIRST_PAUSE_MS;
+  #startedAt = -Infinity;
+  /** The time of day at which the service died, until it is back. */
+  #diedAt: number | undefined;
+  #hasToldFailure = false;
+  #cancel: () => void = () => undefined;
+
+  constructor(options: ServiceRevivalOptions) {
+    this.#options = options;
+    this.#clock = options.clock ?? systemClock;
+  }
+
+  /** Every start counts, also one that the owner asks for: it takes the place of the one that waits. */
+  onStart(): void {
+    this.#cancel();
+    this.#startedAt = this.#clock.elapsed();
+  }
+
+  onDeath(): void {
+    const { title, start, log, tellOwner } = this.#options;
+    this.#cancel();
+    if (this.#diedAt !== undefined && !this.#hasToldFailure) {
+      this.#hasToldFailure = true;
+      tellOwner(
+        `${title} ended unexpectedly on ${timeOf(this.#diedAt)}, and ended again when it was started anew. Brivora goes on trying.`,
+      );
+    }
+    this.#diedAt ??= this.#clock.now();
+    if (this.#clock.elapsed() - this.#startedAt >= STEADY_MS) this.#pauseMs = FIRST_PAUSE_MS;
+    log(`[guardian] ${title} is started again in ${this.#pauseMs / 1000} s`);
+    this.#cancel = this.#clock.after(this.#pauseMs, start);
+    this.#pauseMs = Math.min(this.#pauseMs * 2, LONGEST_PAUSE_MS);
+  }
+
+  /** The service answers. */
+  onReady(): void {
+    if (this.#diedAt !== undefined) {
+      this.#options.tellOwner(`${this.#options.title} ended unexpectedly on ${timeOf(this.#diedAt)}, and was started again.`);
+    }
+    this.#diedAt = undefined;
+    this.#hasToldFailure = false;
+  }
+
+  /** The owner has switched the service off, or all of it ends. */
+  stop(): void {
+    this.#cancel();
+    this.#diedAt = undefined;
+    this.#hasToldFailure = false;
+  }
+}
+
+const timeOf = (at: number): string => new Date(at).toLocaleString('en-GB', { dateStyle: 'long', timeStyle: 'short' });
