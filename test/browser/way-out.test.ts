@@ -1,0 +1,70 @@
+// The owner at the worst moment: an agent commits without pause, the account can't be read, the broker takes its time.
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, vi } from 'vitest';
+import { writeUTAsConfig } from '#src/core/accounts.ts';
+import { installFileVenue } from '../file-venue/file-venue.ts';
+import { browserTest, openInterface, pictured } from './owner-browser.ts';
+
+browserTest('the owner sells all past an agent that commits without pause, and no click sends twice', async () => {
+  await using home = await tempHome();
+  const venue = await installFileVenue(home.root);
+  await writeUTAsConfig(() => [venue.account('paper')], home.root);
+  await using owner = await openInterface({ home: home.root });
+  const { system } = owner;
+  const wallet = '/api/trading/uta/paper/wallet';
+  const own = { nerithId: 'paper|BTC', message: 'Own', action: 'BUY', orderType: 'MKT' };
+  await vi.waitFor(async () => expect((await system.get('/api/trading/uta/paper/account')).status).toBe(200), 30_000);
+  await system.post(`${wallet}/place-order`, { ...own, totalQuantity: '2' });
+  await system.post(`${wallet}/place-order`, { ...own, action: 'SELL', orderType: 'LMT', totalQuantity: '2', lmtPrice: '150', tif: 'GTC' });
+
+  const page = await owner.open('/portfolio/paper');
+  await page.getByRole('button', { name: 'Sell all' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('This would go on without the position').waitFor();
+
+  await system.post(`${wallet}/stage-place-order`, { ...own, totalQuantity: '900' });
+  const commits: Promise<unknown>[] = [];
+  const agent = setInterval(() => void commits.push(system.post(`${wallet}/commit`, { message: 'Again' })), 200);
+  venue.fail({ method: 'getAccount', act: 'timeout', lasting: true });
+  venue.fail({ method: 'closePosition', act: 'hang' });
+  const orders = await owner.open('/orders');
+  await dialog.getByRole('button', { name: 'Sell with real money' }).click();
+  await dialog.getByText('On its way to the broker').waitFor();
+  await orders.getByText('Your own order is on its way to the broker').waitFor();
+  await pictured(orders, 'order-on-its-way');
+  expect(await dialog.getByRole('button').count()).toBe(0);
+  venue.heal();
+  venue.fail({ method: 'getAccount', act: 'timeout', lasting: true });
+  await dialog.getByText('Sold 2 BTC at 100.00').waitFor();
+  await dialog.getByText('Cancelled', { exact: true }).waitFor();
+  await pictured(page, 'way-out');
+  expect(venue.book().positions).toEqual({});
+  clearInterval(agent);
+  await Promise.all(commits);
+  venue.heal();
+  await dialog.getByRole('button', { name: 'Done' }).click();
+
+  // His own new order waits for his word on the agent's.
+  await vi.waitFor(async () => expect((await system.get('/api/trading/uta/paper/account')).status).toBe(200), 60_000);
+  await page.getByText('Place an order').click();
+  await page.getByLabel('What to trade').fill('BTC');
+  await page.getByRole('button', { name: 'Search' }).click();
+  await page.getByRole('button', { name: /^BTC/ }).click();
+  await page.getByLabel('Quantity').fill('3');
+  await page.getByRole('button', { name: 'Check the order' }).click();
+  await dialog.getByRole('link', { name: 'Buy 900 BTC' }).waitFor();
+  expect(await dialog.getByRole('button', { name: 'Buy with real money' }).isDisabled()).toBe(true);
+  const { pendingHash, staged } = (await system.get(`${wallet}/status`)).body as { pendingHash: string; staged: object[] };
+  expect(staged).toHaveLength(1);
+  expect(await system.post(`${wallet}/reject`, { expectedPendingHash: pendingHash })).toMatchObject({ status: 200 });
+
+  // The order arrives and its answer doesn't: he reads what became of it, and clicking again would send nothing.
+  await page.route('**/wallet/place-order', async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await dialog.getByRole('button', { name: 'Buy with real money' }).click();
+  await dialog.getByText('Bought 3 BTC at 100.00').waitFor();
+  expect(venue.book().positions).toMatchObject({ BTC: { quantity: '3' } });
+  expect(owner.problems).toEqual([]);
+});

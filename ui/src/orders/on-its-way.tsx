@@ -1,0 +1,42 @@
+import { sentenceOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
+import { wordFormats } from '../format.ts';
+import { Icon } from '../icon.tsx';
+import type { Account } from '../trading-queries.ts';
+import { MoneyCard, onItsWay } from './money-card.tsx';
+import { useOrderOf, type ShownOperation } from './situation.ts';
+
+interface OnItsWayProps {
+  account: Account;
+  hash: string;
+  title: string;
+  operations: readonly ShownOperation[];
+}
+
+/** A commit that the broker is about to answer: there is nothing to decide about. */
+export function OnItsWay({ account, hash, title, operations }: OnItsWayProps) {
+  const orderOf = useOrderOf(account.id, operations);
+  const id = `sending-${hash}`;
+  return (
+    <MoneyCard account={account} labelledBy={id} note={onItsWay} isOutcome>
+      <div role="status">
+        <div class="outcome">
+          <span class="data">
+            <Icon name="waits" />
+          </span>
+          <div>
+            <h2 id={id}>{title}</h2>
+            {operations.map((operation, index) => {
+              const named = orderOf(operation);
+              const order = named && { contract: named.contract, order: named.order }; // its state changes at this moment
+              return (
+                <p key={index} class="quiet">
+                  {sentenceOf(wordsOf(operation, { order, formats: wordFormats(), isPaper: account.simulated }))}.
+                </p>
+              );
+            })}
+          </div>
+        </div>
+      </div>
+    </MoneyCard>
+  );
+}
