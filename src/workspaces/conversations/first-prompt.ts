@@ -3,7 +3,7 @@ import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { ProgramFit } from '../launch/program-fit.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
-import { isFinished, type SessionExecutionRecord } from '../sessions/execution.ts';
+import { isFinished, PROMPT_SHOWN, REFUSED_TO_START, type SessionExecutionRecord } from '../sessions/execution.ts';
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 
 export interface FirstPromptOptions {
@@ -14,7 +14,7 @@ export interface FirstPromptOptions {
   programFit: Pick<ProgramFit, 'adviceOn'>;
 }
 
-/** An agent that is stopped so soon after its start has not read its prompt. */
+/** An agent that is stopped so soon after its start has not read its prompt, unless it shows it. */
 const FIRST_MOMENTS_MS = 1000;
 
 /** "not known": the agent may have had the prompt, and has no record of it. Then only its owner can tell. */
@@ -34,11 +34,12 @@ export function createFirstPrompts(options: FirstPromptOptions) {
 
   /** Whether the agent may have read its prompt in an execution that is over. */
   async function mayHaveRead(execution: SessionExecutionRecord): Promise<boolean> {
-    const { workspaceId, agent, startedAt, finishedAt = 0, events } = execution;
+    const { workspaceId, agent, activity, startedAt, finishedAt = 0, events } = execution;
     if (startedAt === undefined) return execution.reason === 'orphaned-owner'; // all else that wasn't started has no process
+    if (activity === REFUSED_TO_START) return false;
     const stoppedAt = events.find(({ phase }) => phase === 'stopping')?.at ?? finishedAt;
     const ran = stoppedAt - startedAt;
-    if (ran >= 0 && ran < FIRST_MOMENTS_MS) return false;
+    if (ran >= 0 && ran < FIRST_MOMENTS_MS && activity !== PROMPT_SHOWN) return false;
     const directory = resolveRuntimeWorkspace(workspaceId)?.dir;
     const asksFirst =
       directory !== undefined &&

@@ -70,6 +70,9 @@ const loginErrors = /\b(?:unauthori[sz]ed|forbidden|401|403|oauth|log in|login|s
 const providerErrors =
   /api[_ -]?key|base[_ -]?url|(?:missing|no) (?:key|provider)|(?:provider|model) (?:is )?required|missing model|no model configured/;
 
+/** Whether a program's words are about its login or its key. */
+export const isAboutAccess = (words: string): boolean => loginErrors.test(words.toLowerCase()) || providerErrors.test(words.toLowerCase());
+
 function failureOf(run: TrialRun): ReadinessFailure {
   if (run.killed) return 'timeout';
   // The words of a program that doesn't load, or that tells its options, are not about its login.

@@ -18,12 +18,13 @@ import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
-import { executionConfiguration, type ExecutionOrigin, type SessionExecutionRequest } from '../sessions/execution.ts';
+import { executionConfiguration, withAdvice, type ExecutionOrigin, type SessionExecutionRequest } from '../sessions/execution.ts';
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import { rememberWorkspaceRuntimeBinding } from '../sessions/runtime-settings.ts';
 import type { HeadlessSession, HeadlessSessions } from './headless-session.ts';
 import type { AgentLaunch } from './launch.ts';
 import type { ResumeClaims } from './resume-claims.ts';
+import { misfitKind } from './version-advice.ts';
 import { workspaceRuntime } from './workspace-runtime.ts';
 
 export interface HeadlessRunsOptions {
@@ -263,9 +264,10 @@ export function composeHeadlessCommandOf(adapter: CliAdapter): NonNullable<CliAd
 
 /** What the execution journal records of a run's end. */
 export function headlessOutcome(result: HeadlessTaskResult, late = 'timeout'): ExecutionOutcome {
-  const { interruptionReason, killed, exitCode, launchErrorCode, error } = result;
+  const { interruptionReason, killed, exitCode, launchErrorCode, error, misfit } = result;
   return {
-    reason: interruptionReason ?? (killed ? late : `child-exit:${exitCode}`),
+    reason: withAdvice(interruptionReason ?? (killed ? late : `child-exit:${exitCode}`), misfit?.advice),
+    misfit: misfitKind(misfit),
     interrupted: interruptionReason !== undefined,
     failed: headlessTaskStatus(result) !== 'done',
     ...(launchErrorCode && { cause: new AgentLaunchError(launchErrorCode, error ?? '') }),

@@ -64,6 +64,7 @@ async function rested() {
     ...needs,
     home: home.root,
     executions,
+    programFit: service.programFit,
     pool,
     webHost,
     resumeRegistry,

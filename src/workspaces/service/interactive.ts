@@ -12,6 +12,7 @@ import {
   type ResolvedSessionRuntime,
   type SessionRuntimeSelection,
 } from '../launch/session-runtime-binding.ts';
+import type { ProgramFit } from '../launch/program-fit.ts';
 import { redactLaunchCommand } from '../launch/shown-command.ts';
 import type { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
@@ -32,6 +33,7 @@ import type { AgentLaunch } from './launch.ts';
 import { HeadlessResumeError, type ResumeClaims } from './resume-claims.ts';
 import type { SessionConversations } from '../conversations/session-conversations.ts';
 import type { ReplaceSessionRuntime } from './session-runtime.ts';
+import { withVersionAdvice } from './version-advice.ts';
 
 export interface WebLaunchOptions {
   /** Changes the Session's AI access before the start. */
@@ -117,6 +119,7 @@ export const createTerminalLaunches =
 interface InteractiveNeeds extends LaunchNeeds {
   home: string;
   executions: SessionExecutionManager;
+  programFit: Pick<ProgramFit, 'misfitOf'>;
   pool: Pick<SessionPool, 'spawn' | 'get'>;
   conversations: Pick<
     SessionConversations,
@@ -141,7 +144,7 @@ const handingOff = () => new HeadlessResumeError('busy', 'Session handoff is in 
 export function createInteractiveSessions(needs: InteractiveNeeds) {
   const { home, config, adapters, launch, sessionRegistry, rememberConversation, log } = needs;
   const { executions, pool, webHost, resumeRegistry, replaceSessionRuntime, claims, operationGuard } = needs;
-  const { conversations, lastSaid } = needs;
+  const { conversations, lastSaid, programFit } = needs;
   const { admission, takeovers } = executions;
 
   /** The caller has to hold the claim on the Session. */
@@ -164,7 +167,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
         intent: context.resume === undefined ? 'fresh' : 'resume',
         configuration: executionConfiguration(context.sessionRuntime?.binding),
       },
-      terminalDriver(pool, wsId, context),
+      withVersionAdvice(programFit, adapters.resolve(agent), 'terminal', terminalDriver(pool, wsId, context)),
     );
   }
 
@@ -311,7 +314,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
         intent: runtimeSelection !== undefined ? 'reconfigure' : recorded === undefined ? 'fresh' : 'resume',
         configuration: executionConfiguration(binding),
       },
-      {
+      withVersionAdvice(programFit, adapter, 'webpi', {
         async start({ launched, report }) {
           let lastPhase = 'starting';
           const onActivity = (phase: string) => {
@@ -335,7 +338,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
         async stop(reason) {
           await webHost.stop(recordId, reason);
         },
-      },
+      }),
     );
     return firstPrompt === undefined ? snapshot : webHost.prompt(recordId, firstPrompt);
   }

@@ -205,6 +205,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const firstPrompts = createFirstPrompts({ ...stores, resolveRuntimeWorkspace, programFit });
   const ownerQuestions = new Map<string, LostConversation>();
   const lostConversation = createLostConversations({ ...stores, firstPrompts });
+  const detection = createAgentDetection({ adapters, env });
   const executions = await SessionExecutionManager.open({
     path: state('session-executions.json'),
     home,
@@ -215,6 +216,10 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log: logOf('session-executions'),
     onProgress: onStep('Reading what has run'),
     lostConversation: (resumeId) => ownerQuestions.get(resumeId) ?? lostConversation(resumeId),
+    fingerprintOf: (agent) => {
+      const adapter = adapters.get(agent);
+      return (adapter && detection.detectAgent(adapter).fingerprint) ?? undefined;
+    },
   });
   await executions.recoverOrphans(sessionRegistry.running());
   const titles = new NativeSessionTitleResolver({ ...stores, log: logOf('session-title'), clock });
@@ -229,7 +234,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   ];
   const headlessActivity = new WorkspaceHeadlessActivityTracker();
   const launch = createAgentLaunch({ home, appHome, projectId, env, config, tools, proofs, adapters, log });
-  const detection = createAgentDetection({ adapters, env });
   const replaceSessionRuntime = createRuntimeReplacement({ ...stores, launch });
   const rememberConversation = createRememberConversation({ sessionRegistry, resumeRegistry, log });
   const conversations = createSessionConversations({
@@ -274,6 +278,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   });
   const interactive = createInteractiveSessions({
     ...launching,
+    programFit,
     home,
     executions,
     pool,

@@ -5,8 +5,26 @@ export interface ExecutionOutcome {
   reason: string;
   failed: boolean;
   interrupted?: boolean | undefined;
+  /** The program had its prompt before it failed: it has not refused to start. */
+  hasWorked?: boolean | undefined;
+  /** Of a failure that comes from the program's version: whether it has refused to start, or its output can't be read. */
+  misfit?: 'refused' | 'unread' | undefined;
   /** Why no process came up; the caller of the start gets it. */
   cause?: unknown;
+}
+
+/** The reason of an execution whose program has ended while it was started. */
+export const startFailure = (words: string): string => `startup-failed: ${words}`;
+
+/** The program has ended while it was started. */
+export class ProgramEndedError extends Error {
+  override name = 'ProgramEndedError';
+  /** For the record of the execution, which has no room for all that the program has printed. */
+  readonly outcome: Pick<ExecutionOutcome, 'reason' | 'misfit'>;
+  constructor(message: string, outcome?: Pick<ExecutionOutcome, 'reason' | 'misfit'>, options?: ErrorOptions) {
+    super(message, options);
+    this.outcome = outcome ?? { reason: startFailure(message) };
+  }
 }
 
 export interface StartedExecution<Value> {

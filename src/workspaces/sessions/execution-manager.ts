@@ -3,7 +3,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorCode, errorText } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { SessionRecord } from '../session-record.ts';
-import type { ExecutionDriver, ExecutionOutcome } from './execution-driver.ts';
+import { ProgramEndedError, type ExecutionDriver, type ExecutionOutcome } from './execution-driver.ts';
 import { ExecutionError } from './execution-error.ts';
 import { openExecutionJournal, type ExecutionJournal } from './execution-journal.ts';
 import {
@@ -12,6 +12,7 @@ import {
   isAtWork,
   isFinished,
   recordText,
+  REFUSED_TO_START,
   type ExecutionOrigin,
   type ExecutionPhase,
   type SessionExecutionRecord,
@@ -37,6 +38,7 @@ export interface ExecutionManagerOptions {
   log: Pick<StructuredLogger, 'warn' | 'error' | 'tellOwner'>;
   onProgress?: ((done: number) => void) | undefined;
   lostConversation?: Parameters<typeof openSessionAdmission>[0]['lostConversation'];
+  fingerprintOf?: Parameters<typeof openSessionAdmission>[0]['fingerprintOf'];
   clock?: Clock;
 }
 
@@ -93,9 +95,9 @@ export class SessionExecutionManager {
 
   /** Settles once every agent that an earlier runtime left running is gone. A file that cannot be read fails it: who runs is unknown then. */
   static async open(options: ExecutionManagerOptions): Promise<SessionExecutionManager> {
-    const { path, home, log, onProgress, lostConversation, clock = systemClock } = options;
+    const { path, home, log, onProgress, lostConversation, fingerprintOf, clock = systemClock } = options;
     const live = new Map<string, LiveExecution>();
-    const admission = await openSessionAdmission({ path: `${path}.admission.json`, log, clock, lostConversation });
+    const admission = await openSessionAdmission({ path: `${path}.admission.json`, log, clock, lostConversation, fingerprintOf });
     const takeovers = await SessionTakeovers.open({
       path: `${path}.takeovers.json`,
       log,
@@ -346,13 +348,13 @@ export class SessionExecutionManager {
       giveUpIfStopped(live);
       return { value: started.value, end: this.#awaitEnd(live, started.completed) };
     } catch (error) {
-      await this.#cleanUp(live);
+      await this.#cleanUp(live, error);
       throw error;
     }
   }
 
   /** After a start that failed. While the execution is being stopped, that stop does all this. */
-  async #cleanUp(live: LiveExecution): Promise<void> {
+  async #cleanUp(live: LiveExecution, failure: unknown): Promise<void> {
     const { record, driver, abort } = live;
     if (isStopping(live)) return;
     abort.abort('startup-failed');
@@ -364,7 +366,8 @@ export class SessionExecutionManager {
       await this.#step(record, 'stopping', 'startup-cleanup-failed').catch(nothing);
       return;
     }
-    await this.#finish(live, 'failed', 'startup-failed').catch(nothing); // the caller gets the error of the start itself
+    const outcome = failure instanceof ProgramEndedError ? failure.outcome : { reason: 'startup-failed' };
+    await this.#finish(live, 'failed', outcome).catch(nothing); // the caller gets the error of the start itself
   }
 
   async #report(live: LiveExecution, activity: string): Promise<void> {
@@ -391,8 +394,8 @@ export class SessionExecutionManager {
 
   async #recordEnd(live: LiveExecution, outcome: ExecutionOutcome | SessionTerminationError): Promise<void> {
     if (!(outcome instanceof SessionTerminationError)) {
-      const { reason, failed, interrupted } = outcome;
-      await this.#finish(live, interrupted ? 'interrupted' : failed ? 'failed' : 'ended', reason);
+      const { failed, interrupted } = outcome;
+      await this.#finish(live, interrupted ? 'interrupted' : failed ? 'failed' : 'ended', outcome);
     } else if (this.#isLive(live) && !isStopping(live)) {
       live.record.stopError = outcome.message;
       await this.#step(live.record, 'stopping', 'termination-unconfirmed');
@@ -413,7 +416,7 @@ export class SessionExecutionManager {
     }
     delete record.stopError;
     try {
-      await this.#finish(live, record.interruption === undefined ? outcome : 'interrupted', record.reason ?? reason, true);
+      await this.#finish(live, record.interruption === undefined ? outcome : 'interrupted', { reason: record.reason ?? reason }, true);
     } catch (cause) {
       throw new ExecutionError('stop_not_recorded', { cause });
     }
@@ -449,15 +452,21 @@ export class SessionExecutionManager {
   }
 
   /** Frees the Session at once and records the end. While a stop is under way, only that stop may end the execution (`isStopRequest`). */
-  async #finish(live: LiveExecution, phase: ExecutionPhase, reason: string, isStopRequest = false): Promise<void> {
+  async #finish(
+    live: LiveExecution,
+    phase: ExecutionPhase,
+    { reason, misfit }: Pick<ExecutionOutcome, 'reason' | 'misfit'>,
+    isStopRequest = false,
+  ): Promise<void> {
     const { record } = live;
     if (!this.#isLive(live) || (isStopping(live) && !isStopRequest)) return;
     this.#live.delete(record.resumeId);
     const reasonText = recordText(reason) ?? phase;
+    if (misfit === 'refused') record.activity = REFUSED_TO_START;
     // Only failures of the agent itself count: not a requested stop, nor a start that failed before the agent was launched.
     const counts = live.launch !== 'unasked' && (phase === 'failed' || (phase === 'ended' && !isStopRequest));
     const results = await Promise.allSettled([
-      counts && this.admission.outcome(record.resumeId, record.executionId, phase === 'failed', reasonText),
+      counts && this.admission.outcome(record, phase === 'failed', reasonText, misfit),
       this.#step(record, phase, reasonText),
     ]);
     for (const result of results) if (result.status === 'rejected') throw result.reason;

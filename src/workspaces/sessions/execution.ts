@@ -8,6 +8,14 @@ const text = z.string().trim().min(1).max(MAX_TEXT);
 /** Makes a text fit for a record: a file that holds a longer or an empty one could not be read again. */
 export const recordText = (value: string): string | undefined => value.trim().slice(0, MAX_TEXT).trim() || undefined;
 
+/** Adds a sentence that is kept whole, whatever it follows. */
+export const withAdvice = (reason: string, advice: string | undefined): string =>
+  advice === undefined ? reason : `${reason.slice(0, MAX_TEXT - advice.length - 1).trim()} ${advice}`;
+
+/** What an agent in a terminal was last said to be doing, for those who ask whether it has had its prompt. */
+export const PROMPT_SHOWN = 'shows its prompt';
+export const REFUSED_TO_START = 'refused to start';
+
 /** Who asked for an execution, or acted on one. */
 export const executionOriginSchema = z.strictObject({
   kind: z.enum(['user', 'issue', 'schedule', 'connector', 'session', 'system']),

@@ -18,6 +18,8 @@ export const launchBlockSchema = z.strictObject({
   actor: executionOriginSchema,
   /** Shown to the owner. */
   reason: z.string(),
+  /** Set when the version of the agent's program was the trouble: how that was installed then, and whether it had refused to start. */
+  program: z.strictObject({ agent: z.string(), fingerprint: z.string().optional(), refused: z.boolean() }).optional(),
   releasedAt: z.number().optional(),
   releasedBy: executionOriginSchema.optional(),
 });

@@ -5,12 +5,21 @@ import type { ExecutionOrigin } from './execution.ts';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { openSessionAdmission } from './session-admission.ts';
 
+const execution = (executionId: string, resumeId = 'amber-fox') => ({ executionId, resumeId, agent: 'claude' });
+
 const owner: ExecutionOrigin = { kind: 'user', entry: 'session-interrupt' };
 
 async function opened() {
   const home = await tempHome();
   const clock = manualClock();
-  const open = () => openSessionAdmission({ path: home.path('state/admission.json'), log: recordedLogger().logger, clock });
+  const program = { fingerprint: 'old' };
+  const open = () =>
+    openSessionAdmission({
+      path: home.path('state/admission.json'),
+      log: recordedLogger().logger,
+      clock,
+      fingerprintOf: () => program.fingerprint,
+    });
   const admission = await open();
   const refusal = (resumeId = 'amber-fox') => {
     try {
@@ -20,7 +29,7 @@ async function opened() {
       return error;
     }
   };
-  return { admission, clock, open, refusal, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+  return { admission, program, clock, open, refusal, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
 test('cooldowns lapse by themselves, and the last one tells when', async () => {
@@ -49,10 +58,10 @@ test('cooldowns lapse by themselves, and the last one tells when', async () => {
 test('the third failure in a row blocks a Session until the owner releases it, also after a restart', async () => {
   await using at = await opened();
   const { admission, refusal } = at;
-  for (const failed of [true, true, false, true, true]) await admission.outcome('amber-fox', 'e1', failed, 'child-exit:1');
+  for (const failed of [true, true, false, true, true]) await admission.outcome(execution('e1'), failed, 'child-exit:1');
   expect(refusal()).toBeUndefined();
-  await admission.outcome('amber-fox', 'e2', true, 'timeout');
-  await admission.outcome('amber-fox', 'e3', true, 'timeout');
+  await admission.outcome(execution('e2'), true, 'timeout');
+  await admission.outcome(execution('e3'), true, 'timeout');
   await admission.cooldown('amber-fox', 'e3', owner);
   expect(refusal()).toMatchObject({ retryAt: undefined, message: expect.stringContaining('another start (timeout).; User interrupted') });
 
@@ -61,9 +70,27 @@ test('the third failure in a row blocks a Session until the owner releases it, a
   expect(fault).toMatchObject({ kind: 'execution-fault', executionId: 'e2' });
   await next.release('amber-fox', fault!.id, owner);
   await next.release('amber-fox', cooldown!.id, owner);
-  await next.outcome('amber-fox', 'e4', true, 'timeout');
+  await next.outcome(execution('e4'), true, 'timeout');
   next.assertAllowed('amber-fox');
   await expect(next.release('blue-owl', fault!.id, owner)).rejects.toMatchObject({ code: 'block_not_found' });
+});
+
+test('what a program refused to start goes on once that is updated, and one answer is enough for what could not be read', async () => {
+  await using at = await opened();
+  const { admission, program, refusal } = at;
+  const sessions = { refused: ['r1'], unread: ['u1', 'u2'] } as const;
+  for (const [misfit, ids] of Object.entries(sessions))
+    for (const id of ids)
+      for (const executionId of ['e1', 'e2', 'e3'])
+        await admission.outcome(execution(executionId, id), true, "Codex 0.39.0 doesn't fit", misfit as keyof typeof sessions);
+  const blocked = () => ['r1', 'u1', 'u2'].filter((id) => refusal(id) !== undefined);
+  expect(blocked()).toEqual(['r1', 'u1', 'u2']);
+  program.fingerprint = 'new';
+  expect(blocked()).toEqual(['u1', 'u2']);
+  await admission.release('u1', admission.blocks('u1')[0]!.id, owner);
+  expect(blocked()).toEqual([]);
+  await admission.outcome(execution('e4', 'r1'), true, 'child-exit:1'); // the first failure of another version
+  expect(blocked()).toEqual([]);
 });
 
 test('only a user changes what blocks a Session', async () => {

@@ -4,7 +4,8 @@ import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { readStored, noticeOfForeignChange } from '#src/core/stored-file.ts';
-import { executionOriginSchema, type ExecutionOrigin } from './execution.ts';
+import type { ExecutionOutcome } from './execution-driver.ts';
+import { executionOriginSchema, type ExecutionOrigin, type SessionExecutionRecord } from './execution.ts';
 import { launchBlockSchema, LaunchBlockError, SessionAdmissionError, type SessionLaunchBlock } from './launch-block.ts';
 
 /** How long an interrupt by the owner keeps a Session from being started. */
@@ -29,6 +30,8 @@ interface AdmissionOptions {
   log: Pick<StructuredLogger, 'tellOwner'>;
   clock: Pick<Clock, 'now'>;
   lostConversation?: ((resumeId: string) => LostConversation | undefined) | undefined;
+  /** Of an agent's program, as it is installed now. */
+  fingerprintOf?: ((agent: string) => string | undefined) | undefined;
 }
 
 /** The agent's own id of a conversation that it should go on with and no longer has, and what to ask the owner. */
@@ -40,7 +43,7 @@ export interface LostConversation {
 export type SessionAdmission = Awaited<ReturnType<typeof openSessionAdmission>>;
 
 /** Whether a Session may be started at all. A change holds at once; the call that makes it throws when the file couldn't be written. */
-export async function openSessionAdmission({ path, log, clock, lostConversation }: AdmissionOptions) {
+export async function openSessionAdmission({ path, log, clock, lostConversation, fingerprintOf }: AdmissionOptions) {
   const none: z.infer<typeof fileSchema> = { version: 1, cooldownSeconds: 600, blocks: [], failures: {} };
   const state = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? none;
   // Older releases kept a zero for each Session that ever ran.
@@ -53,8 +56,26 @@ export async function openSessionAdmission({ path, log, clock, lostConversation 
 
   if (isSlimmer) await file.save().catch(() => undefined); // the next change writes it too
 
+  /** Whether the program whose version was the trouble has been replaced since. */
+  const isUpdated = ({ program }: SessionLaunchBlock): boolean =>
+    program !== undefined && fingerprintOf?.(program.agent) !== program.fingerprint;
+
   const activeBlocks = (resumeId: string, at = clock.now()): SessionLaunchBlock[] =>
-    structuredClone(state.blocks.filter((block) => block.resumeId === resumeId && isActive(block, at)));
+    structuredClone(
+      state.blocks.filter((block) => block.resumeId === resumeId && isActive(block, at) && !(block.program?.refused && isUpdated(block))),
+    );
+
+  /** What a program has refused to start goes on with another version by itself. */
+  function releaseUpdated(resumeId: string): void {
+    const releasedAt = clock.now();
+    const updated = state.blocks.filter(
+      (block) => block.resumeId === resumeId && block.program?.refused && block.releasedAt === undefined && isUpdated(block),
+    );
+    if (updated.length === 0) return;
+    for (const block of updated) block.releasedAt = releasedAt;
+    failures.delete(resumeId);
+    file.save().catch(() => undefined); // the next start finds the same
+  }
 
   const faultBlock = (resumeId: string, executionId: string, entry: string, reason: string): SessionLaunchBlock => ({
     id: randomUUID(),
@@ -88,6 +109,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation 
 
     assertAllowed(resumeId: string): void {
       updateLostConversationBlock(resumeId);
+      releaseUpdated(resumeId);
       const blocks = activeBlocks(resumeId);
       if (blocks.length > 0) throw new SessionAdmissionError(blocks);
     },
@@ -118,7 +140,12 @@ export async function openSessionAdmission({ path, log, clock, lostConversation 
     },
 
     /** Counts the failures of a Session in a row; the third blocks it. */
-    async outcome(resumeId: string, executionId: string, failed: boolean, reason: string): Promise<void> {
+    async outcome(
+      { resumeId, executionId, agent }: Pick<SessionExecutionRecord, 'resumeId' | 'executionId' | 'agent'>,
+      failed: boolean,
+      reason: string,
+      misfit?: ExecutionOutcome['misfit'],
+    ): Promise<void> {
       if (!failed) {
         if (failures.delete(resumeId)) await file.save();
         return;
@@ -127,7 +154,8 @@ export async function openSessionAdmission({ path, log, clock, lostConversation 
       failures.set(resumeId, count);
       if (count >= FAILURES_TO_BLOCK && !activeBlocks(resumeId).some(({ kind }) => kind === 'execution-fault')) {
         const blockReason = `Three consecutive executions failed. Review the failure before allowing another start (${reason}).`;
-        state.blocks.push(faultBlock(resumeId, executionId, 'session-failure-policy', blockReason));
+        const program = misfit && { agent, fingerprint: fingerprintOf?.(agent), refused: misfit === 'refused' };
+        state.blocks.push({ ...faultBlock(resumeId, executionId, 'session-failure-policy', blockReason), ...(program && { program }) });
       }
       await file.save();
     },
@@ -137,9 +165,15 @@ export async function openSessionAdmission({ path, log, clock, lostConversation 
       const block = state.blocks.find(({ id, resumeId: owner }) => id === blockId && owner === resumeId);
       if (block === undefined) throw new LaunchBlockError('block_not_found');
       if (block.releasedAt !== undefined) return;
-      block.releasedAt = clock.now();
-      block.releasedBy = user;
-      if (block.kind === 'execution-fault') failures.delete(resumeId);
+      // After an update, one answer is enough for all Sessions of that program.
+      const sameCause = isUpdated(block)
+        ? state.blocks.filter((other) => other.program?.agent === block.program?.agent && isUpdated(other))
+        : [];
+      for (const released of new Set([block, ...sameCause.filter(({ releasedAt }) => releasedAt === undefined)])) {
+        released.releasedAt = clock.now();
+        released.releasedBy = user;
+        if (released.kind === 'execution-fault') failures.delete(released.resumeId);
+      }
       await file.save();
     },
   };

@@ -1,5 +1,6 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { redact } from '@corvask/base/redact.ts';
+import stripAnsi from 'strip-ansi';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ControllerClaim, TerminalClientSocket } from './client-socket.ts';
 import { assertShellSafe, resolveLaunchCommand } from '../launch/launch-command.ts';
@@ -49,6 +50,10 @@ const MODES_OFF = Buffer.from('\x1b\\\x1b[<9u\x1b[?1049l\x1b[<9u\x1b[?9;1000;100
 
 /** A page also sends what a terminal answers and where the mouse is. All of that begins with an escape; so do keys in the kitty protocol. */
 const isTyped = (data: Buffer): boolean => data[0] !== 0x1b || /^\[\d[\d:;]*u/.test(data.toString('latin1', 1, 64));
+
+/** Of a program's last words, as many fit into the record of its execution. */
+const REASON_CHARS = 200;
+const LAST_BYTES = 16_384;
 
 const clampSize = (value: number): number => Math.min(1000, Math.max(1, Math.floor(value)));
 
@@ -149,6 +154,14 @@ export class PersistentSession {
   /** The newest output, as much as is held. */
   dumpReplayBuffer(): Buffer {
     return this.#buffer.since(0).bytes;
+  }
+
+  /** The newest output as plain text in one line, without keys. */
+  plainOutput(): string {
+    const text = this.dumpReplayBuffer().subarray(-LAST_BYTES).toString();
+    return redact(stripAnsi(text))
+      .replaceAll(/[\s\p{Cc}]+/gu, ' ')
+      .trim();
   }
 
   /**
@@ -295,7 +308,8 @@ export class PersistentSession {
     this.#beginView?.();
     this.#viewer?.tellExit(code, signal);
     const failed = !this.#options.isShell && (code !== 0 || signal !== undefined);
-    const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}`, failed };
+    const words = failed && signal === undefined ? this.plainOutput().slice(-REASON_CHARS) : '';
+    const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}${words && `: ${words}`}`, failed };
     this.#end('child exited', signal === undefined || this.#options.isShell ? outcome : this.#endRest(outcome));
   }
 

@@ -155,17 +155,18 @@ test('one page at a time has a terminal, and only a claim keeps out another clai
 });
 
 test('a program that fails or is killed has failed; a shell that is left has not', async () => {
-  const cases: [agentId: string, script: string, code: number, signal: number | null, failed: boolean][] = [
+  const cases: [agentId: string, script: string, code: number, signal: number | null, failed: boolean, words?: string][] = [
     ['agy', 'exit 0', 0, null, false],
     ['agy', 'exit 3', 3, null, true],
+    ['agy', String.raw`printf "\033[31munknown\033[0m\r\n option"; exit 3`, 3, null, true, ': unknown option'],
     ['agy', 'kill -9 $$', 0, 9, true],
     ['shell', 'exit 3', 3, null, false],
   ];
-  for (const [agentId, script, code, signal, failed] of cases) {
+  for (const [agentId, script, code, signal, failed, words = ''] of cases) {
     const session = run(`read go; ${script}`, { agentId });
     const client = attach(session);
     client.type('\r');
-    expect(await session.completed).toEqual({ reason: `child-exit:${code}:${signal ?? 'none'}`, failed });
+    expect(await session.completed).toEqual({ reason: `child-exit:${code}:${signal ?? 'none'}${words}`, failed });
     expect(client.told.map(({ type }) => type)).toEqual(['attached', 'lifecycle']);
     expect(client.told.at(-1)).toEqual({ type: 'lifecycle', kind: 'child-exit', code, signal });
     expect(client.closed).toEqual([1000, 'disposed: child exited']);

@@ -3,6 +3,7 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Action } from '../action.tsx';
 import { post, put, queries } from '../api.ts';
 import { AiAccess } from '../conversation/ai-access.tsx';
+import { Ended } from '../sessions/ended.tsx';
 import { sessionPath, useActivityReport, type Session } from '../sessions/session-queries.ts';
 import { TerminalKeys } from './keys.tsx';
 import { TerminalLink, type LinkState } from './link.ts';
@@ -56,7 +57,7 @@ export function Terminal({ session }: { session: Session }) {
           </button>
         </Notice>
       )}
-      {state === 'ended' && pid === null && <Ended session={session} />}
+      {state === 'ended' && pid === null && <AtRest session={session} />}
       <div class="screen" ref={box} />
       {state === 'open' && <TerminalKeys screen={screenRef} />}
     </div>
@@ -70,18 +71,17 @@ const Notice = ({ text, children }: { text: string; children?: ComponentChildren
   </div>
 );
 
-function Ended({ session }: { session: Session }) {
+/** What is to be done about a terminal in which nothing runs. */
+function AtRest({ session }: { session: Session }) {
   const { wsId, resumeId, state, surface } = session;
   if (state === 'running') return <Notice text="An agent works on this in the background." />;
   const resume = () => post(surface === 'headless' ? `/workspaces/${wsId}/resumes/${resumeId}/session` : `${sessionPath(session)}/resume`);
   return (
-    <Notice text={surface === 'headless' ? 'This Session ran in the background.' : 'This Session is paused.'}>
-      <div class="actions">
-        {session.runtime && <AiAccess session={session} change={(choice) => put(`${sessionPath(session)}/runtime`, choice)} />}
-        <Action run={resume} refresh={['sessions']} main>
-          Resume
-        </Action>
-      </div>
-    </Notice>
+    <Ended session={session}>
+      {session.runtime && <AiAccess session={session} change={(choice) => put(`${sessionPath(session)}/runtime`, choice)} />}
+      <Action run={resume} refresh={['sessions']} main>
+        Resume
+      </Action>
+    </Ended>
   );
 }
