@@ -67,14 +67,16 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
   const { state, assets, assetOf, positions, orders, cancel, setPrice, fill } = book;
   const peer = faultyPeer();
 
-  /** The newest first, 500 at most. Nested, an exit is told with its entry only. */
+  /** The newest first, 500 at most. Nested, an exit is told with its entry, as long as that one is in the list. */
   function listOrders({ status = 'open', nested, symbols, limit = '50', before_order_id: before }: Fields): object[] {
     const isNested = nested === 'true';
-    const legs = new Set(isNested ? orders.flatMap((order) => order.legs) : []);
-    return orders
+    const matching = orders
       .slice(0, before === undefined ? undefined : orders.indexOf(book.find(before)))
-      .filter((order) => (status !== 'open' || isOpen(order)) && !legs.has(order))
-      .filter(({ asset }) => symbols === undefined || symbols.split(',').includes(asset.symbol))
+      .filter((order) => status !== 'open' || isOpen(order))
+      .filter(({ asset }) => symbols === undefined || symbols.split(',').includes(asset.symbol));
+    const exits = new Set(isNested ? matching.flatMap(({ legs }) => legs) : []);
+    return matching
+      .filter((order) => !exits.has(order))
       .toReversed()
       .slice(0, Math.min(Number(limit), 500))
       .map((order) => orderRow(order, isNested));

@@ -1,10 +1,13 @@
 // Every open order, and which of them Alpaca cancels together. An entry and its exits are one group there: with a take profit that is
-// cancelled, its stop loss goes, too. The list of open orders doesn't tell the groups, an entry that is read with its exits does.
+// cancelled, its stop loss goes, too. Only the entry tells of the group, and it is no longer among the open orders once it is filled.
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { AlpacaClient } from './alpaca-client.ts';
 
 const mostInPage = 500;
+
+const withExits = (order: trading.Order): trading.Order[] => [order, ...(order.legs ?? []).map((leg) => ({ ...leg, legs: null }))];
 
 const isGrouped = ({ orderClass }: trading.Order): boolean => ['bracket', 'oco', 'oto'].includes(orderClass ?? '');
 
@@ -14,23 +17,24 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
   /** Orders whose entry Alpaca doesn't tell. */
   const withoutEntry = new Set<string>();
 
-  /** The newest first, until there are no more. A page of entries with their exits can be shorter than the others. */
-  async function* pages(request: { status: 'open' | 'all'; nested?: boolean; symbols?: string }) {
-    let beforeOrderId: string | undefined;
-    for (;;) {
-      const page = await client.read((api) =>
-        api.trading.orders.getAllOrders({ ...request, limit: mostInPage, ...(beforeOrderId && { beforeOrderId }) }),
-      );
-      yield page;
-      const last = page.at(-1)?.id;
-      if (!last || last === beforeOrderId || (!request.nested && page.length < mostInPage)) return;
-      beforeOrderId = last;
-    }
-  }
-
   function learnGroup({ id, legs }: trading.Order): void {
     const ids = [id, ...(legs ?? []).map((leg) => leg.id)].filter((member) => member !== undefined);
     if (ids.length > 1) for (const member of ids) groups.set(member, ids);
+  }
+
+  /** The newest first, each with its exits, until there are no more. */
+  async function* pages(request: { status: 'open' | 'all'; symbols?: string }) {
+    let beforeOrderId: string | undefined;
+    for (;;) {
+      const page = await client.read((api) =>
+        api.trading.orders.getAllOrders({ ...request, nested: true, limit: mostInPage, ...(beforeOrderId && { beforeOrderId }) }),
+      );
+      for (const order of page) learnGroup(order);
+      yield page;
+      const last = page.at(-1)?.id;
+      if (!last || last === beforeOrderId || page.flatMap(withExits).length < mostInPage) return;
+      beforeOrderId = last;
+    }
   }
 
   const groupOf = ({ id = '', replaces }: trading.Order): string[] | undefined => groups.get(id) ?? groups.get(replaces ?? '');
@@ -40,10 +44,7 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
     const missing = () => orders.filter((order) => groupOf(order) === undefined && !withoutEntry.has(order.id ?? ''));
     const symbols = [...new Set(missing().map(({ symbol }) => symbol))].join();
     if (symbols === '') return;
-    for await (const page of pages({ status: 'all', nested: true, symbols })) {
-      for (const order of page) learnGroup(order);
-      if (missing().length === 0) return;
-    }
+    for await (const _ of pages({ status: 'all', symbols })) if (missing().length === 0) return;
     for (const { id = '' } of missing()) withoutEntry.add(id);
   }
 
@@ -57,7 +58,8 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
       const listed: trading.Order[] = [];
       for await (const page of pages({ status: 'open' })) listed.push(...page);
       // Several options that are traded as one have no symbol together, and would read as a share without a name.
-      const orders = listed.filter(({ symbol }) => symbol).toReversed();
+      const named = listed.filter(({ symbol }) => symbol).toReversed();
+      const orders = [...new Map(named.flatMap(withExits).map((order) => [order.id, order])).values()];
       const grouped = orders.filter(isGrouped);
       await findGroups(grouped).catch(() => undefined); // looked for again with the next list
       const openOrders = await Promise.all(orders.map(describe));
@@ -65,7 +67,7 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
 
       return openOrders.flatMap((openOrder, index) => {
         const order = orders[index]!;
-        if (openOrder === undefined) return [];
+        if (openOrder === undefined || !isWorking(openOrder)) return []; // an exit may have ended before its entry
         const together = isGrouped(order) ? grouped.filter((other) => isTogether(order, other)) : [];
         const cancelledWith = together.flatMap(({ id }) => orderIds.get(id) ?? []);
         return [{ ...openOrder, ...(cancelledWith.length > 0 && { cancelledWith }) }];
