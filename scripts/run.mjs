@@ -129,7 +129,9 @@ if (!comesAlong && major < needed)
 linkNode(modules);
 if (!installed()) install();
 
-const [command, ...args] = process.argv.slice(2);
+const [name, ...args] = process.argv.slice(2);
+const ownNode = join(modules, '.bin', 'node');
+const command = name === 'node' && !windows && existsSync(ownNode) ? ownNode : name; // without /proc, a Node knows itself by this path alone
 const child = spawn(command, args, { cwd: process.cwd(), env: withTools(modules), stdio: 'inherit', shell: windows });
 // The terminal sends Ctrl-C to the whole group; a signal sent to this process alone is passed on.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {

@@ -115,7 +115,7 @@ main() {
   "$work/release/bin/node" "$work/release/share/brivora/programs/activate-release.mjs" "$@"
   case :$PATH: in
     *":$root/bin:"*) ;;
-    *) printf 'Start it with %s server start, or put %s on your PATH.\n' "$root/bin/brivora" "$root/bin" ;;
+    *) printf 'Start it with "%s" server start, or put %s on your PATH.\n' "$root/bin/brivora" "$root/bin" ;;
   esac
 }
 

@@ -22,7 +22,7 @@ export function printBanner({ mode, home, appHome, managedRuntime, trading, port
     UTA: trading.mode === 'lite' ? 'disabled (trading mode lite)' : ports.utaUrl,
     Connector: `${ports.connectorUrl} (optional)`,
     Nerith: 'app://brivora (desktop message channel)',
-    Tools: toolSocketPath(),
+    Tools: toolSocketPath(home),
     MCP: ports.mcpPort === undefined ? 'disabled' : `http://127.0.0.1:${ports.mcpPort}/mcp`,
   };
   const text = Object.entries(lines).map(([label, value]) => `[guardian] ${label.padEnd(9)}→  ${value}`);

@@ -142,8 +142,15 @@ function ownerFileNames(directory: string): string[] {
     return readdirSync(directory).filter((name) => ownerFile.test(name));
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return [];
-    throw error;
+    throw errorCode(error) === 'EACCES' ? new Error(foreignLock(directory), { cause: error }) : error;
   }
+}
+
+/** As after a start with sudo that was killed. */
+function foreignLock(directory: string): string {
+  const uid = statSync(directory, { throwIfNoEntry: false })?.uid;
+  const home = dirname(dirname(directory));
+  return `${directory} belongs to ${uid === 0 ? 'root' : `user ${uid}`}, so it can't be seen whether Brivora runs there. Once it has ended, this gives you your files back: sudo chown -R "$USER" "${home}"`;
 }
 
 function liveOwner(path: string): LockOwner | undefined {

@@ -183,7 +183,7 @@ export function localSystem(options: LocalSystemOptions) {
     await servers?.stopAll();
     if (servers?.hasLeftAgents) await endAgentsOf(home);
     runtime = undefined;
-    await rm(toolSocketPath(), { force: true }).catch(() => undefined); // a runtime that was killed leaves it
+    await rm(toolSocketPath(home), { force: true }).catch(() => undefined); // a runtime that was killed leaves it
   };
 
   /** Releases the home and its ports. A failure is only logged. */

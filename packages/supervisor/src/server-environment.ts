@@ -1,4 +1,5 @@
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
 import { isInside } from '@corvask/base/inside-directory.ts';
@@ -26,16 +27,29 @@ export interface SharedEnvironment {
 let socketDirectory: string | undefined;
 
 /** The socket of this system's tools, in a directory that only this user can write to. */
-export function toolSocketPath(): string {
+export function toolSocketPath(home: string): string {
   if (process.platform === 'win32') return `\\\\.\\pipe\\brivora-${process.pid}-tools`;
-  socketDirectory ??= ownDirectory();
+  socketDirectory ??= ownDirectory(home);
   return join(socketDirectory, 'tools.sock');
 }
 
-function ownDirectory(): string {
-  const directory = mkdtempSync(join(tmpdir(), 'brivora-'));
+/** Called once the home is this process's own, so what has its name was left by a supervisor that was killed. */
+function ownDirectory(home: string): string {
+  const prefix = `brivora-${createHash('sha256').update(home).digest('hex').slice(0, 8)}-`;
+  for (const name of readdirSync(tmpdir())) {
+    if (name.startsWith(prefix)) removeIfOwn(join(tmpdir(), name));
+  }
+  const directory = mkdtempSync(join(tmpdir(), prefix));
   process.once('exit', () => rmSync(directory, { recursive: true, force: true }));
   return directory;
+}
+
+function removeIfOwn(directory: string): void {
+  try {
+    rmSync(directory, { recursive: true, force: true });
+  } catch {
+    // another user's
+  }
 }
 
 /**
@@ -75,9 +89,9 @@ export function childEnvironment(name: ServerName, shared: SharedEnvironment): R
   const { ports, webTransport } = shared;
   const own: Record<ServerName, Record<string, string>> = {
     uta: { BRIVORA_UTA_PORT: String(ports.utaPort) },
-    connector: { BRIVORA_CONNECTOR_PORT: String(ports.connectorPort), BRIVORA_TOOL_SOCKET: toolSocketPath() },
+    connector: { BRIVORA_CONNECTOR_PORT: String(ports.connectorPort), BRIVORA_TOOL_SOCKET: toolSocketPath(shared.home) },
     nerith: {
-      BRIVORA_TOOL_SOCKET: toolSocketPath(),
+      BRIVORA_TOOL_SOCKET: toolSocketPath(shared.home),
       BRIVORA_WEB_TRANSPORT: webTransport,
       ...(ports.webPort !== undefined && { BRIVORA_WEB_PORT: String(ports.webPort) }),
       ...(ports.mcpPort !== undefined && { BRIVORA_MCP_PORT: String(ports.mcpPort) }),
