@@ -4,6 +4,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
+import { OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import { errors, Exchange, exchanges } from 'ccxt';
@@ -127,17 +128,18 @@ export class ExchangeClient {
     return answer;
   }
 
-  /** How many changes were sent, whatever became of them. */
+  /** How many requests were sent for changes, whatever became of them. */
   get changeCount(): number {
     return this.#changeCount;
   }
 
   /** Sends a change. Answers from before it say nothing about the time after it. */
   async change<T>(send: (exchange: Exchange) => Promise<T>): Promise<T> {
-    this.#changeCount += 1;
+    const countBefore = this.#changeCount;
     try {
       return await this.#sending.run(true, () => send(this.exchange));
     } catch (error) {
+      if (this.#changeCount === countBefore) throw new OrderRefused(this.reasonOf(error)); // the library could not form the request
       if (isClockError(error)) await this.setClock().catch(() => undefined); // for the next one: this one is not repeated
       throw error;
     } finally {
@@ -155,7 +157,10 @@ export class ExchangeClient {
     exchange.fetch2 = async (path, api = ['public'], method, params, config) => {
       const isUrgent = this.#sending.getStore() === true;
       await pace(Number(exchange.calculateRateLimiterCost(api, method, path, params, config)), isUrgent);
-      const request = () => send(path, api, method, params, config);
+      const request = () => {
+        if (isUrgent) this.#changeCount += 1;
+        return send(path, api, method, params, config);
+      };
       const isSigned = api.some((name) => /private/i.test(name));
       return family.numbersRequests && isSigned ? inTurn(request, isUrgent) : request();
     };

@@ -47,8 +47,8 @@ export interface ExchangeFamily {
   nextPage?: (page: Order[], number: number) => Params | undefined;
   /** Open orders are listed for one market at a time. */
   listsByMarket?: true;
-  /** The markets in which orders wait, where the exchange tells them. */
-  marketsWithOrders?: (exchange: Exchange) => Promise<string[] | undefined>;
+  /** The markets in which orders wait, where the exchange tells them. A single "undefined" asks for the orders of all at once. */
+  marketsWithOrders?: (exchange: Exchange) => Promise<(string | undefined)[] | undefined>;
   /** Whether an order from a list of all kinds is a conditional one. */
   isConditional?: (order: Order) => boolean;
   fetchOrder: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;

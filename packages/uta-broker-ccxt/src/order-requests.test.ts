@@ -2,6 +2,7 @@ import { copyOrder } from '@corvask/ibkr/order.ts';
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch } from '@corvask/testing/peer-fetch.ts';
 import { abilityProblem } from '@corvask/uta-protocol/order-abilities.ts';
+import { OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
 import { expect, test } from 'vitest';
 import { ExchangeClient } from './exchange-client.ts';
 import { configSchema } from './exchange-settings.ts';
@@ -38,4 +39,15 @@ test.for([
   expect(problem).toEqual(trades ? undefined : "Its prices and worth can be read; orders aren't offered there yet.");
   expect(client).toMatchObject(expected);
   expect(requests.filter(({ url }) => /order/i.test(url.pathname))).toEqual([]);
+});
+
+test('a change that the library cannot form is refused, and one whose answer is missing is not', async () => {
+  const { fetch } = peerFetch(() => new Response('', { status: 502 }));
+  const client = new ExchangeClient(configSchema.parse({ exchange: 'kraken', apiKey: 'a-key', secret: 'YS1zZWNyZXQ=' }), {
+    fetch,
+    clock: eagerClock(),
+  });
+  client.exchange.setMarkets([market]);
+  await expect(client.change((library) => library.cancelOrder('1', 'COIN/USDT'))).rejects.not.toBeInstanceOf(OrderRefused);
+  await expect(client.change((library) => library.createOrder('NONE/USDT', 'limit', 'buy', 1, 1))).rejects.toBeInstanceOf(OrderRefused);
 });

@@ -1,19 +1,34 @@
-import type { Exchange } from 'ccxt';
-import { askByClientId, usual, type ExchangeFamily, type Params } from '../exchange-family.ts';
+import { errors, type Exchange } from 'ccxt';
+import { askByClientId, rawOrder, usual, type ExchangeFamily, type Params } from '../exchange-family.ts';
 
 type KuCoin = Exchange & {
   isUTAEnabled: () => Promise<boolean>;
-  privateGetHfOrdersActiveSymbols: (params: Params) => Promise<{ data: { symbols?: string[] } }>;
+  privateGetHfOrdersActiveSymbols: (params: Params) => Promise<{ data: { symbols?: string[] | null } | null }>;
 };
 
+const usualPage = 50;
+
+/** It has three kinds of accounts: unified ones, "hf", and those of the old kind. */
 export const kucoin: ExchangeFamily = {
   ...usual,
+  mend(exchange) {
+    // For unified accounts the library misses the step of money, and forms no request. The amount was checked before.
+    Object.assign(exchange, { marketOrderAmountToPrecision: (_symbol: string, amount: unknown) => String(amount) });
+  },
   listsByMarket: true,
   async marketsWithOrders(exchange) {
     const library = exchange as KuCoin;
     if (await library.isUTAEnabled()) return undefined;
+    if (library.options['hf'] !== true) return [undefined];
     const { data } = await library.privateGetHfOrdersActiveSymbols({ tradeType: 'TRADE' });
+    if (data?.symbols === undefined) throw new errors.BadResponse('KuCoin gave half an answer');
     return (data.symbols ?? []).map((id) => library.safeSymbol(id, undefined, '-', 'spot'));
+  },
+  nextPage(page, number) {
+    const [first] = page.map(rawOrder);
+    if (first === undefined || page.length < usualPage) return undefined;
+    if (Object.hasOwn(first, 'sizeUnit')) return { pageNumber: number + 1 }; // unified
+    return Object.hasOwn(first, 'isActive') ? { currentPage: number + 1 } : undefined; // the old kind; "hf" tells all at once
   },
   findByClientId: askByClientId,
 };

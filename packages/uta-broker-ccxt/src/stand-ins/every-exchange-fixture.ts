@@ -9,7 +9,7 @@ import { cryptocomAnswers } from './cryptocom-fixture.ts';
 import { gateAnswers } from './gate-fixture.ts';
 import { hyperliquidAnswers } from './hyperliquid-fixture.ts';
 import { krakenAnswers } from './kraken-fixture.ts';
-import { kucoinAnswers } from './kucoin-fixture.ts';
+import { kucoinAnswers, oldKucoinAnswers, unifiedKucoinAnswers } from './kucoin-fixture.ts';
 import { mexcAnswers } from './mexc-fixture.ts';
 import { unifiedBitgetAnswers } from './bitget-unified-fixture.ts';
 import type { OrderBook } from './order-book-fixture.ts';
@@ -42,6 +42,8 @@ export const exchangeRows: ExchangeRow[] = [
   { exchange: 'kraken', keys, answers: krakenAnswers, key: 'SOL/USD' },
   { exchange: 'coinbase', answers: coinbaseAnswers, key: 'SOL/USDC', keys: { apiKey: 'organizations/a/apiKeys/b', secret: privateKey } },
   { exchange: 'kucoin', keys, answers: kucoinAnswers },
+  { exchange: 'kucoin', keys, answers: oldKucoinAnswers },
+  { exchange: 'kucoin', keys, answers: unifiedKucoinAnswers, listsByMarket: true },
   { exchange: 'gate', keys, answers: gateAnswers },
   { exchange: 'gateeu', keys, answers: gateAnswers },
   { exchange: 'mexc', keys, answers: mexcAnswers, listsByMarket: true },

@@ -1,5 +1,15 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
-import { time, worthOf, sideOf, answering, type BookOrder, type OrderBook, type Fields, type Answers } from './order-book-fixture.ts';
+import {
+  time,
+  worthOf,
+  isFilled,
+  sideOf,
+  answering,
+  type BookOrder,
+  type OrderBook,
+  type Fields,
+  type Answers,
+} from './order-book-fixture.ts';
 
 const rowOf = (order: BookOrder): Fields => ({
   id: order.id,
@@ -23,6 +33,24 @@ const rowOf = (order: BookOrder): Fields => ({
   tradeType: 'TRADE',
 });
 
+/** Has its sizes in the unit that the order was given in. */
+const unifiedRowOf = (order: BookOrder): Fields => ({
+  orderId: order.id,
+  clientOid: order.clientId,
+  symbol: 'SOL-USDT',
+  orderType: order.price === undefined ? 'MARKET' : 'LIMIT',
+  side: order.side.toUpperCase(),
+  size: order.money ?? order.quantity,
+  sizeUnit: order.money === undefined ? 'BASECCY' : 'QUOTECCY',
+  price: order.price ?? '',
+  timeInForce: 'GTC',
+  filledSize: order.money === undefined ? order.filled : worthOf(order),
+  avgPrice: isFilled(order) ? '100' : '0',
+  triggerPrice: '',
+  status: { open: 2, filled: 3, cancelled: 5 }[order.status],
+  orderTime: order.time * 1_000_000,
+});
+
 const market = {
   symbol: 'SOL-USDT',
   name: 'SOL-USDT',
@@ -36,41 +64,108 @@ const market = {
   enableTrading: true,
 };
 
-const balance = (currency: string, amount: string) => ({
-  id: currency,
-  currency,
-  type: 'trade_hf',
-  balance: amount,
-  available: amount,
-  holds: '0',
-});
+const unifiedMarket = {
+  symbol: 'SOL-USDT',
+  baseCurrency: 'SOL',
+  quoteCurrency: 'USDT',
+  minBaseOrderSize: '0.001',
+  minQuoteOrderSize: '0.1',
+  baseOrderStep: '0.001',
+  quoteOrderStep: '0.01',
+  tickSize: '0.01',
+  tradingStatus: '1',
+};
 
-export function kucoinAnswers(book: OrderBook) {
-  const data: Answers = {
+const amounts = { USDT: '1000', SOL: '2' };
+const balancesOf = (type: string) =>
+  Object.entries(amounts).map(([currency, balance]) => ({ id: currency, currency, type, balance, available: balance, holds: '0' }));
+
+const page = (rows: Fields[], { pageSize = '50' }: Record<string, string>, number = '1') => {
+  const size = Math.min(Number(pageSize), 500);
+  return { pageSize: size, totalNum: rows.length, items: rows.slice((Number(number) - 1) * size, Number(number) * size) };
+};
+
+const pathOf = ({ url }: PeerRequest) => url.pathname.replace(/^\/api\/(ua\/)?v\d\//, '');
+const unknownOrder = { code: '400100', msg: 'order_not_exist_or_not_allow_to_cancel' };
+
+/** `data` are the answers of one kind of account; nothing is an order that isn't there. */
+function kucoin(mode: string, isNew: boolean, data: Answers) {
+  const answers: Answers = {
     'GET timestamp': () => time,
-    'GET account/mode': () => ({ selfAccountMode: 'CLASSIC' }),
-    'GET hf/accounts/opened': () => true,
+    'GET account/mode': () => ({ selfAccountMode: mode }),
+    'GET hf/accounts/opened': () => isNew,
     'GET symbols': () => [market],
     'GET market/allTickers': () => ({ time, ticker: [{ symbol: 'SOL-USDT', last: '100', buy: '100', sell: '100' }] }),
     'GET market/stats': () => ({ time, symbol: 'SOL-USDT', last: '100', buy: '100', sell: '100' }),
-    'GET accounts': () => [balance('USDT', '1000'), balance('SOL', '2')],
-    'POST hf/orders': ({ clientOid, side, price, size, funds }) => ({
-      orderId: book.place({ side: sideOf(side), price, quantity: size, money: funds, clientId: clientOid }).id,
-      clientOid,
-    }),
-    'GET hf/orders/active/symbols': () => ({ symbols: book.waiting().length > 0 ? ['SOL-USDT'] : [] }),
-    'GET hf/orders/active': ({ symbol }) => (symbol ? book.waiting().map(rowOf) : undefined),
+    'GET accounts': () => balancesOf(isNew ? 'trade_hf' : 'trade'),
+    ...data,
   };
   return (request: PeerRequest): unknown => {
-    const path = request.url.pathname.replace(/^\/api\/(ua\/)?v\d\//, '');
-    const [, clientId, id] = /^hf\/orders\/(?:client-order\/(\w+)|(\d+))$/.exec(path) ?? [];
-    const order = book.find(id, clientId);
-    if (clientId ?? id) {
-      if (request.method === 'GET') return { code: '200000', data: order === undefined ? null : rowOf(order) };
-      if (book.cancel(id) !== undefined) return { code: '200000', data: { orderId: id } };
-      return { code: '400100', msg: 'order_not_exist_or_not_allow_to_cancel' };
-    }
-    const answer = answering(data, () => path, [])(request);
-    return answer === undefined ? { code: '400100', msg: 'symbol is required' } : { code: '200000', data: answer };
+    const answer = answering(answers, pathOf, [])(request);
+    return answer === undefined ? unknownOrder : { code: '200000', data: answer };
   };
 }
+
+/** Accounts that speak of orders at `root`, and find one by its number or by our id. */
+function classicAnswers(book: OrderBook, root: string, ourId: string, lists: Answers) {
+  const answer = kucoin('CLASSIC', root.startsWith('hf/'), {
+    [`POST ${root}`]: ({ clientOid, side, price, size, funds }) => ({
+      orderId: book.place({ side: sideOf(side), price, quantity: size, money: funds, clientId: clientOid }).id,
+    }),
+    ...lists,
+  });
+  return (request: PeerRequest): unknown => {
+    const path = pathOf(request);
+    const clientId = path.startsWith(ourId) ? path.slice(ourId.length) : undefined;
+    const id = /^\d+$/.test(path.slice(root.length + 1)) ? path.slice(root.length + 1) : undefined;
+    if (clientId === undefined && id === undefined) return answer(request);
+    const order = book.find(id, clientId);
+    if (request.method === 'GET') return { code: '200000', data: order === undefined ? null : rowOf(order) };
+    return book.cancel(id) === undefined ? unknownOrder : { code: '200000', data: { orderId: id, cancelledOrderIds: [id] } };
+  };
+}
+
+/** Tells the open orders of one market, and which markets have some. */
+export const kucoinAnswers = (book: OrderBook) =>
+  classicAnswers(book, 'hf/orders', 'hf/orders/client-order/', {
+    'GET hf/orders/active/symbols': () => ({ symbols: book.waiting().length > 0 ? ['SOL-USDT'] : [] }),
+    'GET hf/orders/active': ({ symbol }) => (symbol ? book.waiting().map(rowOf) : undefined),
+  });
+
+/** An account of the old kind tells all open orders in pages. */
+export const oldKucoinAnswers = (book: OrderBook) =>
+  classicAnswers(book, 'orders', 'order/client-order/', {
+    'GET orders'(fields) {
+      const rows = (fields['status'] === 'active' ? book.waiting() : book.orders).map(rowOf);
+      const oldRows = rows.map(({ active: isActive, ...row }) => ({ ...row, isActive }));
+      return page(oldRows, fields, fields['currentPage']);
+    },
+  });
+
+export const unifiedKucoinAnswers = (book: OrderBook) =>
+  kucoin('UNIFIED', true, {
+    'GET market/instrument': ({ tradeType }) => ({ tradeType, list: tradeType === 'SPOT' ? [unifiedMarket] : [] }),
+    'GET market/ticker': () => ({ tradeType: 'SPOT', ts: time, list: [{ symbol: 'SOL-USDT', lastPrice: '100' }] }),
+    'GET unified/account/balance': () => {
+      const currencies = Object.entries(amounts).map(([currency, balance]) => ({
+        currency,
+        equity: balance,
+        balance,
+        available: balance,
+        hold: '0',
+        liability: '0',
+      }));
+      return { accountType: 'UNIFIED', ts: time, accounts: [{ currencies }] };
+    },
+    'POST unified/order/place': ({ clientOid, side, price, size, sizeUnit }) => {
+      const amount = { [sizeUnit === 'QUOTECCY' ? 'money' : 'quantity']: size };
+      return { orderId: book.place({ side: sideOf(side), price, clientId: clientOid, ...amount }).id, tradeType: 'SPOT', clientOid };
+    },
+    'GET unified/order/open-list': (fields) =>
+      fields['symbol'] ? page(book.waiting().map(unifiedRowOf), fields, fields['pageNumber']) : undefined,
+    'GET unified/order/detail'({ orderId, clientOid }) {
+      const order = book.find(orderId, clientOid);
+      return order && unifiedRowOf(order);
+    },
+    'POST unified/order/cancel': ({ orderId }) => book.cancel(orderId) && { orderId, tradeType: 'SPOT' },
+  });
