@@ -26,8 +26,10 @@ export const positionOf = <P extends { contract: Named; avgCostSource?: string }
 interface Waiting {
   contract: Named;
   order: { action: string; totalQuantity?: Amount; filledQuantity?: Amount; ocaGroup?: string; parentId?: number };
+  orderId?: string;
   endsWithPosition?: true;
   attachedTo?: string;
+  cancelledWith?: readonly string[];
 }
 
 export type WaitingOrder = Pick<
@@ -62,25 +64,20 @@ export function givenAmount(amount: Amount | undefined): Decimal | undefined {
 }
 const amountOf = (amount?: Amount) => givenAmount(amount) ?? new Decimal(0);
 
-/** What ties orders to each other. */
-interface Tied extends Pick<Waiting, 'order' | 'attachedTo'> {
-  orderId?: string;
-  cancelledWith?: readonly string[];
-}
+type Tied = Pick<Waiting, 'order' | 'orderId' | 'attachedTo' | 'cancelledWith'>;
 
-/** The orders in groups of which one ends the others: those of one name, those that came with one order, and those that are cancelled together. */
+/** Orders of one side in groups of which one ends the others: those of one name, and those that came with one order. */
 export function exitGroups<O extends Tied>(orders: readonly O[]): O[][] {
   const groups: O[][] = [];
   const byTie = new Map<string, O[]>();
   for (const one of orders) {
     const { ocaGroup, parentId } = one.order;
-    const ids = [one.attachedTo, ...(one.cancelledWith ? [one.orderId, ...one.cancelledWith] : [])];
-    const ties = [ocaGroup && `group ${ocaGroup}`, parentId && `number ${parentId}`, ...ids.map((id) => id && `order ${id}`)];
-    const names = ties.flatMap((tie) => tie || []);
-    let group = names.map((name) => byTie.get(name)).find((tied) => tied !== undefined);
+    const ids = [one.orderId, one.attachedTo, ...(one.cancelledWith ?? [])].flatMap((id) => (id ? [`order ${id}`] : []));
+    const ties = [...(ocaGroup ? [`group ${ocaGroup}`] : []), ...(parentId ? [`number ${parentId}`] : []), ...ids];
+    let group = ties.map((tie) => byTie.get(tie)).find((tied) => tied !== undefined);
     if (group === undefined) groups.push((group = []));
     group.push(one);
-    for (const name of names) byTie.set(name, group);
+    for (const tie of ties) byTie.set(tie, group);
   }
   return groups;
 }
@@ -160,7 +157,7 @@ export function situationAfter({ positions, orders }: Situation, operation: Json
     }
     case 'placeOrder': {
       if (!isAtMarket(operation.order)) return { positions, orders: orders && [...orders, { ...operation, orderId: '' }] };
-      return { positions: positions && withFill(positions, operation), orders };
+      return { positions: positions && withFill(positions, operation), orders: orders && [...orders, ...exitOf(operation)] };
     }
     case 'closePosition': {
       const position = positions && positionOf(positions, operation.contract);
@@ -171,6 +168,25 @@ export function situationAfter({ positions, orders }: Situation, operation: Json
     default:
       return { positions, orders };
   }
+}
+
+/** What waits once an order with exits is filled. Of two exits one ends the other, so they count as one. */
+function exitOf({
+  contract,
+  order,
+  tpsl: { takeProfit, stopLoss } = {},
+}: Pick<WaitingOrder, 'contract' | 'order' | 'tpsl'>): WaitingOrder[] {
+  if (!takeProfit && !stopLoss) return [];
+  const price = takeProfit ? { orderType: 'LMT', lmtPrice: takeProfit.price } : { orderType: 'STP', auxPrice: stopLoss?.price ?? '' };
+  const { orderId, parentId, ocaGroup, goodTillDate, outsideRth, totalQuantity = '0' } = order;
+  const action = order.action === 'BUY' ? 'SELL' : 'BUY';
+  return [
+    {
+      contract,
+      orderId: '',
+      order: { orderId, parentId, ocaGroup, goodTillDate, outsideRth, totalQuantity, action, tif: 'GTC', ...price },
+    },
+  ];
 }
 
 /** It is filled as soon as there is a market. */

@@ -103,7 +103,7 @@ export function positionShare(trade: Trade, { positions, orders }: Situation, me
     const order = { action: 'SELL', orderType: 'MKT', totalQuantity: position.quantity } as WaitingOrder['order'];
     return orderValue({ contract: position.contract, order });
   };
-  const orderValue = (one: Pick<WaitingOrder, 'contract' | 'order'>) => {
+  const orderValue = (one: Pick<WaitingOrder, 'contract' | 'order' | 'tpsl'>) => {
     const cash = givenAmount(one.order.cashQty);
     if (cash) return cash.mul(worthOf(one.contract.currency, positions, measures));
     return restOf(one.order).mul(unitValue(one, positionOf(positions, one.contract), positions, measures));
@@ -141,7 +141,7 @@ export function worthOf(
 
 /** In the account's money, the most that one unit can come to: a purchase costs its limit at most, a sale may bring more than that. */
 function unitValue(
-  { contract, order }: Pick<WaitingOrder, 'contract' | 'order'>,
+  { contract, order, tpsl }: Pick<WaitingOrder, 'contract' | 'order' | 'tpsl'>,
   own: HeldPosition | undefined,
   positions: readonly HeldPosition[],
   measures: Measures,
@@ -150,10 +150,12 @@ function unitValue(
   const units = multiplierOf(contract.multiplier);
   const limit = givenAmount(order.lmtPrice)?.mul(rate);
   if (limit && order.action !== 'SELL') return limit.mul(units);
-  const stop = order.orderType.startsWith('STP') ? givenAmount(order.auxPrice)?.mul(rate) : undefined;
+  const isStop = order.orderType.startsWith('STP');
+  const stop = isStop ? givenAmount(order.auxPrice)?.mul(rate) : undefined;
+  const profit = isStop ? givenAmount(tpsl?.takeProfit?.price)?.mul(rate) : undefined; // some keep both exits as one order
   const held = givenAmount(own?.marketPrice);
   const price =
     own && held?.gt(0) ? held.mul(worthOf(own.currency, positions, measures)) : measures.prices.get(contract.nerithId ?? '')?.mul(rate);
   if (price === undefined) throw new UnknownSize(`Nobody tells a price of ${contract.symbol}`);
-  return Decimal.max(price, limit ?? 0, stop ?? 0).mul(units);
+  return Decimal.max(price, limit ?? 0, stop ?? 0, profit ?? 0).mul(units);
 }

@@ -7,6 +7,7 @@ import {
   exitGroups,
   givenAmount,
   isBound,
+  isWorking,
   ordersLeftBehind,
   positionOf,
   signedSize,
@@ -33,7 +34,7 @@ export type NamedOrder = WaitingOrder & Partial<Pick<JsonForm<OpenOrder>, 'order
 
 export interface Known {
   positions: Reading<readonly HeldPosition[]>;
-  /** What waits at the broker. */
+  /** What waits at the broker. Some that have ended since may be among them. */
   openOrders: Reading<readonly NamedOrder[]>;
   /** The orders that operations cancel or change, whatever has become of them. */
   namedOrders: Reading<readonly NamedOrder[]>;
@@ -124,7 +125,10 @@ export function weigh(operations: readonly ShownOperation[], known: Known): Weig
   const measures: Measures | undefined = worth && { worth, rates: valueOf(known.rates) ?? new Map(), prices };
   const resting = new Map(known.resting);
   const replaced = replacedBy(operations, (orderId) => orderOf({ action: 'cancelOrder', orderId }, known), valueOf(known.positions) ?? []);
-  let situation: Situation = { positions: valueOf(known.positions), orders: valueOf(known.openOrders) };
+  let situation: Situation = {
+    positions: valueOf(known.positions),
+    orders: valueOf(known.openOrders)?.filter(({ orderState }) => !orderState || isWorking({ orderState })),
+  };
 
   const weighed = operations.map((operation, index): WeighedOperation => {
     const order = orderOf(operation, known);
@@ -154,7 +158,7 @@ export function weigh(operations: readonly ShownOperation[], known: Known): Weig
       verdict.says === 'no' && `This account’s limit will refuse it: ${verdict.reason}.`,
       verdict.says === 'unknown' && known.worth.state !== 'coming' && `This account’s limit may refuse it: ${verdict.reason}.`,
     ].filter((text) => typeof text === 'string');
-    if (verdict.says !== 'no' && filled === undefined) situation = situationAfter(situation, operation);
+    if (verdict.says !== 'no' && filled === undefined) situation = situationAfter(situation, isPaper ? withoutExits(operation) : operation);
     return { ...money, operation, words, position, outliving, verdict, warnings, share: typeof share === 'string' ? undefined : share };
   });
   const cash = measures && cashIn(weighed, measures);
@@ -185,6 +189,13 @@ export function closesOf(operations: readonly ShownOperation[], positions: Known
   if (contracts.length === 0) return '';
   if (positions.state !== 'there') return undefined;
   return contracts.map((contract) => `${contract.nerithId} ${signedSize(positionOf(positions.value, contract)).toFixed()}`).join();
+}
+
+/** As a paper account takes it. */
+function withoutExits(operation: ShownOperation): ShownOperation {
+  if (operation.action !== 'placeOrder') return operation;
+  const { tpsl: _, ...order } = operation;
+  return order;
 }
 
 /** Whoever sells more coins than he has is refused; of shares he would owe some. */
@@ -274,18 +285,20 @@ function gapsIn(operations: readonly ShownOperation[], known: Known): Pick<Weigh
   const names = operations.some((operation) => 'orderId' in operation && orderOf(operation, known) === undefined);
   const trades = operations.some(({ action }) => action !== 'cancelOrder');
   const orders = operations.some(({ action }) => action === 'placeOrder' || action === 'modifyOrder');
-  const needed: [string, Reading<unknown>['state'] | undefined | false][] = [
+  const needed: [name: string, state: Reading<unknown>['state'] | undefined | false][] = [
     ['the order', names && known.namedOrders.state],
     ['what is held', trades && known.positions.state],
-    ['the orders that wait', trades && known.openOrders.state],
-    // The way out of a position or an order waits for no price.
-    ['the price', orders && stateOf(pricedIn(operations, known).map(({ nerithId = '' }) => known.quotes.get(nerithId)))],
-    ['the worth of the account', orders && known.worth.state],
-    ['the exchange rates', orders && currenciesIn(operations, known).length > 0 && known.rates.state],
+    ['the orders that wait', known.openOrders.state],
+  ];
+  const measures: typeof needed = [
+    ['the price', trades && stateOf(pricedIn(operations, known).map(({ nerithId = '' }) => known.quotes.get(nerithId)))],
+    ['the worth of the account', trades && known.worth.state],
+    ['the exchange rates', trades && currenciesIn(operations, known).length > 0 && known.rates.state],
   ];
   return {
-    isComing: needed.some(([, state]) => state === 'coming'),
-    unread: needed.flatMap(([name, state]) => (state === 'failed' ? [name] : [])),
+    // The way out of a position or an order waits for no price.
+    isComing: [...needed, ...(orders ? measures : [])].some(([, state]) => state === 'coming'),
+    unread: [...needed, ...measures].flatMap(([name, state]) => (state === 'failed' ? [name] : [])),
   };
 }
 

@@ -27,7 +27,7 @@ async function readHoldings(account: WeighingAccount, operations: ShownOperation
   const [namedOrders, positions, openOrders] = await Promise.all([
     orderIds.length === 0 ? there([]) : readingOf(account.getOrders(orderIds)),
     trades ? readingOf(account.getPositions()) : unasked,
-    trades ? readingOf(account.getOrders()) : unasked,
+    readingOf(account.getOrders()),
   ]);
   const later = { worth: unasked, rates: unasked, quotes: new Map() };
   return { namedOrders, positions, openOrders, ...later, limits: account.guards, isPaper: account.simulated, now: systemClock.now() };

@@ -131,7 +131,10 @@ export class UnifiedTradingAccount {
     const ledger = {
       ...file,
       clock,
-      executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn }), options.fx),
+      executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn }), {
+        fx: options.fx,
+        entryOf: (orderId) => this.git.entryOf(orderId),
+      }),
       getGitState: () => this.reader.getState(),
       readOrder: async (orderId: string) => (await resultIfWithin(broker.getOrder(orderId), readOrderMs, clock)) ?? undefined,
     };

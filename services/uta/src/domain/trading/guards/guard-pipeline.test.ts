@@ -53,7 +53,7 @@ function guarded(
   };
   const guards = resolveGuards(configs, { clock, warn: (line) => warnings.push(line) });
   const fx = new FxService({ warn: () => undefined });
-  const pipeline = createGuardPipeline(async () => ({ error: 'sent' }), broker, guards, fx);
+  const pipeline = createGuardPipeline(async () => ({ error: 'sent' }), broker, guards, { fx });
   const push = async (operation: Operation) => ((await pipeline(operation)) as { error: string }).error;
   return { push, clock, warnings, reads: () => reads };
 }

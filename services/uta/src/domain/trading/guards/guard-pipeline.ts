@@ -24,12 +24,12 @@ export function createGuardPipeline(
   dispatch: Dispatch,
   broker: GuardContext['broker'],
   guards: readonly TradingGuard[],
-  fx?: GuardContext['fx'],
+  ledger: Pick<GuardContext, 'fx' | 'entryOf'> = {},
 ): Dispatch {
   if (guards.length === 0) return dispatch;
   return async (operation) => {
     for (const guard of guards) {
-      const refusal = await guard.check({ operation, broker, fx });
+      const refusal = await guard.check({ operation, broker, ...ledger });
       if (refusal !== undefined) return { success: false, error: `[guard:${guard.name}] ${refusal}` };
     }
     return dispatch(operation);

@@ -1,5 +1,6 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
+import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { getOperationSymbol, type Operation } from '@corvask/uta-protocol/ledger.ts';
 import { assertLimit, numberLimit, type LimitType } from '@corvask/uta-protocol/limits.ts';
@@ -90,8 +91,10 @@ const holdingsOf: Reader = async (context, operation) => {
   return { namedOrders: named, positions, openOrders };
 };
 
-const orderOf = (context: GuardContext, open: Parameters<typeof jsonOf>[1] & { order: object }): NamedOrder =>
-  jsonOf(context, { ...open, order: OrderHelper.toWire(open.order) }) as NamedOrder;
+function orderOf(context: GuardContext, open: OpenOrder): NamedOrder {
+  const attachedTo = context.entryOf?.(open.orderId);
+  return jsonOf(context, { ...open, order: OrderHelper.toWire(open.order), ...(attachedTo !== undefined && { attachedTo }) }) as NamedOrder;
+}
 
 const worthOf: Reader = async ({ broker, fx }, operation, known) => {
   const worth = await readingOf(broker.getAccount());

@@ -8,6 +8,8 @@ export interface GuardContext {
   broker: Pick<IBroker, 'getPositions' | 'getAccount' | 'getNativeKey' | 'getOrder' | 'getQuote' | 'getOpenOrders'>;
   /** For what is traded in another currency than the account's. Without it, all count alike. */
   fx?: Rates | undefined;
+  /** The order that has to fill before this one does anything: the ledger knows it where the broker doesn't tell. */
+  entryOf?: ((orderId: string) => string | undefined) | undefined;
 }
 
 /** A risk rule of one account. It sees every operation of a push before the broker does. */

@@ -1,0 +1,158 @@
+// Random commits at every engine: what the owner reads of a limit before he decides is what the limit does.
+import type { AddressInfo } from 'node:net';
+import type { Clock } from '@corvask/base/clock.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { openAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
+import { openOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
+import { openGateway } from '@corvask/uta-broker-ibkr/opened-gateway-fixture.ts';
+import type { IBroker } from '@corvask/uta-protocol/broker.ts';
+import { createUTAClient } from '@corvask/uta-protocol/uta-client.ts';
+import * as fc from 'fast-check';
+import { expect, test } from 'vitest';
+import { listen } from '#src/core/listen.ts';
+import { UTAAccountSDK } from '#src/services/uta-client/uta-account-sdk.ts';
+import { weighOn } from '#src/services/uta-client/worded-operations.ts';
+import { MockBroker } from '../../src/domain/trading/brokers/mock/mock-broker.ts';
+import { FxService } from '../../src/domain/trading/fx-service.ts';
+import { createSnapshotService } from '../../src/domain/trading/snapshot/snapshot-service.ts';
+import { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
+import { UTAManager } from '../../src/domain/trading/uta-manager.ts';
+import { createUTAApp } from '../../src/http/uta-app.ts';
+
+interface Engine {
+  broker: IBroker;
+  clock?: Clock;
+  keys: string[];
+  close?: () => Promise<unknown>;
+}
+
+const engines: Record<string, () => Promise<Engine>> = {
+  async paper() {
+    return { broker: new MockBroker({ id: 'acct', cash: 10_000 }), keys: ['AAPL', 'MSFT'] };
+  },
+  async Alpaca() {
+    const { broker, clock } = await openAlpaca({ cash: '10000' });
+    return { broker, clock, keys: ['AAPL', 'BTC/USD'] };
+  },
+  async 'the gateway'() {
+    const opened = await openGateway({ cash: '10000' });
+    return { broker: opened.broker, clock: opened.clock, keys: ['265598'], close: () => opened[Symbol.asyncDispose]() };
+  },
+  async OKX() {
+    const { broker, clock } = await openOkx({ cash: '10000' });
+    return { broker, clock, keys: ['SOL/USDT', 'SOL/USDT:USDT'] };
+  },
+};
+
+const guards = [{ type: 'max-position-size', options: { maxPercentOfEquity: 25 } }];
+const log = { info() {}, warn() {}, error() {} };
+
+async function open(engine: Engine) {
+  const { broker, clock, keys } = engine;
+  const home = await tempHome();
+  const fxService = new FxService({ warn: () => undefined });
+  const account = new UnifiedTradingAccount(broker, { guards, fx: fxService, log, ...(clock && { clock }) });
+  await account.connection.connect();
+  const utaManager = new UTAManager({ home: home.root, log, fxService, loadBrokerEngine: () => Promise.reject(new Error('none')) });
+  utaManager.add(account);
+  const snapshotService = createSnapshotService({ utaManager, home: home.root });
+  const app = createUTAApp({
+    startedAt: '',
+    project: 'own',
+    utaManager,
+    fxService,
+    snapshotService,
+    loadBrokerEngine: () => Promise.reject(new Error('none')),
+  });
+  const server = await listen(app, { host: '127.0.0.1', port: 0 });
+  const client = createUTAClient({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, project: 'own' });
+  const [summary] = utaManager.listUTAs();
+  for (const key of keys) await account.market.learnInstrument(`${broker.id}|${key}`);
+  return {
+    account,
+    sdk: new UTAAccountSDK(summary!, { client }),
+    async [Symbol.asyncDispose]() {
+      server.close();
+      await utaManager.closeAll();
+      await engine.close?.();
+      await home[Symbol.asyncDispose]();
+    },
+  };
+}
+
+const operation = fc.record({
+  do: fc.constantFrom('place' as const, 'place' as const, 'place' as const, 'close' as const, 'cancel' as const, 'change' as const),
+  action: fc.constantFrom('BUY' as const, 'BUY' as const, 'SELL' as const),
+  orderType: fc.constantFrom('MKT', 'MKT', 'LMT', 'STP'),
+  quantity: fc.integer({ min: 1, max: 40 }),
+  /** In percent of the price: orders that wait. */
+  off: fc.integer({ min: 1, max: 9 }),
+  hasExits: fc.boolean(),
+  which: fc.nat({ max: 3 }),
+});
+type Wanted = typeof operation extends fc.Arbitrary<infer One> ? One : never;
+
+async function stage(account: UnifiedTradingAccount, nerithId: string, wanted: Wanted): Promise<void> {
+  const { action, orderType, quantity, off, which, hasExits } = wanted;
+  const orderId = account.git.getPendingOrderIds()[which]?.orderId ?? 'none';
+  const last = Number((await account.market.getQuote(account.identity.resolve(nerithId))).last);
+  const isAbove = (orderType === 'STP') === (action === 'BUY');
+  const price = Math.round(last * (1 + ((isAbove ? 1 : -1) * off) / 100)).toString();
+  switch (wanted.do) {
+    case 'place': {
+      const prices = { ...(orderType === 'LMT' && { lmtPrice: price }), ...(orderType === 'STP' && { auxPrice: price }) };
+      const exits = hasExits &&
+        action === 'BUY' &&
+        orderType !== 'STP' && { takeProfit: { price: last * 2 }, stopLoss: { price: last / 2 } };
+      const place = { nerithId, action, orderType, totalQuantity: String(quantity), tif: 'GTC', ...prices, ...exits } as const;
+      await account.foresee({ place });
+      account.stagePlaceOrder(place);
+      return;
+    }
+    case 'close':
+      await account.foresee({ close: { nerithId } });
+      account.stageClosePosition({ nerithId });
+      return;
+    case 'cancel':
+      account.stageCancelOrder({ orderId });
+      return;
+    case 'change':
+      // Some brokers put a new order in the place of one that is changed.
+      if (account.git.status().staged.some((draft) => 'orderId' in draft && draft.orderId === orderId)) return;
+      await account.foreseeChange({ modify: { orderId, totalQuantity: String(quantity) } });
+      account.stageModifyOrder({ orderId, totalQuantity: String(quantity) });
+  }
+}
+
+test.for(Object.keys(engines))('at %s the limit refuses exactly what the owner reads that it will', { timeout: 180_000 }, async (name) => {
+  await fc.assert(
+    fc.asyncProperty(fc.array(fc.array(operation, { minLength: 1, maxLength: 3 }), { minLength: 2, maxLength: 6 }), async (commits) => {
+      const engine = await engines[name]!();
+      await using opened = await open(engine);
+      const { account, sdk } = opened;
+      for (const wanted of commits) {
+        for (const one of wanted) {
+          await stage(account, `${engine.broker.id}|${engine.keys[one.which % engine.keys.length]}`, one).catch(() => undefined);
+        }
+        const { staged } = await sdk.status();
+        if (staged.length === 0) continue;
+        const { operations } = await weighOn(sdk, staged);
+        const reads = operations.map(
+          ({ words, verdict }) => `${words.deed} ${words.price}: ${'reason' in verdict ? verdict.reason : 'passes'}`,
+        );
+        const { hash } = account.commit('random');
+        await account.push(hash);
+        const results = account.git.show(hash)?.results ?? [];
+        // What comes after an order that the broker has refused is another matter.
+        const refusedAt = results.findIndex(({ success, error }) => !success && !error?.startsWith('[guard:'));
+        const isForeseen = (_: unknown, index: number) => refusedAt === -1 || index <= refusedAt;
+        const does = operations.map(({ words }, index) => {
+          const refusal = /^\[guard:[\w-]+\] (.*?)(?:\. The order that was cancelled before it .*)?$/.exec(results[index]?.error ?? '');
+          return `${words.deed} ${words.price}: ${refusal?.[1] ?? 'passes'}`;
+        });
+        expect(does.filter(isForeseen)).toEqual(reads.filter(isForeseen));
+      }
+    }),
+    { numRuns: 15 },
+  );
+});
