@@ -123,6 +123,7 @@ export function weigh(operations: readonly ShownOperation[], known: Known): Weig
   }
   const worth = valueOf(known.worth);
   const measures: Measures | undefined = worth && { worth, rates: valueOf(known.rates) ?? new Map(), prices };
+  const gaps = gapsIn(operations, known);
   const resting = new Map(known.resting);
   const replaced = replacedBy(operations, (orderId) => orderOf({ action: 'cancelOrder', orderId }, known), valueOf(known.positions) ?? []);
   let situation: Situation = {
@@ -156,7 +157,7 @@ export function weigh(operations: readonly ShownOperation[], known: Known): Weig
       outliving.length > 0 &&
         `This would go on without the position, and could open a new one, or the broker may refuse the close. Cancel it first: ${ordersInWords(outliving, formats)}.`,
       verdict.says === 'no' && `This account’s limit will refuse it: ${verdict.reason}.`,
-      verdict.says === 'unknown' && known.worth.state !== 'coming' && `This account’s limit may refuse it: ${verdict.reason}.`,
+      verdict.says === 'unknown' && !gaps.isComing && gaps.unread.length === 0 && `This account’s limit may refuse it: ${verdict.reason}.`,
     ].filter((text) => typeof text === 'string');
     if (verdict.says !== 'no' && filled === undefined) situation = situationAfter(situation, isPaper ? withoutExits(operation) : operation);
     return { ...money, operation, words, position, outliving, verdict, warnings, share: typeof share === 'string' ? undefined : share };
@@ -177,7 +178,7 @@ export function weigh(operations: readonly ShownOperation[], known: Known): Weig
     cash,
     share: share && (moving[0]?.side === 'BUY' || share.after.gt(share.before)) ? { ...share, limit } : undefined,
     closes: closesOf(operations, known.positions),
-    ...gapsIn(operations, known),
+    ...gaps,
   };
 }
 
@@ -305,9 +306,12 @@ function gapsIn(operations: readonly ShownOperation[], known: Known): Pick<Weigh
 const stateOf = (readings: readonly (Reading<unknown> | undefined)[]): Reading<unknown>['state'] =>
   (['coming', 'failed'] as const).find((state) => readings.some((reading) => (reading?.state ?? 'coming') === state)) ?? 'there';
 
-/** What could not be read, as a sentence. */
-export const unreadWords = ({ unread }: Pick<Weighed, 'unread'>): string | undefined =>
-  unread.length === 0 ? undefined : `Could not be read: ${unread.join(', ')}.`;
+/** What could not be read, and what that may lead to. */
+export function unreadWords({ operations, unread }: Weighed): string | undefined {
+  if (unread.length === 0) return undefined;
+  const mayBeRefused = operations.some(({ verdict }) => verdict.says === 'unknown');
+  return `Could not be read: ${unread.join(', ')}.${mayBeRefused ? ' This account’s limit may refuse it for that.' : ''}`;
+}
 
 /** All warnings, a line each. With several operations each says which one it is about. */
 export const warningLines = ({ operations }: Weighed): string[] => [

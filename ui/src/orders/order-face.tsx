@@ -17,11 +17,13 @@ export function OrderFace({ weighed, id, reason }: OrderFaceProps) {
   const { operations, total, isComing } = weighed;
   const [only] = operations;
   const unread = unreadWords(weighed);
+  const isWhole = isComing || unread !== undefined || operations.every(({ words }) => !words.isIncomplete);
   const warnings = [
-    ...operations.flatMap(noticesOf),
+    !isWhole && 'Not all of this is known: look at every field before you decide.',
+    operations.some(({ words }) => words.terms.some(isIgnored)) && 'This account keeps no stop loss and no take profit.',
     ...warningLines(weighed),
-    ...(unread ? [`${unread} You can decide all the same.`] : []),
-  ];
+    unread && `${unread} You can decide all the same.`,
+  ].filter((warning) => typeof warning === 'string');
   return (
     <>
       <h2 class="deed" id={id}>
@@ -46,7 +48,7 @@ export function OrderFace({ weighed, id, reason }: OrderFaceProps) {
       </h2>
       {reason && <p class="why">{quotedText(reason)}</p>}
       {operations.length === 1 && only ? <Facts one={only} weighed={weighed} /> : <Operations weighed={weighed} />}
-      {[...new Set(warnings)].map((warning) => (
+      {warnings.map((warning) => (
         <Warning key={warning}>{warning}</Warning>
       ))}
     </>
@@ -174,8 +176,3 @@ function Operations({ weighed: { operations, cash, isComing } }: { weighed: Weig
 
 /** A paper account says so of its exits. */
 const isIgnored = ({ name }: { name: string }) => name === 'exits';
-
-function noticesOf({ words }: WeighedOperation): string[] {
-  if (words.isIncomplete) return ['Not all of this is known: look at every field before you decide.'];
-  return words.terms.some(isIgnored) ? ['This account keeps no stop loss and no take profit.'] : [];
-}
