@@ -1,9 +1,17 @@
 // Any one answer may get lost, or be that of a proxy, before or after the broker has done what it was asked. What the ledger then tells of
 // an order is true, or that nobody knows.
 import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
+import type { GatewayFault } from '@corvask/testing/ibkr-gateway.ts';
 import { expect, test } from 'vitest';
 import { openAccount as openAtAlpaca } from './alpaca/alpaca-account-fixture.ts';
 import { openAccount as openAtOkx } from './ccxt/okx-account-fixture.ts';
+import { openAccount as openAtGateway } from './ibkr/gateway-account-fixture.ts';
+
+type Act = PeerFault['act'] | GatewayFault['act'];
+interface Fault {
+  act: Act;
+  when: 'before' | 'after';
+}
 
 const acts: PeerFault['act'][] = [
   { text: '{}' },
@@ -17,29 +25,33 @@ const acts: PeerFault['act'][] = [
   'drop',
 ];
 
+const gatewayActs: GatewayFault['act'][] = ['drop', 'silence', { code: 321, message: 'Error validating request' }];
+
 const atOkx = async () => {
   const opened = await openAtOkx();
   const { requests, fail, orders } = opened.okx;
-  return { ...opened, venue: { requests, fail, states: () => orders.map(({ state }) => state) } };
+  const strike = (fault: Fault) => fail({ ...(fault as PeerFault), request: /./ });
+  return { ...opened, venue: { requests, strike, states: () => orders.map(({ state }) => state) } };
 };
 const atAlpaca = async () => {
   const opened = await openAtAlpaca();
   const { requests, fail, orders } = opened.alpaca;
-  return { ...opened, venue: { requests, fail, states: () => orders.map(({ status }) => status) } };
+  const strike = (fault: Fault) => fail({ ...(fault as PeerFault), request: /./ });
+  return { ...opened, venue: { requests, strike, states: () => orders.map(({ status }) => status) } };
+};
+const atGateway = async () => {
+  const opened = await openAtGateway();
+  const { requests, fail, orders } = opened.gateway;
+  const strike = (fault: Fault, request: string) => fail({ ...(fault as GatewayFault), request });
+  return { ...opened, venue: { requests, strike, states: () => orders.map(({ status }) => status.toLowerCase()) } };
 };
 
-type Open = typeof atOkx | typeof atAlpaca;
+type Open = typeof atOkx | typeof atAlpaca | typeof atGateway;
 const limit = { action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90', tif: 'GTC' } as const;
 const market = { action: 'BUY', orderType: 'MKT', totalQuantity: '1' } as const;
 
 /** Gives what the ledger tells, and the states of the orders that are truly there. */
-async function pushWith(
-  open: Open,
-  nerithId: string,
-  what: 'limit' | 'market' | 'cancellation',
-  fault: Omit<PeerFault, 'request'>,
-  struck: number,
-) {
+async function pushWith(open: Open, nerithId: string, what: 'limit' | 'market' | 'cancellation', fault: Fault, struck: number) {
   await using opened = await open();
   const { account, push, venue } = opened;
   account.stagePlaceOrder({ nerithId, ...(what === 'market' ? market : limit) });
@@ -50,7 +62,7 @@ async function pushWith(
   venue.requests.push = (...names) => {
     if (venue.requests.length === wanted) {
       isStruck = true;
-      venue.fail({ ...fault, request: /./ });
+      venue.strike(fault, names[0] ?? '');
     }
     return note(...names);
   };
@@ -61,11 +73,12 @@ async function pushWith(
 const isCancelled = (state: string | undefined) => state?.startsWith('cancel') === true;
 
 test.for([
-  ['OKX', atOkx, 'okx|SOL/USDT'],
-  ['Alpaca', atAlpaca, 'alpaca|AAPL'],
-] as const)('at %s', { timeout: 120_000 }, async ([, open, nerithId]) => {
+  ['OKX', atOkx, 'okx|SOL/USDT', acts],
+  ['Alpaca', atAlpaca, 'alpaca|AAPL', acts],
+  ['the gateway', atGateway, 'ibkr|265598', gatewayActs],
+] as const)('at %s', { timeout: 120_000 }, async ([, open, nerithId, faults]) => {
   for (const what of ['limit', 'market', 'cancellation'] as const) {
-    for (const act of acts) {
+    for (const act of faults) {
       for (const when of ['before', 'after'] as const) {
         for (let struck = 0; ; struck += 1) {
           const { isStruck, status, states } = await pushWith(open, nerithId, what, { act, when }, struck);
