@@ -48,5 +48,5 @@ test.for<['terminal' | 'webpi', string, string]>([
     launched(7);
     throw new Error(message);
   });
-  await expect(started).rejects.toThrow(new Error(told));
+  await expect(started).rejects.toMatchObject({ message: told });
 });
