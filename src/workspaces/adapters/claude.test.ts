@@ -19,6 +19,9 @@ describeAdapter({
   run: {
     lines: [
       line({ type: 'system', subtype: 'init' }),
+      line({ type: 'system', subtype: 'api_retry', error_status: 429 }),
+      line({ type: 'system', subtype: 'api_retry', error_status: 401 }),
+      line({ type: 'system', subtype: 'api_retry', error_status: null }),
       message('assistant', { type: 'thinking', thinking: 'hm' }, { type: 'text', text: 'Looking.' }),
       message('assistant', { type: 'tool_use', id: 't1', name: 'Bash', input: { command: 'ls' } }),
       message('user', { type: 'tool_result', tool_use_id: 't1', content: 'no such file', is_error: true }),
@@ -30,6 +33,9 @@ describeAdapter({
     agentSessionId,
     answer: 'done',
     events: [
+      { type: 'waiting', reason: 'the AI provider is overloaded' },
+      { type: 'waiting', reason: 'the AI provider refuses the key' },
+      { type: 'waiting', reason: 'the AI provider does not answer' },
       { type: 'text', text: 'Looking.' },
       { type: 'tool-start', id: 't1', name: 'Bash', input: { command: 'ls' } },
       { type: 'tool-finish', id: 't1', output: 'no such file', isError: true },

@@ -143,3 +143,29 @@ test('a Session that may have a conversation begins another one only when its ow
   expect(await conversations.identifyConversation(desk, second)).toBe('unclear');
   expect(() => admission.assertAllowed(second.resumeId)).toThrow('claude gave no answer');
 });
+
+test('a Session doesn’t go on with another one’s conversation, however much has run elsewhere since', async () => {
+  await using it = await opened();
+  const { conversations, desk, enter, leave, begin, executions } = it;
+  const [first, second] = [await enter(), await enter()];
+  begin('of the second');
+  await leave(first);
+  await leave(second);
+  expect(await conversations.identifyConversation(desk, first)).toBe('unclear');
+  const over = Promise.resolve({ reason: 'child-exit:0', failed: false });
+  for (let run = 0; run < 120; run += 1) {
+    const ids = { workspaceId: 'lab', resumeId: `resume-${run}`, recordId: `row-${run}`, agent: 'claude' };
+    await executions.run(
+      {
+        ...ids,
+        surface: 'headless',
+        intent: 'fresh',
+        origin: { kind: 'schedule', entry: 'issue' },
+        configuration: { credentialSource: 'native' },
+      },
+      async ({ ready }) => (ready(undefined), over),
+      (outcome) => outcome,
+    );
+  }
+  expect(await conversations.identifyConversation(desk, first)).toBe('unclear');
+});

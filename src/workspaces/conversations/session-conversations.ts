@@ -30,7 +30,7 @@ import type { FirstPrompts } from './first-prompt.ts';
 
 export interface SessionConversationsOptions {
   adapters: Pick<AdapterRegistry, 'get'>;
-  executions: Pick<SessionExecutionManager, 'list' | 'live' | 'stop'>;
+  executions: Pick<SessionExecutionManager, 'list' | 'ranSince' | 'live' | 'stop'>;
   sessionRegistry: Pick<SessionRegistry, 'findById'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'findByAgentSessionId' | 'isOnly'>;
   firstPrompts: Pick<FirstPrompts, 'pendingFirstPrompt' | 'stateOf'>;
@@ -76,14 +76,6 @@ export function createSessionConversations(options: SessionConversationsOptions)
     const adapter = adapters.get(agent);
     if (adapter?.listOnDisk === undefined) return 'none';
     const ownExecutions = await executions.list(resumeId);
-    const otherExecutions = (await executions.list()).filter(
-      (other) =>
-        other.workspaceId === wsId &&
-        other.agent === agent &&
-        other.resumeId !== resumeId &&
-        lacksAgentSessionId(other.resumeId) &&
-        !isUnusedTerminal(other.recordId),
-    );
     const askOwner = (id: string, problem: string) => {
       const reason = `${problem} Allow the Session to begin anew; ${adapter.displayName}'s own list still has what was said.`;
       if (ownExecutions.every(isFinished)) ownerQuestions.set(resumeId, { id, reason });
@@ -99,6 +91,13 @@ export function createSessionConversations(options: SessionConversationsOptions)
           ownExecutions.some(mayHaveRunAt(time)) && !isUnownedConversation(id) && !resumeRegistry.findByAgentSessionId(id),
       )
       .toSorted((a, b) => a.time - b.time);
+    if (possibleConversations.length === 0) return 'none';
+    const otherExecutions = executions
+      .ranSince(wsId, possibleConversations[0]!.time - CLOCK_PLAY_MS)
+      .filter(
+        (other) =>
+          other.agent === agent && other.resumeId !== resumeId && lacksAgentSessionId(other.resumeId) && !isUnusedTerminal(other.recordId),
+      );
     let last: string | undefined;
     let unclear: string | undefined;
     for (const { session, time } of possibleConversations) {

@@ -19,6 +19,7 @@ test('each step of a run becomes one event, in order', async () => {
   };
   step({ type: 'tool-start', id: 'a', name: 'read' });
   step();
+  for (let tries = 0; tries < 3; tries += 1) step({ type: 'waiting', reason: 'the AI provider is overloaded' });
   step({ type: 'tool-finish', id: 'a' }, { type: 'error', message: 'No' });
   step({ type: 'tool-start', id: 'b', name: 'write' }, { type: 'text', text: 'Go', delta: true });
   step({ type: 'text', text: 'od', delta: true });
@@ -27,6 +28,7 @@ test('each step of a run becomes one event, in order', async () => {
   await journal.flush();
   expect(recorded).toEqual([
     ['tool', 'run-1', 'a', 'read', 'running'],
+    ['waiting', 'run-1', 'Waits: the AI provider is overloaded'],
     ['tool', 'run-1', 'a', 'read', 'completed'],
     ['error', 'run-1', 'No'],
     ['tool', 'run-1', 'b', 'write', 'running'],

@@ -1,5 +1,5 @@
 // A comment on an Issue can have an agent answer it. The answer comes as a comment of its own, without the agent writing one.
-import { errorMessage } from '@corvask/base/error-code.ts';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { WorkspaceConversationControl } from '../conversation-control.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
@@ -29,7 +29,8 @@ type Delivery<State> = Extract<IssueCommentDelivery, { state: State }>;
 export type CommentReplyDispatch =
   | { status: 'not_requested'; reason: 'owner_commented' | 'non_human_note' }
   | { status: 'scheduled'; delivery: Delivery<'pending'> }
-  | { status: 'failed'; delivery: Delivery<'failed'> };
+  /** `code` is that of the refusal, where it has one. */
+  | { status: 'failed'; delivery: Delivery<'failed'>; code?: string };
 
 /**
  * Has the comment answered by the Issue's assignee, or else by the agent that created the Issue. An agent's comment is only answered
@@ -41,9 +42,10 @@ export async function dispatchIssueCommentReply(request: CommentReplyRequest): P
   const owner = issueAssigneeResumeId(issue.assignee);
   if (owner !== undefined && owner === authorResumeId) return { status: 'not_requested', reason: 'owner_commented' };
   if (owner === undefined && source.kind !== 'human') return { status: 'not_requested', reason: 'non_human_note' };
-  const failed = (error: string, targetResumeId = owner): CommentReplyDispatch => ({
+  const failed = (error: string, targetResumeId = owner, code?: string): CommentReplyDispatch => ({
     status: 'failed',
     delivery: { state: 'failed', ...(targetResumeId && { targetResumeId }), error },
+    ...(code !== undefined && { code }),
   });
   const { id: commentId, author, markdown } = comment;
   const { title, what } = issue;
@@ -65,7 +67,7 @@ export async function dispatchIssueCommentReply(request: CommentReplyRequest): P
     const { reason, attributedOrigin } = question.resolution;
     return failed(`Could not reach an Agent for this Issue: ${reason}.`, owner ?? attributedOrigin?.resumeId);
   } catch (error) {
-    return failed(errorMessage(error));
+    return failed(errorMessage(error), owner, errorCode(error));
   }
 }
 

@@ -166,7 +166,9 @@ export function startDeskInbound(options: DeskInboundOptions) {
       }
       if (reply.status === 'scheduled') return true;
       const reason = reply.status === 'failed' ? reply.delivery.error : 'No Agent reply was scheduled for this message.';
-      await tellFailure(connectorId, comment.id, `Brivora could not start the Agent: ${reason}`);
+      const isFull = reply.status === 'failed' && reply.code === 'capacity';
+      const words = isFull ? 'too many are at work. Ask again when one has finished.' : reason;
+      await tellFailure(connectorId, comment.id, `Brivora could not start the Agent: ${words}`);
       return true;
     } finally {
       asking.delete(keyOf(desk));

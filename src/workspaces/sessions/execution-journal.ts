@@ -18,6 +18,11 @@ export interface ExecutionJournalOptions {
   onProgress?: ((done: number) => void) | undefined;
 }
 
+const inWorkspace = (workspaceId: string): string => `in ${workspaceId}`;
+
+/** Of one that is over. */
+const endOf = ({ requestedAt, finishedAt = requestedAt }: SessionExecutionRecord): number => finishedAt;
+
 export type ExecutionJournal = Awaited<ReturnType<typeof openExecutionJournal>>;
 
 /**
@@ -32,8 +37,9 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
     path: historyPath,
     parse: (line) => executionRecordSchema.safeParse(line).data,
     id: ({ executionId }) => executionId,
-    at: ({ requestedAt }) => requestedAt,
-    lists: ({ resumeId }) => [resumeId],
+    at: endOf,
+    lists: ({ resumeId, workspaceId }) => [resumeId, inWorkspace(workspaceId)],
+    indexVersion: 2,
     mode: 0o600,
     sync: true,
     log,
@@ -76,6 +82,18 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
       const recent = [...records.values()].filter(isAsked).map((record) => structuredClone(record));
       const old = history.newest({ list: resumeId, limit: LISTED }).filter(({ executionId }) => !records.has(executionId));
       return [...old, ...recent].toSorted((a, b) => a.requestedAt - b.requestedAt).slice(-LISTED);
+    },
+
+    /** Copies of those of a workspace that were not over at this time, in no order. */
+    ranSince(workspaceId: string, time: number): SessionExecutionRecord[] {
+      const ranThen = (record: SessionExecutionRecord) => !isFinished(record) || endOf(record) >= time;
+      const recent = [...records.values()].filter((record) => record.workspaceId === workspaceId && ranThen(record));
+      const old: SessionExecutionRecord[] = [];
+      for (const record of history.each(inWorkspace(workspaceId))) {
+        if (!ranThen(record)) break; // the one that ended last comes first
+        if (!records.has(record.executionId)) old.push(record);
+      }
+      return structuredClone([...old, ...recent]);
     },
 
     close: (): Promise<void> => history.close(),

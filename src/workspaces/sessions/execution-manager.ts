@@ -165,6 +165,11 @@ export class SessionExecutionManager {
     return this.#journal.list(resumeId);
   }
 
+  /** Copies of the executions of a workspace that were not over at this time. */
+  ranSince(workspaceId: string, time: number): SessionExecutionRecord[] {
+    return this.#journal.ranSince(workspaceId, time);
+  }
+
   /** A copy of the Session's live execution. */
   current(resumeId: string): SessionExecutionRecord | null {
     const live = this.#live.get(resumeId);
