@@ -133,7 +133,7 @@ export async function conversationFixture(files: Record<string, unknown> = {}) {
     async issueDetail(workspaceId: string, issueId: string): Promise<IssueDetail | undefined> {
       const issue = (await issuesOf(workspaceId)).find(({ id }) => id === issueId);
       const thread = await readIssueComments(home.path(workspaceId), issueId);
-      const runs = headlessTasks.list({ issue: { workspaceId, issueId } }).map((task) => issueRunRecord(task, true));
+      const runs = headlessTasks.list({ limit: 100, issue: { workspaceId, issueId } }).map((task) => issueRunRecord(task, true));
       return issue && { ...bareIssueDetail(issue, thread.ok ? thread.comments : []), runs };
     },
     async resolveIssuesByName(name: string): Promise<IssueNameMatch[]> {

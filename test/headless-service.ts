@@ -187,7 +187,9 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
       await dispatches.settled();
       return {
         places: places.used,
-        sessions: resumeRegistry.list().filter(({ resumeId }) => claims.has(resumeId) || executions.current(resumeId) !== null),
+        sessions: resumeRegistry
+          .list(undefined, 100)
+          .filter(({ resumeId }) => claims.has(resumeId) || executions.current(resumeId) !== null),
         takeovers: executions.takeovers.list().filter(({ state: how }) => how === 'running' || how === 'handoff'),
         workspaces: workspaces.filter(({ id }) => guard.current(id) !== null),
         active: workspaces.flatMap(({ id }) => activity.list(id)),

@@ -43,9 +43,16 @@ export interface InboxQuery {
   limit?: number | undefined;
 }
 
+interface InboxPage {
+  entries: InboxEntry[];
+  hasMore: boolean;
+  /** The entry after which the list goes on. */
+  before?: string;
+}
+
 export interface InboxReader {
   /** The newest first. */
-  read(query?: Omit<InboxQuery, 'issue'>): Promise<{ entries: InboxEntry[]; hasMore: boolean }>;
+  read(query?: Omit<InboxQuery, 'issue'>): Promise<InboxPage>;
   get(id: string): Promise<InboxEntry | null>;
 }
 
@@ -88,7 +95,8 @@ export async function openInboxStore({
     path: entriesPath(home),
     parse: (line) => (isEntry(line) ? line : undefined),
     id: ({ id }) => id,
-    at: ({ ts }) => ts,
+    at: () => 0, // in the order of their arrival, whatever the clock said then
+    indexVersion: 2,
     lists: listsOf,
     basis: () => fileStamp(marksPath(home)),
     sync: true,
@@ -123,17 +131,16 @@ export async function openInboxStore({
 
   return {
     /** The newest first. */
-    async read({ workspaceId, unread, issue, before, limit = 100 }: InboxQuery = {}) {
+    async read({ workspaceId, unread, issue, before, limit = 100 }: InboxQuery = {}): Promise<InboxPage> {
       const lists = [issue && listOfIssue(issue.workspaceId, issue.issueId), unread && UNREAD, workspaceId && listOfWorkspace(workspaceId)];
       const [list, ...others] = lists.filter((name) => Boolean(name)) as string[];
-      const matching: InboxEntry[] = [];
-      if (before !== undefined && !isListed([list, ...others], entries.get(before))) return { entries: matching, hasMore: false };
-      for (const entry of entries.each(list, before)) {
-        if (!isListed(others, entry)) continue;
-        if (matching.length >= limit) return { entries: matching, hasMore: true };
-        matching.push(withReadMark(entry, marks));
-      }
-      return { entries: matching, hasMore: false };
+      if (before !== undefined && !isListed([list, ...others], entries.get(before))) return { entries: [], hasMore: false };
+      const page = entries.pageOf({ list, before, limit, isWanted: (entry) => isListed(others, entry) });
+      return {
+        entries: page.items.map((entry) => withReadMark(entry, marks)),
+        hasMore: page.before !== undefined,
+        ...(page.before !== undefined && { before: page.before }),
+      };
     },
 
     async get(id: string): Promise<InboxEntry | null> {

@@ -43,9 +43,9 @@ test('what was acknowledged is in the file, which is private', async () => {
   ]);
   expect(again).toEqual(first);
   expect((await stat(`${path}l`)).mode & 0o777).toBe(0o600);
-  expect((await ArtifactProvenanceStore.load(path, logger)).list()).toEqual(store.list());
+  expect((await ArtifactProvenanceStore.load(path, logger)).list({ limit: 100 })).toEqual(store.list({ limit: 100 }));
   await expect(store.append({ ...update(1), at: Number.NaN })).rejects.toThrow('at');
-  expect(store.list()).toHaveLength(2);
+  expect(store.list({ limit: 100 })).toHaveLength(2);
 });
 
 test('updates of one piece of work fold into one record', async () => {
@@ -58,7 +58,9 @@ test('updates of one piece of work fold into one record', async () => {
   expect(store.latest()).toMatchObject({ at: minutes(10), mutation: { fields: [change('title', 'a', 'c')] } });
   await store.append(update(minutes(25), change('title', 'c', 'a')), window);
   expect(store.latest()?.mutation).toBeUndefined();
-  expect((await ArtifactProvenanceStore.load(home.path('p.json'), logger)).list()).toMatchObject([{ id: first.id, at: minutes(25) }]);
+  expect((await ArtifactProvenanceStore.load(home.path('p.json'), logger)).list({ limit: 100 })).toMatchObject([
+    { id: first.id, at: minutes(25) },
+  ]);
 });
 
 test.for<[string, ProvenanceInput[]]>([
@@ -75,7 +77,7 @@ test.for<[string, ProvenanceInput[]]>([
   await using home = await tempHome();
   const store = await ArtifactProvenanceStore.load(home.path('p.json'), logger);
   for (const input of inputs) await store.append(input, window);
-  expect((await ArtifactProvenanceStore.load(home.path('p.json'), logger)).list()).toHaveLength(inputs.length);
+  expect((await ArtifactProvenanceStore.load(home.path('p.json'), logger)).list({ limit: 100 })).toHaveLength(inputs.length);
 });
 
 const report = (revision?: string): ArtifactRef => ({ kind: 'report', workspaceId: 'w', path: 'a.md', ...(revision && { revision }) });
@@ -90,12 +92,12 @@ test('records are found by artifact, action and Session, newest first', async ()
   await add('3', 9, issue, session('run-1'));
   const ids = (query: Parameters<typeof store.list>[0]) => store.list(query).map(({ id }) => id);
   expect([
-    ids({}),
-    ids({ artifact: report() }),
-    ids({ artifact: report('r2') }),
-    ids({ resumeId: 'r' }),
+    ids({ limit: 100 }),
+    ids({ limit: 100, artifact: report() }),
+    ids({ limit: 100, artifact: report('r2') }),
+    ids({ limit: 100, resumeId: 'r' }),
     ids({ limit: 1 }),
-    ids({ action: 'created' }),
+    ids({ limit: 100, action: 'created' }),
   ]).toEqual([['3', '1', '2'], ['1', '2'], ['2'], ['3', '1'], ['3'], []]);
   expect([store.latest({ artifact: report() })?.id, store.latest({ action: 'created' })]).toEqual(['2', null]);
 });
@@ -106,7 +108,7 @@ test('the file of an older release is taken over, as far as it can be read', asy
   await using home = await tempHome({ 'p.json': { version: 1, records: rows }, 'bad.json': '{"version":1,"rec' });
   const store = await ArtifactProvenanceStore.load(home.path('p.json'), logger);
   expect(taken()).toMatchObject([{ msg: 'list_takeover.set_aside' }]);
-  expect(store.list()).toEqual([known]);
+  expect(store.list({ limit: 100 })).toEqual([known]);
 
   await (await ArtifactProvenanceStore.load(home.path('bad.json'), logger)).append(update(1));
   expect(taken()).toMatchObject([{ level: 'warn', msg: 'list_takeover.set_aside' }]);
@@ -123,7 +125,7 @@ test('a write that fails is logged, and the next one carries everything', async 
   expect(taken()).toMatchObject([{ level: 'warn', msg: 'provenance_store.flush_failed', err: { name: 'FileWriteError' } }]);
   await rm(`${path}l`);
   await store.append(update(2));
-  expect((await ArtifactProvenanceStore.load(path, logger)).list()).toHaveLength(2);
+  expect((await ArtifactProvenanceStore.load(path, logger)).list({ limit: 100 })).toHaveLength(2);
 });
 
 test('merged changes keep the first value before and the last one after', () => {

@@ -66,18 +66,15 @@ export class ArtifactProvenanceStore {
   }
 
   /** Newest first; equal times keep the order of appending. */
-  list({ artifact, action, resumeId, limit = 100 }: ProvenanceQuery & { limit?: number | undefined } = {}): ProvenanceRecord[] {
-    const list = artifact ? listOfArtifact(artifact, action) : resumeId ? listOfSession(resumeId) : action;
-    const records: ProvenanceRecord[] = [];
-    for (const record of this.#records.each(list)) {
-      const isAsked =
-        (artifact === undefined || artifactMatches(record.artifact, artifact)) &&
-        (action === undefined || record.action === action) &&
-        (resumeId === undefined || (record.origin.kind === 'session' && record.origin.resumeId === resumeId));
-      if (isAsked) records.push(record);
-      if (records.length >= limit) break;
-    }
-    return records.toReversed().toSorted((a, b) => b.at - a.at);
+  list({ limit, ...query }: ProvenanceQuery & { limit: number }): ProvenanceRecord[] {
+    const { list, isWanted } = selectionOf(query);
+    return inOrder(this.#records.pageOf({ list, limit, isWanted }).items);
+  }
+
+  /** In the same order. */
+  all(query: ProvenanceQuery & { artifact: ArtifactRef }): ProvenanceRecord[] {
+    const { list, isWanted } = selectionOf(query);
+    return inOrder([...this.#records.each(list)].filter(isWanted));
   }
 
   latest(query: ProvenanceQuery = {}): ProvenanceRecord | null {
@@ -88,6 +85,17 @@ export class ArtifactProvenanceStore {
     return this.#records.close();
   }
 }
+
+const inOrder = (newestFirst: ProvenanceRecord[]): ProvenanceRecord[] => newestFirst.toReversed().toSorted((a, b) => b.at - a.at);
+
+/** The shortest list that has all of them, and which of it are meant. */
+const selectionOf = ({ artifact, action, resumeId }: ProvenanceQuery) => ({
+  list: artifact ? listOfArtifact(artifact, action) : resumeId ? listOfSession(resumeId) : action,
+  isWanted: (record: ProvenanceRecord): boolean =>
+    (artifact === undefined || artifactMatches(record.artifact, artifact)) &&
+    (action === undefined || record.action === action) &&
+    (resumeId === undefined || (record.origin.kind === 'session' && record.origin.resumeId === resumeId)),
+});
 
 const listOfFingerprint = (fingerprint: string): string => `act ${fingerprint}`;
 const listOfSession = (resumeId: string): string => `by ${resumeId}`;

@@ -37,6 +37,18 @@ const shown = (log: RecordLog<Run>) => [
   log.count('x'),
 ];
 
+const isWanted = ({ id }: Run) => id !== 'i' && id !== 'b';
+
+test('whoever follows `before` through a list gets each wanted record once, and learns where it ends', async () => {
+  await using home = await tempHome();
+  const { log } = await opened(home.path('runs.jsonl'));
+  await Promise.all(Array.from('abcdefghij').map((id, at) => log.put({ id, at: Math.floor(at / 2), of: at % 5 === 0 ? 'x' : 'y' })));
+  const pages = [log.pageOf({ list: 'y', limit: 3, isWanted })];
+  for (let { before } = pages[0]!; before !== undefined; { before } = pages.at(-1)!)
+    pages.push(log.pageOf({ list: 'y', before, limit: 3, isWanted }));
+  expect(pages.map(({ items }) => ids(items))).toEqual(['jhg', 'edc']);
+});
+
 test('records are found by id and in their lists, whatever has become of them and of the index', async () => {
   await using home = await tempHome();
   const path = home.path('runs.jsonl');

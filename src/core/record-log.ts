@@ -63,6 +63,16 @@ export interface Page<T> {
   totalPages: number;
 }
 
+export interface ListPageRequest<T> extends Omit<RecordQuery, 'until'> {
+  isWanted?: ((record: T) => boolean) | undefined;
+}
+
+/** Part of a list. `before` names the record after which the list goes on; at the end of the list there is none. */
+export interface ListPage<T> {
+  items: T[];
+  before?: string | undefined;
+}
+
 export interface RecordQuery {
   /** One of the lists that the records name; without it all records are meant. */
   list?: string | undefined;
@@ -199,11 +209,22 @@ export class RecordLog<T extends object> {
   }
 
   /** All of a list, the newest first: for work that has to see each. Memory holds a page of them at a time. */
-  *each(list?: string, before?: string): Generator<T> {
-    for (let page = this.newest({ list, before, limit: RECORDS_PER_READ }); page.length > 0;) {
+  *each(list?: string, before?: string, perRead = RECORDS_PER_READ): Generator<T> {
+    for (let page = this.newest({ list, before, limit: perRead }); page.length > 0;) {
       yield* page;
-      page = this.newest({ list, before: this.#options.id(page.at(-1)!), limit: RECORDS_PER_READ });
+      page = this.newest({ list, before: this.#options.id(page.at(-1)!), limit: perRead });
     }
+  }
+
+  /** The newest of a list that are wanted. Those left out don't count towards the limit. */
+  pageOf({ list, before, limit, isWanted = () => true }: ListPageRequest<T>): ListPage<T> {
+    const items: T[] = [];
+    for (const record of this.each(list, before, Math.min(limit + 1, RECORDS_PER_READ))) {
+      if (!isWanted(record)) continue;
+      if (items.length >= limit) return { items, before: this.#options.id(items.at(-1) ?? record) };
+      items.push(record);
+    }
+    return { items };
   }
 
   count(list = ''): number {

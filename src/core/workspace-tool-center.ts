@@ -41,7 +41,7 @@ export interface WorkspaceToolContext {
   resolveInboxOrigin: (entry: InboxEntry) => InboxOrigin | undefined;
   resolveSessionIdentity: (resumeId: string) => { workspaceId: string; agent: string; resumable: boolean } | undefined;
   /** The newest Sessions of a workspace, undefined when it is not active. */
-  sessionDirectory: (workspaceId: string, limit?: number) => Promise<SessionDirectory | undefined>;
+  sessionDirectory: (workspaceId: string, limit: number) => Promise<SessionDirectory | undefined>;
   /** Of a Session of this workspace. An empty name takes it away; gives what it is then. */
   setSessionDisplayName: (change: {
     resumeId: string;

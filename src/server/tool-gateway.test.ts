@@ -99,7 +99,7 @@ test('a call is signed by whoever proves to make it, and so are the trades that 
   const orderedBy = async (sent: Record<string, string>) =>
     JSON.parse((await gateway.call('/desk/uta/invoke', { tool: 'placeOrder' }, sent))[1].content[0].text).by;
   expect([await orderedBy(headers), await orderedBy({})]).toEqual(['@resume-ada in desk', 'somebody in desk']);
-  const decided = gateway.service.provenanceStore.list({ action: 'decided', resumeId: 'resume-ada' });
+  const decided = gateway.service.provenanceStore.list({ limit: 100, action: 'decided', resumeId: 'resume-ada' });
   expect(decided.map(({ artifact }) => artifact)).toEqual(
     [
       ['c', '87654321'],

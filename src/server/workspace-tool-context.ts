@@ -2,7 +2,7 @@ import type { InboxOrigin } from '../core/inbox-origin.ts';
 import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
 import type { WorkspaceInventoryRow, WorkspaceToolContext, WorkspaceUpgrades } from '../core/workspace-tool-center.ts';
 import type { WorkspaceConversationControl } from '../workspaces/conversation-control.ts';
-import type { HeadlessTaskRegistry } from '../workspaces/headless/task-registry.ts';
+import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../workspaces/headless/task-registry.ts';
 import type { IssueChangeTracker } from '../workspaces/issues/issue-change-tracker.ts';
 import type { IssueDiscussion } from '../workspaces/issues/issue-discussion.ts';
 import type { WorkspaceRuntimeActivity } from '../workspaces/lifecycle/offboarding-assessment.ts';
@@ -15,7 +15,7 @@ import { originOfInboxEntry, type CallerRecords } from '../workspaces/tool-calle
 
 /** The parts of the workspace service that the agents' tools use. */
 export interface ToolWorkspaceService extends CallerRecords {
-  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'each'>;
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   sessionRegistry: Pick<SessionRegistry, 'get' | 'listFor' | 'count'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
@@ -29,7 +29,7 @@ export interface ToolWorkspaceService extends CallerRecords {
   resolveRuntimeWorkspace(id: string): Pick<WorkspaceMeta, 'id' | 'tag' | 'dir'> | undefined;
   workspaceRuntimeActivity(workspaceId: string): WorkspaceRuntimeActivity;
   refreshSessionTitles(workspace: WorkspaceMeta): Promise<unknown>;
-  sessionDirectory(workspaceId: string, limit?: number): Promise<SessionDirectory | undefined>;
+  sessionDirectory(workspaceId: string, limit: number): Promise<SessionDirectory | undefined>;
   setSessionDisplayName(change: { wsId: string; resumeId: string; displayName: string }): Promise<ResumeIdentityRecord>;
   conversation: Pick<WorkspaceConversationControl, 'ask' | 'read' | 'wait'>;
   sessionWaits: Pick<SessionWaits, 'begin'>;
@@ -87,13 +87,19 @@ export function workspaceToolContext({ service, workspace, origin, ...shared }: 
       detail: (workspaceId, issueId) => service.issueDetail(workspaceId, issueId),
       resolveByName: (name) => service.resolveIssuesByName(name),
       failedRuns(since) {
-        const runs = headlessTasks.list({ limit: RECENT_RUNS }).filter(({ trigger, startedAt }) => trigger && startedAt >= since);
-        const goodRuns = new Map<string, string>();
-        return runs.flatMap((run) => {
-          const issue = `${run.trigger?.workspaceId}/${run.trigger?.issueId}`;
-          if (run.status === 'done') goodRuns.set(issue, run.taskId);
-          return run.status === 'failed' || run.status === 'interrupted' ? [{ run, madeGoodBy: goodRuns.get(issue) }] : [];
-        });
+        const failed = (['failed', 'interrupted'] as const).flatMap((status) => runsSince(headlessTasks.each({ status }), since));
+        const runsOfIssues = new Map<string, HeadlessTaskRecord[]>();
+        return failed
+          .toSorted((a, b) => b.startedAt - a.startedAt)
+          .flatMap((run) => {
+            if (run.trigger === undefined) return [];
+            const { workspaceId, issueId } = run.trigger;
+            const key = `${workspaceId}/${issueId}`;
+            const runs = runsOfIssues.get(key) ?? runsSince(headlessTasks.each({ issue: { workspaceId, issueId } }), since);
+            runsOfIssues.set(key, runs);
+            const goodRun = runs.slice(0, runs.indexOf(run)).findLast(({ status }) => status === 'done');
+            return [{ run, madeGoodBy: goodRun?.taskId }];
+          });
       },
     },
     issueTracker: service.issueTracker,
@@ -103,7 +109,16 @@ export function workspaceToolContext({ service, workspace, origin, ...shared }: 
 }
 
 const RECENT_SESSIONS = 4;
-const RECENT_RUNS = 500;
+
+/** Of a list with the newest first. */
+function runsSince(newestFirst: Iterable<HeadlessTaskRecord>, since: number): HeadlessTaskRecord[] {
+  const runs: HeadlessTaskRecord[] = [];
+  for (const run of newestFirst) {
+    if (run.startedAt < since) break;
+    runs.push(run);
+  }
+  return runs;
+}
 
 async function inventoryRow(service: ToolWorkspaceService, workspace: WorkspaceMeta): Promise<WorkspaceInventoryRow> {
   const { sessionRegistry, resumeRegistry } = service;

@@ -37,7 +37,10 @@ test('an agent plans its own work, and what it changes is on record as its own',
   const changes = { id: 'weekly-gold', assignee: ' @ME ', timeout: '15m', commentPrompt: 'Now: {comment}' };
   expect((await tools.call('issue_update', changes)).issue).toMatchObject({ assignee: '@resume-ada', commentPrompt: 'Now: {comment}' });
   expect((await tools.call('issue_update', { id: 'weekly-gold', commentPrompt: null })).issue).not.toHaveProperty('commentPrompt');
-  const records = tools.agents.provenanceStore.list({ artifact: { kind: 'issue', workspaceId: 'desk', issueId: 'weekly-gold' } });
+  const records = tools.agents.provenanceStore.list({
+    limit: 100,
+    artifact: { kind: 'issue', workspaceId: 'desk', issueId: 'weekly-gold' },
+  });
   expect(records.map(({ action, origin }) => [action, origin])).toEqual(
     ['updated', 'created'].map((action) => [action, expect.objectContaining({ kind: 'session', resumeId: 'resume-ada' })]),
   );
@@ -138,7 +141,7 @@ test('an Issue is shown by its name, wherever it is, and its runs can be started
   tools.service.startIssueRun = (workspaceId, issueId) => agents.scanner.runIssueNow(workspaceId, issueId);
   const waiting = tools.call('issue_run', { id: 'weekly', await: true });
   await expect.poll(() => agents.headlessTasks.runningCount()).toBe(1);
-  const [run] = agents.headlessTasks.list();
+  const [run] = agents.headlessTasks.list({ limit: 100 });
   const refused = await tools.call('issue_run', { id: 'weekly', wsId: 'desk' });
   expect(refused).toEqual({ ok: false, error: 'This Issue already has a run in progress.', code: 'already_running' });
   await agents.end(run!.taskId, { text: 'Gold fell.' });
@@ -146,14 +149,14 @@ test('an Issue is shown by its name, wherever it is, and its runs can be started
 
   const again = tools.call('issue_run', { id: 'weekly', await: true });
   await expect.poll(() => agents.headlessTasks.runningCount()).toBe(1);
-  const [failing] = agents.headlessTasks.list({ status: 'running' });
+  const [failing] = agents.headlessTasks.list({ limit: 100, status: 'running' });
   await agents.end(failing!.taskId, { status: 'failed', error: 'no credit' });
   expect(await again).toMatchObject({ ok: false, status: 'failed', error: 'no credit' });
   const failure = { issue: 'gold', workspaceId: 'desk', taskId: failing!.taskId, error: 'no credit' };
   expect((await tools.call('issue_list')).failedRunsOfThisWeek).toMatchObject({ count: 1, madeGood: 0, latest: [failure] });
   const mended = tools.call('issue_run', { id: 'weekly', await: true });
   await expect.poll(() => agents.headlessTasks.runningCount()).toBe(1);
-  const [good] = agents.headlessTasks.list({ status: 'running' });
+  const [good] = agents.headlessTasks.list({ limit: 100, status: 'running' });
   await agents.end(good!.taskId, { text: 'Gold rose.' });
   await mended;
   const made = { count: 1, madeGood: 1, latest: [{ ...failure, madeGoodBy: good!.taskId }] };

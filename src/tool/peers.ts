@@ -34,7 +34,7 @@ export const workspaceSessionsFactory = workspaceTool({
   ].join('\n'),
   inputSchema: z.object({
     id: z.string().min(1).describe('Workspace id to inspect.'),
-    limit: z.int().min(1).max(100).optional().describe('Newest Sessions to return (default 50).'),
+    limit: z.int().min(1).max(100).default(50).describe('Newest Sessions to return.'),
   }),
   async execute({ id, limit }, { sessionDirectory, resolveWorkspace }) {
     const directory = await sessionDirectory(resolveWorkspace(id)?.id ?? id, limit);

@@ -21,6 +21,7 @@ const noSurfaces = { resolveHost: () => null, snapshot: never, start: never, res
 async function openApp(env: Record<string, string> = {}, files: Record<string, string> = {}) {
   const home = await tempHome(files);
   const sessions = await openLoginSessions(home.path('sessions.json'));
+  const issues = ['first'];
   const secrets = new Hono()
     .get('/', (c) => c.json({ key: 'secret' }))
     .post('/', async (c) => c.json(await c.req.json()))
@@ -34,7 +35,10 @@ async function openApp(env: Record<string, string> = {}, files: Record<string, s
     home: home.root,
     interfaceBundle: home.path('ui'),
     workspaces: { harnessSurfaces: noSurfaces },
-    routes: [['/api/secrets', 'agents too', secrets]],
+    routes: [
+      ['/api/secrets', 'agents too', secrets],
+      ['/api/issues', 'agents too', new Hono().get('/', (c) => c.json(issues))],
+    ],
     cli: secrets,
   });
   /** Sends a request as if it came from that peer. */
@@ -47,7 +51,7 @@ async function openApp(env: Record<string, string> = {}, files: Record<string, s
     app.fetch(new Request(`http://localhost${path}`, { method, headers, ...(method === 'POST' && { body }) }), {
       incoming: { socket: from === undefined ? parentProcess : { remoteAddress: from }, headers },
     });
-  return { app, home, sessions, call, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+  return { app, home, issues, sessions, call, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
 const here = { host: '127.0.0.1:47331' };
@@ -55,6 +59,16 @@ const away = { from: '10.0.0.7' };
 const link = { 'sec-fetch-mode': 'navigate', 'sec-fetch-dest': 'document' };
 const evil = { origin: 'https://evil.example' };
 const proxied = { BRIVORA_TRUSTED_PROXIES: ' 10.0.0.1, ' };
+
+test('a list that pages ask for again and again is sent again only after a change', async () => {
+  await using world = await openApp();
+  const first = await world.call('GET', '/api/issues', here);
+  const known = { ...here, 'if-none-match': first.headers.get('etag') ?? '' };
+  expect([first.status, first.headers.get('cache-control')]).toEqual([200, 'private, no-cache']);
+  expect((await world.call('GET', '/api/issues', known)).status).toBe(304);
+  world.issues.push('second');
+  expect(await (await world.call('GET', '/api/issues', known)).json()).toEqual(['first', 'second']);
+});
 
 test.for<[status: number, method: string, path: string, headers: object, peer?: object, env?: Record<string, string>]>([
   [200, 'GET', '/api/secrets', here],

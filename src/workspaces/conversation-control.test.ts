@@ -73,7 +73,7 @@ test('a question that nobody can answer is on record with who was meant and who 
     target: { kind: 'resume', resumeId: 'x' },
     source: { kind: 'workspace', workspaceId: 'lab' },
   });
-  expect((await at.load()).headlessTasks.list()).toEqual([]);
+  expect((await at.load()).headlessTasks.list({ limit: 100 })).toEqual([]);
   expect(at.activityJournal.read().map(({ type, payload }) => [type, payload])).toEqual([
     [
       'runtime.rejected',

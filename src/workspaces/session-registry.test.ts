@@ -35,7 +35,7 @@ test('the rosters of older releases are taken over in their own meaning', async 
     'sessions/w1.json.tmp': 'half',
   });
   const registry = await SessionRegistry.load(home.root, logger);
-  expect([...registry.listFor('w1'), ...registry.listFor('w2')].toSorted(byId)).toEqual([
+  expect([...registry.listFor('w1', 100), ...registry.listFor('w2', 100)].toSorted(byId)).toEqual([
     record('a', { resumeId: 'a', fallbackTitle: 'launch prompt', resumeHint: { kind: 'agent-session-id', value: 'n' } }),
     record('b', { resumeId: 'b', fallbackTitle: 'own' }),
     record('c', { wsId: 'w2', title: 'native', fallbackTitle: 'prompt' }),
@@ -47,7 +47,7 @@ test('of a damaged roster what can be read is taken over, and the owner is told'
   const text = JSON.stringify({ version: 4, records: [record('a'), record('b', { state: 'gone' }), null, record('c')] }, null, 2);
   await using home = await tempHome({ 'sessions/w1.json': text.slice(0, -90), 'sessions/w2.json': '[]' });
   const registry = await SessionRegistry.load(home.root, logger);
-  expect(registry.listFor('w1').map(({ id }) => id)).toEqual(['a']);
+  expect(registry.listFor('w1', 100).map(({ id }) => id)).toEqual(['a']);
   expect(taken().filter(({ msg }) => msg === 'list_takeover.set_aside')).toMatchObject([
     { message: expect.stringContaining('w1.json could only be read') },
     { message: expect.stringContaining('w2.json could only be read') },
@@ -70,7 +70,7 @@ test('records are added, changed and removed, and the next start finds what was 
   expect(await registry.update('w1', 'z', { title: 'x' })).toBeUndefined();
   await registry.update('w1', 'a', { sourceRunId: 'run-1' });
   expect(registry.findBySourceRunId('w1', 'run-1')?.id).toBe('a');
-  expect(registry.listFor('w1').map(({ id }) => id)).toEqual(['a', 'b']);
+  expect(registry.listFor('w1', 100).map(({ id }) => id)).toEqual(['a', 'b']);
   await registry.removeAllFor('w2');
   const next = await SessionRegistry.load(home.root, logger);
   expect([...next.each()].toSorted(byId)).toEqual([record('a', { createdAt: '2025', sourceRunId: 'run-1' }), record('b')]);

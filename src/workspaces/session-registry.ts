@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { takeOverList } from '../core/list-takeover.ts';
 import type { StructuredLogger } from '../core/logger.ts';
-import { RecordLog } from '../core/record-log.ts';
+import { RecordLog, type ListPage, type ListPageRequest } from '../core/record-log.ts';
 import { sessionRecordOf, sessionRecordSchema, type SessionRecord } from './session-record.ts';
 
 export const MAX_SESSION_TITLE = 200;
@@ -77,18 +77,19 @@ export class SessionRegistry {
     return this.#records.caughtUp();
   }
 
-  /** The last active first; with `before` those that come after that one. */
-  listFor(wsId: string, limit = 100, before?: string): SessionRecord[] {
-    return this.#records.newest({ list: inWorkspace(wsId), before, limit });
+  /** The last active first. */
+  listFor(wsId: string, limit: number): SessionRecord[] {
+    return this.#records.newest({ list: inWorkspace(wsId), limit });
   }
 
-  newest(limit: number): SessionRecord[] {
-    return this.#records.newest({ limit });
+  /** Part of the same list. */
+  pageOf(wsId: string, request: Omit<ListPageRequest<SessionRecord>, 'list'>): ListPage<SessionRecord> {
+    return this.#records.pageOf({ ...request, list: inWorkspace(wsId) });
   }
 
-  /** Every record, one by one; none may change meanwhile. */
-  each(): Iterable<SessionRecord> {
-    return this.#records.each();
+  /** All of a workspace or of the home, the last active first; none may change meanwhile. */
+  each(wsId?: string): Iterable<SessionRecord> {
+    return this.#records.each(wsId === undefined ? undefined : inWorkspace(wsId));
   }
 
   /** In one workspace or in all. */
@@ -138,7 +139,7 @@ export class SessionRegistry {
   }
 
   async removeAllFor(wsId: string): Promise<void> {
-    for (let some = this.listFor(wsId); some.length > 0; some = this.listFor(wsId)) {
+    for (let some = this.listFor(wsId, REMOVED_AT_ONCE); some.length > 0; some = this.listFor(wsId, REMOVED_AT_ONCE)) {
       await Promise.all(some.map(({ id }) => this.#records.remove(id)));
     }
   }
@@ -174,6 +175,7 @@ export class SessionRegistry {
   }
 }
 
+const REMOVED_AT_ONCE = 100;
 const RUNNING = 'running';
 const inWorkspace = (wsId: string): string => `in ${wsId}`;
 const ofAgent = (wsId: string, agent: string): string => `agent ${wsId} ${agent}`;

@@ -9,6 +9,7 @@ import { useAccounts, usePendingCommits } from './trading-queries.ts';
 export interface Reports {
   entries: InboxEntry[];
   hasMore: boolean;
+  before?: string;
 }
 
 /** The newest reports, each with no more than how it begins. */

@@ -5,6 +5,7 @@ import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../../workspaces/
 import { readStoredOutput } from '../../workspaces/headless/stored-output.ts';
 import { resumeObstacle, type ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
+import { numberUpTo } from '../number-up-to.ts';
 
 const MAX_PAGE = 500;
 const DEFAULT_PAGE = 100;
@@ -14,15 +15,9 @@ const DEFAULT_TAIL_BYTES = 65_536;
 const statuses = ['running', 'done', 'failed', 'interrupted'] as const;
 
 export interface HeadlessTaskService extends Pick<WorkspaceService, 'headlessLogsDir' | 'headlessCapacity'> {
-  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list' | 'count' | 'runningCount'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'pageOf' | 'count' | 'runningCount'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   adapters: Pick<AdapterRegistry, 'get'>;
-}
-
-/** A whole number above 0, or `fallback` for anything else. */
-function positive(value: string | undefined, max: number, fallback: number): number {
-  const number = Math.trunc(Number(value));
-  return number > 0 ? Math.min(number, max) : fallback;
 }
 
 /** The recorded runs of agents. Mounted at `/api/headless`. */
@@ -38,17 +33,16 @@ export function createHeadlessRoutes({ headlessTasks, headlessLogsDir, headlessC
   };
   return new Hono()
     .get('/', (c) => {
-      const { wsId = '', status: asked, limit: wished, cursor } = c.req.query();
+      const { wsId = '', status: asked, limit: wished, cursor, issues } = c.req.query();
+      const isIssueWork = issues === '1';
       const status = statuses.find((known) => known === asked);
-      const limit = positive(wished, MAX_PAGE, DEFAULT_PAGE);
-      const tasks = headlessTasks.list({ wsId, status, cursor, limit: limit + 1 });
-      const hasMore = tasks.length > limit;
-      const pageTasks = tasks.slice(0, limit);
+      const limit = numberUpTo(MAX_PAGE, wished, DEFAULT_PAGE);
+      const { items, before } = headlessTasks.pageOf({ wsId, status, isIssueWork, before: cursor, limit });
       const count = (counted: (typeof statuses)[number]) =>
-        status === undefined || status === counted ? headlessTasks.count({ wsId, status: counted }) : 0;
+        status === undefined || status === counted ? headlessTasks.count({ wsId, isIssueWork, status: counted }) : 0;
       return c.json({
-        tasks: pageTasks.map(publicTask),
-        page: { total: headlessTasks.count({ wsId, status }), hasMore, nextCursor: hasMore ? pageTasks.at(-1)?.taskId : null },
+        tasks: items.map(publicTask),
+        page: { total: headlessTasks.count({ wsId, isIssueWork, status }), hasMore: before !== undefined, nextCursor: before ?? null },
         summary: { done: count('done'), needsAttention: count('failed') + count('interrupted') },
         capacity: { running: headlessTasks.runningCount(), limit: headlessCapacity },
       });
@@ -61,7 +55,7 @@ export function createHeadlessRoutes({ headlessTasks, headlessLogsDir, headlessC
         taskId,
         isRunning: status === 'running',
         decoders: adapters.get(agent),
-        tailBytes: positive(c.req.query('tailBytes'), MAX_TAIL_BYTES, DEFAULT_TAIL_BYTES),
+        tailBytes: numberUpTo(MAX_TAIL_BYTES, c.req.query('tailBytes'), DEFAULT_TAIL_BYTES),
       });
       return c.json({ taskId, status, ...output });
     });

@@ -66,7 +66,7 @@ test('a run is started, and read while it goes on and afterwards', async () => {
     200,
     { exitCode: 2, assistantText: '.' },
   ]);
-  expect(service.headlessTasks.list()).toHaveLength(1);
+  expect(service.headlessTasks.list({ limit: 100 })).toHaveLength(1);
 });
 
 const ids = (answer: unknown) => (answer as { tasks: { taskId: string }[] }).tasks.map(({ taskId }) => taskId);
@@ -102,7 +102,7 @@ test.for<[path: string, body: object, status: number, error: string]>([
 ])('POST %s with %j is refused', async ([path, body, status, error]) => {
   await using web = await served();
   expect(await web.call('POST', path, body)).toEqual([status, expect.objectContaining({ error })]);
-  expect(web.service.resumeRegistry.list()).toEqual([]);
+  expect(web.service.resumeRegistry.list(undefined, 100)).toEqual([]);
 });
 
 test('why a Session cannot take a turn is told', async () => {
@@ -148,7 +148,7 @@ test('a Session can be tried, and looked at', async () => {
   expect(await probe('fresh')).toMatchObject([200, {}]);
   expect(await probe('last')).toMatchObject([500, { message: 'A diagnostic probe must identify its exact Session' }]);
   expect(await probe('n-other-one')).toMatchObject([500, { message: 'Diagnostic resume is not owned by a product Session' }]);
-  const tried = (await service.executions.list()).filter(({ intent }) => intent === 'probe');
+  const tried = (await service.executions.list(undefined, 100)).filter(({ intent }) => intent === 'probe');
   expect(tried.map((one) => one.resumeId === resumeId)).toEqual([true, false]);
   live.set(recordId, { pid: 7, startedAt: 1 });
   expect(await probe()).toMatchObject([409, { error: 'session_live' }]);

@@ -4,6 +4,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
 import { MAX_REPORT } from '../../core/door.ts';
 import { readJson, refusal } from '../../core/http-error.ts';
+import { longAnswer } from '../../core/long-answer.ts';
 import type { InboxEntry, InboxStore } from '../../core/inbox-store.ts';
 import { resolveInboxFile } from '../../workspaces/inbox-file.ts';
 import { serveFile } from '../served-file.ts';
@@ -14,7 +15,7 @@ const seedSchema = z.object({
   workspaceLabel: filled.optional().catch(undefined),
   body: z
     .string('non-empty body required')
-    .max(MAX_REPORT)
+    .max(MAX_REPORT, `body is too long: at most ${MAX_REPORT} characters`)
     .refine((text) => text.trim() !== '', 'non-empty body required'),
 });
 
@@ -36,12 +37,10 @@ export function createInboxRoutes(inbox: InboxStore, directoryOf: (workspaceId: 
       const { limit, before, workspaceId, unread, brief } = c.req.query();
       const page = { limit: Number(limit) || 100, before: before || undefined, workspaceId: workspaceId || undefined };
       const { entries, ...rest } = await inbox.read({ ...page, unread: unread === '1' });
-      // Lists only show how a report begins. The revisions of its files come with the list of its files.
-      const length = brief === '1' ? BRIEF_CHARS : Infinity;
-      return c.json({
-        entries: entries.map((entry) => ({ ...entry, body: entry.body.slice(0, length), fileRevisions: undefined })),
-        ...rest,
-      });
+      if (brief !== '1') return longAnswer({ entries, ...rest });
+      // Lists on pages only show how a report begins. The revisions of its files come with the list of its files.
+      const begun = entries.map((entry) => ({ ...entry, body: entry.body.slice(0, BRIEF_CHARS), fileRevisions: undefined }));
+      return c.json({ entries: begun, ...rest });
     })
     .get('/:id', async (c) => c.json({ entry: await entryOf(c.req.param('id')) }))
     .post('/seed', async (c) => {

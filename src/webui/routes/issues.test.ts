@@ -17,7 +17,14 @@ async function board(replaced: Partial<IssueRouteService> = {}) {
     'desk/.nerith/issues/tin.md': issueFile('when: { kind: cron, cron: 0 9 * * *, timezone: UTC }\nstatus: canceled'),
   });
   const issueRuns = createIssueRuns(at);
-  const service = { ...at, adapters: at.service.adapters, issueRuns, earlierIssueRuns: () => [], ...replaced };
+  const service = {
+    ...at,
+    adapters: at.service.adapters,
+    issueRuns,
+    earlierIssueRuns: () => ({ items: [] }),
+    earlierIssueReports: async () => ({ items: [] }),
+    ...replaced,
+  };
   return { ...at, call: routeClient(createIssuesRoutes(service, at.log)), [Symbol.asyncDispose]: () => at[Symbol.asyncDispose]() };
 }
 
@@ -45,7 +52,7 @@ test('an Issue is run now, and its failed run once more, whatever its schedule s
   const [status, started] = await at.call('POST', '/desk/gold/run');
   expect([status, started]).toMatchObject([202, { issue: { id: 'gold' }, runs: [{ status: 'running' }] }]);
   expect(await at.call('POST', '/desk/gold/run')).toMatchObject([409, { error: 'already_running' }]);
-  const [first] = at.headlessTasks.list();
+  const [first] = at.headlessTasks.list({ limit: 100 });
   await at.end(first!.taskId, { status: 'failed' });
   expect(await at.call('POST', '/desk/gold/retry')).toMatchObject([202, { runs: [{ retryOfTaskId: first!.taskId }, {}] }]);
 });
@@ -65,7 +72,7 @@ test.for<[path: string, error: Error | undefined, status: number, code: string]>
     if (error !== undefined) throw error;
   };
   expect(await at.call('POST', path)).toEqual([status, expect.objectContaining({ error: code })]);
-  expect(at.headlessTasks.list()).toEqual([]);
+  expect(at.headlessTasks.list({ limit: 100 })).toEqual([]);
 });
 
 test('the owner changes an Issue, which is on record as his doing', async () => {
@@ -85,7 +92,10 @@ test('the owner changes an Issue, which is on record as his doing', async () => 
   expect(answer).toMatchObject({ issue: { assignee: '@resume-ada' } });
   expect((answer as { issue: object }).issue).not.toHaveProperty('commentPrompt');
   expect(await change({ catchUp: false }, 'tin')).toMatchObject([200, { issue: { when: { catchUp: false } } }]);
-  expect(at.provenanceStore.list({ action: 'updated' }).map(({ origin }) => origin)).toEqual([{ kind: 'human' }, { kind: 'human' }]);
+  expect(at.provenanceStore.list({ limit: 100, action: 'updated' }).map(({ origin }) => origin)).toEqual([
+    { kind: 'human' },
+    { kind: 'human' },
+  ]);
 });
 
 test.for<[body: unknown, status: number, error: string, message?: string | RegExp]>([

@@ -1,4 +1,4 @@
-import { Hono } from 'hono';
+import { Hono, type Context } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { HttpError, refusal } from '../../core/http-error.ts';
 import { longAnswer } from '../../core/long-answer.ts';
@@ -13,6 +13,7 @@ import type { IssueRecord } from '../../workspaces/issues/issue-document.ts';
 import type { IssueRefusal } from '../../workspaces/issues/issue-file.ts';
 import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { ScheduledIssueRunNowError } from '../../workspaces/schedule/schedule-scanner.ts';
+import { numberUpTo } from '../number-up-to.ts';
 import { dispatchRefusal } from './dispatch-refusal.ts';
 import { parseIssueEdit, type IssueEditOptions } from './issue-edit.ts';
 import { safeJson, validIds } from './session-request.ts';
@@ -20,7 +21,8 @@ import type { WorkspaceService } from '../../workspaces/service/workspace-servic
 
 const MAX_COMMENT = 16_000;
 
-export interface IssueRouteService extends IssueEditOptions, Pick<WorkspaceService, 'issuesSnapshot' | 'issueDetail' | 'earlierIssueRuns'> {
+export interface IssueRouteService
+  extends IssueEditOptions, Pick<WorkspaceService, 'issuesSnapshot' | 'issueDetail' | 'earlierIssueRuns' | 'earlierIssueReports'> {
   registry: Pick<WorkspaceRegistry, 'get'>;
   issueTracker: Pick<IssueChangeTracker, 'change'>;
   issueDiscussion: Pick<IssueDiscussion, 'post'>;
@@ -97,7 +99,13 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
     })
     .get('/:wsId/:id/runs', (c) => {
       const { wsId, id } = issueIds(c.req.param());
-      return c.json({ runs: service.earlierIssueRuns(wsId, id, c.req.query('before') ?? '') });
+      const { items: runs, before } = service.earlierIssueRuns(wsId, id, c.req.query('before') ?? '', limitOf(c));
+      return longAnswer({ runs, before });
+    })
+    .get('/:wsId/:id/reports', async (c) => {
+      const { wsId, id } = issueIds(c.req.param());
+      const { items: reports, before } = await service.earlierIssueReports(wsId, id, limitOf(c), c.req.query('before'));
+      return longAnswer({ reports, before });
     })
     .post('/:wsId/:id/retry', async (c) => c.json(await run(c.req.param(), 'retry'), 202))
     .post('/:wsId/:id/run', async (c) => c.json(await run(c.req.param(), 'run'), 202))
@@ -128,6 +136,8 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       return c.json(await answerSavedIssue(wsId, issue, [comment]));
     });
 }
+
+const limitOf = (c: Context): number => numberUpTo(500, c.req.query('limit'), 50);
 
 function runRefusal(error: unknown, unexpected: string): HttpError {
   if (!(error instanceof ScheduledIssueRunNowError)) return dispatchRefusal(error, { capacity: 'capacity_reached', unexpected });

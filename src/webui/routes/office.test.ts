@@ -24,7 +24,7 @@ async function office(files: Record<string, unknown> = {}) {
   const { log, clock } = at;
   const given = { home: at.home.root, log, clock, timeZone: 'UTC' };
   const inboxStore = await openInboxStore(given);
-  const sessionRegistry = { findByResumeId: () => undefined };
+  const sessionRegistry = { findByResumeId: () => undefined, running: () => [] };
   const service: OfficeService = {
     ...at,
     ...createSessionPresence({ ...at, sessionRegistry, claims: new ResumeClaims(), refreshSessionTitles }),

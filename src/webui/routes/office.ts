@@ -28,6 +28,7 @@ export const createOfficeRoutes = (service: OfficeService) =>
       const floor = await projectOffice(service, {
         ...(workspaceId && { workspaceId }),
         ...(asOfSeq >= 0 && { asOfSeq }),
+        isBrief: c.req.query('brief') === '1',
       });
       if (floor === undefined) throw refusal(404, 'workspace_not_found');
       return c.json(floor);

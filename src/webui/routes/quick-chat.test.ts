@@ -16,7 +16,7 @@ test('a prompt alone begins a conversation in the chat workspace, which is remem
   // Any workspace may be talked to, but only a chat workspace is one.
   expect(await call('POST', '/quick-chat', { prompt: 'x', targetWsId: 'desk' })).toMatchObject([201, { workspace: { id: 'desk' } }]);
   expect((await readPreferences(preferencesPath(home.root))).quickChat.recentChatWorkspaceId).toBe('lab');
-  const { resumeId } = service.sessionRegistry.listFor('desk')[0]!;
+  const { resumeId } = service.sessionRegistry.pageOf('desk', { limit: 1 }).items[0]!;
   expect(service.resumeRegistry.get(resumeId)?.metadata?.createdBy).toEqual({ kind: 'interactive', surface: 'quick-chat' });
 });
 

@@ -2,6 +2,7 @@ import { Hono, type Context } from 'hono';
 import * as z from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { HttpError, readBody } from '../../core/http-error.ts';
+import { longAnswer } from '../../core/long-answer.ts';
 import type { SessionRegistry } from '../../workspaces/session-registry.ts';
 import type { SessionExecutionManager } from '../../workspaces/sessions/execution-manager.ts';
 import { cooldownSecondsSchema } from '../../workspaces/sessions/session-admission.ts';
@@ -23,34 +24,39 @@ export function sessionControlRoutes({ sessionRegistry, executions }: SessionCon
     if (session === undefined) throw new HttpError(404, 'not_found');
     return session;
   };
-  return new Hono()
-    .put('/session-controls/settings', async (c) => {
-      const { cooldownSeconds } = await readBody(c, settingsSchema, 'bad_request', 'cooldownSeconds must be 10–86400');
-      await admission.configure(cooldownSeconds, { kind: 'user', entry: 'session-control-settings' });
-      return c.json({ ok: true });
-    })
-    .get('/:id/sessions/:sid/control', (c) => {
-      const { resumeId } = sessionOf(c);
-      return c.json({
-        execution: executions.current(resumeId),
-        blocks: admission.blocks(resumeId),
-        cooldownSeconds: admission.cooldownSeconds(),
-        serverNow: Date.now(),
-      });
-    })
-    .get('/:id/sessions/:sid/executions', async (c) => c.json({ executions: await executions.list(sessionOf(c).resumeId) }))
-    .post('/:id/sessions/:sid/interrupt', async (c) => {
-      const { resumeId, wsId } = sessionOf(c);
-      const { executionId } = await readBody(c, interruptSchema, 'bad_request', 'executionId is required');
-      const actor = { kind: 'user', entry: 'session-interrupt', workspaceId: wsId } as const;
-      return c.json({ stopped: await executions.interrupt(resumeId, executionId, actor).catch(refused('interrupt_failed')) });
-    })
-    .post('/:id/sessions/:sid/blocks/:blockId/release', async (c) => {
-      const { resumeId, wsId } = sessionOf(c);
-      const actor = { kind: 'user', entry: 'session-block-release', workspaceId: wsId } as const;
-      await admission.release(resumeId, c.req.param('blockId'), actor).catch(refused('release_failed'));
-      return c.json({ ok: true });
-    });
+  return (
+    new Hono()
+      .put('/session-controls/settings', async (c) => {
+        const { cooldownSeconds } = await readBody(c, settingsSchema, 'bad_request', 'cooldownSeconds must be 10–86400');
+        await admission.configure(cooldownSeconds, { kind: 'user', entry: 'session-control-settings' });
+        return c.json({ ok: true });
+      })
+      .get('/:id/sessions/:sid/control', (c) => {
+        const { resumeId } = sessionOf(c);
+        return c.json({
+          execution: executions.current(resumeId),
+          blocks: admission.blocks(resumeId),
+          cooldownSeconds: admission.cooldownSeconds(),
+          serverNow: Date.now(),
+        });
+      })
+      /** All of them, or only the newest, which may be the last of thousands. */
+      .get('/:id/sessions/:sid/executions', async (c) =>
+        longAnswer({ executions: await executions.list(sessionOf(c).resumeId, c.req.query('last') === '1' ? 1 : Infinity) }),
+      )
+      .post('/:id/sessions/:sid/interrupt', async (c) => {
+        const { resumeId, wsId } = sessionOf(c);
+        const { executionId } = await readBody(c, interruptSchema, 'bad_request', 'executionId is required');
+        const actor = { kind: 'user', entry: 'session-interrupt', workspaceId: wsId } as const;
+        return c.json({ stopped: await executions.interrupt(resumeId, executionId, actor).catch(refused('interrupt_failed')) });
+      })
+      .post('/:id/sessions/:sid/blocks/:blockId/release', async (c) => {
+        const { resumeId, wsId } = sessionOf(c);
+        const actor = { kind: 'user', entry: 'session-block-release', workspaceId: wsId } as const;
+        await admission.release(resumeId, c.req.param('blockId'), actor).catch(refused('release_failed'));
+        return c.json({ ok: true });
+      })
+  );
 }
 
 const refused = (code: string) => (error: unknown) => {

@@ -111,7 +111,7 @@ test('a start that fails leaves a Session that can be started again', async () =
   faults.start = async () => Promise.reject(new Error('agent exited during startup (code=1)'));
   const failure = { error: 'spawn_failed', message: 'agent exited during startup (code=1)' };
   expect(await call('POST', '/desk/sessions/spawn', {})).toEqual([500, failure]);
-  const [record] = service.sessionRegistry.listFor('desk');
+  const [record] = service.sessionRegistry.pageOf('desk', { limit: 1 }).items;
   expect(record).toMatchObject({ state: 'paused', name: 'c1' });
   expect(await call('POST', `/desk/sessions/${record?.id}/resume`)).toMatchObject([500, { error: 'resume_failed' }]);
   expect(activity).toEqual(['session.born', 'runtime.spawn_failed terminal', 'runtime.spawn_failed terminal']);

@@ -1,14 +1,15 @@
 import { Hono } from 'hono';
 import { refusal } from '../../core/http-error.ts';
+import { longAnswer } from '../../core/long-answer.ts';
 import { projectPublicSession } from '../../workspaces/sessions/public-session.ts';
+import { SHOWN_SESSIONS } from '../../workspaces/service/public-view.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { isAvailable, sessionPresence } from '../../workspaces/sessions/resume-registry.ts';
+import { numberUpTo } from '../number-up-to.ts';
 import { deleteSession, pauseSession, resumeSession } from './session-actions.ts';
 import { assertAvailable, type SessionRouteOptions } from './session-launch.ts';
 import { parseLaunchChoice, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
-
-const PAGE = 50;
 
 /** A Session's life: started, paused, resumed, deleted. Mounted under `/api/workspaces`. */
 export function sessionRoutes(options: SessionRouteOptions) {
@@ -24,8 +25,9 @@ export function sessionRoutes(options: SessionRouteOptions) {
       })
       .get('/:id/sessions', (c) => {
         const { id } = validIds(c.req.param());
-        const records = service.sessionRegistry.listFor(id, PAGE, c.req.query('before'));
-        return c.json({ sessions: records.filter(isListed).map(launch.publicSession), hasMore: records.length === PAGE });
+        const limit = numberUpTo(500, c.req.query('limit'), SHOWN_SESSIONS);
+        const { items, before } = service.sessionRegistry.pageOf(id, { before: c.req.query('before'), limit, isWanted: isListed });
+        return longAnswer({ sessions: items.map(launch.publicSession), hasMore: before !== undefined, before });
       })
       .post('/:id/sessions/spawn', async (c) => {
         const workspace = service.registry.get(validIds(c.req.param()).id);

@@ -1,8 +1,11 @@
 import { Hono } from 'hono';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { refusal } from '../../core/http-error.ts';
+import { longAnswer } from '../../core/long-answer.ts';
 import { isAgentRuntime } from '../../workspaces/adapter-registry.ts';
 import type { WebLaunchOptions } from '../../workspaces/service/interactive.ts';
+import { SHOWN_SESSIONS } from '../../workspaces/service/public-view.ts';
+import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { MANAGER_SYSTEM_PROMPT, managerSkillPath, managerTerminalPrompt } from '../../workspaces/workspace-manager.ts';
 import { isAvailable } from '../../workspaces/sessions/resume-registry.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
@@ -23,20 +26,20 @@ export function workspaceManagerRoutes({ service, launch, appHome, log }: Sessio
   const { managerWorkspace: manager, sessionRegistry, resumeRegistry } = service;
   const { id, tag } = manager;
 
-  function publicManager() {
+  function isListed({ resumeId }: SessionRecord): boolean {
+    const identity = resumeRegistry.get(resumeId);
+    return identity === undefined || isAvailable(identity);
+  }
+
+  /** With all of its Sessions, or the newest ones; their list then goes on after `before`. */
+  function publicManager(limit = Infinity) {
     service.refreshSessionTitles(manager).catch((err: unknown) => log.warn('session_title.refresh_failed', { wsId: id, err }));
-    const sessions = sessionRegistry
-      .listFor(id)
-      .filter(({ resumeId }) => {
-        const identity = resumeRegistry.get(resumeId);
-        return identity === undefined || isAvailable(identity);
-      })
-      .map(launch.publicSession);
-    return { id, tag, activeWorkspaceCount: service.registry.list().length, sessions };
+    const { items, ...rest } = sessionRegistry.pageOf(id, { limit, isWanted: isListed });
+    return { id, tag, activeWorkspaceCount: service.registry.list().length, sessions: items.map(launch.publicSession), ...rest };
   }
 
   return new Hono()
-    .get('/manager', (c) => c.json({ manager: publicManager() }))
+    .get('/manager', (c) => longAnswer({ manager: publicManager(c.req.query('brief') === '1' ? SHOWN_SESSIONS : undefined) }))
     .post('/manager/quick-start', async (c) => {
       const body = await safeJson(c);
       const prompt = parseSeedPrompt(body['prompt']);

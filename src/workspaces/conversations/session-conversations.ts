@@ -75,7 +75,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
     if (resumeHint !== undefined || !lacksAgentSessionId(resumeId)) return 'known';
     const adapter = adapters.get(agent);
     if (adapter?.listOnDisk === undefined) return 'none';
-    const ownExecutions = await executions.list(resumeId);
+    const ownExecutions = await executions.list(resumeId, Infinity);
     const askOwner = (id: string, problem: string) => {
       const reason = `${problem} Allow the Session to begin anew; ${adapter.displayName}'s own list still has what was said.`;
       if (ownExecutions.every(isFinished)) ownerQuestions.set(resumeId, { id, reason });

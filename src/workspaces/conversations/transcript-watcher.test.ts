@@ -64,7 +64,7 @@ async function watched(told = false) {
       void listed.push({ agentSessionId, file: '', mtime: new Date(clock.now()).toISOString(), sizeBytes: 1 }),
     known: (recordId: string) => sessionRegistry.get('w', recordId)?.resumeHint?.value,
     async [Symbol.asyncDispose]() {
-      for (const { id } of sessionRegistry.listFor('w')) await sessionRegistry.update('w', id, {}); // the watcher doesn't wait for its own updates
+      for (const { id } of sessionRegistry.listFor('w', 100)) await sessionRegistry.update('w', id, {}); // the watcher doesn't wait for its own updates
       await home[Symbol.asyncDispose]();
     },
   };

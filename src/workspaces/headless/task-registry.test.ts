@@ -83,10 +83,10 @@ test('runs that a stopped runtime left behind are interrupted, and foreign commu
   await using home = await tempHome({ 't.json': { version: 1, tasks } });
   const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
   const expected = [stored('a', { status: 'interrupted', finishedAt: 5, communication }), stored('b', { custom: 1 })];
-  expect(registry.list()).toEqual(expected.toReversed());
+  expect(registry.list({ limit: 100 })).toEqual(expected.toReversed());
   expect(taken()).toMatchObject([{ msg: 'headless.communication_invalid', taskId: 'b' }, { msg: 'list_takeover.set_aside' }]);
   const next = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
-  expect(next.list()).toEqual(expected.toReversed());
+  expect(next.list({ limit: 100 })).toEqual(expected.toReversed());
 });
 
 test('runs by hand and retries are no runs of the schedule, those of older releases count as such', async () => {
@@ -126,14 +126,14 @@ test('runs are listed newest first by what they belong to', async () => {
   }
   await registry.complete(ids[3] ?? '', { status: 'done' });
   const indexesOf = (filter: Parameters<typeof registry.list>[0]) => registry.list(filter).map(({ taskId }) => ids.indexOf(taskId));
-  expect(indexesOf({})).toEqual([3, 2, 1, 0]);
-  expect(indexesOf({ issue: trigger })).toEqual([3, 0]);
-  expect(indexesOf({ issue: trigger, status: 'running' })).toEqual([0]);
-  expect(indexesOf({ inquiry: subject({ relation: 'run' }) })).toEqual([1]);
-  expect(indexesOf({ inquiry: { kind: 'inbox', entryId: 'e' } })).toEqual([2]);
-  expect(indexesOf({ wsId: 'w', cursor: ids[3], limit: 1 })).toEqual([1]);
-  expect(indexesOf({ wsId: 'w', cursor: ids[2] })).toEqual([]);
-  expect(indexesOf({ cursor: ids[0] })).toEqual([]);
+  expect(indexesOf({ limit: 100 })).toEqual([3, 2, 1, 0]);
+  expect(indexesOf({ limit: 100, issue: trigger })).toEqual([3, 0]);
+  expect(indexesOf({ limit: 100, issue: trigger, status: 'running' })).toEqual([0]);
+  expect(indexesOf({ limit: 100, inquiry: subject({ relation: 'run' }) })).toEqual([1]);
+  expect(indexesOf({ limit: 100, inquiry: { kind: 'inbox', entryId: 'e' } })).toEqual([2]);
+  expect(indexesOf({ wsId: 'w', before: ids[3], limit: 1 })).toEqual([1]);
+  expect(indexesOf({ limit: 100, wsId: 'w', before: ids[2] })).toEqual([]);
+  expect(indexesOf({ limit: 100, before: ids[0] })).toEqual([]);
   expect([registry.count({ wsId: 'w' }), registry.latestForResumeId('r')?.taskId, registry.latestForResumeId('none')]).toEqual([
     3,
     ids[2],

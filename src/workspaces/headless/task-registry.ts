@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { redact } from '@corvask/base/redact.ts';
 import { takeOverList } from '../../core/list-takeover.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { RecordLog } from '../../core/record-log.ts';
+import { RecordLog, type ListPage } from '../../core/record-log.ts';
 import {
   dispatchCommunicationSchema,
   type DispatchCommunication,
@@ -78,13 +78,14 @@ export interface HeadlessTaskFilter {
   issue?: { workspaceId: string; issueId: string } | undefined;
   inquiry?: InquiryTopic | undefined;
   status?: HeadlessTaskStatus | undefined;
+  /** Only the runs of Issues, without those of the owner's chats. */
+  isIssueWork?: boolean | undefined;
 }
 
 export interface HeadlessTaskQuery extends HeadlessTaskFilter {
   /** The task after which the list goes on; one that is not listed gives nothing. */
-  cursor?: string | undefined;
-  /** 100 by default. */
-  limit?: number | undefined;
+  before?: string | undefined;
+  limit: number;
 }
 
 const ENDED_IN_MEMORY = 200;
@@ -112,6 +113,7 @@ export class HeadlessTaskRegistry {
       id: ({ taskId }) => taskId,
       at: ({ startedAt }) => startedAt,
       lists: listsOf,
+      indexVersion: 2,
       mode: 0o600,
       log: logger,
       onProgress,
@@ -193,19 +195,28 @@ export class HeadlessTaskRegistry {
     return latest === undefined ? null : this.#recordInMemory(latest);
   }
 
-  /** Newest first. */
-  list({ cursor, limit = 100, ...filter }: HeadlessTaskQuery = {}): HeadlessTaskRecord[] {
+  /** The newest first. */
+  pageOf({ before, limit, ...filter }: HeadlessTaskQuery): ListPage<HeadlessTaskRecord> {
     const [list, ...others] = listsOfFilter(filter);
-    const last = cursor ? this.#tasks.get(cursor) : undefined;
-    if (cursor && !isIn([list, ...others], last)) return [];
-    if (others.length === 0)
-      return this.#tasks.newest({ list, before: cursor || undefined, limit }).map((task) => this.#recordInMemory(task));
-    const tasks: HeadlessTaskRecord[] = [];
-    for (const task of this.#tasks.each(list, cursor || undefined)) {
-      if (isIn(others, task)) tasks.push(this.#recordInMemory(task));
-      if (tasks.length >= limit) break;
-    }
-    return tasks;
+    if (before && !isIn([list, ...others], this.#tasks.get(before))) return { items: [] };
+    const isWanted = others.length === 0 ? undefined : (task: HeadlessTaskRecord) => isIn(others, task);
+    const page = this.#tasks.pageOf({ list, before: before || undefined, limit, isWanted });
+    return { ...page, items: page.items.map((task) => this.#recordInMemory(task)) };
+  }
+
+  list(query: HeadlessTaskQuery): HeadlessTaskRecord[] {
+    return this.pageOf(query).items;
+  }
+
+  /** All of them, the newest first; none may change meanwhile. */
+  *each(filter: HeadlessTaskFilter): Generator<HeadlessTaskRecord> {
+    const [list, ...others] = listsOfFilter(filter);
+    for (const task of this.#tasks.each(list)) if (isIn(others, task)) yield this.#recordInMemory(task);
+  }
+
+  /** Whether the Session has had a run of that Issue, or a question about it. */
+  hasWorkedOn(issue: { workspaceId: string; issueId: string }, resumeId: string): boolean {
+    return this.#tasks.count(listNames.issueOfSession(issue, resumeId)) > 0;
   }
 
   /** The newest run that the Issue's schedule has started until then. Without one, a later run, which the clock of its time misdated. */
@@ -222,7 +233,7 @@ export class HeadlessTaskRegistry {
 
   count(filter: HeadlessTaskFilter = {}): number {
     const [list, ...others] = listsOfFilter(filter);
-    return others.length === 0 ? this.#tasks.count(list) : this.list({ ...filter, limit: Infinity }).length;
+    return others.length === 0 ? this.#tasks.count(list) : [...this.each(filter)].length;
   }
 
   runningCount(): number {
@@ -278,6 +289,9 @@ const listNames = {
   status: (status: HeadlessTaskStatus, wsId = '') => `${status} ${wsId}`,
   workspace: (wsId: string) => `in ${wsId}`,
   issue: ({ workspaceId, issueId }: { workspaceId: string; issueId: string }) => `issue ${workspaceId} ${issueId}`,
+  issueWork: (status?: HeadlessTaskStatus) => `issue work ${status ?? ''}`,
+  issueOfSession: ({ workspaceId, issueId }: { workspaceId: string; issueId: string }, resumeId: string) =>
+    `of ${resumeId} ${workspaceId} ${issueId}`,
   inquiry: (about: InquiryTopic) => (about.kind === 'inbox' ? `about ${about.entryId}` : `about ${about.workspaceId} ${about.issueId}`),
   comment: (comment: { workspaceId: string; issueId: string; commentId: string }) =>
     `comment ${comment.workspaceId} ${comment.issueId} ${comment.commentId}`,
@@ -285,8 +299,10 @@ const listNames = {
 
 function listsOf({ resumeId, wsId, status, trigger, inquiry, communication, terminalDelivery }: HeadlessTaskRecord): string[] {
   const lists = [listNames.session(resumeId), listNames.workspace(wsId), listNames.status(status), listNames.status(status, wsId)];
-  if (trigger?.kind === 'issue') lists.push(listNames.issue(trigger));
+  if (trigger?.kind === 'issue') lists.push(listNames.issue(trigger), listNames.issueOfSession(trigger, resumeId));
+  if (trigger?.kind === 'issue' && trigger.metadata === undefined) lists.push(listNames.issueWork(), listNames.issueWork(status));
   if (inquiry !== undefined) lists.push(listNames.inquiry(inquiry.subject));
+  if (inquiry?.subject.kind === 'issue') lists.push(listNames.issueOfSession(inquiry.subject, resumeId));
   if (communication?.reply.kind === 'issue-comment') lists.push(listNames.comment(communication.reply));
   const isDelivered = terminalDelivery?.state === 'accepted' || terminalDelivery?.state === 'closed';
   if (status !== 'running' && communication?.delivery !== undefined && !isDelivered) lists.push(UNDELIVERED);
@@ -297,11 +313,14 @@ const isIn = (lists: readonly (string | undefined)[], task: HeadlessTaskRecord |
   task !== undefined && lists.every((list) => list === undefined || listsOf(task).includes(list));
 
 /** The lists that a record has to stand in, the shortest first; none means all records. */
-function listsOfFilter({ wsId, issue, inquiry, status }: HeadlessTaskFilter): string[] {
-  const place = status === undefined ? wsId && listNames.workspace(wsId) : listNames.status(status, wsId);
-  const wantedLists = [inquiry && listNames.inquiry(inquiry), issue && listNames.issue(issue), place].filter((list) =>
-    Boolean(list),
-  ) as string[];
+function listsOfFilter({ wsId, issue, inquiry, status, isIssueWork }: HeadlessTaskFilter): string[] {
+  const place = status === undefined ? wsId && listNames.workspace(wsId) : (!isIssueWork || wsId) && listNames.status(status, wsId);
+  const wantedLists = [
+    inquiry && listNames.inquiry(inquiry),
+    issue && listNames.issue(issue),
+    place,
+    isIssueWork && listNames.issueWork(status),
+  ].filter((list) => Boolean(list)) as string[];
   return status === 'running' ? wantedLists.toReversed() : wantedLists;
 }
 

@@ -95,7 +95,7 @@ test.for<[title: string, settings: string, source: ConversationSource, expected:
   expect(at.requests).toMatchObject(asked);
   const delivery = posted.ok && posted.delivery.status !== 'not_requested' ? { delivery: posted.delivery.delivery } : {};
   expect(await at.comments()).toEqual([expect.objectContaining({ markdown: 'And silver?', ...delivery })]);
-  expect(at.provenanceStore.list({ action: 'commented' })).toHaveLength(1);
+  expect(at.provenanceStore.list({ limit: 100, action: 'commented' })).toHaveLength(1);
 });
 
 test.for<[end: HeadlessCompletion & { text?: string }, delivery: object, reply?: string]>([
@@ -117,7 +117,7 @@ test.for<[end: HeadlessCompletion & { text?: string }, delivery: object, reply?:
   expect(replies).toEqual(
     reply === undefined ? [] : [expect.objectContaining({ author: '@resume-ada', markdown: reply, replyTo: asked?.id })],
   );
-  expect(at.provenanceStore.list({ action: 'commented', resumeId: 'resume-ada' })).toHaveLength(replies.length);
+  expect(at.provenanceStore.list({ limit: 100, action: 'commented', resumeId: 'resume-ada' })).toHaveLength(replies.length);
 });
 
 test('nobody waits for a Session that is open elsewhere, and its answer comes all the same', async () => {

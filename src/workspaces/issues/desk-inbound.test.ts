@@ -67,7 +67,7 @@ async function chat(settings = 'assignee: "@resume-ada"') {
         .toBeTruthy();
     },
     async endTurn() {
-      const running = () => at.headlessTasks.list({ status: 'running' });
+      const running = () => at.headlessTasks.list({ limit: 100, status: 'running' });
       await expect.poll(running).toHaveLength(1);
       await at.end(running()[0]?.taskId ?? '');
     },
@@ -90,7 +90,7 @@ test('what the owner types reaches the agent as it stands, and what he adds mean
   await at.endTurn();
   await at.polled(() => at.queue.length === 0);
   expect(at.requests.slice(1).map(({ prompt }) => prompt)).toEqual(['> No, wait.\n> A third.\n>\n> Please.']);
-  expect(at.provenanceStore.list({ action: 'commented' }).map(({ origin }) => origin)).toEqual(
+  expect(at.provenanceStore.list({ limit: 100, action: 'commented' }).map(({ origin }) => origin)).toEqual(
     Array.from({ length: 2 }, () => ({ kind: 'external', system: 'telegram' })),
   );
   await inbound.stop();

@@ -54,5 +54,5 @@ test.for<[what: string, change: Partial<HeadlessTaskRecord>, text: string, setti
   const thread = await readIssueComments(at.home.path('desk'), 'chat');
   const stamp = { id: 'comment-fire-run-1', author: '@resume-ada', markdown: 'Gold fell.' };
   expect(thread).toEqual({ ok: true, comments: kept ? [expect.objectContaining(stamp)] : [] });
-  expect(at.provenanceStore.list({ resumeId: 'resume-ada' })).toHaveLength(kept);
+  expect(at.provenanceStore.list({ limit: 100, resumeId: 'resume-ada' })).toHaveLength(kept);
 });

@@ -31,7 +31,7 @@ async function tracked(files: Record<string, unknown> = {}) {
   /** What was recorded, oldest first. */
   const records = () =>
     provenance
-      .list()
+      .list({ limit: 100 })
       .toSorted((a, b) => a.at - b.at)
       .map(({ action, origin, mutation, artifact }) => [
         action,

@@ -22,6 +22,8 @@ export interface IssueDetail {
   /** Those that do its What, the newest first. */
   runs: IssueRunRecord[];
   inboxReports: InboxEntry[];
+  /** After which record each of these lists goes on; only of those that do. */
+  earlier: { runs?: string | undefined; inboxReports?: string | undefined };
   provenance: IssueProvenanceEntry[];
   activity: IssueActivityEntry[];
 }
@@ -41,6 +43,7 @@ export const bareIssueDetail = (issue: IssueRecord, comments: IssueComment[] = [
   comments,
   runs: [],
   inboxReports: [],
+  earlier: {},
   provenance: [],
   activity: [],
 });

@@ -310,7 +310,7 @@ test('a purge deletes what is below the home, goes on after a failure, and meets
     { ok: false, code: 'blocked', message: 'workspace is busy with purging' },
   ]);
   expect(existsSync(its.departed('a'))).toBe(false);
-  expect(its.sessionRegistry.listFor('a')).toEqual([]);
+  expect(its.sessionRegistry.listFor('a', 100)).toEqual([]);
   expect(await lifecycle.purge('a')).toMatchObject({ code: 'already_purged' });
   expect(await lifecycle.offboard({ id: 'a' })).toMatchObject({ code: 'already_purged' });
 });

@@ -34,10 +34,10 @@ export interface WorkspaceLifecycleOptions {
   guard: WorkspaceOperationGuard;
   git: Git;
   sessionRegistry: Pick<SessionRegistry, 'running' | 'count' | 'update' | 'removeAllFor'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'each'>;
   headlessActivity: Pick<WorkspaceHeadlessActivityTracker, 'has'>;
   executions: Pick<SessionExecutionManager, 'stopIn'>;
-  resumeRegistry: Pick<ResumeRegistry, 'get' | 'list' | 'retireWorkspace' | 'recallWorkspace' | 'flush'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get' | 'each' | 'retireWorkspace' | 'recallWorkspace' | 'flush'>;
   /** The live terminals, by the id of their Session record. */
   terminals: { get(recordId: string): { dumpReplayBuffer(): Uint8Array } | undefined };
   scrollback: { dump(wsId: string, recordId: string, output: Uint8Array): Promise<string>; removeAllFor(wsId: string): Promise<void> };
@@ -74,7 +74,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
 
   /** Also runs for its Issues in other workspaces. */
   const runningHeadless = (id: string): HeadlessTaskRecord[] =>
-    headlessTasks.list({ status: 'running' }).filter(({ wsId, trigger }) => wsId === id || trigger?.workspaceId === id);
+    [...headlessTasks.each({ status: 'running' })].filter(({ wsId, trigger }) => wsId === id || trigger?.workspaceId === id);
 
   async function withLease(
     id: string,
@@ -113,7 +113,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
       untrackedHeadlessActive,
       runningSessions: sessionRegistry.running(id).length,
       sessionRecords: sessionRegistry.count(id),
-      resumeIds: resumeRegistry.list(id).map(({ resumeId }) => resumeId),
+      resumeIds: Array.from(resumeRegistry.each(id), ({ resumeId }) => resumeId),
       openIssueIds: openIssues.map((issue) => issue.id),
       scheduledIssueIds: openIssues.filter(({ when }) => when !== undefined).map((issue) => issue.id),
       git: status,

@@ -9,8 +9,9 @@ import type { SessionDirectory, SessionDirectoryEntry } from '../sessions/sessio
 import { projectOfficeDrawer } from './drawer.ts';
 import { OFFICE_CONFIG, projectOfficeFloor, type OfficeRosterEntry } from './floor.ts';
 
-/** The Sessions of a workspace that are shown: those that were active last. */
-const MAX_SESSIONS = 30;
+/** So many Sessions of a workspace are shown besides those at work: the ones that were active last. The page needs no more than the few. */
+const MOST_SESSIONS = 200;
+const FEW_SESSIONS = 30;
 const NEWEST_RECORDS = 24;
 const SHOWN_CHARS = 200;
 
@@ -26,7 +27,7 @@ const { compare } = new Intl.Collator('en');
 
 export interface OfficeOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
-  sessionDirectory: (wsId: string, limit: number) => Promise<SessionDirectory | undefined>;
+  presentSessions: (wsId: string, limit: number) => Promise<SessionDirectory | undefined>;
   sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'get'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'list'>;
@@ -41,12 +42,14 @@ interface Moment {
   now: number;
   /** The latest words of Sessions are known for the present only. */
   isLive: boolean;
+  /** So many of each workspace, besides those at work. */
+  sessions: number;
 }
 
 /** Every room, or that of one workspace; undefined when there is no such workspace. */
 export async function projectOffice(
   needs: OfficeOptions,
-  { workspaceId, asOfSeq }: { workspaceId?: string; asOfSeq?: number | undefined },
+  { workspaceId, asOfSeq, isBrief = false }: { workspaceId?: string; asOfSeq?: number | undefined; isBrief?: boolean },
 ) {
   const { registry, activityJournal, clock = systemClock } = needs;
   const lastSeq = activityJournal.lastSeq();
@@ -54,7 +57,12 @@ export async function projectOffice(
   if (workspaceId !== undefined && only === undefined) return undefined;
   const until = asOfSeq === undefined ? undefined : Math.min(asOfSeq, lastSeq);
   const isPast = until !== undefined && until < lastSeq;
-  const moment = { until, now: (isPast ? activityJournal.timeOf(until) : undefined) ?? clock.now(), isLive: until === undefined };
+  const moment = {
+    until,
+    now: (isPast ? activityJournal.timeOf(until) : undefined) ?? clock.now(),
+    isLive: until === undefined,
+    sessions: isBrief ? FEW_SESSIONS : MOST_SESSIONS,
+  };
   const workspaces = only === undefined ? registry.list().toSorted(byRank) : [only];
   const rooms = await Promise.all(workspaces.map((workspace) => roomOf(needs, workspace, moment)));
   return {
@@ -69,8 +77,8 @@ export async function projectOffice(
 const rankOf = ({ tag }: WorkspaceMeta): number => (FIRST_TAGS.includes(tag) ? FIRST_TAGS.indexOf(tag) : FIRST_TAGS.length);
 const byRank = (a: WorkspaceMeta, b: WorkspaceMeta): number => rankOf(a) - rankOf(b) || compare(a.id, b.id);
 
-async function roomOf(needs: OfficeOptions, { id, template }: WorkspaceMeta, { until, now, isLive }: Moment) {
-  const directory = await needs.sessionDirectory(id, MAX_SESSIONS);
+async function roomOf(needs: OfficeOptions, { id, template }: WorkspaceMeta, { until, now, isLive, sessions: mostSessions }: Moment) {
+  const directory = await needs.presentSessions(id, mostSessions);
   if (directory === undefined) return undefined; // the workspace was offboarded meanwhile
   const { workspace, sessions } = directory;
   const latest = new Map(sessions.map(({ resumeId, latestExecution }) => [resumeId, latestExecution]));

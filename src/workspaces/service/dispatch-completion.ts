@@ -60,7 +60,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
   async function completionOf(task: HeadlessTaskRecord, end: TurnEnd): Promise<HeadlessCompletion & { status: HeadlessTaskStatus }> {
     if ('result' in end) return completionOfResult(end.result);
     const { error } = end;
-    const records = await executions.list(task.resumeId).catch(() => []);
+    const records = await executions.list(task.resumeId, Infinity).catch(() => []);
     const interruption = records.findLast(({ taskId }) => taskId === task.taskId)?.interruption;
     const code = errorCode(error);
     const isCutOff = interruption !== undefined || code === 'startup_interrupted' || code === 'shutting_down';

@@ -109,7 +109,7 @@ test('a Session goes on, one turn at a time, and as soon as the one before is ov
   const next = await Promise.all([1, 2, 3].map(() => service.dispatch(talk, first))); // one of them at least before all is told of the first
   expect(await service.remainingClaims()).toEqual(nothing);
   expect(next.map(({ taskId }) => headlessTasks.get(taskId)?.output?.assistantPreview)).toEqual(['n-1', 'n-1', 'n-1']);
-  const turns = headlessTasks.list().toReversed();
+  const turns = headlessTasks.list({ limit: 100 }).toReversed();
   expect(turns.map(({ parentTaskId }) => parentTaskId)).toEqual([undefined, ...turns.slice(0, -1).map(({ taskId }) => taskId)]);
   expect(turns.every(({ finishedAt = 0 }, index) => finishedAt <= (turns[index + 1]?.startedAt ?? Infinity))).toBe(true);
   expect(await dispatches.hasConversation(first)).toBe(true);
@@ -146,10 +146,10 @@ test('forty turns at once: eight run, the others are refused, and each that was 
   );
   const refused = started.flatMap((one) => (one.status === 'rejected' ? [one.reason as unknown] : []));
   expect(refused).toEqual(Array.from({ length: 32 }, () => new HeadlessCapacityError(8)));
-  expect([headlessTasks.runningCount(), resumeRegistry.list().length]).toEqual([8, 8]);
+  expect([headlessTasks.runningCount(), resumeRegistry.list(undefined, 100).length]).toEqual([8, 8]);
   await writeFile(service.home.path('go'), '');
   expect(await service.remainingClaims()).toEqual(nothing);
-  expect(headlessTasks.list().map(({ status }) => status)).toEqual(Array.from({ length: 8 }, () => 'done'));
+  expect(headlessTasks.list({ limit: 100 }).map(({ status }) => status)).toEqual(Array.from({ length: 8 }, () => 'done'));
 });
 
 test('a turn waits while something else is done to its workspace, a caller who waits does not', async () => {
@@ -164,13 +164,13 @@ test('a turn waits while something else is done to its workspace, a caller who w
     origin,
   } as const;
   await expect(headlessRuns.wait(run)).rejects.toThrow('workspace is busy with template-upgrade');
-  expect([headlessTasks.get(taskId)?.status, resumeRegistry.list().length]).toEqual(['running', 1]);
+  expect([headlessTasks.get(taskId)?.status, resumeRegistry.list(undefined, 100).length]).toEqual(['running', 1]);
   upgrade?.release();
   expect(await service.remainingClaims()).toEqual(nothing);
   expect(headlessTasks.get(taskId)?.status).toBe('done');
   expect(await headlessRuns.wait(run)).toMatchObject({ exitCode: 0, assistantText: '.' });
   expect(resumeRegistry.findByAgentSessionId('w-1')).toBeDefined(); // lest a terminal takes it for its own
-  expect(headlessTasks.list()).toHaveLength(1);
+  expect(headlessTasks.list({ limit: 100 })).toHaveLength(1);
 });
 
 test('a turn that its owner interrupts is told as that', async () => {
@@ -203,7 +203,7 @@ test('a Session that cannot go on is not started, and nothing is left of the att
   await resumeRegistry.retireWorkspace('desk', { reason: 'over' });
   await expect(service.dispatch(talk, { resumeId })).rejects.toMatchObject({ code: 'retired' });
   expect(await service.remainingClaims()).toEqual(nothing);
-  expect(headlessTasks.list()).toHaveLength(2);
+  expect(headlessTasks.list({ limit: 100 })).toHaveLength(2);
 });
 
 test('a run whose record cannot be completed at its start is over at once', async () => {

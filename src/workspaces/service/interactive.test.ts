@@ -100,7 +100,7 @@ test('one process at a time runs in a Session, wherever its owner talks to it', 
   await service.open();
   await service.enter();
   expect(live()).toEqual([true, false, false, null]);
-  const known = await executions.list(record.resumeId);
+  const known = await executions.list(record.resumeId, 100);
   expect(known.map(({ surface, reason }) => [surface, reason])).toEqual([
     ['headless', 'child-exit:0'],
     ['terminal', 'switch to Web'],

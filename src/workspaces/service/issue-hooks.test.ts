@@ -29,7 +29,7 @@ async function scheduled(issues: Record<string, string>) {
     scanner,
     read,
     until: (check: () => unknown) => vi.waitFor(check, { timeout: 20_000 }),
-    runs: () => service.headlessTasks.list().map(({ status, prompt, agent }) => `${status} ${agent} ${prompt}`),
+    runs: () => service.headlessTasks.list({ limit: 100 }).map(({ status, prompt, agent }) => `${status} ${agent} ${prompt}`),
     async [Symbol.asyncDispose]() {
       await service.executions.stopAll('test-over');
       await service.remainingClaims();
@@ -65,7 +65,11 @@ test('the first run finds the Issue its Session, once it can go on; a run that f
   await service.remainingClaims();
   await it.runNow('desk', 'a');
   await service.remainingClaims();
-  expect(service.headlessTasks.list().map(({ output, status }) => output?.assistantPreview ?? status)).toEqual(['n-1', 'fresh', 'failed']);
+  expect(service.headlessTasks.list({ limit: 100 }).map(({ output, status }) => output?.assistantPreview ?? status)).toEqual([
+    'n-1',
+    'fresh',
+    'failed',
+  ]);
 });
 
 test('an owner who assigns the Issue himself is not overruled', async () => {
@@ -89,7 +93,7 @@ test('what the owner has canceled while its run waited for its Session does not 
   await scanner.scan();
   await service.remainingClaims();
   await it.until(async () => expect((await it.read('a'))?.assignee).toMatch(/^@resume-/));
-  const { resumeId } = service.headlessTasks.list()[0]!;
+  const { resumeId } = service.headlessTasks.list({ limit: 100 })[0]!;
   const recordId = service.sessionRegistry.findByResumeId('desk', resumeId)!.id;
   const user = { kind: 'user', entry: 'session-resume' } as const;
   const free = await service.executions.takeovers.acquire({ workspaceId: 'desk', recordId, resumeId }, user, 60);
@@ -98,7 +102,7 @@ test('what the owner has canceled while its run waited for its Session does not 
   const file = it.home.path('desk/.nerith/issues/a.md');
   await writeFile(file, (await readFile(file, 'utf8')).replace('title: T', 'title: T\nstatus: canceled'));
   await Promise.all([free(), expect(waiting).rejects.toThrow('The Issue was changed while its run waited')]);
-  expect(service.headlessTasks.list()).toHaveLength(1);
+  expect(service.headlessTasks.list({ limit: 100 })).toHaveLength(1);
 });
 
 test('only a failed latest run is run again, and no agent waits for itself', async () => {
@@ -128,7 +132,7 @@ test('the owner follows his desk in the chat, and finds there what was said', as
   await using it = await scheduled({ desk: issue('echo session: n-1; echo Looking.; echo "error: no price"; echo Gold fell.', text) });
   await it.scanner.scan();
   await it.service.remainingClaims();
-  const [{ taskId, resumeId } = { taskId: '', resumeId: '' }] = it.service.headlessTasks.list();
+  const [{ taskId, resumeId } = { taskId: '', resumeId: '' }] = it.service.headlessTasks.list({ limit: 100 });
   expect(it.service.sent.map(({ phase, text: said, conversationId }) => [phase, said, conversationId])).toEqual([
     ['accepted', undefined, taskId],
     ['progress', 'Looking.', taskId],
@@ -148,6 +152,6 @@ test('an Issue for one moment is done after its run, by the one who did it, unle
   await it.service.remainingClaims();
   expect([(await it.read('once'))?.status, (await it.read('again'))?.status]).toEqual(['done', 'todo']);
   const artifact = { kind: 'issue', workspaceId: 'desk', issueId: 'once' } as const;
-  const { taskId } = it.service.headlessTasks.list({ issue: { workspaceId: 'desk', issueId: 'once' } })[0]!;
+  const { taskId } = it.service.headlessTasks.list({ limit: 100, issue: { workspaceId: 'desk', issueId: 'once' } })[0]!;
   expect(it.service.provenanceStore.latest({ artifact })?.origin).toMatchObject({ execution: { kind: 'headless', taskId } });
 });

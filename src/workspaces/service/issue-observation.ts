@@ -16,7 +16,7 @@ export function createIssueObservation({
 }: {
   registry: Pick<WorkspaceRegistry, 'get'>;
   sessionRegistry: Pick<SessionRegistry, 'running'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'each'>;
   tracker: Pick<IssueChangeTracker, 'observeWorkspace'>;
 }) {
   /** The one Session that runs in a workspace, if there is just one. */
@@ -24,7 +24,7 @@ export function createIssueObservation({
     const candidates = new Map<string, SessionOrigin>();
     const add = (resumeId: string, agent: string, execution: SessionOrigin['execution']) =>
       candidates.set(resumeId, { kind: 'session', workspaceId, resumeId, agent, execution });
-    for (const { resumeId, agent, taskId } of headlessTasks.list({ wsId: workspaceId, status: 'running' })) {
+    for (const { resumeId, agent, taskId } of headlessTasks.each({ wsId: workspaceId, status: 'running' })) {
       add(resumeId, agent, { kind: 'headless', taskId });
     }
     for (const { resumeId, agent, id } of sessionRegistry.running(workspaceId)) {

@@ -1,9 +1,10 @@
 // The Issues of all workspaces as the owner and agents see them. The files are read each time, and changes found in them are credited
 // to their author on the way.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
-import type { InboxStore } from '#src/core/inbox-store.ts';
+import type { InboxEntry, InboxStore } from '#src/core/inbox-store.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
+import type { ListPage } from '#src/core/record-log.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { projectIssueAssigneeSession, type IssueAssigneeSession } from '../issues/assignee-session.ts';
@@ -43,7 +44,7 @@ export interface IssueViewOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   sessionRegistry: Pick<SessionRegistry, 'get' | 'findByResumeId'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list' | 'pageOf'>;
   markers: Pick<ScheduleMarkerStore, 'marks'>;
   scanner: Pick<ScheduleScanner, 'snapshot'>;
   adapters: Pick<AdapterRegistry, 'get'>;
@@ -52,7 +53,7 @@ export interface IssueViewOptions {
   claims: Pick<ResumeClaims, 'has'>;
   executions: { admission: Pick<SessionAdmission, 'blocks'> };
   observation: Pick<IssueObservation, 'observeIssueRecords'>;
-  provenanceStore: Pick<ArtifactProvenanceStore, 'list'>;
+  provenanceStore: Pick<ArtifactProvenanceStore, 'all'>;
   inboxStore: Pick<InboxStore, 'read'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock?: Pick<Clock, 'now'> | undefined;
@@ -153,6 +154,13 @@ export function createIssueViews(options: IssueViewOptions) {
     return { ...run, prompt: run.prompt.slice(0, SHOWN_PROMPT_CHARS) };
   };
 
+  /** What the runs of the Issue have reported, the newest first. */
+  async function issueReports(workspaceId: string, issueId: string, limit: number, before?: string): Promise<ListPage<InboxEntry>> {
+    const page = await options.inboxStore.read({ issue: { workspaceId, issueId }, limit, before });
+    const items = page.entries.map((entry) => ({ ...entry, origin: originOfInboxEntry(entry, { headlessTasks, sessionRegistry }) }));
+    return { items, before: page.before };
+  }
+
   return {
     /** As the scanner has last seen it, or as it is when there was no scan yet. */
     async scheduleSnapshot(): Promise<ScheduleSnapshot> {
@@ -185,33 +193,34 @@ export function createIssueViews(options: IssueViewOptions) {
       const issueFiles = workspace && (await read(workspace));
       const issue = issueFiles?.ok ? issueFiles.issues.find(({ id }) => id === issueId) : undefined;
       if (workspace === undefined || issue === undefined) return undefined;
-      const runs = headlessTasks.list({ issue: { workspaceId, issueId }, limit: RUNS_AT_ONCE });
+      const { items: runs, before } = headlessTasks.pageOf({ issue: { workspaceId, issueId }, limit: RUNS_AT_ONCE });
       const agents = issue.when === undefined ? {} : detection.detectAgents();
-      const [schedules, thread, inbox] = await Promise.all([
+      const [schedules, thread, reports] = await Promise.all([
         standings(workspace, [issue], { now: now(), agents, latestRun: () => runs[0] }),
         readIssueComments(workspace.dir, issueId),
-        undefinedOnError(workspaceId, options.inboxStore.read({ issue: { workspaceId, issueId }, limit: NEWEST_REPORTS })),
+        undefinedOnError(workspaceId, issueReports(workspaceId, issueId, NEWEST_REPORTS)),
       ]);
       if (!thread.ok) log.warn('issue.comments_invalid', { wsId: workspaceId, issueId, error: thread.error });
       const comments = thread.ok ? thread.comments : [];
-      const provenance = issueProvenanceRecords(options.provenanceStore.list({ artifact: { kind: 'issue', workspaceId, issueId } }));
+      const provenance = issueProvenanceRecords(options.provenanceStore.all({ artifact: { kind: 'issue', workspaceId, issueId } }));
       return {
         issue: detailIssue(issue, schedules.get(issueId)),
         assigneeSession: assigneeSession(issue),
         comments,
         runs: runs.map(publicRun),
-        inboxReports: (inbox?.entries ?? []).map((entry) => ({
-          ...entry,
-          origin: originOfInboxEntry(entry, { headlessTasks, sessionRegistry }),
-        })),
+        inboxReports: reports?.items ?? [],
+        earlier: { runs: before, inboxReports: reports?.before },
         provenance,
         activity: issueActivityRecords(provenance, comments),
       };
     },
 
-    /** The runs that come after one that is known, the newest first. */
-    earlierIssueRuns: (workspaceId: string, issueId: string, before: string): IssueRunRecord[] =>
-      headlessTasks.list({ issue: { workspaceId, issueId }, cursor: before, limit: RUNS_AT_ONCE }).map(publicRun),
+    /** The lists of an Issue's detail, from the record on that comes after `before`. */
+    earlierIssueRuns(workspaceId: string, issueId: string, before: string, limit = RUNS_AT_ONCE): ListPage<IssueRunRecord> {
+      const page = headlessTasks.pageOf({ issue: { workspaceId, issueId }, before, limit });
+      return { ...page, items: page.items.map(publicRun) };
+    },
+    earlierIssueReports: issueReports,
 
     /** The Issues with that id or title, whatever the case. */
     async resolveIssuesByName(name: string): Promise<IssueNameMatch[]> {

@@ -30,7 +30,7 @@ async function killed(step: string) {
   return {
     comments: thread.ok && thread.comments.map(({ markdown, delivery }) => delivery?.state ?? markdown),
     conversations: entries.map((entry) => entry.status),
-    tasks: service.headlessTasks.list().map(({ status }) => status),
+    tasks: service.headlessTasks.list({ limit: 100 }).map(({ status }) => status),
     running: agents.filter((pid) => processStartedAt(pid) !== undefined),
     held: await service.remainingClaims(),
     [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),

@@ -10,7 +10,7 @@ async function viewed(files: Record<string, unknown>, currentVersion: () => Prom
   await using home = await tempHome({ 'desk/README.md': '', ...files });
   const view = createPublicView({
     home: home.root,
-    sessionRegistry: { listFor: () => [], running: () => [] },
+    sessionRegistry: { pageOf: () => ({ items: [] }), running: () => [] },
     resumeRegistry: { get: () => undefined },
     headlessTasks: { latestForResumeId: () => null },
     terminal: () => undefined,

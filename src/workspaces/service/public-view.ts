@@ -6,6 +6,7 @@ import { readHarnessSource } from '../harness/harness-source.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { TemplateRegistry } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import type { SessionRecord } from '../session-record.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import { projectPublicSession, type PublicSession, type PublicSessionContext } from '../sessions/public-session.ts';
 import { isAvailable, type ResumeRegistry } from '../sessions/resume-registry.ts';
@@ -21,7 +22,7 @@ const OWN_CONFIGURATION = {
 };
 
 /** So many of each workspace are fetched every few seconds; others are asked for by the page. */
-const SHOWN_SESSIONS = 50;
+export const SHOWN_SESSIONS = 50;
 
 export type UpgradeOffer =
   | { from: string; to: string }
@@ -30,7 +31,7 @@ export type UpgradeOffer =
 
 export interface PublicViewOptions {
   home: string;
-  sessionRegistry: Pick<SessionRegistry, 'listFor' | 'running'>;
+  sessionRegistry: Pick<SessionRegistry, 'pageOf' | 'running'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'latestForResumeId'>;
   /** What runs now, by the id of a Session's record. */
@@ -58,12 +59,14 @@ export function createPublicView(options: PublicViewOptions) {
   const { home, sessionRegistry, resumeRegistry, headlessTasks, terminal, web, isResumeActive, isAtWork, log } = options;
   const { templates, templateUpgrades, sourceUpgrades, refreshSessionTitles } = options;
 
-  /** The running Sessions and the ones that were last active. */
-  function sessionsOf(workspace: WorkspaceMeta): PublicSession[] {
+  const isListed = ({ resumeId }: SessionRecord): boolean => isAvailable(resumeRegistry.get(resumeId));
+
+  /** The running Sessions and the ones that were last active; the list of these goes on after `before`. */
+  function sessionsOf(workspace: WorkspaceMeta): { sessions: PublicSession[]; before?: string | undefined } {
     void refreshSessionTitles(workspace).catch(() => undefined);
-    const recent = sessionRegistry.listFor(workspace.id, SHOWN_SESSIONS);
+    const { items: recent, ...rest } = sessionRegistry.pageOf(workspace.id, { limit: SHOWN_SESSIONS, isWanted: isListed });
     const olderRunning = sessionRegistry.running(workspace.id).filter(({ id }) => !recent.some((record) => record.id === id));
-    return [...olderRunning, ...recent].flatMap((record) => {
+    const sessions = [...olderRunning, ...recent].flatMap((record) => {
       const identity = resumeRegistry.get(record.resumeId);
       if (!isAvailable(identity)) return [];
       const { runtimeBinding, displayName, presence, metadata } = identity;
@@ -79,6 +82,7 @@ export function createPublicView(options: PublicViewOptions) {
         latestExecution: headlessTasks.latestForResumeId(record.resumeId),
       });
     });
+    return { sessions, ...rest };
   }
 
   async function newerSource(workspace: WorkspaceMeta, template: string, version: string): Promise<UpgradeOffer | undefined> {
@@ -126,7 +130,7 @@ export function createPublicView(options: PublicViewOptions) {
       ...(settings.ok && { runtimeSettings: settings.settings, ...(defaultAgent && { defaultAgent }) }),
       ...(!settings.ok && settings.reason === 'invalid' && { runtimeSettingsError: settings.error }),
       ...(harnessSource && { harnessSource }),
-      sessions: sessionsOf(workspace),
+      ...sessionsOf(workspace),
       agentOverride,
       ...(currentVersion && { currentVersion }),
       upgradeAvailable: fromSource ?? fromTemplate ?? null,

@@ -41,7 +41,7 @@ test('each agent is asked once in the chat workspace, which is found or made onc
   ]);
   expect(resolveOrCreate).toHaveBeenCalledOnce();
   expect((await readQuickChatPreferences(home.path('data/preferences.json'))).recentChatWorkspaceId).toBe('desk');
-  const tries = (await service.executions.list()).map(({ intent, phase }) => `${intent} ${phase}`);
+  const tries = (await service.executions.list(undefined, 100)).map(({ intent, phase }) => `${intent} ${phase}`);
   expect(tries.toSorted()).toEqual(['probe ended', 'probe failed', 'probe failed']);
   expect(service.sessionRegistry.count()).toBe(0);
   expect(service.looseConversations).toEqual(['trial']);

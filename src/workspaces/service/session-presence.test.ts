@@ -26,7 +26,7 @@ async function openPresence(files: Record<string, string> = {}) {
   const headlessTasks = await HeadlessTaskRegistry.load(home.path('state/tasks.json'), log);
   const claims = new ResumeClaims();
   const presence = createSessionPresence({ registry, sessionRegistry, resumeRegistry, headlessTasks, claims, refreshSessionTitles });
-  return { presence, resumeRegistry, headlessTasks, claims, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+  return { presence, sessionRegistry, resumeRegistry, headlessTasks, claims, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
 const session = { wsId: 'desk', resumeId: 'resume-one' };
@@ -66,17 +66,28 @@ test('the directory lists all Sessions, and says which belong to the chat desk o
     'desk/.nerith/issues/chat.md': issue('@resume-one', 'connectorDesk: telegram\n'),
     'lab/.nerith/issues/there.md': issue('@resume-three'),
   });
-  const listed = await it.presence.sessionDirectory('desk');
+  const trigger = { kind: 'issue', workspaceId: 'desk', issueId: 'chat' } as const;
+  await it.headlessTasks.create({ resumeId: 'resume-two', wsId: 'desk', agent: 'claude', prompt: '', startedAt: 1, trigger });
+  const listed = await it.presence.sessionDirectory('desk', 50);
   expect(listed?.workspace).toEqual({ id: 'desk', tag: 'desk' });
   expect(listed?.sessions.map(({ resumeId }) => resumeId).toSorted()).toEqual(['resume-one', 'resume-three', 'resume-two']);
   const marks = listed?.sessions.flatMap(({ resumeId, rosterVisibility, issueAttached }) =>
     rosterVisibility || issueAttached ? [resumeId] : [],
   );
-  expect(marks).toEqual(['resume-one']);
+  expect(marks?.toSorted()).toEqual(['resume-one', 'resume-two']);
   expect((await it.presence.sessionDirectory('desk', 50, 'resume-three'))?.sessions).toMatchObject([
     { resumeId: 'resume-three', issueAttached: true },
   ]);
   expect((await it.presence.sessionDirectory('lab', 50, 'resume-three'))?.sessions).toEqual([]);
   expect((await it.presence.sessionDirectory('desk', 2))?.sessions).toHaveLength(2);
-  expect(await it.presence.sessionDirectory('gone')).toBeUndefined();
+  expect(await it.presence.sessionDirectory('gone', 50)).toBeUndefined();
+});
+
+test('those present are limited only after the others are left out, and whoever is at work belongs to them', async () => {
+  await using it = await openPresence();
+  const row = { id: 'one', agent: 'claude', name: 'c1', createdAt: '', lastActiveAt: '', state: 'running' } as const;
+  await it.sessionRegistry.create({ ...row, wsId: 'desk', resumeId: 'resume-one' });
+  await it.presence.setSessionPresence({ wsId: 'desk', resumeId: 'resume-three', presence: 'archived' });
+  const present = await it.presence.presentSessions('desk', 1);
+  expect(present?.sessions.map(({ resumeId }) => resumeId)).toEqual(['resume-two', 'resume-one']);
 });

@@ -1,23 +1,19 @@
 // What the owner does with a whole Session: put it aside, bring it back, name it; and the list of all of a workspace.
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { issueAssigneeResumeId } from '../issues/issue-assignee.ts';
+import { isConnectorDeskIssue } from '../issues/issue-document.ts';
 import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import { ResumeIdentityError, type ResumeIdentityRecord, type ResumeRegistry, type SessionPresence } from '../sessions/resume-registry.ts';
-import {
-  buildWorkspaceSessionDirectory,
-  connectorDeskRosterExclusions,
-  issueRosterAttachments,
-  type SessionDirectory,
-} from '../sessions/session-directory.ts';
+import { buildWorkspaceSessionDirectory, issueRosterAttachments, type SessionDirectory } from '../sessions/session-directory.ts';
 import { HeadlessResumeError, type ResumeClaims } from './resume-claims.ts';
 
 interface SessionPresenceNeeds {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
-  sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
+  sessionRegistry: Pick<SessionRegistry, 'findByResumeId' | 'running'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'list' | 'setPresence' | 'setDisplayName'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'latestForResumeId' | 'list'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'latestForResumeId' | 'each' | 'hasWorkedOn'>;
   claims: ResumeClaims;
   refreshSessionTitles: (workspace: WorkspaceMeta) => Promise<unknown>;
 }
@@ -26,6 +22,9 @@ interface OwnedSession {
   wsId: string;
   resumeId: string;
 }
+
+const isPresent = ({ lifecycle, presence }: Pick<ResumeIdentityRecord, 'lifecycle' | 'presence'>): boolean =>
+  lifecycle === 'active' && presence === undefined;
 
 const busy = () => new HeadlessResumeError('busy', 'this conversation already has a running turn');
 
@@ -70,29 +69,50 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
     return resumeRegistry.setDisplayName(change, change.displayName);
   };
 
-  /** The Sessions of an active workspace, the one that changed last first; with `resumeId` only that one. A limit of 0 means all. */
-  async function sessionDirectory(wsId: string, limit = 50, resumeId?: string): Promise<SessionDirectory | undefined> {
+  /** The Sessions of an active workspace, the one that changed last first; with `resumeId` only that one. */
+  function sessionDirectory(wsId: string, limit: number, resumeId?: string): Promise<SessionDirectory | undefined> {
+    if (resumeId === undefined) return directoryOf(wsId, () => resumeRegistry.list(wsId, limit));
+    const requested = () => [resumeRegistry.get(resumeId)].filter((identity) => identity?.wsId === wsId) as ResumeIdentityRecord[];
+    return directoryOf(wsId, requested, resumeId);
+  }
+
+  /** Those that are neither put aside nor deleted: everybody at work, and the ones that changed last. */
+  const presentSessions = (wsId: string, limit: number): Promise<SessionDirectory | undefined> =>
+    directoryOf(wsId, () => {
+      const newest = resumeRegistry.list(wsId, limit, isPresent);
+      const listed = new Set(newest.map(({ resumeId }) => resumeId));
+      const running = sessionRegistry
+        .running(wsId)
+        .flatMap(({ resumeId }) => (listed.has(resumeId) ? [] : (resumeRegistry.get(resumeId) ?? [])));
+      return [...newest, ...running.filter(isPresent)];
+    });
+
+  async function directoryOf(
+    wsId: string,
+    identities: () => ResumeIdentityRecord[],
+    requested?: string,
+  ): Promise<SessionDirectory | undefined> {
     const workspace = registry.get(wsId);
     if (workspace === undefined) return undefined;
     void needs.refreshSessionTitles(workspace).catch(() => undefined);
     const read = await readWorkspaceIssues(workspace.dir);
     const issues = read.ok ? read.issues : [];
-    const hidden = connectorDeskRosterExclusions({
-      issues,
-      executionsForIssue: (issueId) => headlessTasks.list({ issue: { workspaceId: wsId, issueId } }),
-      inquiriesForIssue: (issueId) => headlessTasks.list({ inquiry: { kind: 'issue', workspaceId: wsId, issueId } }),
-    });
-    const attached = issueRosterAttachments({ issues, runningExecutions: headlessTasks.list({ wsId, status: 'running' }) });
-    if (resumeId !== undefined && !attached.has(resumeId) && (await isAssignedElsewhere(workspace, resumeId))) attached.add(resumeId);
+    const desks = issues.filter(isConnectorDeskIssue);
+    const worksForDesk = (resumeId: string) =>
+      desks.some(
+        ({ id, assignee }) =>
+          issueAssigneeResumeId(assignee) === resumeId || headlessTasks.hasWorkedOn({ workspaceId: wsId, issueId: id }, resumeId),
+      );
+    const attached = issueRosterAttachments({ issues, runningExecutions: [...headlessTasks.each({ wsId, status: 'running' })] });
+    if (requested !== undefined && !attached.has(requested) && (await isAssignedElsewhere(workspace, requested))) attached.add(requested);
     const titles = new Map(issues.map(({ id, title }) => [id, title]));
-    const requestedIdentity = resumeId === undefined ? undefined : resumeRegistry.get(resumeId);
     return buildWorkspaceSessionDirectory({
       workspace,
-      identities: resumeId === undefined ? resumeRegistry.list(wsId, limit) : requestedIdentity?.wsId === wsId ? [requestedIdentity] : [],
+      identities: identities(),
       latestExecutionFor: (id) => headlessTasks.latestForResumeId(id),
       interactiveFor: (id) => sessionRegistry.findByResumeId(wsId, id),
       isActive: (id) => claims.has(id),
-      rosterVisibilityFor: (id) => (hidden.has(id) ? 'hidden' : undefined),
+      rosterVisibilityFor: (id) => (worksForDesk(id) ? 'hidden' : undefined),
       issueAttachedFor: (id) => attached.has(id),
       issueTitleFor: (workspaceId, issueId) => (workspaceId === wsId ? titles.get(issueId) : undefined),
     });
@@ -106,5 +126,5 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
     return false;
   }
 
-  return { setSessionPresence, deleteSessionPresence, setSessionDisplayName, sessionDirectory };
+  return { setSessionPresence, deleteSessionPresence, setSessionDisplayName, sessionDirectory, presentSessions };
 }

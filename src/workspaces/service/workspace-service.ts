@@ -530,7 +530,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       terminal: interactive.terminal,
       web: interactive.web,
       stop: (resumeId: string, reason: string) => executions.stop(resumeId, reason),
-      list: (resumeId?: string) => executions.list(resumeId),
+      list: (resumeId: string, limit: number) => executions.list(resumeId, limit),
       current: (resumeId: string) => executions.current(resumeId),
       interrupt: executions.interrupt.bind(executions),
       admission: executions.admission,

@@ -13,7 +13,7 @@ export const DELIVERY_RECONCILE_MS = 20_000;
 const RECOVERED_AT_ONCE = 32;
 
 export interface DispatchDeliveryOptions {
-  tasks: Pick<HeadlessTaskRegistry, 'list' | 'undelivered' | 'setTerminalDelivery'>;
+  tasks: Pick<HeadlessTaskRegistry, 'each' | 'undelivered' | 'setTerminalDelivery'>;
   connector: Pick<ConnectorClient, 'sendOwnerMessage'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock?: Pick<Clock, 'now'>;
@@ -76,7 +76,7 @@ export class DispatchDelivery {
     const begin = this.#recoverFrom % Math.max(1, undelivered.length);
     const batch = [...undelivered.slice(begin), ...undelivered.slice(0, begin)].slice(0, RECOVERED_AT_ONCE);
     this.#recoverFrom = begin + batch.length;
-    const running = this.#tasks.list({ status: 'running' }).filter(({ communication }) => communication?.delivery !== undefined);
+    const running = [...this.#tasks.each({ status: 'running' })].filter(({ communication }) => communication?.delivery !== undefined);
     await Promise.all([...running.map((task) => this.accepted(task, { again: true })), ...batch.map((task) => this.#recover(task))]);
   }
 

@@ -10,7 +10,6 @@ const fileSchema = z.strictObject({ version: z.literal(1), records: z.array(exec
 
 /** As many finished executions stay in the file that each step writes anew. */
 const KEPT_FINISHED = 100;
-const LISTED = 100;
 
 export interface ExecutionJournalOptions {
   path: string;
@@ -76,12 +75,12 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
       await file.save();
     },
 
-    /** Copies of the newest ones, oldest first. */
-    async list(resumeId?: string): Promise<SessionExecutionRecord[]> {
+    /** Copies of the newest ones, of one Session or of all, oldest first. */
+    async list(resumeId: string | undefined, limit: number): Promise<SessionExecutionRecord[]> {
       const isAsked = (record: SessionExecutionRecord) => resumeId === undefined || record.resumeId === resumeId;
       const recent = [...records.values()].filter(isAsked).map((record) => structuredClone(record));
-      const old = history.newest({ list: resumeId, limit: LISTED }).filter(({ executionId }) => !records.has(executionId));
-      return [...old, ...recent].toSorted((a, b) => a.requestedAt - b.requestedAt).slice(-LISTED);
+      const old = history.pageOf({ list: resumeId, limit, isWanted: ({ executionId }) => !records.has(executionId) }).items;
+      return [...old, ...recent].toSorted((a, b) => a.requestedAt - b.requestedAt).slice(-limit);
     },
 
     /** Copies of those of a workspace that were not over at this time, in no order. */

@@ -186,7 +186,7 @@ test('an interrupt by the owner cools the Session down and drops who waits for i
   expect(await manager.interrupt('amber-fox', executionId, owner)).toBe(true);
   await canceled;
   expect(await manager.interrupt('amber-fox', executionId, owner)).toBe(false);
-  expect(await manager.list('amber-fox')).toMatchObject([
+  expect(await manager.list('amber-fox', 100)).toMatchObject([
     { phase: 'interrupted', reason: 'user-interrupted', interruption: { actor: owner } },
   ]);
   await expect(running(manager)).rejects.toMatchObject({ code: 'session_blocked', retryAt: clock.now() + 600_000 });
@@ -250,7 +250,7 @@ test('a runtime that ends stops everything and starts nothing more', async () =>
   slow.started.resolve();
   await stopped;
   expect(first.stops).toEqual(['plugin-shutdown']);
-  expect((await manager.list()).map(({ phase }) => phase)).toEqual(['ended', 'ended']);
+  expect((await manager.list(undefined, 100)).map(({ phase }) => phase)).toEqual(['ended', 'ended']);
   await expect(running(manager)).rejects.toMatchObject({ code: 'shutting_down' });
 });
 
@@ -302,7 +302,7 @@ test('what an earlier runtime left is closed at the next start', async () => {
   const next = await at.open();
   const row = { id: 'r2', wsId: 'w1', resumeId: 'blue-owl', agent: 'pi', state: 'running' as const };
   await next.recoverOrphans([row, { ...row, id: 'r3', state: 'paused' }]);
-  expect(await next.list()).toMatchObject([
+  expect(await next.list(undefined, 100)).toMatchObject([
     { phase: 'interrupted', reason: 'owner-restarted' },
     { recordId: 'r2', surface: 'terminal', phase: 'interrupted', reason: 'orphaned-owner' },
   ]);
@@ -324,12 +324,14 @@ test('old executions leave the file that every step writes, and are still listed
   await writeFile(path, JSON.stringify({ version: 1, records: [record, ...Array.from({ length: 180 }, (_, index) => finished(index))] }));
   const next = await at.open();
   expect((await at.stored()).length).toBe(100);
-  expect((await next.list()).length).toBe(100);
-  expect((await next.list('odd')).map(({ requestedAt }) => requestedAt)).toEqual(Array.from({ length: 90 }, (_, index) => index * 2 + 1));
+  expect((await next.list(undefined, 100)).length).toBe(100);
+  expect((await next.list('odd', 100)).map(({ requestedAt }) => requestedAt)).toEqual(
+    Array.from({ length: 90 }, (_, index) => index * 2 + 1),
+  );
   expect(await next.interrupt('odd', 'e1', owner)).toBe(false);
   // As after a crash between the two writes.
   await writeFile(path, JSON.stringify({ version: 1, records: [finished(0)] }));
-  expect((await (await at.open()).list('even')).map(({ requestedAt }) => requestedAt).slice(0, 3)).toEqual([0, 2, 4]);
+  expect((await (await at.open()).list('even', 100)).map(({ requestedAt }) => requestedAt).slice(0, 3)).toEqual([0, 2, 4]);
 });
 
 test('never do two agents run in one Session, whatever comes together', async () => {

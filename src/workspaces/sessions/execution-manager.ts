@@ -160,9 +160,9 @@ export class SessionExecutionManager {
     return live !== undefined && isAtWork(live.record);
   }
 
-  /** Copies of the executions of one Session or of all, oldest first. */
-  list(resumeId?: string): Promise<SessionExecutionRecord[]> {
-    return this.#journal.list(resumeId);
+  /** Copies of the newest executions, of one Session or of all, oldest first. */
+  list(resumeId: string | undefined, limit: number): Promise<SessionExecutionRecord[]> {
+    return this.#journal.list(resumeId, limit);
   }
 
   /** Copies of the executions of a workspace that were not over at this time. */

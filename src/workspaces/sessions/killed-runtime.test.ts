@@ -70,6 +70,6 @@ test.skipIf(process.platform !== 'linux').for(['before the process is noted', 'w
     expect(running()).toContain(pids[1]);
     const manager = await open(home.root);
     expect(running()).toEqual([]);
-    expect(await manager.list('amber-fox')).toMatchObject([{ phase: 'interrupted', reason: 'owner-restarted' }]);
+    expect(await manager.list('amber-fox', 100)).toMatchObject([{ phase: 'interrupted', reason: 'owner-restarted' }]);
   },
 );

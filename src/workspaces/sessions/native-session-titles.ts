@@ -7,6 +7,8 @@ import type { ResumeIdentityRecord } from './resume-registry.ts';
 
 const UNTITLED_PAUSE_MS = 30_000;
 const TITLED_PAUSE_MS = 300_000;
+/** What views show first: a Session gets its title while it is new. */
+const NEWEST = 100;
 /** Each reads a file, and the system allows a process only so many open ones. */
 const AT_ONCE = 16;
 
@@ -35,7 +37,7 @@ export class NativeSessionTitleResolver {
 
   async refreshWorkspace(workspace: TitledWorkspace): Promise<void> {
     const { sessionRegistry } = this.#options;
-    const records = sessionRegistry.listFor(workspace.id).values();
+    const records = sessionRegistry.listFor(workspace.id, NEWEST).values();
     const refreshNext = async () => {
       for (const record of records) await this.refreshRecord(workspace, record);
     };

@@ -49,7 +49,7 @@ test('an identity is made once, grows with its Session and outlives the runtime'
   expect(JSON.parse((await file()).trim().split('\n').at(-1)!)).toEqual(record);
   const known = { ...record, runtimeBinding: vault, displayName: 'Bob' };
   expect(registry.get(resumeId)).toEqual(known);
-  expect((await load()).list()).toEqual([known]);
+  expect((await load()).list(undefined, 100)).toEqual([known]);
 });
 
 test('a Session belongs to one agent in one workspace, with one access', async () => {
@@ -97,7 +97,7 @@ test('what agents change in dossiers is taken over, except that they cannot take
     ...Object.fromEntries(['a', 'b', 'c'].map((id) => [`w1/sessions/${id}.json`, dossier(id, { ai: vault })])),
   });
   const registry = await at.load();
-  expect(registry.list().every(({ runtimeBinding }) => runtimeBinding?.credential.source === 'vault')).toBe(true);
+  expect(registry.list(undefined, 100).every(({ runtimeBinding }) => runtimeBinding?.credential.source === 'vault')).toBe(true);
   for (const [id, content] of Object.entries({ a: dossier('a', { ai: native }), b: dossier('b', { displayName: 'B' }), c: {} })) {
     await writeFile(at.home.path(`w1/sessions/${id}.json`), JSON.stringify(content));
   }
@@ -136,7 +136,7 @@ test('the Sessions of a workspace rest while it is away, and come back as they w
     records: [stored('a', { presence: 'archived' }), stored('b'), stored('c', { wsId: 'w2', updatedAt: 2 })],
   });
   const registry = await at.load();
-  const before = registry.list();
+  const before = registry.list(undefined, 100);
   expect(before.map(({ resumeId }) => resumeId)).toEqual(['c', 'b', 'a']);
   expect(registry.list(undefined, 1)).toEqual(before.slice(0, 1));
   await registry.retireWorkspace('w1', { reason: 'Done', successors: { b: 'c' } });
@@ -163,7 +163,7 @@ test.for<[string, unknown, string[]]>([
 ])('an older registry with %s does not stop the start, and is kept', async ([, content, known]) => {
   await using at = await opened({ 'state/resume-identities.json': content });
   const before = await readFile(at.path, 'utf8');
-  expect((await at.load()).list().map(({ resumeId }) => resumeId)).toEqual(known);
+  expect((await at.load()).list(undefined, 100).map(({ resumeId }) => resumeId)).toEqual(known);
   const kept = (await readdir(at.home.path('state'))).find((name) => /\.json\.(unreadable|taken-over)-/.test(name)) ?? '';
   expect(await readFile(at.home.path('state', kept), 'utf8')).toBe(before);
 });

@@ -172,10 +172,10 @@ export class ResumeRegistry {
     return stored && this.#withDossier(stored);
   }
 
-  /** Of one workspace or of all, the last changed first. */
-  list(wsId?: string, limit = 100): ResumeIdentityRecord[] {
+  /** The last changed ones that are wanted, of one workspace or of all. */
+  list(wsId: string | undefined, limit: number, isWanted?: (identity: StoredIdentity) => boolean): ResumeIdentityRecord[] {
     const list = wsId === undefined ? undefined : inWorkspace(wsId);
-    return this.#records.newest({ list, limit }).map((stored) => this.#withDossier(stored));
+    return this.#records.pageOf({ list, limit, isWanted }).items.map((stored) => this.#withDossier(stored));
   }
 
   /** Whether its workspace has had no other Session of its agent. */
@@ -185,9 +185,9 @@ export class ResumeRegistry {
     return true;
   }
 
-  /** All of them, for work that has to see each; none may change meanwhile. */
-  each(): Iterable<StoredIdentity> {
-    return this.#records.each();
+  /** All of a workspace or of the home, the last changed first; none may change meanwhile. */
+  each(wsId?: string): Iterable<StoredIdentity> {
+    return this.#records.each(wsId === undefined ? undefined : inWorkspace(wsId));
   }
 
   count(): number {

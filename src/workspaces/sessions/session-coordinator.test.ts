@@ -12,6 +12,8 @@ import { SessionDossiers } from './session-dossiers.ts';
 const born = Date.UTC(2030, 0, 1);
 const at = (ms: number) => new Date(born + ms).toISOString();
 
+const row = { wsId: 'w1', agent: 'claude', createdAt: at(0), lastActiveAt: at(0), state: 'paused' } as const;
+
 async function coordinated(known: object[] = []) {
   const identity = { wsId: 'w1', agent: 'claude', createdAt: born, updatedAt: born };
   const records = known.map((record) => ({ ...identity, ...record }));
@@ -49,7 +51,7 @@ test('launches at once make one row for each Session, each with a name of its ow
     [true, 'c2'],
     [true, 'c3'],
   ]);
-  expect(sessionRegistry.listFor('w1')).toHaveLength(3);
+  expect(sessionRegistry.listFor('w1', 100)).toHaveLength(3);
   expect(ensured[2]?.session).toMatchObject({ state: 'paused', surface: 'webpi', createdAt: at(0), fallbackTitle: 't'.repeat(200) });
   expect(ensured[2]?.session.id).toMatch(/^claude-\w+-\w+-\w+$/);
 });
@@ -74,7 +76,7 @@ test('Sessions whose rows wait for room on the disk get no second ones', async (
     const resumeRegistry = await ResumeRegistry.load({ path: home.path('state/resume-identities.json'), dossiers, log });
     const coordinator = new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log });
     await coordinator.reconcile({ namePrefixForAgent: () => 'c' }).catch(() => undefined);
-    return sessionRegistry.listFor('w1').map(({ id }) => id);
+    return sessionRegistry.listFor('w1', 100).map(({ id }) => id);
   };
   const full = home.path('state/session-records.jsonl');
   await symlink('/dev/full', full);
@@ -110,7 +112,6 @@ test('a start completes what a crash has left, and rebuilds a lost identity', as
     { resumeId: 'resume-purged', wsId: 'gone' },
   ]);
   const { coordinator, sessionRegistry, resumeRegistry, logged } = world;
-  const row = { wsId: 'w1', agent: 'claude', createdAt: at(0), lastActiveAt: at(0), state: 'paused' } as const;
   await sessionRegistry.create({
     ...row,
     id: 'r1',
@@ -141,7 +142,6 @@ test('a start completes what a crash has left, and rebuilds a lost identity', as
 test('a row that belongs to somebody else is never taken over', async () => {
   await using world = await coordinated([{ resumeId: 'resume-a', agent: 'codex' }]);
   const { coordinator, sessionRegistry, launch } = world;
-  const row = { wsId: 'w1', agent: 'claude', createdAt: at(0), lastActiveAt: at(0), state: 'paused' } as const;
   await sessionRegistry.create({ ...row, id: 'r1', resumeId: 'resume-a', name: 'c1' });
   await expect(coordinator.ensure({ ...launch, agent: 'codex', resumeId: 'resume-a' })).rejects.toThrow(
     'session record r1 belongs to w1/claude, but resume identity resume-a belongs to w1/codex',
@@ -190,11 +190,23 @@ test.for<[file: string, start: number, length?: number]>([
   expect(resumeIds.map((resumeId) => next.resumeRegistry.get(resumeId)?.agentSessionId)).toEqual(
     resumeIds.map((id) => `conversation ${id}`),
   );
-  expect(
-    next.sessionRegistry
-      .listFor('w1')
-      .map(({ resumeId }) => resumeId)
-      .toSorted(),
-  ).toEqual(resumeIds);
+  const rows = () => next.sessionRegistry.listFor('w1', 100).map(({ resumeId }) => resumeId);
+  // The first read may be the one that finds the damage.
+  await expect.poll(() => rows().toSorted()).toEqual(resumeIds);
   await next.close();
+});
+
+test('after an older file of identities was put back, every Session since then gets its identity again', async () => {
+  await using world = await coordinated();
+  const { coordinator, sessionRegistry, resumeRegistry } = world;
+  await Promise.all(
+    Array.from({ length: 700 }, (_, number) =>
+      sessionRegistry.create({ ...row, id: `s${number}`, resumeId: `resume-${number}`, name: `c${number}`, lastActiveAt: at(number) }),
+    ),
+  );
+  for (let number = 0; number < 250; number += 1) {
+    await resumeRegistry.ensure({ resumeId: `resume-${number}`, wsId: 'w1', agent: 'claude' });
+  }
+  await coordinator.reconcile({ namePrefixForAgent: () => 'c' });
+  expect(resumeRegistry.count()).toBe(700);
 });

@@ -28,7 +28,7 @@ export interface EnsuredSession {
 }
 
 export interface SessionCoordinatorOptions {
-  resumeRegistry: Pick<ResumeRegistry, 'hasAllRecords' | 'caughtUp' | 'get' | 'list' | 'each' | 'count' | 'ensure'>;
+  resumeRegistry: Pick<ResumeRegistry, 'hasAllRecords' | 'caughtUp' | 'get' | 'each' | 'ensure'>;
   sessionRegistry: SessionRegistry;
   log: Pick<StructuredLogger, 'info' | 'warn' | 'tellOwner'>;
   clock?: Clock;
@@ -42,8 +42,8 @@ export interface ReconcileOptions {
   shouldRetain?: (identity: ResumeIdentityRecord) => boolean;
 }
 
-/** As many Sessions are looked at for what a crash has left. */
-const NEW = 200;
+/** After so many whole Sessions in a row, no older one is looked at for what a crash or a restored file has left. */
+const ENOUGH_WHOLE = 200;
 
 /**
  * Keeps the two halves of every Session together: its identity and its row in the roster. The identity is written first, so
@@ -79,21 +79,28 @@ export class ProductSessionCoordinator {
 
   /**
    * Completes at start what crashes have left half done; gives the number of rows that were missing. That is always something
-   * new, unless one of the two stores is lost. Where one cannot be read now, its half of a Session comes back with it.
+   * new, unless one of the two stores is lost or an older copy. Where one cannot be read now, its half of a Session comes back with it.
    */
   async reconcile({ namePrefixForAgent, fallbackForResume, shouldRetain = () => true }: ReconcileOptions): Promise<number> {
     if (!this.#sessionRegistry.hasAllRecords || !this.#resumeRegistry.hasAllRecords) return 0;
-    const isLost = this.#sessionRegistry.count() === 0 || this.#resumeRegistry.count() === 0;
-    const sessions = isLost ? this.#sessionRegistry.each() : this.#sessionRegistry.newest(NEW);
-    const conflicting = new Set<string>();
-    for (const session of sessions) {
-      if (!(await this.#checkIdentity(session, fallbackForResume))) conflicting.add(session.resumeId);
+    /** Those that the first half has dealt with. */
+    const settled = new Set<string>();
+    let wholeInARow = 0;
+    for (const session of this.#sessionRegistry.each()) {
+      const isWhole = await this.#checkIdentity(session, fallbackForResume);
+      if (!isWhole) settled.add(session.resumeId);
+      wholeInARow = isWhole ? wholeInARow + 1 : 0;
+      if (wholeInARow === ENOUGH_WHOLE) break;
     }
     let repaired = 0;
-    for (const identity of isLost ? this.#resumeRegistry.each() : this.#resumeRegistry.list(undefined, NEW)) {
+    wholeInARow = 0;
+    for (const identity of this.#resumeRegistry.each()) {
       const { resumeId, wsId, agent, agentSessionId, latestTaskId, createdAt } = identity;
-      if (!shouldRetain(identity) || conflicting.has(resumeId)) continue;
-      if (this.#sessionRegistry.findByResumeId(wsId, resumeId) !== undefined) continue;
+      if (!shouldRetain(identity) || settled.has(resumeId)) continue;
+      const isWhole = this.#sessionRegistry.findByResumeId(wsId, resumeId) !== undefined;
+      wholeInARow = isWhole ? wholeInARow + 1 : 0;
+      if (wholeInARow === ENOUGH_WHOLE) break;
+      if (isWhole) continue;
       const row = {
         surface: latestTaskId === undefined ? 'terminal' : 'headless',
         namePrefix: namePrefixForAgent(agent),
@@ -108,7 +115,10 @@ export class ProductSessionCoordinator {
     return repaired;
   }
 
-  /** False when the two halves of a Session contradict each other. Both stay as they are, and the other Sessions go on. */
+  /**
+   * False when the identity was missing, and is made now, or when the two halves of a Session contradict each other. Then both stay as
+   * they are, and the other Sessions go on.
+   */
   async #checkIdentity(session: SessionRecord, fallbackForResume: ReconcileOptions['fallbackForResume']): Promise<boolean> {
     const { id: recordId, resumeId, wsId, agent, resumeHint } = session;
     if (this.#resumeRegistry.get(resumeId) === undefined) await this.#resumeRegistry.caughtUp();
@@ -120,6 +130,7 @@ export class ProductSessionCoordinator {
       await this.#resumeRegistry.ensure({ resumeId, wsId, agent, agentSessionId }).catch((err: unknown) => {
         this.#log.warn('product_session.identity_missing', { wsId, recordId, resumeId, err });
       });
+      return false;
     } else if (identity.wsId !== wsId || identity.agent !== agent) {
       const message = `The Session ${session.title ?? session.fallbackTitle ?? session.name} (${recordId}) was left out: session-records.jsonl has it in ${wsId} with ${agent}, resume-identities.jsonl in ${identity.wsId} with ${identity.agent}. Both are in workspaces/state. Put back the one that is wrong from a backup.`;
       this.#log.tellOwner('product_session.conflict', message);

@@ -4,7 +4,7 @@ import type { IssueRecord } from '../issues/issue-document.ts';
 import type { SessionRecord } from '../session-record.ts';
 import { projectPublicSession } from './public-session.ts';
 import type { SessionCreatedBy } from './session-birth.ts';
-import { buildWorkspaceSessionDirectory, connectorDeskRosterExclusions, issueRosterAttachments } from './session-directory.ts';
+import { buildWorkspaceSessionDirectory, issueRosterAttachments } from './session-directory.ts';
 import type { ResumeIdentityRecord } from './resume-registry.ts';
 import { projectSessionPresentationTitle, type PresentedSession } from './session-title.ts';
 
@@ -132,18 +132,12 @@ test('the directory tells who can go on and who is at work', () => {
 
 const run = (resumeId: string, issueId: string) => ({ resumeId, trigger: { kind: 'issue' as const, workspaceId: 'w', issueId } });
 
-test('Sessions of chat desks are hidden, those of Issues attached', () => {
+test('Sessions are attached to the Issues that are theirs or that they work on', () => {
   const issues = [
     { id: 'desk', assignee: '@resume-desk', connectorDesk: 'telegram' },
     { id: 'scan', assignee: '@resume-scan' },
     { id: 'free', assignee: '@new-each-run' },
   ] as IssueRecord[];
-  const hidden = connectorDeskRosterExclusions({
-    issues,
-    executionsForIssue: (id) => [run(`ran-${id}`, id)],
-    inquiriesForIssue: (id) => [run(`answered-${id}`, id)],
-  });
-  expect([...hidden]).toEqual(['resume-desk', 'ran-desk', 'answered-desk']);
   const attached = issueRosterAttachments({ issues, runningExecutions: [run('now', 'free'), run('elsewhere', 'other')] });
   expect([...attached]).toEqual(['resume-desk', 'resume-scan', 'now']);
 });

@@ -1,7 +1,7 @@
 // Who works in a workspace: its Sessions, whether each can go on, and what it did last.
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueAssigneeResumeId } from '../issues/issue-assignee.ts';
-import { isConnectorDeskIssue, type IssueRecord } from '../issues/issue-document.ts';
+import type { IssueRecord } from '../issues/issue-document.ts';
 import type { SessionRecord } from '../session-record.ts';
 import { sessionPreferredTitle } from '../session-registry.ts';
 import { projectPublicSessionRuntime } from '../launch/session-runtime-binding.ts';
@@ -80,21 +80,6 @@ const assigneesOf = (issues: readonly Pick<IssueRecord, 'assignee'>[]): string[]
   issues.flatMap(({ assignee }) => issueAssigneeResumeId(assignee) ?? []);
 
 type Run = Pick<HeadlessTaskRecord, 'resumeId' | 'trigger'>;
-
-/** The Sessions that do the chat work of connector desks, which the roster does not show. */
-export function connectorDeskRosterExclusions({
-  issues,
-  executionsForIssue,
-  inquiriesForIssue,
-}: {
-  issues: readonly IssueRecord[];
-  executionsForIssue: (issueId: string) => readonly Run[];
-  inquiriesForIssue: (issueId: string) => readonly Run[];
-}): Set<string> {
-  const desks = issues.filter(isConnectorDeskIssue);
-  const runs = desks.flatMap(({ id }) => [...executionsForIssue(id), ...inquiriesForIssue(id)]);
-  return new Set([...assigneesOf(desks), ...runs.map(({ resumeId }) => resumeId)]);
-}
 
 /** The Sessions that an Issue belongs to or that work on one now. */
 export function issueRosterAttachments({

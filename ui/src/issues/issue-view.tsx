@@ -8,6 +8,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { get, patch, post } from '../api.ts';
 import { moment, dateAndTime } from '../format.ts';
 import { decisionWords, useFollowUps } from '../inbox/follow-ups.ts';
+import { useLongList, type ListPart } from '../long-list.tsx';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { Questions } from '../questions.tsx';
@@ -37,7 +38,13 @@ const usePatch = (wsId: string, { id }: Issue, done?: () => void) =>
 const LAST_RUNS = 5;
 const LONGEST_TITLE = 200;
 
-function Details({ wsId, detail: { issue, runs, inboxReports, activity, assigneeSession } }: { wsId: string; detail: IssueDetail }) {
+function Details({
+  wsId,
+  detail: { issue, runs, inboxReports, earlier, activity, assigneeSession },
+}: {
+  wsId: string;
+  detail: IssueDetail;
+}) {
   const path = issuePath(wsId, issue.id);
   const change = usePatch(wsId, issue);
   const { automationHealth: health } = issue;
@@ -116,8 +123,8 @@ function Details({ wsId, detail: { issue, runs, inboxReports, activity, assignee
           </details>
         )}
         <Task wsId={wsId} issue={issue} />
-        {inboxReports.length > 0 && <IssueReports reports={inboxReports} />}
-        {runs.length > 0 && <Runs path={path} newest={runs} />}
+        {inboxReports.length > 0 && <IssueReports path={path} newest={{ items: inboxReports, before: earlier.inboxReports }} />}
+        {runs.length > 0 && <Runs path={path} newest={{ items: runs, before: earlier.runs }} />}
         {activity.length > 0 && (
           <section>
             <h3>What happened</h3>
@@ -145,9 +152,21 @@ function Details({ wsId, detail: { issue, runs, inboxReports, activity, assignee
   );
 }
 
+type IssueReport = IssueDetail['inboxReports'][number];
+
 /** The reports of the Issue, with the owner's decisions on them. */
-function IssueReports({ reports }: { reports: IssueDetail['inboxReports'] }) {
+function IssueReports({ path, newest }: { path: string; newest: ListPart<IssueReport> }) {
   const { followUps = [], decisions = [] } = useFollowUps().data ?? {};
+  const { items: reports, button } = useLongList({
+    first: newest,
+    idOf: ({ id }) => id,
+    read: async (last, limit) => {
+      const older = await get<{ reports: IssueReport[]; before?: string }>(`${path}/reports?before=${last}&limit=${limit}`);
+      return { items: older.reports, before: older.before };
+    },
+    queryKey: ['issues', path, 'reports'],
+    more: 'Older reports',
+  });
   return (
     <section>
       <h3>Reports</h3>
@@ -164,6 +183,7 @@ function IssueReports({ reports }: { reports: IssueDetail['inboxReports'] }) {
           );
         })}
       </ul>
+      {button}
     </section>
   );
 }
@@ -231,19 +251,18 @@ function Task({ wsId, issue }: { wsId: string; issue: Issue }) {
   );
 }
 
-/** The Issue's answer brings this many runs; older ones are fetched. */
-const RUNS_AT_ONCE = 50;
-
-function Runs({ path, newest }: { path: string; newest: IssueRunRecord[] }) {
+function Runs({ path, newest }: { path: string; newest: ListPart<IssueRunRecord> }) {
   const nameOf = useAgentNames();
-  const [earlier, setEarlier] = useState<IssueRunRecord[]>([]);
-  const [isAll, setIsAll] = useState(newest.length < RUNS_AT_ONCE);
-  const runs = [...new Map([...newest, ...earlier].map((run) => [run.taskId, run])).values()];
-  const more = useAction<void>(async () => {
-    const olderRuns = await get<{ runs: IssueRunRecord[] }>(`${path}/runs?before=${runs.at(-1)?.taskId}`);
-    setEarlier([...earlier, ...olderRuns.runs]);
-    setIsAll(olderRuns.runs.length < RUNS_AT_ONCE);
-  }, []);
+  const { items: runs, button } = useLongList({
+    first: newest,
+    idOf: ({ taskId }) => taskId,
+    read: async (last, limit) => {
+      const { runs: items, before } = await get<{ runs: IssueRunRecord[]; before?: string }>(`${path}/runs?before=${last}&limit=${limit}`);
+      return { items, before };
+    },
+    queryKey: ['issues', path, 'runs'],
+    more: 'Earlier runs',
+  });
   return (
     <section>
       <h3>Runs</h3>
@@ -265,12 +284,7 @@ function Runs({ path, newest }: { path: string; newest: IssueRunRecord[] }) {
           </li>
         ))}
       </ul>
-      {!isAll && (
-        <button type="button" disabled={more.isPending} onClick={() => more.mutate()}>
-          Earlier runs
-        </button>
-      )}
-      <Problem error={more.error} />
+      {button}
     </section>
   );
 }

@@ -2,10 +2,9 @@ import { useLocation } from 'preact-iso';
 import { useState } from 'preact/hooks';
 import { NewSession } from './new-session.tsx';
 import { sessionTitle, workspaceName, type Session, type SessionGroup } from './session-queries.ts';
-import { useAction } from '../action.tsx';
-import { Problem } from '../answer.tsx';
 import { get } from '../api.ts';
 import { shortTime } from '../format.ts';
+import { useLongList } from '../long-list.tsx';
 
 interface SessionListProps {
   groups: SessionGroup[];
@@ -41,43 +40,22 @@ interface GroupProps extends Omit<SessionListProps, 'groups'> {
   onStart: () => void;
 }
 
-/** The server lists at most this many Sessions of a workspace at once. */
-const MOST_AT_ONCE = 50;
-
-function EarlierSessions({
-  wsId,
-  before = '',
-  onMore,
-}: {
-  wsId: string;
-  before: string | undefined;
-  onMore: (sessions: Session[]) => void;
-}) {
-  const [isAll, setIsAll] = useState(false);
-  const more = useAction<void>(async () => {
-    const { sessions, hasMore } = await get<{ sessions: Session[]; hasMore: boolean }>(`/workspaces/${wsId}/sessions?before=${before}`);
-    onMore(sessions);
-    setIsAll(!hasMore);
-  }, []);
-  if (isAll) return null;
-  return (
-    <>
-      <button type="button" disabled={more.isPending} onClick={() => more.mutate()}>
-        Earlier ones
-      </button>
-      <Problem error={more.error} />
-    </>
-  );
-}
-
 /** A Session that ran in the background and was never opened. */
 const isBackground = ({ surface, state }: Session) => surface === 'headless' && state === 'paused';
 
 function Group({ group, openId, hrefOf, onStart }: GroupProps) {
-  const { id, isManager, sessions } = group;
+  const { id, isManager, sessions, before } = group;
   const name = workspaceName(group);
-  const [earlier, setEarlier] = useState<Session[]>([]);
-  const all = [...new Map([...earlier, ...sessions].map((session) => [session.id, session])).values()];
+  const { items: all, button } = useLongList({
+    first: { items: sessions, before },
+    idOf: (session) => session.id,
+    read: async (last, limit) => {
+      const answer = await get<{ sessions: Session[]; before?: string }>(`/workspaces/${id}/sessions?before=${last}&limit=${limit}`);
+      return { items: answer.sessions, before: answer.before };
+    },
+    queryKey: ['sessions', id],
+    more: 'Earlier ones',
+  });
   const newestFirst = all.toSorted((a, b) => Date.parse(b.lastActiveAt) - Date.parse(a.lastActiveAt));
   const background = newestFirst.filter(isBackground);
   const rows = (list: Session[]) => (
@@ -114,9 +92,7 @@ function Group({ group, openId, hrefOf, onStart }: GroupProps) {
           {rows(background)}
         </details>
       )}
-      {sessions.length >= MOST_AT_ONCE && (
-        <EarlierSessions wsId={id} before={newestFirst.at(-1)?.id} onMore={(more) => setEarlier([...earlier, ...more])} />
-      )}
+      {button}
     </section>
   );
 }

@@ -11,7 +11,7 @@ export type Session = PublicSession;
 
 /** A workspace with its Sessions. */
 export interface SessionGroup
-  extends Pick<WorkspacePublicView, 'id' | 'tag' | 'sessions' | 'template'>, Pick<WorkspaceMetadata, 'displayName'> {
+  extends Pick<WorkspacePublicView, 'id' | 'tag' | 'sessions' | 'before' | 'template'>, Pick<WorkspaceMetadata, 'displayName'> {
   defaultAgent?: string;
   /** The Workspace Manager's Sessions: it is listed like a workspace, but is none. */
   isManager?: boolean;
@@ -20,7 +20,7 @@ export interface SessionGroup
 export async function readGroups(): Promise<SessionGroup[]> {
   const [{ workspaces }, { manager }] = await Promise.all([
     get<{ workspaces: SessionGroup[] }>('/workspaces'),
-    get<{ manager: SessionGroup }>('/workspaces/manager'),
+    get<{ manager: SessionGroup }>('/workspaces/manager?brief=1'),
   ]);
   const isChat = ({ template }: SessionGroup) => Number(template === 'chat');
   workspaces.sort((a, b) => isChat(b) - isChat(a)); // the chat workspace comes first

@@ -206,5 +206,5 @@ export function issueDetail(id: string): IssueDetail | undefined {
   const origin = { kind: 'session', workspaceId: RESEARCH, resumeId, agent: 'pi' } as const;
   const creation = { id: `made-${id}`, action: 'created', origin, at: now - age } as const;
   const inboxReports = INBOX.filter((entry) => entry.origin?.issueId === id);
-  return { issue, comments: [], runs: [], inboxReports, provenance: [creation], activity: [{ ...creation, kind: 'change' }] };
+  return { issue, comments: [], runs: [], inboxReports, earlier: {}, provenance: [creation], activity: [{ ...creation, kind: 'change' }] };
 }

@@ -1,0 +1,67 @@
+// Lists that may have thousands of items: the page has the first part, and fetches more when the owner asks for it.
+import { useQuery, type QueryKey } from '@tanstack/preact-query';
+import type { JSX } from 'preact';
+import { useState } from 'preact/hooks';
+import { Problem } from './answer.tsx';
+
+/** The list goes on after `before`; at its end there is none. */
+export interface ListPart<T> {
+  items: readonly T[];
+  before?: string | undefined;
+}
+
+interface LongListOptions<T> {
+  /** Read again and again by the page. */
+  first: ListPart<T> | undefined;
+  idOf: (item: T) => string;
+  read: (before: string, limit: number) => Promise<ListPart<T>>;
+  /** Whatever has the beginning of it read anew has the rest read anew, too. */
+  queryKey: QueryKey;
+  /** The words on the button. */
+  more: string;
+}
+
+const FIRST_STEP = 50;
+const LARGEST_PART = 500;
+
+/** The rest is read again only when the first part ends elsewhere: it may be long. Each press doubles it. */
+export function useLongList<T>({ first, idOf, read, queryKey, more }: LongListOptions<T>): { items: T[]; button: JSX.Element | null } {
+  const [count, setCount] = useState(0);
+  const begin = first?.before;
+  const rest = useQuery({
+    queryKey: [...queryKey, 'rest', begin, count],
+    async queryFn() {
+      const items: T[] = [];
+      let before = begin;
+      while (before !== undefined && items.length < count) {
+        const part = await read(before, Math.min(count - items.length, LARGEST_PART));
+        items.push(...part.items);
+        before = part.before;
+      }
+      return { items, before };
+    },
+    enabled: count > 0 && begin !== undefined,
+    placeholderData: (last) => last,
+    refetchInterval: false,
+  });
+  const { items, before } = (begin !== undefined && rest.data) || { items: [], before: begin };
+  // What has changed meanwhile may have moved from the rest to the beginning.
+  const all = new Map([...(first?.items ?? []), ...items].toReversed().map((item) => [idOf(item), item]));
+  return {
+    items: [...all.values()].toReversed(),
+    button:
+      ((before !== undefined || rest.error !== null) && (
+        <>
+          <button
+            type="button"
+            disabled={rest.isFetching}
+            onClick={() => (rest.error ? void rest.refetch() : setCount(2 * count || FIRST_STEP))}
+          >
+            {more}
+          </button>
+          <Problem error={rest.error} />
+        </>
+      )) ||
+      null,
+  };
+}
