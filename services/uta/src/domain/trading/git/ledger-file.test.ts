@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { copyFile, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { copyFile, cp, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
@@ -313,6 +313,26 @@ test('a ledger that another program puts into the place of this one is never ove
     await using next = await openLedger(home);
     expect(messagesOf(next)[0]).toBe('from the other computer');
   }
+});
+
+test('a long ledger is written anew for a tenth of it, and at a clean end, and a crash between loses nothing', async () => {
+  await using home = await tempHome();
+  const opened = await openLedger(home);
+  await buy(opened.git, 'x'.repeat(300_000));
+  await eventually(async () => expect((await stat(fileOf(home))).size).toBeGreaterThan(300_000));
+  const before = await stat(fileOf(home));
+  for (const message of ['1', '2', '3']) await buy(opened.git, message);
+  opened.git.add(placing('BUY', 1));
+  opened.git.commit('waits');
+  await eventually(async () => expect(await readFile(`${fileOf(home)}.journal`, 'utf8')).toContain('"message":"waits"'));
+  expect((await stat(fileOf(home))).ino).toBe(before.ino);
+  await cp(home.path('data/trading/sim'), home.path('data/trading/crashed'), { recursive: true });
+  await using crashed = await openLedger(home, 'crashed');
+  expect(messagesOf(crashed).slice(1)).toEqual(['1', '2', '3', '[dropped] waits']);
+  await buy(crashed.git, 'y'.repeat(40_000));
+  await eventually(async () => expect((await stat(fileOf(home, 'crashed'))).size).toBeGreaterThan(340_000));
+  await opened.git.close();
+  expect(JSON.parse(await readFile(fileOf(home), 'utf8'))).toMatchObject({ commits: { length: 4 } });
 });
 
 test('an older copy of the ledger that comes back, or is only touched, stops nobody', async () => {

@@ -10,8 +10,10 @@ import { storedCommit } from './commit-record.ts';
 import { readLedger, type LedgerText } from './ledger-text.ts';
 import type { JournalLine, PushJournal, StartedPush } from './push-journal.ts';
 
-/** While a ledger has fewer bytes, its file is there when a write answers; that of a longer one follows soon after. */
+/** While a ledger has fewer bytes, its file is there when a write answers. */
 const smallLedger = 1 << 18;
+/** A longer one is written anew only once this part of it is in the journal alone: years of trades are many megabytes. */
+const journalledPart = 0.1;
 /** A backup of a running account copies the ledger a while before the journal, and the two copies must fit together. */
 const journalledMs = 60 * 60_000;
 const shortestPauseMs = 100;
@@ -60,6 +62,8 @@ export class LedgerWriter implements PushJournal {
   #pauseMs = shortestPauseMs;
   /** How many commits the file holds, and up to which one the journal goes on. */
   #inFile: number;
+  /** How much text the file holds. */
+  #sizeInFile: number;
   #inJournal: number;
   /** The journal lacks something, so the whole file must be written before anything else. */
   #behind = false;
@@ -72,6 +76,7 @@ export class LedgerWriter implements PushJournal {
     this.#path = options.path;
     this.#mark = options.mark;
     this.#inFile = this.#text.count;
+    this.#sizeInFile = this.#text.size;
     for (const [index, commit] of options.stored.entries()) this.#note({ commit, index });
     for (const commit of options.journalled) this.#add(commit);
     this.#inJournal = this.#text.count;
@@ -100,7 +105,7 @@ export class LedgerWriter implements PushJournal {
     const { count } = this.#text;
     await this.#append(...lines);
     this.#inJournal = Math.max(this.#inJournal, count);
-    this.#replaceFileSoon();
+    if (this.#text.size - this.#sizeInFile >= journalledPart * this.#sizeInFile) this.#replaceFileSoon();
   }
 
   waits(waiting: StartedPush): void {
@@ -179,7 +184,7 @@ export class LedgerWriter implements PushJournal {
       this.#waitingWrite = undefined;
       this.#cancelFollowing?.();
       this.#cancelFollowing = undefined;
-      const { count } = this.#text;
+      const { count, size } = this.#text;
       const started = performance.now();
       try {
         const write = () => writeFileAtomic(this.#path, this.#text.parts(), { mode: 0o600, onlyIf: () => this.#isUntouched() });
@@ -196,6 +201,7 @@ export class LedgerWriter implements PushJournal {
       // Long files are written for a small part of the time only: they share the disk with the journal.
       this.#pauseMs = Math.max(shortestPauseMs, 10 * (performance.now() - started));
       this.#inFile = count;
+      this.#sizeInFile = size;
       if (count < this.#text.count) return;
       this.#behind = false;
       this.#shortenJournal();
