@@ -99,7 +99,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
       if (tool === undefined) throw new Error(`There is no tool ${name}`);
       const checked = toolArguments(tool).safeParse(args);
       if (!checked.success) return `Validation failed: ${checked.error.issues.map(({ message }) => message).join(', ')}`;
-      const { content, isError } = await wrapToolExecute(tool)(checked.data, undefined, by);
+      const { content, isError } = await wrapToolExecute(tool)(checked.data, { by });
       const [block] = content;
       if (block?.type !== 'text') throw new Error('The tool gave no text');
       return isError ? block.text : JSON.parse(block.text);

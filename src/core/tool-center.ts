@@ -10,6 +10,8 @@ export interface ToolCallOptions {
   by?: string | undefined;
   /** The caller has long lists cut, and tells how long they were: a tool need not do it. */
   cutsLongLists?: boolean | undefined;
+  /** Told of each commit that the call puts before the owner, so that it is known later who has decided on the trade. */
+  onCommit?: ((commit: { accountId: string; hash: string }) => void) | undefined;
   /** Signs what a call leaves in the Inbox. */
   author?: InboxAuthor | undefined;
 }

@@ -3,8 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
-import type { InboxAuthor } from './inbox-store.ts';
-import type { Tool } from './tool-center.ts';
+import type { Tool, ToolCallOptions } from './tool-center.ts';
 
 export type McpContentBlock = { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: string };
 
@@ -16,17 +15,9 @@ export interface WrappedToolResult {
 /** Runs a tool with checked arguments. Never fails: an error of the tool is a result as well. */
 export const wrapToolExecute =
   (tool: Tool) =>
-  async (
-    args: Record<string, unknown>,
-    signal?: AbortSignal,
-    by?: string,
-    author?: InboxAuthor,
-    cutsLongLists = false,
-  ): Promise<WrappedToolResult> => {
+  async (args: Record<string, unknown>, options: Omit<ToolCallOptions, 'toolCallId' | 'messages'> = {}): Promise<WrappedToolResult> => {
     try {
-      return {
-        content: toMcpContent(await tool.execute(args, { toolCallId: randomUUID(), messages: [], signal, by, author, cutsLongLists })),
-      };
+      return { content: toMcpContent(await tool.execute(args, { toolCallId: randomUUID(), messages: [], ...options })) };
     } catch (error) {
       return { content: [text(`Error: ${errorMessage(error)}`)], isError: true };
     }

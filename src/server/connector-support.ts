@@ -38,7 +38,7 @@ export function createConnectorSupportRoutes({ toolCenter, ...options }: Connect
       if (reference === undefined) return c.json({ error: 'Invalid market reference' }, 400);
       const tool = toolCenter.get('getMarketBars');
       if (tool === undefined) return c.json({ error: 'Market bars unavailable' }, 503);
-      const result = await wrapToolExecute(tool)({ ...reference, count: MARKET_REFERENCE_COUNT }, c.req.raw.signal);
+      const result = await wrapToolExecute(tool)({ ...reference, count: MARKET_REFERENCE_COUNT }, { signal: c.req.raw.signal });
       return c.json(result, result.isError ? 502 : 200);
     })
     .get('/workspace-files/:id', async (c) => {

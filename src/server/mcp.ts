@@ -30,7 +30,7 @@ export async function createMcpRoutes({ toolCenter, workspaceTools }: McpOptions
         const tool = tools.get(params.name);
         if (tool === undefined) throw new ProtocolError(ProtocolErrorCode.InvalidParams, `Unknown tool: ${params.name}`);
         const checked = checkArguments(tool, params.arguments ?? {});
-        if ('data' in checked) return { ...(await wrapToolExecute(tool)(checked.data, signal, 'a program that uses MCP')) };
+        if ('data' in checked) return { ...(await wrapToolExecute(tool)(checked.data, { signal, by: 'a program that uses MCP' })) };
         return { content: [{ type: 'text', text: `Validation failed\n${checked.problems}` }], isError: true };
       });
       return server;

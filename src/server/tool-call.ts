@@ -4,8 +4,7 @@ import type { Context } from 'hono';
 import { describeWork } from '../core/at-work.ts';
 import { excessOfArguments } from '../core/door.ts';
 import { HttpError, readJson } from '../core/http-error.ts';
-import type { InboxAuthor } from '../core/inbox-store.ts';
-import type { Tool } from '../core/tool-center.ts';
+import type { Tool, ToolCallOptions } from '../core/tool-center.ts';
 import { withCommandNames } from './cli-commands.ts';
 import { shortAnswer, type ShortAnswer } from './short-answer.ts';
 import { toolArguments, wrapToolExecute, type McpContentBlock } from '../core/tool-execution.ts';
@@ -39,10 +38,15 @@ export function checkArguments(tool: Tool, args: unknown): { data: Record<string
 }
 
 /** The tool's result. Invalid arguments and a failure of the tool are thrown as the error that answers the caller. */
-export async function runToolCall(c: Context, tool: Tool, args: unknown, by: string, author?: InboxAuthor): Promise<McpContentBlock[]> {
+export async function runToolCall(
+  c: Context,
+  tool: Tool,
+  args: unknown,
+  caller: Pick<ToolCallOptions, 'by' | 'author' | 'onCommit'>,
+): Promise<McpContentBlock[]> {
   const checked = checkArguments(tool, args);
   if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
-  const { content, isError } = await wrapToolExecute(tool)(checked.data, c.req.raw.signal, by, author, true);
+  const { content, isError } = await wrapToolExecute(tool)(checked.data, { ...caller, signal: c.req.raw.signal, cutsLongLists: true });
   const text = content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
   if (isError) throw new HttpError(500, withCommandNames(text) || 'tool error');
   return content;

@@ -20,8 +20,17 @@ async function openGateway(options: ToolWorkspacesOptions = {}) {
     inputSchema: z.object({ nerithId: z.string(), depth: z.int().optional() }),
     execute: (args) => (args.nerithId === 'none' ? Promise.reject(new Error('no quote')) : args),
   });
-  const commit = tool({ inputSchema: z.object({}), execute: () => ['a', 'b'].map((source) => ({ source, hash: '12345678' })) });
-  const order = tool({ inputSchema: z.object({}), execute: (_, { by }) => ({ source: 'c', committed: { hash: '87654321' }, by }) });
+  const commit = tool({
+    inputSchema: z.object({}),
+    execute: (_, { onCommit }) => ['a', 'b'].forEach((accountId) => onCommit?.({ accountId, hash: '12345678' })),
+  });
+  const order = tool({
+    inputSchema: z.object({}),
+    execute: (_, { by, onCommit }) => {
+      onCommit?.({ accountId: 'c', hash: '87654321' });
+      return { by };
+    },
+  });
   opened.toolCenter.register({ getQuote: quote, searchBars: quote, calculate: quote, tradingCommit: commit, placeOrder: order }, 'group');
   const call = async (path: string, body?: unknown, headers: Record<string, string> = {}): Promise<[status: number, answer: Answer]> => {
     const text = typeof body === 'string' ? body : JSON.stringify(body);

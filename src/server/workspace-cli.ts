@@ -10,7 +10,7 @@ import { sessionSignature } from '../workspaces/issues/issue-assignee.ts';
 import { CLI_EXPORTS, getExport, isWorkspaceTool, policyCommands, toolNamesOf, type CliExport } from './cli-commands.ts';
 import { cliManifest, type CliManifest } from './cli-manifest.ts';
 import { readToolCall, runToolCall, answerOf } from './tool-call.ts';
-import { recordTradeDecisions } from './trade-provenance.ts';
+import { recordTradeDecisions, type TradeCommit } from './trade-provenance.ts';
 import type { WorkspaceTools } from './workspace-tools.ts';
 
 export interface WorkspaceCliOptions {
@@ -84,13 +84,17 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
         if (tool === undefined) throw new HttpError(404, `Tool not available: ${name}`);
         const origin = sessionOriginFromInboxOrigin(workspace.id, caller);
         const by = `${origin ? sessionSignature(origin.resumeId) : 'somebody'} in ${workspace.id}`;
-        const content = await runToolCall(c, tool, args, by, { workspaceId: workspace.id, workspaceLabel: workspace.tag, origin: caller });
-        if (origin !== null) {
-          await recordTradeDecisions(tools.service.provenanceStore, { tool: name, content, origin, at: Date.now() }).catch((err: unknown) =>
-            log.warn('trade_decision_provenance.append_failed', { err }),
-          );
+        const author = { workspaceId: workspace.id, workspaceLabel: workspace.tag, origin: caller };
+        const commits: TradeCommit[] = [];
+        try {
+          return c.json(answerOf(call, await runToolCall(c, tool, args, { by, author, onCommit: (commit) => commits.push(commit) })));
+        } finally {
+          if (origin !== null) {
+            await recordTradeDecisions(tools.service.provenanceStore, { commits, origin, at: Date.now() }).catch((err: unknown) =>
+              log.warn('trade_decision_provenance.append_failed', { err }),
+            );
+          }
         }
-        return c.json(answerOf(call, content));
       }),
   };
 }

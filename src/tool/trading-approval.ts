@@ -15,7 +15,7 @@ import {
   settlePerAccount,
 } from './trading-accounts.ts';
 import { authorName, hasStaged, setAsideNotice, othersWork, pendingNotice } from './trading-authors.ts';
-import { awaitingApproval, compactPushResult, compactStatus } from './trading-compact.ts';
+import { compactPushResult, compactStatus, nextStep } from './trading-compact.ts';
 import { tradeReport } from './trade-report.ts';
 
 type AccountStatus = Awaited<ReturnType<UTAAccountSDK['status']>>;
@@ -70,14 +70,15 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
           message: z.string().describe('Commit message explaining your trading decision'),
         })
         .meta({ examples: [{ message: 'Entry: long AAPL on momentum' }] }),
-      execute: async ({ source, message }, { by }) => {
+      execute: async ({ source, message }, { by, onCommit }) => {
         const answers = [];
         let othersShare = {};
         for (const account of await requireAccounts(manager, source, manager.resolveForChange(source))) {
           const status = await account.status();
           if (hasStaged(status, by)) {
             const committed = await account.commit(message, by);
-            answers.push({ source: account.id, hash: committed.hash, ...awaitingApproval(committed) });
+            onCommit?.({ accountId: account.id, hash: committed.hash });
+            answers.push({ source: account.id, ...committed, nextStep });
           } else if (setAsideNotice(status, by))
             answers.push({ source: account.id, ok: false, message: `Not committed: ${pendingNotice(status, by)}` });
           else othersShare = { ...othersShare, ...othersWork(status, by) };
@@ -111,7 +112,10 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
             ok: false,
             message:
               'Push requires manual approval (AI trading is disabled). Tell the user to review and approve the pending operations in the Web UI (Zivuzid uv Ivu page, called "Orders" there, or the account detail page), or in Telegram: /uta.',
-            pending: pending.map(({ account, status }) => ({ source: account.id, ...pendingCommit(status, by) })),
+            pending: pending.map(({ account, status }) => {
+              const { staged, awaitingApproval } = compactStatus(status);
+              return { source: account.id, ...pendingCommit(status, by), staged, awaitingApproval };
+            }),
           };
         }
         const pushed = pending.map(async ({ account, status }) => {
@@ -153,8 +157,6 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
             return status.pendingHash
               ? { error: pendingNotice(status, by) }
               : { message: 'Nothing staged to reject.', ...othersWork(status, by) };
-          // Only a commit can be rejected, and only while the broker answers. So try that first: a commit made here must not stay for the owner.
-          if (!status.pendingHash) await account.getAccount();
           const hash = status.pendingHash ?? (await account.commit(reason?.trim() ? reason : 'discarding staged operations', by)).hash;
           const answers = by && !status.pendingHash ? undefined : reason; // it is that commit's message already
           return { source: account.id, ...(await account.reject(answers, hash, by)) };

@@ -1,7 +1,6 @@
 // Short forms of what the trading service answers: an agent pays for every field it reads, and most of them were never set.
 import { isRecord } from '@corvask/base/is-record.ts';
 import { UNSET_INTEGER } from '@corvask/ibkr/unset.ts';
-import type { CommitPrepareResult } from '@corvask/uta-protocol/ledger.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import { Decimal } from 'decimal.js';
 
@@ -123,10 +122,7 @@ export const compactStatus = recordView(({ staged, pendingMessage, pendingHash, 
 export const compactStageResult = recordView(({ staged, index, operation }) => ({ staged, index, operation: compactOperation(operation) }));
 
 /** What a commit leads to. */
-export const awaitingApproval = ({ hash, message, operationCount }: CommitPrepareResult) => ({
-  committed: { hash, message, operationCount },
-  nextStep: 'Awaiting user approval — they approve in the Web UI, or in Telegram: /uta (push executes there).',
-});
+export const nextStep = 'Awaiting user approval — they approve in the Web UI, or in Telegram: /uta (push executes there).';
 
 export const compactPushResult = recordView(({ hash, message, operationCount, submitted, rejected }) => ({
   hash,

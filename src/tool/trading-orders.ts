@@ -6,14 +6,14 @@ import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import * as z from 'zod';
-import { tool } from '../core/tool-center.ts';
+import { tool, type ToolCallOptions } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { mayHaveArrived } from '../services/uta-client/lost-answer.ts';
 import { readWithWarnings } from '../services/uta-client/worded-operations.ts';
 import { contractIdDesc, optionalSource, requiredSource } from './trading-accounts.ts';
 import { pendingNotice } from './trading-authors.ts';
-import { awaitingApproval, compactStageResult } from './trading-compact.ts';
+import { compactStageResult, nextStep } from './trading-compact.ts';
 
 /** Texts, because a small quantity of a coin does not survive as a number. An empty one counts as absent. */
 const positiveNumeric = z
@@ -56,7 +56,7 @@ async function stageAndMaybeCommit(
   account: UTAAccountSDK,
   stage: () => Promise<JsonForm<AddResult>>,
   message: string | undefined,
-  by: string | undefined,
+  { by, onCommit }: Pick<ToolCallOptions, 'by' | 'onCommit'>,
 ) {
   if (message && !message.trim()) throw new Error('commitMessage is blank. Nothing was staged.');
   const before = await account.status();
@@ -73,7 +73,9 @@ async function stageAndMaybeCommit(
     const advice = 'the operation is staged; do not place it again, use tradingCommit or tradingReject';
     throw new Error(`${errorMessage(cause)} — ${advice}`, { cause });
   });
-  return { ...staged, ...awaitingApproval(committed) };
+  const { hash, operationCount } = committed;
+  onCommit?.({ accountId: account.id, hash });
+  return { ...staged, committed: { hash, message: committed.message, operationCount }, nextStep };
 }
 
 export function createOrderTools(manager: UTAManagerSDK) {
@@ -140,9 +142,12 @@ export function createOrderTools(manager: UTAManagerSDK) {
             },
           ],
         }),
-      execute: async ({ source, commitMessage: message, ...order }, { by }) => {
+      execute: async ({ source, commitMessage: message, ...order }, call) => {
         const account = await accountFor(source, order.nerithId);
-        return { source: account.id, ...(await stageAndMaybeCommit(account, () => account.stagePlaceOrder(order, by), message, by)) };
+        return {
+          source: account.id,
+          ...(await stageAndMaybeCommit(account, () => account.stagePlaceOrder(order, call.by), message, call)),
+        };
       },
     }),
 
@@ -163,9 +168,12 @@ export function createOrderTools(manager: UTAManagerSDK) {
           commitMessage,
         })
         .meta({ examples: [{ source: 'alpaca-paper', orderId: '1', lmtPrice: '150' }] }),
-      execute: async ({ source, commitMessage: message, ...changes }, { by }) => {
+      execute: async ({ source, commitMessage: message, ...changes }, call) => {
         const account = await manager.resolveOne(source);
-        return { source: account.id, ...(await stageAndMaybeCommit(account, () => account.stageModifyOrder(changes, by), message, by)) };
+        return {
+          source: account.id,
+          ...(await stageAndMaybeCommit(account, () => account.stageModifyOrder(changes, call.by), message, call)),
+        };
       },
     }),
 
@@ -181,9 +189,12 @@ export function createOrderTools(manager: UTAManagerSDK) {
           commitMessage,
         })
         .meta({ examples: [{ nerithId: 'alpaca-paper|AAPL', commitMessage: 'Exit: thesis invalidated' }] }),
-      execute: async ({ source, commitMessage: message, ...close }, { by }) => {
+      execute: async ({ source, commitMessage: message, ...close }, call) => {
         const account = await accountFor(source, close.nerithId);
-        return { source: account.id, ...(await stageAndMaybeCommit(account, () => account.stageClosePosition(close, by), message, by)) };
+        return {
+          source: account.id,
+          ...(await stageAndMaybeCommit(account, () => account.stageClosePosition(close, call.by), message, call)),
+        };
       },
     }),
 
@@ -192,11 +203,11 @@ export function createOrderTools(manager: UTAManagerSDK) {
       inputSchema: z
         .object({ source: requiredSource, orderId: z.string().describe('Order ID to cancel'), commitMessage })
         .meta({ examples: [{ source: 'alpaca-paper', orderId: '1', commitMessage: 'Cancel: stale level' }] }),
-      execute: async ({ source, commitMessage: message, orderId }, { by }) => {
+      execute: async ({ source, commitMessage: message, orderId }, call) => {
         const account = await manager.resolveOne(source);
         return {
           source: account.id,
-          ...(await stageAndMaybeCommit(account, () => account.stageCancelOrder({ orderId }, by), message, by)),
+          ...(await stageAndMaybeCommit(account, () => account.stageCancelOrder({ orderId }, call.by), message, call)),
         };
       },
     }),

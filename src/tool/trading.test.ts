@@ -374,7 +374,7 @@ test('in readonly mode agents prepare orders but never push them, in lite mode t
   await using readonly = await tradingAgent({ tradingMode: 'readonly', allowAiTrading: () => true });
   expect(await readonly.call('placeOrder', { ...buy, commitMessage: 'Entry' })).toMatchObject({ committed: { message: 'Entry' } });
   const error = 'Trading mode is readonly; venue-mutating broker writes are disabled.';
-  expect(await readonly.call('tradingPush')).toMatchObject({ results: [{ source: 'paper', error }] });
+  expect(await readonly.call('tradingPush')).toMatchObject({ results: [{ source: 'paper', error, code: 'CONFIG', transient: false }] });
 
   await using lite = await tradingAgent({ tradingMode: 'lite', allowAiTrading: () => true });
   expect(await lite.call('placeOrder', buy)).toBe('Error: No UTA matched source "paper"');

@@ -56,7 +56,10 @@ export interface OrderHistoryEntry {
   quantity?: string;
   limitPrice?: string;
   stopPrice?: string;
+  timeInForce?: string;
   status: OperationStatus;
+  /** It was valid for a day and ended with it: nobody has cancelled it from here. */
+  isExpired?: true;
   filledQty?: string;
   avgFillPrice?: string;
   source: 'nerith' | 'external';
@@ -80,6 +83,9 @@ export interface TradeHistoryEntry {
   quantity: string;
   price: string;
   value: string;
+  /** "reconcile": the broker holds more, or less, than was traded here. */
   source: 'order' | 'external' | 'reconcile';
+  /** That was so when the account was read for the first time. */
+  isFirstReading?: true;
   commitHash: string;
 }

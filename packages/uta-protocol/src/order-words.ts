@@ -276,7 +276,7 @@ export function whyNotCancelled({ action, success, status, orderState }: Omit<Ou
 }
 
 /** What became of an operation. */
-export function outcomeWords(result: Outcome, { number, price }: NumberFormats = plainFormats): string {
+export function outcomeWords(result: Outcome & { isExpired?: boolean }, { number, price }: NumberFormats = plainFormats): string {
   const { status, error, filledQty, filledPrice } = result;
   const goesOn = whyNotCancelled(result);
   if (goesOn !== undefined) return goesOn;
@@ -287,6 +287,7 @@ export function outcomeWords(result: Outcome, { number, price }: NumberFormats =
     case 'filled':
       return fill ? `filled: ${fill}` : 'filled';
     case 'cancelled':
+      if (result.isExpired === true) return fill ? `ended with its day after it had filled ${fill}` : 'ended unfilled with its day';
       return fill ? `cancelled after it had filled ${fill}` : 'cancelled';
     case 'rejected':
       if (error?.startsWith('Not sent')) return reasonWords(error).replace(/^N/, 'n');

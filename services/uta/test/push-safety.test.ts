@@ -2,7 +2,6 @@
 import { readFile, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import type { PlaceOrderParams } from '@corvask/uta-protocol/order-params.ts';
 import { expect, test, vi } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
 import { createBroker } from '#test/file-venue/broker-pack.ts';
@@ -136,7 +135,7 @@ test.concurrent('nobody can work out the hash that the owner reads, and look for
   const clock = manualClock(earliest);
   const broker = createBroker({ id: 'paper', label: 'paper', brokerConfig: { exchange: account.home.root } });
   const copy = new UnifiedTradingAccount(broker, { clock, log: { info: () => {}, warn: () => {} } });
-  copy.stagePlaceOrder(order as PlaceOrderParams);
+  copy.stagePlaceOrder(order);
   const worked = new Set<string>();
   for (; clock.now() <= latest; clock.set(1)) worked.add(copy.commit('Test').hash);
   expect(worked).not.toContain(expectedPendingHash);

@@ -1,5 +1,6 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract, ContractDescription, ContractDetails } from '@corvask/ibkr/contract.ts';
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { BrokerHealthInfo, UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type {
   AccountInfo,
@@ -42,8 +43,10 @@ import { NotImplementedInSDK } from './not-implemented-in-sdk.ts';
 export type ContractQuery = Partial<Contract>;
 
 /** The trading mode forbids it, so nothing was sent. */
-class WriteRefusedError extends Error {
-  override name = 'WriteRefusedError';
+class WriteRefusedError extends BrokerError {
+  constructor(reason: string) {
+    super('CONFIG', reason);
+  }
 }
 
 /**

@@ -7,6 +7,7 @@ import { moment, money, number, price } from '../format.ts';
 import { issueHref, type ShownIssue } from '../issues/issue-queries.ts';
 import { reportHref, titleOf } from '../report-title.ts';
 import { tradesQuery, useAccounts } from '../trading-queries.ts';
+import { tradeWords } from '../trading/trade-words.ts';
 import { DAY_MS } from '../trading/worth-queries.ts';
 import { useReports } from '../waiting-queries.ts';
 import { Line, Lines } from '../line.tsx';
@@ -29,7 +30,7 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
   });
   const all: DatedLine[] = [
     ...accounts.flatMap(({ id, label, isReal }, index) =>
-      (trades[index]?.data?.trades ?? []).map((trade) => ({
+      (trades[index]?.data?.trades ?? []).filter(isNews).map((trade) => ({
         at: Date.parse(trade.timestamp),
         line: (
           <Trade
@@ -78,12 +79,15 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
   );
 }
 
+/** What an account held from the beginning is none. */
+const isNews = ({ isFirstReading }: TradeHistoryEntry): boolean => isFirstReading !== true;
+
 function Trade({ trade, account, href }: { trade: TradeHistoryEntry; account: string; href: string }) {
-  const { side, quantity, contract, price: paid, value, timestamp } = trade;
+  const { quantity, contract, price: paid, value, timestamp } = trade;
   return (
     <Line
       icon="trading"
-      title={`${side === 'SELL' ? 'Sold' : 'Bought'} ${number(quantity)} ${contract.localSymbol ?? contract.symbol} at ${price(paid)}`}
+      title={`${tradeWords(trade, number(quantity))}${trade.source === 'reconcile' ? '' : ` at ${price(paid)}`}`}
       href={href}
       about={`${money(value, contract.currency)} · ${account} · ${moment(Date.parse(timestamp))}`}
     />

@@ -58,22 +58,22 @@ export function ledgerRoutes(context: UTARouteContext) {
     .post(
       '/uta/:id/wallet/stage-place-order',
       staging(async (uta, fields, by) => {
-        await uta.foresee({ place: fields as never }, by);
-        return uta.stagePlaceOrder(fields as never);
+        await uta.foresee({ place: fields }, by);
+        return uta.stagePlaceOrder(fields);
       }),
     )
     .post(
       '/uta/:id/wallet/stage-modify-order',
       staging(async (uta, fields, by) => {
-        await uta.foreseeChange({ modify: fields as never }, by);
-        return uta.stageModifyOrder(fields as never);
+        await uta.foreseeChange({ modify: fields }, by);
+        return uta.stageModifyOrder(fields);
       }),
     )
     .post(
       '/uta/:id/wallet/stage-close-position',
       staging(async (uta, fields, by) => {
-        await uta.foresee({ close: fields as never }, by);
-        return uta.stageClosePosition(fields as never);
+        await uta.foresee({ close: fields }, by);
+        return uta.stageClosePosition(fields);
       }),
     )
     .post(

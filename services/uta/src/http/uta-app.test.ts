@@ -61,6 +61,12 @@ test('an order that comes later than its sender has said is not sent', async () 
   expect(await order(10_000)).toEqual([200, 1]);
 });
 
+test('an order without its fields is refused in words', async () => {
+  await using opened = await openApp([new MockBroker({ id: 'sim' })]);
+  const refusal = { error: expect.stringMatching(/^placeOrder: .*nerithId/s) };
+  expect(await opened.call('POST', 'trading/uta/sim/wallet/stage-place-order', {})).toEqual([400, refusal]);
+});
+
 test('reads tell whether to try again', async () => {
   const broker = new MockBroker({ id: 'sim' });
   const down = new MockBroker({ id: 'down' });

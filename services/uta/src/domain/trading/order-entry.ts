@@ -9,16 +9,7 @@ import {
   stagedForce,
   type AskedOrder,
 } from '@corvask/uta-protocol/order-abilities.ts';
-import {
-  placeOrderSchema,
-  modifyOrderSchema,
-  closePositionSchema,
-  cancelOrderSchema,
-  type PlaceOrderParams,
-  type ModifyOrderParams,
-  type ClosePositionParams,
-  type CancelOrderParams,
-} from '@corvask/uta-protocol/order-params.ts';
+import { placeOrderSchema, modifyOrderSchema, closePositionSchema, cancelOrderSchema } from '@corvask/uta-protocol/order-params.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { Decimal } from 'decimal.js';
 import * as z from 'zod';
@@ -27,7 +18,7 @@ type Amounts = Partial<
   Record<'totalQuantity' | 'cashQty' | 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent', string | number | null | undefined>
 >;
 
-export function readPlaceOrder(input: PlaceOrderParams) {
+export function readPlaceOrder(input: unknown) {
   const params = checked('placeOrder', placeOrderSchema, input);
   const { nerithId, subAccountId, action, orderType, tif, goodTillDate, outsideRth, parentId, ocaGroup } = params;
   const refuse = (problem: string): never => {
@@ -49,7 +40,7 @@ export function readPlaceOrder(input: PlaceOrderParams) {
   const tpsl = readExits(params);
   const useless = fieldProblem(order, tpsl);
   if (useless !== undefined) refuse(useless);
-  return { nerithId, subAccountId, order, ...(tpsl && { tpsl }) };
+  return { nerithId, subAccountId, namesForce: Boolean(tif), order, ...(tpsl && { tpsl }) };
 }
 
 type Abilities = Pick<IBroker, 'orderAbilities' | 'getCapabilities'>;
@@ -84,7 +75,7 @@ export function assertChangeable(
   if (problem !== undefined) refuseChange(problem);
 }
 
-export function readModifyOrder(input: ModifyOrderParams): { orderId: string; changes: OrderChanges } {
+export function readModifyOrder(input: unknown): { orderId: string; changes: OrderChanges } {
   const params = checked('modifyOrder', modifyOrderSchema, input);
   const { orderId, orderType, tif, goodTillDate, totalQuantity } = params;
   if (isEmpty(totalQuantity)) refuseChange('totalQuantity must be greater than 0.');
@@ -96,7 +87,7 @@ function refuseChange(problem: string): never {
   throw new Error(`modifyOrder: ${problem}`);
 }
 
-export function readClosePosition(input: ClosePositionParams) {
+export function readClosePosition(input: unknown) {
   const { nerithId, subAccountId, qty } = checked('closePosition', closePositionSchema, input);
   if (qty === undefined) return { nerithId, subAccountId };
   let quantity: Decimal | undefined;
@@ -109,7 +100,7 @@ export function readClosePosition(input: ClosePositionParams) {
   return { nerithId, subAccountId, quantity };
 }
 
-export const readCancelOrder = (input: CancelOrderParams): { orderId: string } => checked('cancelOrder', cancelOrderSchema, input);
+export const readCancelOrder = (input: unknown): { orderId: string } => checked('cancelOrder', cancelOrderSchema, input);
 
 function checked<T>(name: string, schema: z.ZodType<T>, input: unknown): T {
   const params = schema.safeParse(input);

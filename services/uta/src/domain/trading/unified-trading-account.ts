@@ -7,13 +7,7 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import type { AddResult, CommitPrepareResult, Operation, PushResult, RejectResult } from '@corvask/uta-protocol/ledger.ts';
 import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
-import type {
-  PlaceOrderParams,
-  ModifyOrderParams,
-  ClosePositionParams,
-  CloseAtOnceParams,
-  CancelOrderParams,
-} from '@corvask/uta-protocol/order-params.ts';
+import type { CloseAtOnceParams } from '@corvask/uta-protocol/order-params.ts';
 import { filledOf } from '@corvask/uta-protocol/replaced-orders.ts';
 import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
 import { tradingProblem } from '@corvask/uta-protocol/order-abilities.ts';
@@ -179,8 +173,9 @@ export class UnifiedTradingAccount {
   // Orders: stage, commit, push or reject
 
   /** Comes before a trade that the owner has yet to read: refuses what can be known to fail. */
-  async foresee(trading: { place: PlaceOrderParams } | { close: ClosePositionParams }, by?: string): Promise<void> {
-    await this.market.learnInstrument('place' in trading ? trading.place.nerithId : trading.close.nerithId);
+  async foresee(trading: { place: unknown } | { close: unknown }, by?: string): Promise<void> {
+    const { nerithId } = 'place' in trading ? readPlaceOrder(trading.place) : readClosePosition(trading.close);
+    await this.market.learnInstrument(nerithId);
     const { trade } = 'place' in trading ? this.#placing(trading.place) : this.#closing(trading.close);
     await this.#assertFeasible(trade, this.git.draftsOf(by));
   }
@@ -197,7 +192,7 @@ export class UnifiedTradingAccount {
   }
 
   /** The same before an order is changed or cancelled. Gives the order as it is now, if the broker tells. */
-  async foreseeChange(asked: { modify: ModifyOrderParams } | { cancel: CancelOrderParams }, by?: string): Promise<OpenOrder | undefined> {
+  async foreseeChange(asked: { modify: unknown } | { cancel: unknown }, by?: string): Promise<OpenOrder | undefined> {
     const change =
       'modify' in asked
         ? ({ action: 'modifyOrder', ...readModifyOrder(asked.modify) } as const)
@@ -224,33 +219,33 @@ export class UnifiedTradingAccount {
    * `wasRead`: the owner has read the order and sees it no more before it goes out, so nothing of it may change. `clientOrderId` is its
    * name, which else it gets when it is sent.
    */
-  stagePlaceOrder(params: PlaceOrderParams, options: { wasRead?: boolean; clientOrderId?: string | undefined } = {}): AddResult {
+  stagePlaceOrder(params: unknown, options: { wasRead?: boolean; clientOrderId?: string | undefined } = {}): AddResult {
     const { trade, subAccountId } = this.#placing(params, options);
     return this.#stage(trade, this.subAccounts.resolveForWrite(trade.contract, subAccountId));
   }
 
-  #placing(params: PlaceOrderParams, { wasRead = false, clientOrderId }: { wasRead?: boolean; clientOrderId?: string | undefined } = {}) {
+  #placing(params: unknown, { wasRead = false, clientOrderId }: { wasRead?: boolean; clientOrderId?: string | undefined } = {}) {
     this.#assertFunded();
-    const { nerithId, subAccountId, ...placement } = readPlaceOrder(params);
+    const { nerithId, subAccountId, namesForce, ...placement } = readPlaceOrder(params);
     const contract = this.#contractToTrade(nerithId);
-    const order = orderToStage(this.broker, { contract, ...placement }, wasRead && Boolean(params.tif));
+    const order = orderToStage(this.broker, { contract, ...placement }, wasRead && namesForce);
     const trade = { action: 'placeOrder' as const, contract, ...placement, order, ...(clientOrderId && { clientOrderId }) };
     return { trade, subAccountId };
   }
 
-  stageModifyOrder(params: ModifyOrderParams): AddResult {
+  stageModifyOrder(params: unknown): AddResult {
     this.#assertFunded();
     const change = readModifyOrder(params);
     assertChangeable(this.broker, this.git.getWaitingOrder(change.orderId), change.changes);
     return this.#stage({ action: 'modifyOrder', ...change });
   }
 
-  stageClosePosition(params: ClosePositionParams): AddResult {
+  stageClosePosition(params: unknown): AddResult {
     const { trade, subAccountId } = this.#closing(params);
     return this.#stage(trade, this.subAccounts.resolveForWrite(trade.contract, subAccountId));
   }
 
-  #closing(params: ClosePositionParams) {
+  #closing(params: unknown) {
     this.#assertFunded();
     const { nerithId, subAccountId, ...close } = readClosePosition(params);
     const contract = this.#contractToTrade(nerithId);
@@ -260,7 +255,7 @@ export class UnifiedTradingAccount {
   }
 
   /** `order`, as it is now, tells later whether it has filled since. */
-  stageCancelOrder(params: CancelOrderParams, order?: OpenOrder): AddResult {
+  stageCancelOrder(params: unknown, order?: OpenOrder): AddResult {
     this.#assertFunded();
     return this.#stage({ action: 'cancelOrder', ...readCancelOrder(params), ...(order && { filledQuantity: filledOf(order) }) });
   }
@@ -293,7 +288,7 @@ export class UnifiedTradingAccount {
   }
 
   /** The owner's own cancellation, which nothing else may hold up for long: the broker may take it although the account cannot be read. */
-  cancelAtOnce(params: CancelOrderParams, message: string): Promise<PushResult> {
+  cancelAtOnce(params: unknown, message: string): Promise<PushResult> {
     const cancel = () => this.git.sendAside({ action: 'cancelOrder', ...readCancelOrder(params) }, message, cancelWaitMs);
     return this.#send(cancel, this.connection.reach !== 'down');
   }

@@ -41,6 +41,26 @@ test('each line names the order that it is about as it was then, and what has be
     [`Change, limit price 91 instead of 90: ${three} → changed, and since then cancelled`],
     [`${three} → cancelled`, 'Buy 1 AAPL (share, MOCK, USD) at the market, valid today → filled: 1 at 100'],
   ]);
+  expect(git.log().at(-1)?.operations[0]?.status).toBe('submitted'); // as it was recorded
   expect(git.log({ symbol: 'aapl' })).toEqual(git.log());
   expect(git.log({ limit: 1, formats: formatsOf('de') })[0]?.operations[0]?.change).toContain('91,00 USD');
+});
+
+test.for([
+  ['DAY', false, 'ended unfilled with its day'],
+  ['GTC', false, 'cancelled'],
+  ['DAY', true, 'cancelled'],
+] as const)('an order valid %s that the broker has ended, asked to: %s, reads "%s"', async ([tif, isAsked, words]) => {
+  const answers = [{ success: true, orderId: '1', orderState: { status: 'Submitted' } }];
+  const git = simulatedLedger(new MockBroker(), {}, { executeOperation: async () => answers[0] });
+  await pushAll(git, placing('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90), tif }));
+  if (isAsked) await pushAll(git, { action: 'cancelOrder', orderId: '1' });
+  const update = { orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'cancelled' } as const;
+  await git.sync([update], lastKnownState([]));
+  const [synced] = git.log();
+  expect([synced?.operations[0]?.change, git.log().at(-1)?.operations[0]?.change]).toEqual(
+    Array(2).fill(expect.stringMatching(`→ ${words}$`)),
+  );
+  expect(git.orderHistory()).toMatchObject([{ status: 'cancelled', timeInForce: tif }]);
+  expect(git.orderHistory()[0]?.isExpired).toBe(words === 'cancelled' ? undefined : true);
 });

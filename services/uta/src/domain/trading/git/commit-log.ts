@@ -25,6 +25,7 @@ interface Lookup extends LogOptions {
   orderOf?: (named: Operation<WireOrder> | OperationResult) => WordedOrder | undefined;
   /** The result with what has become of its order since. */
   upToDate?: (operation: Operation<WireOrder>, result: OperationResult) => OperationResult;
+  isExpired?: (orderId: string | undefined) => boolean;
 }
 
 const isSame = (one: string, other: string): boolean => one.toUpperCase() === other.toUpperCase();
@@ -61,7 +62,7 @@ function summaries({ operations, results }: GitCommit<WireOrder>, { symbol: want
       symbol,
       action: operation.action,
       change: changeWords(operation, recorded, result, lookup),
-      status: result?.status ?? 'rejected',
+      status: recorded?.status ?? 'rejected',
       ...(operation.action === 'placeOrder' && { order: orderSummary(operation.order) }),
     });
   }
@@ -73,13 +74,13 @@ function changeWords(
   operation: Operation<WireOrder>,
   recorded: OperationResult | undefined,
   result: OperationResult | undefined,
-  { formats = plainFormats, orderOf }: Lookup,
+  { formats = plainFormats, orderOf, isExpired }: Lookup,
 ): string {
   const settled = operation.action === 'syncOrders' && recorded ? orderOf?.(recorded) : undefined;
   const words = settled ? orderInWords(settled, formats) : inWords(operation, { order: orderOf?.(operation), formats });
   if (operation.action === 'reconcileBalance') return words;
   const since = operation.action === 'modifyOrder' && result?.status !== recorded?.status ? 'changed, and since then ' : '';
-  return `${words} → ${since}${result === undefined ? 'no outcome' : outcomeWords(result, formats)}`;
+  return `${words} → ${since}${result === undefined ? 'no outcome' : outcomeWords({ ...result, isExpired: isExpired?.(result.orderId) ?? false }, formats)}`;
 }
 
 function orderSummary(order: WireOrder) {

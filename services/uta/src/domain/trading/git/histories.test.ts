@@ -198,6 +198,12 @@ test('a trade says where it came from and counts the units of a contract', () =>
   expect(historyOf(commits).orderRows.rows()).toMatchObject([{ orderId: 'x', source: 'external', status: 'filled', avgFillPrice: '1.5' }]);
 });
 
+test('what an account held when it was first read is told from what came later', () => {
+  const commits = commitsOf([[reconcile('150', '1')], [reconcile('20', '1')]]);
+  const [later, first] = historyOf(commits).trades.rows();
+  expect([first?.isFirstReading, later?.isFirstReading]).toEqual([true, undefined]);
+});
+
 test('the order history shows every order in its newest state, the newest first', () => {
   const limit = placing('BUY', 1, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal('1e-7') });
   const commits = commitsOf([

@@ -17,7 +17,7 @@ export class LedgerHistory {
   readonly commits: GitCommit<WireOrder>[] = [];
   readonly orders = new OrderIndex();
   readonly costs = new CostBook();
-  readonly orderRows = new OrderHistory((change) => this.orders.concernedBy(change));
+  readonly orderRows = new OrderHistory(this.orders);
   readonly trades = new TradeHistory();
   /** The last commit that was to go out; the others are the ledger's own, or were taken back. */
   approved: GitCommit<WireOrder> | undefined;

@@ -114,6 +114,7 @@ export class LedgerReader {
       ...options,
       orderOf: (named) => this.history.orders.concernedBy(named),
       upToDate: (operation, result) => this.history.orders.upToDate(operation, result),
+      isExpired: (orderId) => this.history.orders.isExpired(orderId),
     });
   }
 
@@ -145,9 +146,11 @@ export class LedgerReader {
   #refusedOf(commit: GitCommit<WireOrder>): string[] {
     if (!commit.results.some(({ status }) => isRefused(status))) return [];
     const [entry] = this.log({}, [commit]);
-    return (entry?.operations ?? []).flatMap(({ status, change }, index) =>
-      change && isRefused(status) && isRefused(commit.results[index]?.status) ? [change] : [],
-    );
+    return (entry?.operations ?? []).flatMap(({ change }, index) => {
+      const [operation, result] = [commit.operations[index] ?? commit.operations[0], commit.results[index]];
+      if (!operation || !result || !change) return [];
+      return isRefused(result.status) && isRefused(this.history.orders.upToDate(operation, result).status) ? [change] : [];
+    });
   }
 
   get #lateFillStart(): string {

@@ -3,7 +3,7 @@ import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/
 import { closeSide, orderSide } from './fills.ts';
 import { newestFirst, toHistoryContract } from './history-contract.ts';
 import { OrderHelper } from './order-helper.ts';
-import type { LedgerOrder } from './order-index.ts';
+import type { LedgerOrder, OrderIndex } from './order-index.ts';
 
 type Change = Extract<Operation<WireOrder>, { action: 'modifyOrder' | 'cancelOrder' }>;
 
@@ -12,16 +12,16 @@ type Change = Extract<Operation<WireOrder>, { action: 'modifyOrder' | 'cancelOrd
  * another, oldest first.
  */
 export class OrderHistory {
-  readonly #orderOf: (change: Change) => LedgerOrder | undefined;
+  readonly #orders: Pick<OrderIndex, 'concernedBy' | 'isExpired'>;
   readonly #byId = new Map<string, OrderHistoryEntry>();
   readonly #withoutId = new Set<OrderHistoryEntry>();
   /** By what they were sent under: an order whose answer was lost may be found later. */
   readonly #sent = new Map<string, OrderHistoryEntry>();
   #previous: GitCommit<WireOrder> | undefined;
 
-  /** `orderOf` gives the order that a change is about, as it was then. */
-  constructor(orderOf: (change: Change) => LedgerOrder | undefined) {
-    this.#orderOf = orderOf;
+  /** `orders` has each commit before it comes here. */
+  constructor(orders: Pick<OrderIndex, 'concernedBy' | 'isExpired'>) {
+    this.#orders = orders;
   }
 
   /** Newest first. */
@@ -34,7 +34,7 @@ export class OrderHistory {
     for (const [index, operation] of operations.entries()) {
       const result = results[index];
       if ('orderId' in operation && result?.status === 'rejected' && !result.success) {
-        this.#withoutId.add(refusedRow(operation, this.#orderOf(operation), result, commit));
+        this.#withoutId.add(refusedRow(operation, this.#orders.concernedBy(operation), result, commit));
       } else if (operation.action === 'cancelOrder') {
         const row = this.#byId.get(operation.orderId);
         const goesOn = result?.status === 'submitted' && result.orderState !== undefined;
@@ -82,6 +82,7 @@ export class OrderHistory {
         if (row === undefined) continue;
         Object.assign(row, fillFields(result), { status: result.status, resolvedAt: timestamp });
         if (result.status === 'submitted') delete row.resolvedAt;
+        if (this.#orders.isExpired(row.orderId)) row.isExpired = true;
       }
     }
     this.#previous = commit;
@@ -141,12 +142,13 @@ function refusedRow(
 }
 
 function orderTerms(order: Partial<WireOrder>) {
-  const { orderType, totalQuantity, lmtPrice, auxPrice } = OrderHelper.read(order);
+  const { orderType, totalQuantity, lmtPrice, auxPrice, tif } = OrderHelper.read(order);
   return {
     ...(orderType && { orderType }),
     ...(totalQuantity && { quantity: totalQuantity.toFixed() }),
     ...(lmtPrice && { limitPrice: lmtPrice.toFixed() }),
     ...(auxPrice && { stopPrice: auxPrice.toFixed() }),
+    ...(tif && { timeInForce: tif }),
   };
 }
 

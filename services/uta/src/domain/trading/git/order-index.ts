@@ -35,6 +35,8 @@ interface IndexedOrder {
   next?: IndexedOrder;
   /** For an exit: the order that it came with. */
   entry?: IndexedOrder;
+  /** A cancellation has gone out for it. */
+  wasCancelledHere?: true;
 }
 
 /** Every order id that the commits name, and what is still open about them. Kept up to date commit by commit. */
@@ -83,6 +85,13 @@ export class OrderIndex {
     return { ...order.ref, endedAt: this.#ended.get(order) ?? '', result: order.knownResult };
   }
 
+  /** Whether the broker has ended the order with the day that it was valid for. */
+  isExpired(orderId: string | undefined): boolean {
+    const { knownResult, placed, wasCancelledHere } = this.#orders.get(orderId ?? '') ?? {};
+    const isEndedThere = knownResult?.status === 'cancelled' && knownResult.action === 'syncOrders';
+    return isEndedThere && placed?.order.tif === 'DAY' && wasCancelledHere === undefined;
+  }
+
   /** The order that a cancellation, a change, or a result of a synchronisation is about. */
   concernedBy(named: Operation<WireOrder> | OperationResult): LedgerOrder | undefined {
     return this.#concerned.get(named);
@@ -123,6 +132,9 @@ export class OrderIndex {
       const instrument = this.#instrumentOf(operation);
       const before = this.#orders.get(('orderId' in operation ? operation.orderId : result.orderId) ?? '')?.placed;
       if (before) this.#concerned.set('orderId' in operation ? operation : result, before);
+      const cancelled =
+        operation.action === 'cancelOrder' && result.status !== 'rejected' ? this.#orders.get(operation.orderId) : undefined;
+      if (cancelled) cancelled.wasCancelledHere = true;
       if (result.orderId) {
         const order = this.#find(result.orderId, instrument);
         const placed = placementOf(operation, before);

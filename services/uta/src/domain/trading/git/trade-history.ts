@@ -4,10 +4,14 @@ import { FillReader, type Fill } from './fills.ts';
 import { newestFirst, toHistoryContract } from './history-contract.ts';
 import { multiplierToDecimal } from '../position.ts';
 
+/** What an account holds from the beginning is booked with its first reading, coin by coin. */
+const firstReadingMs = 60_000;
+
 /** Every fill that the commits tell of, once an order. Commits go in one after another, oldest first. */
 export class TradeHistory {
   readonly #reader = new FillReader();
   readonly #rows: TradeHistoryEntry[] = [];
+  #since: number | undefined;
 
   /** Newest first. */
   rows(limit?: number): TradeHistoryEntry[] {
@@ -15,7 +19,12 @@ export class TradeHistory {
   }
 
   add(commit: GitCommit<WireOrder>): void {
-    for (const fill of this.#reader.read(commit)) this.#rows.push(trade(fill));
+    const time = Date.parse(commit.timestamp);
+    this.#since ??= time;
+    const isFirst = time - this.#since < firstReadingMs;
+    for (const fill of this.#reader.read(commit)) {
+      this.#rows.push({ ...trade(fill), ...(isFirst && fill.source === 'reconcile' && { isFirstReading: true }) });
+    }
   }
 }
 

@@ -1,0 +1,10 @@
+import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
+import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
+
+/** What was traded: "Bought BTC", or with an amount "Bought 2 BTC". What came or went by other ways is no trade. */
+export function tradeWords({ side, contract, source }: TradeHistoryEntry, amount?: string): string {
+  const name = contract.localSymbol ?? contract.symbol ?? parseNerithId(contract.nerithId ?? '')?.nativeKey;
+  const what = [amount, name].filter(Boolean).join(' ');
+  if (source === 'reconcile') return `${what} ${side === 'SELL' ? 'less' : 'more'} than was traded here`;
+  return `${side === 'SELL' ? 'Sold' : 'Bought'} ${what}`;
+}
