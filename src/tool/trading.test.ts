@@ -280,6 +280,8 @@ test('a change is weighed as the order that it makes', async () => {
   await call('tradingReject', { source: 'paper' });
   Object.assign(agent.broker(), { getMarketClock: async () => ({ isOpen: false }) });
   expect((await call('modifyOrder', { ...named, auxPrice: '95' })).ownerReads[0]).toMatch(/ \[warning: The market is closed/);
+  await agent.utaManager.get('paper')?.cancelAtOnce({ orderId: named.orderId ?? '' }, 'gone');
+  expect(await call('modifyOrder', { ...named, auxPrice: '85' })).toMatch(/has ended \(cancelled\), so nothing of it can be changed/);
   for (const tool of ['cancelOrder', 'modifyOrder']) {
     const missing = { source: 'paper', orderId: 'nonsense', ...(tool === 'modifyOrder' && { lmtPrice: '5' }) };
     expect(await call(tool, missing)).toMatch(/the account has no order "nonsense"/);

@@ -52,8 +52,8 @@ export const connectorUtaAccountReviewSchema = z.object({
   isReal: z.boolean().optional(),
   /** What the commit comes to, and what to mind before it is approved: a line each. */
   remarks: z.array(text(400)).max(MAX_CONNECTOR_UTA_REMARKS).optional(),
-  /** Of the commit that still waited when trading stopped. */
-  dropped: text(400).optional(),
+  /** What has happened to the last commit, where none waits. */
+  note: text(400).optional(),
 });
 export type ConnectorUtaAccountReview = z.infer<typeof connectorUtaAccountReviewSchema>;
 

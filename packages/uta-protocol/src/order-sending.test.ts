@@ -3,7 +3,8 @@ import { Order } from '@corvask/ibkr/order.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import type { OpenOrder } from './broker.ts';
-import { changeOrder, floorToStep, orderIdOf, orderProblem, parseOrderId, sendOrder } from './order-sending.ts';
+import { changeOrder, orderIdOf, orderProblem, parseOrderId, sendOrder } from './order-sending.ts';
+import { floorToStep } from './order-steps.ts';
 
 const open = (status: string): OpenOrder => ({ orderId: '1', orderState: { status }, order: new Order(), contract: {} as never });
 const there = { success: true, orderId: '1', orderState: { status: 'Submitted' } };

@@ -20,6 +20,7 @@ import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { Decimal } from 'decimal.js';
 import { BrokerError } from './broker-error.ts';
 import type { OpenOrder, PlaceOrderResult, Tpsl } from './broker.ts';
+import { closableQuantity, closeProblem, closeRest, stepProblem } from './order-steps.ts';
 
 /** What a broker cannot do exactly as it was approved. */
 export class OrderRefused extends Error {
@@ -226,31 +227,6 @@ export function orderProblem(order: Partial<Order>, tpsl: Tpsl | undefined, step
   return stepProblem('quantity', quantity, quantityStep);
 }
 
-function stepProblem(name: string, value: Decimal, step: Amount | undefined): string | undefined {
-  if (step === undefined || new Decimal(step).lte(0)) return undefined;
-  const below = floorToStep(value, step);
-  if (below.eq(value)) return undefined;
-  const nearest = [below, new Decimal(new Exact(below).add(step))].filter((allowed) => !allowed.isZero());
-  const allowed = nearest.map((amount) => amount.toFixed()).join(' or ');
-  return `The ${name} ${value.toFixed()} is no multiple of ${new Decimal(step).toFixed()}: the nearest is ${allowed}`;
-}
-
-/** The usual 20 digits would round a large amount with a small step. */
-const Exact = Decimal.clone({ precision: 80 });
-
-/** The largest multiple of the step that is not above the value. */
-export const floorToStep = (value: Amount, step: Amount): Decimal => new Decimal(new Exact(value).div(step).floor().mul(step));
-
-/** What of a position can be closed with one order. */
-export const closableQuantity = (held: Decimal, step: Amount = '0'): Decimal => (new Decimal(step).gt(0) ? floorToStep(held, step) : held);
-
-const onlyAtBroker = (step: Amount = '0') =>
-  `orders here are for multiples of ${new Decimal(step).toFixed()}, so it can be closed at the broker only`;
-
-/** Why no order can close any of a position. */
-export const closeProblem = (held: Decimal, step?: Amount): string | undefined =>
-  closableQuantity(held, step).isZero() ? `The position is ${held.toFixed()}: ${onlyAtBroker(step)}` : undefined;
-
 /** Closes a whole position as far as the broker's steps allow. Dividends and splits leave fractions that no order can have. */
 export async function closeWhole({
   held,
@@ -261,12 +237,11 @@ export async function closeWhole({
   step?: Amount | undefined;
   send: (quantity: Decimal) => Promise<PlaceOrderResult>;
 }): Promise<PlaceOrderResult> {
-  const quantity = closableQuantity(held, step);
-  const rest = held.sub(quantity);
   const problem = closeProblem(held, step);
   if (problem !== undefined) return refusal(problem);
-  const result = await send(quantity);
-  if (!result.success || rest.isZero()) return result;
-  const remarks = [result.orderState?.warningText, `A rest of ${rest.toFixed()} stays: ${onlyAtBroker(step)}`].filter(Boolean);
+  const result = await send(closableQuantity(held, step));
+  const rest = closeRest(held, step);
+  if (!result.success || rest === undefined) return result;
+  const remarks = [result.orderState?.warningText, rest].filter(Boolean);
   return { ...result, orderState: { status: 'Submitted', ...result.orderState, warningText: remarks.join('. ') } };
 }

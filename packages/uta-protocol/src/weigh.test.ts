@@ -64,6 +64,7 @@ function known({ held = [], orders = [], worth, last = '100', rates = [], percen
     worth: there({ baseCurrency: 'USD', netLiquidation: '10000', totalCashValue: '5000', ...worth }),
     rates: there(new Map(rates)),
     quotes: new Map(['a|AAPL', 'a|SOL', 'a|ES'].map(quote)),
+    steps: new Map([['a|AAPL', there('1')]]),
     limits: percent === undefined ? [] : [{ type: 'max-position-size', options: { maxPercentOfEquity: percent } }],
     isPaper: false,
     now: 0,
@@ -148,6 +149,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { orders: [bracket[0]!, { ...bracket[1]!, cancelledWith: ['p'] }] },
     /; and with it: Sell 10 AAPL \(share, USD\) once the price falls to 80 USD/,
   ],
+  ['a fraction that stays', [closing()], { held: [holding(10.25)] }, /^A rest of 0.25 stays/],
   [
     'three stops behind a close',
     [closing()],

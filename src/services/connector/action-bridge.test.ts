@@ -126,6 +126,17 @@ test('the owner pushes or rejects exactly what he saw, once', async () => {
   expect(await it.decide('push', 'h2')).toMatchObject(result('rejected', 'Rejected Paper account · h2'));
 });
 
+test('the broker is asked once more before he reads that an outcome is unknown', async () => {
+  await using it = await bridge();
+  const unknown = { success: false, status: 'unknown' } as const;
+  it.trading.push = async (hash) => {
+    it.trading.ledger.settled.set(hash, { hash, results: [unknown] });
+    return { hash, submitted: [], rejected: [unknown] } as never;
+  };
+  it.trading.sync = async () => it.trading.ledger.settled.set('h1', { hash: 'h1', results: [{ success: true, status: 'filled' }] });
+  expect(await it.decide('push')).toMatchObject(result('pushed', 'Pushed Paper account · h1 · 1 submitted'));
+});
+
 test('he is told of what was refused, what nobody knows yet, and what the broker warns of', async () => {
   await using it = await bridge();
   const submitted = [{ success: true, status: 'filled', orderState: { status: 'Filled', warningText: 'Order 9 still waits' } }];

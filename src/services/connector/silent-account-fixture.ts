@@ -9,5 +9,6 @@ export const silentAccount = {
   getAccount: silent,
   getQuote: silent,
   getDollarRates: silent,
+  getContractDetails: silent,
   show: silent,
 };

@@ -87,7 +87,9 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
         return rejectedOf(account, hash);
       }
       const { hash, submitted, rejected } = await account.push(pendingHash);
-      return pushedOf(account, hash, [...submitted, ...rejected]);
+      const results = [...submitted, ...rejected];
+      const isClear = results.every(({ status: became }) => became !== 'unknown');
+      return (isClear ? undefined : await outcomeOf(account, hash).catch(() => undefined)) ?? pushedOf(account, hash, results);
     } catch (failure) {
       const done = await outcomeOf(account, pendingHash).catch(() => undefined);
       if (done === undefined) throw failure;

@@ -49,3 +49,28 @@ test('what one message cannot hold counts as hidden', async () => {
   const { hiddenOperationCount } = await reviewOf(Array.from({ length: 8 }, () => long));
   expect(hiddenOperationCount).toBeGreaterThan(0);
 });
+
+/** Of ten accounts, something waits in the last one, and a restart has dropped a commit of the first. */
+async function oneOfTen(id: string) {
+  const waits = id === 'account 9' && {
+    staged: [placing({ totalQuantity: '1', lmtPrice: '5' })],
+    pendingHash: 'h',
+    pendingMessage: 'Buy',
+  };
+  const lost = id === 'account 0' && { dropped: { hash: 'x', message: 'Buy two', timestamp: '' } };
+  const status = async () => ({ staged: [], pendingHash: null, pendingMessage: null, head: null, commitCount: 0, ...waits, ...lost });
+  const show = async () => ({ operations: [placing({ totalQuantity: '2', lmtPrice: '5' })] });
+  return { ...silentAccount, status, show, getOrders: async () => [] } as never;
+}
+
+test('an account in which something waits comes before idle ones, and a commit that a restart has dropped is told', async () => {
+  const health = { tier: 'trading' } as const;
+  const ids = Array.from({ length: 10 }, (_, index) => `account ${index}`);
+  const review = await buildUtaReview(
+    { listUTAs: async () => ids.map((id) => ({ id, label: id, health })), get: oneOfTen },
+    { mode: 'pro' },
+  );
+  const { accounts, waitingCount, hiddenAccountCount } = connectorUtaReviewSchema.parse(review);
+  expect([accounts[0]?.id, accounts[1]?.id, waitingCount, hiddenAccountCount]).toEqual(['account 9', 'account 0', 1, 2]);
+  expect(accounts[1]?.note).toMatch(/^Not sent, since the system was restarted: Buy 2 AAPL/);
+});

@@ -5,12 +5,22 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { sentenceOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
 import { readingOf, there } from '@corvask/uta-protocol/reading.ts';
-import { currenciesIn, moneyWords, pricedIn, unreadWords, weigh, type Known, type Weighed } from '@corvask/uta-protocol/weigh.ts';
+import {
+  currenciesIn,
+  fractionsIn,
+  moneyWords,
+  pricedIn,
+  stepIn,
+  unreadWords,
+  weigh,
+  type Known,
+  type Weighed,
+} from '@corvask/uta-protocol/weigh.ts';
 import type { UTAAccountSDK } from './uta-account-sdk.ts';
 
 export type WeighingAccount = Pick<
   UTAAccountSDK,
-  'getOrders' | 'getPositions' | 'getAccount' | 'getQuote' | 'getDollarRates' | 'simulated' | 'guards'
+  'getOrders' | 'getPositions' | 'getAccount' | 'getQuote' | 'getContractDetails' | 'getDollarRates' | 'simulated' | 'guards'
 >;
 type ShownOperations = readonly JsonForm<Operation>[];
 
@@ -39,11 +49,14 @@ export async function weighOn(account: WeighingAccount, operations: ShownOperati
   const quotes = pricedIn(operations, known).map(
     async ({ nerithId = '' }) => [nerithId, await inTime(account.getQuote({ nerithId }))] as const,
   );
+  const steps = fractionsIn(operations, known.positions).map(
+    async (nerithId) => [nerithId, await inTime(account.getContractDetails({ nerithId }).then(stepIn))] as const,
+  );
   const isPriced = operations.some(({ action }) => action !== 'cancelOrder');
   const [worth, ...priced] = await Promise.all([isPriced ? inTime(account.getAccount()) : unasked, ...quotes]);
   const currencies = currenciesIn(operations, { ...known, worth });
   const rates = currencies.length === 0 ? there(new Map()) : await inTime(account.getDollarRates(currencies));
-  return weigh(operations, { ...known, worth, rates, quotes: new Map(priced) });
+  return weigh(operations, { ...known, worth, rates, quotes: new Map(priced), steps: new Map(await Promise.all(steps)) });
 }
 
 const notFound = ' [unclear: the account shows no such order or position, or could not be read]';

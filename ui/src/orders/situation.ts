@@ -1,11 +1,12 @@
 // What an order means for its account, from what the page has read of it.
+import type { ContractDetails } from '@corvask/ibkr/contract.ts';
 import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker.ts';
 import { dollarRatesOf } from '@corvask/uta-protocol/currency-worth.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { there, type Reading } from '@corvask/uta-protocol/reading.ts';
-import { closesOf, currenciesIn, pricedIn, weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
+import { closesOf, currenciesIn, fractionsIn, pricedIn, stepIn, weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { every, get, post, queries, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
@@ -72,9 +73,19 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
   };
   const ids = pricedIn(operations, context).map(({ nerithId = '' }) => nerithId);
   const quotes = useQueries({ queries: ids.map((id) => quoteQuery(account.id, id)) });
+  const positions = readingIn(usePositions(account.id), (answer) => answer.positions);
+  const fractions = fractionsIn(operations, positions);
+  const details = useQueries({
+    queries: fractions.map((nerithId) => ({
+      queryKey: ['details', nerithId],
+      queryFn: async () => stepIn(await post<ContractDetails | null>(`${accountPath(account.id)}/contracts/details`, { nerithId })),
+      refetchInterval: false as const,
+    })),
+  });
   const known = {
     ...context,
-    positions: readingIn(usePositions(account.id), ({ positions }) => positions),
+    positions,
+    steps: new Map(details.map((step, index) => [fractions[index] ?? '', readingIn(step, (data) => data)])),
     worth: readingIn(useWorth(account.id), (worth) => worth),
     quotes: new Map(quotes.map((quote, index) => [ids[index] ?? '', readingIn(quote, (data) => data)])),
     limits: account.guards,

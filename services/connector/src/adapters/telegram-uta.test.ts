@@ -188,6 +188,14 @@ test.for([
   expect(formatTelegramUtaListPage(shown as ConnectorUtaReview).text).toBe(text);
 });
 
+test('the question before sending says whose money it is, and what it comes to', () => {
+  const shown = review(account('a', { isReal: true, remarks: ['About 300.00 USD', 'This costs more than your cash.'] }));
+  const next = transitionTelegramUta(detail(shown), { kind: 'push' });
+  const text =
+    'Push to A with real money?\n\nCommit: Buy for a\n\n· BUY 2 AAPL for a\n\nAbout 300.00 USD\nThis costs more than your cash.\n\n';
+  expect(next).toMatchObject({ form: { text: expect.stringContaining(text) } });
+});
+
 test.for(['', 'u:a:8', 'u:a:10', 'u:', 'u:y ', 'i:o', `u:r${' '.repeat(64)}`])('%j is no press on these pages', (data) => {
   expect(parseTelegramUtaControl(data)).toBeUndefined();
 });

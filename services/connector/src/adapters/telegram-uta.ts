@@ -180,9 +180,9 @@ export function formatTelegramUtaConfirmPage(account: ConnectorUtaAccountReview,
   return { text: fitPageText(lines.join('\n')), actions: [[button(answer, yes + questionOf(decision, account)), button('Cancel', 'u:c')]] };
 }
 
-function accountStatusLine({ pendingMessage, hiddenOperationCount, stagedCount, dropped }: ConnectorUtaAccountReview): string {
+function accountStatusLine({ pendingMessage, hiddenOperationCount, stagedCount, note }: ConnectorUtaAccountReview): string {
   if (pendingMessage) return hiddenOperationCount > 0 ? 'waiting · too large for Telegram' : 'waiting for approval';
-  if (dropped) return dropped;
+  if (note) return note;
   return stagedCount > 0 ? `staged · ${stagedCount} not committed` : 'idle';
 }
 

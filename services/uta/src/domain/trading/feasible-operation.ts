@@ -7,7 +7,8 @@ import type { IBroker, OpenOrder, Position, Quote, Tpsl } from '@corvask/uta-pro
 import { holdingOf, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { changedOrder, exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
-import { closeProblem, orderProblem, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
+import { orderProblem, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
+import { closeProblem } from '@corvask/uta-protocol/order-steps.ts';
 import { dependsOnPrice, priceProblem, pricesNow } from '@corvask/uta-protocol/price-problem.ts';
 import type { Decimal } from 'decimal.js';
 import { positionIn, toDecimal } from './position.ts';

@@ -49,3 +49,16 @@ test('orders that go with a position say nothing when it grows, and are told whe
     expect.stringMatching(/^Other orders to sell/),
   ]);
 });
+
+test('the exits of a position are not taken for orders that would open one', async () => {
+  await using opened = await openAccount();
+  const { account, push, okx } = opened;
+  for (const _ of [1, 2]) {
+    account.stagePlaceOrder({ ...buy, takeProfit: { price: '120' }, stopLoss: { price: '80' } });
+    expect((await push()).submitted[0]).toMatchObject({ status: 'filled', orderState: { status: 'Filled' } });
+  }
+  account.stagePlaceOrder(buy);
+  const results = [...account.git.log()].length;
+  expect([results, okx.algos.length]).toEqual([2, 2]);
+  expect((await push()).submitted[0]?.orderState).not.toHaveProperty('warningText');
+});

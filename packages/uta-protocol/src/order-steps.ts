@@ -1,0 +1,35 @@
+// The steps in which a broker takes orders.
+import { Decimal } from 'decimal.js';
+import type { Amount } from './holding.ts';
+
+/** The usual 20 digits would round a large amount with a small step. */
+const Exact = Decimal.clone({ precision: 80 });
+
+/** The largest multiple of the step that is not above the value. */
+export const floorToStep = (value: Amount, step: Amount): Decimal => new Decimal(new Exact(value).div(step).floor().mul(step));
+
+/** What of a position can be closed with one order. */
+export const closableQuantity = (held: Decimal, step: Amount = '0'): Decimal => (new Decimal(step).gt(0) ? floorToStep(held, step) : held);
+
+const onlyAtBroker = (step: Amount = '0') =>
+  `orders here are for multiples of ${new Decimal(step).toFixed()}, so it can be closed at the broker only`;
+
+/** Why no order can close any of a position. */
+export const closeProblem = (held: Decimal, step?: Amount): string | undefined =>
+  closableQuantity(held, step).isZero() ? `The position is ${held.toFixed()}: ${onlyAtBroker(step)}` : undefined;
+
+/** What a close of a whole position leaves. */
+export function closeRest(held: Decimal, step?: Amount): string | undefined {
+  const rest = held.sub(closableQuantity(held, step));
+  return rest.isZero() ? undefined : `A rest of ${rest.toFixed()} stays: ${onlyAtBroker(step)}`;
+}
+
+/** Why an amount can't be had exactly, with the nearest ones. */
+export function stepProblem(name: string, value: Decimal, step: Amount | undefined): string | undefined {
+  if (step === undefined || new Decimal(step).lte(0)) return undefined;
+  const below = floorToStep(value, step);
+  if (below.eq(value)) return undefined;
+  const nearest = [below, new Decimal(new Exact(below).add(step))].filter((allowed) => !allowed.isZero());
+  const allowed = nearest.map((amount) => amount.toFixed()).join(' or ');
+  return `The ${name} ${value.toFixed()} is no multiple of ${new Decimal(step).toFixed()}: the nearest is ${allowed}`;
+}
