@@ -3,7 +3,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, vi } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
 import { installFileVenue } from '../file-venue/file-venue.ts';
-import { browserTest, openInterface, pictured } from './owner-browser.ts';
+import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
 
 browserTest('the owner sells all past an agent that commits without pause, and no click sends twice', async () => {
   await using home = await tempHome();
@@ -17,6 +17,10 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   await system.post(`${wallet}/place-order`, { ...own, totalQuantity: '2' });
   await system.post(`${wallet}/place-order`, { ...own, action: 'SELL', orderType: 'LMT', totalQuantity: '2', lmtPrice: '150', tif: 'GTC' });
 
+  const orders = await owner.open('/orders');
+  await orders.getByRole('region', { name: 'paper' }).getByText('Sell 2 BTC (coin, FILE, USD) at 150.00 USD or more').waitFor();
+  await pictured(orders, 'orders-at-broker');
+  expect(await faultsOf(orders)).toEqual([]);
   const page = await owner.open('/portfolio/paper');
   await page.getByRole('button', { name: 'Sell all' }).click();
   const dialog = page.getByRole('dialog');
@@ -27,7 +31,6 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   const agent = setInterval(() => void commits.push(system.post(`${wallet}/commit`, { message: 'Again' })), 200);
   venue.fail({ method: 'getAccount', act: 'timeout', lasting: true });
   venue.fail({ method: 'closePosition', act: 'hang' });
-  const orders = await owner.open('/orders');
   await dialog.getByRole('button', { name: 'Sell with real money' }).click();
   await dialog.getByText('On its way to the broker').waitFor();
   await orders.getByText('Your own order is on its way to the broker').waitFor();

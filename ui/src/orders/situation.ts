@@ -21,12 +21,12 @@ export const worthQuery = (id: string) => ({
 });
 export const useWorth = (id: string) => useQuery(worthQuery(id));
 
-export const useWorkingOrders = (id: string) =>
-  useQuery({
-    queryKey: ['trading', 'orders', id],
-    queryFn: () => get<{ orders: ShownOrder[] }>(`${accountPath(id)}/orders`),
-    refetchInterval: every(SOON),
-  });
+export const workingOrdersQuery = (id: string) => ({
+  queryKey: ['trading', 'orders', id],
+  queryFn: () => get<{ orders: ShownOrder[] }>(`${accountPath(id)}/orders`),
+  refetchInterval: every(SOON),
+});
+export const useWorkingOrders = (id: string) => useQuery(workingOrdersQuery(id));
 
 export const quoteQuery = (accountId: string, nerithId: string | undefined) => ({
   queryKey: ['quote', accountId, nerithId],

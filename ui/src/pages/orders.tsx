@@ -1,9 +1,10 @@
 import { Problem } from '../answer.tsx';
 import { OrderCards } from '../orders/order-cards.tsx';
 import { Empty } from '../empty.tsx';
+import { OrdersAtBrokers } from '../orders/working-orders.tsx';
 import { usePendingCommits } from '../trading-queries.ts';
 
-/** The commits that wait for the owner's word. */
+/** The commits that wait for the owner's word, and the orders that brokers have. */
 export function Orders() {
   const { data, error } = usePendingCommits();
   return (
@@ -19,6 +20,7 @@ export function Orders() {
         <OrderCards />
       </div>
       {data?.length === 0 && <Empty icon="orders">What agents want to trade appears here. Nothing is sent before you do.</Empty>}
+      <OrdersAtBrokers />
     </>
   );
 }

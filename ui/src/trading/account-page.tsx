@@ -1,12 +1,9 @@
-import { ordersOutliving, positionOf } from '@corvask/uta-protocol/holding.ts';
-import { orderInWords } from '@corvask/uta-protocol/order-words.ts';
-import { useState } from 'preact/hooks';
 import { Answer, Outline } from '../answer.tsx';
-import { money, wordFormats } from '../format.ts';
+import { money } from '../format.ts';
 import { useLate } from '../late.ts';
 import { OrderCards } from '../orders/order-cards.tsx';
-import { OwnOrder } from '../orders/own-order.tsx';
-import { useWorkingOrders, useWorth, type ShownOrder } from '../orders/situation.ts';
+import { useWorkingOrders, useWorth } from '../orders/situation.ts';
+import { WorkingOrders } from '../orders/working-orders.tsx';
 import { useAccounts, usePendingCommits, usePositions, type Account } from '../trading-queries.ts';
 import { AccountTitle } from './account-title.tsx';
 import { Change } from './change.tsx';
@@ -51,8 +48,6 @@ function Unknown({ id }: { id: string }) {
 
 function Details({ account }: { account: Account }) {
   const { id, health, simulated } = account;
-  /** An order that the owner wants to cancel. It stands here, since it disappears from its list. */
-  const [cancelled, setCancelled] = useState<string>();
   const parts = [useWorth(id), usePositions(id), useWorkingOrders(id), usePendingCommits()];
   const isLate = useLate();
   if (!isLate && parts.some(({ isPending }) => isPending)) return <Outline />;
@@ -80,7 +75,7 @@ function Details({ account }: { account: Account }) {
           </section>
           <section class="card">
             <h2>Working orders</h2>
-            <WorkingOrders id={id} cancel={setCancelled} />
+            <WorkingOrders account={account} />
           </section>
         </div>
         <div>
@@ -91,9 +86,6 @@ function Details({ account }: { account: Account }) {
           <Ledger id={id} />
         </div>
       </div>
-      {cancelled !== undefined && (
-        <OwnOrder account={account} operation={{ action: 'cancelOrder', orderId: cancelled }} close={() => setCancelled(undefined)} />
-      )}
     </>
   );
 }
@@ -117,38 +109,6 @@ function Worth({ id }: { id: string }) {
           </p>
         </div>
       )}
-    </Answer>
-  );
-}
-
-function WorkingOrders({ id, cancel }: { id: string; cancel: (orderId: string) => void }) {
-  const { data: holdings } = usePositions(id);
-  const sellsTooMuch = (order: ShownOrder): boolean => {
-    const position = holdings && positionOf(holdings.positions, order.contract);
-    const rest = position?.side === 'long' ? position.quantity : '0';
-    return holdings !== undefined && ordersOutliving([order], { contract: order.contract, action: 'SELL', rest }).length > 0;
-  };
-  return (
-    <Answer of={useWorkingOrders(id)}>
-      {({ orders }) =>
-        orders.length === 0 ? (
-          <p class="quiet">No order is known to wait at the broker.</p>
-        ) : (
-          <ul class="list">
-            {orders.map((order) => (
-              <li key={order.orderId} class="row">
-                <span>
-                  {orderInWords(order, wordFormats())}
-                  {sellsTooMuch(order) && <span class="needs"> · sells more than you hold</span>}
-                </span>
-                <button type="button" onClick={() => cancel(order.orderId)}>
-                  Cancel
-                </button>
-              </li>
-            ))}
-          </ul>
-        )
-      }
     </Answer>
   );
 }

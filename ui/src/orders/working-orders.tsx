@@ -1,0 +1,80 @@
+// The orders that brokers have, and what the owner can do about them.
+import { ordersOutliving, positionOf } from '@corvask/uta-protocol/holding.ts';
+import { orderInWords } from '@corvask/uta-protocol/order-words.ts';
+import { useQueries } from '@tanstack/preact-query';
+import { useState } from 'preact/hooks';
+import { Answer } from '../answer.tsx';
+import { wordFormats } from '../format.ts';
+import { MoneyTag } from '../money-tag.tsx';
+import { useAccounts, usePositions, type Account } from '../trading-queries.ts';
+import { OwnOrder } from './own-order.tsx';
+import { useWorkingOrders, workingOrdersQuery, type ShownOrder } from './situation.ts';
+
+/** Those of one account. */
+export function WorkingOrders({ account }: { account: Account }) {
+  /** An order that the owner wants to cancel. It is kept here, since it disappears from the list. */
+  const [cancelled, setCancelled] = useState<string>();
+  const { data: holdings } = usePositions(account.id);
+  const sellsTooMuch = (order: ShownOrder): boolean => {
+    const position = holdings && positionOf(holdings.positions, order.contract);
+    const rest = position?.side === 'long' ? position.quantity : '0';
+    return holdings !== undefined && ordersOutliving([order], { contract: order.contract, action: 'SELL', rest }).length > 0;
+  };
+  return (
+    <>
+      <Answer of={useWorkingOrders(account.id)}>
+        {({ orders }) =>
+          orders.length === 0 ? (
+            <p class="quiet">No order is known to wait at the broker.</p>
+          ) : (
+            <ul class="list">
+              {orders.map((order) => (
+                <li key={order.orderId} class="row">
+                  <span>
+                    {orderInWords(order, wordFormats())}
+                    {sellsTooMuch(order) && <span class="needs"> · sells more than you hold</span>}
+                  </span>
+                  <button type="button" onClick={() => setCancelled(order.orderId)}>
+                    Cancel
+                  </button>
+                </li>
+              ))}
+            </ul>
+          )
+        }
+      </Answer>
+      {cancelled !== undefined && (
+        <OwnOrder account={account} operation={{ action: 'cancelOrder', orderId: cancelled }} close={() => setCancelled(undefined)} />
+      )}
+    </>
+  );
+}
+
+/** Those of all accounts. An account that doesn't answer is named: orders may wait there. */
+export function OrdersAtBrokers() {
+  const { data: accounts = [] } = useAccounts();
+  const answers = useQueries({ queries: accounts.map(({ id }) => workingOrdersQuery(id)) });
+  /** Accounts stay in the list while the owner cancels their last order. */
+  const [listed] = useState(() => new Set<string>());
+  if (accounts.length === 0 || answers.some(({ isPending }) => isPending)) return null;
+  const silent = accounts.filter((_, index) => answers[index]?.isError);
+  accounts.forEach(({ id }, index) => (answers[index]?.data?.orders.length ?? 0) > 0 && listed.add(id));
+  const shown = accounts.filter(({ id }) => listed.has(id));
+  return (
+    <section class="card">
+      <h2>At the broker</h2>
+      {shown.map((account) => (
+        <section key={account.id} aria-label={account.label}>
+          <h3>
+            {account.label} <MoneyTag of={account} />
+          </h3>
+          <WorkingOrders account={account} />
+        </section>
+      ))}
+      {silent.length > 0 && (
+        <p class="needs">{silent.map(({ label }) => label).join(', ')}: no answer, so orders may wait there that are not shown.</p>
+      )}
+      {shown.length + silent.length === 0 && <p class="quiet">No order is known to wait at a broker.</p>}
+    </section>
+  );
+}
