@@ -1,4 +1,5 @@
 // Trading must feel the same after years of it: what an order costs may not grow with the ledger.
+import { systemClock } from '@corvask/base/clock.ts';
 import { JsonLinesWriter } from '@corvask/base/json-lines.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -51,7 +52,9 @@ async function openAccount(home: string, commits: number) {
   await writeJson(`${accountDir(id, home)}/commit.json`, past.exportState());
 
   const ledger = await openLedgerFile(id, home);
-  const account = new UnifiedTradingAccount(new MockBroker({ id }), { ledger, log: { info: () => undefined, warn: console.warn } });
+  let elapsed = 0;
+  const clock = { ...systemClock, elapsed: () => (elapsed += 10_000) }; // equal questions share an answer for some seconds
+  const account = new UnifiedTradingAccount(new MockBroker({ id }), { ledger, clock, log: { info: () => undefined, warn: console.warn } });
   await account.connection.connect();
   const order = async () => {
     account.stagePlaceOrder({ nerithId: `${id}|AAPL`, action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
