@@ -49,7 +49,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   const startedAt = new Date().toISOString();
   console.log(`[uta] bootstrap @ ${startedAt}`);
   reportProxy(env);
-  keepConnections(env);
+  await keepConnections(env);
   const port = portFromEnv(env, 'BRIVORA_UTA_PORT', DEFAULT_UTA_PORT);
   const roots = rootsFromEnv(env);
   const { home } = roots;
