@@ -241,6 +241,14 @@ test('a part can be sold without a warning when the stop for all is made smaller
   expect((await call('placeOrder', { ...stop, totalQuantity: '5' })).ownerReads[0]).toMatch(/until cancelled$/);
 });
 
+test('a paper account says that it leaves exits out, before and after', async () => {
+  await using agent = await tradingAgent({ allowAiTrading: () => true });
+  const { ownerReads } = await agent.call('placeOrder', { ...buy, stopLoss: { price: '90' }, commitMessage: 'Entry' });
+  expect(ownerReads[0]).toMatch(/exits are left out: the paper account keeps none$/);
+  const pushed = JSON.stringify(await agent.call('tradingPush', { source: 'paper' }));
+  expect(pushed).toContain('place a stop of its own once it is bought');
+});
+
 test('what the broker refused is told for a day, whatever it takes afterwards', async () => {
   await using agent = await tradingAgent();
   const { call } = agent;

@@ -5,17 +5,9 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { sentenceOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
 import { readingOf, there } from '@corvask/uta-protocol/reading.ts';
-import {
-  currenciesIn,
-  fractionsIn,
-  moneyWords,
-  pricedIn,
-  stepIn,
-  unreadWords,
-  weigh,
-  type Known,
-  type Weighed,
-} from '@corvask/uta-protocol/weigh.ts';
+import { currenciesIn, fractionsIn, pricedIn, stepIn, type AccountReadings } from '@corvask/uta-protocol/account-readings.ts';
+import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
+import { moneyWords, unreadWords } from '@corvask/uta-protocol/weighed-words.ts';
 import type { UTAAccountSDK } from './uta-account-sdk.ts';
 
 export type WeighingAccount = Pick<
@@ -31,13 +23,13 @@ const inTime = <T>(answer: Promise<T>) => readingOf(resultIfWithin(answer, price
 const unasked = { state: 'coming' } as const;
 
 /** What is held and what waits, as far as it matters: the way out waits for nothing else. */
-async function readHoldings(account: WeighingAccount, operations: ShownOperations): Promise<Known> {
+async function readHoldings(account: WeighingAccount, operations: ShownOperations): Promise<AccountReadings> {
   const orderIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
   const trades = operations.some(({ action }) => action !== 'cancelOrder');
   const [namedOrders, positions, openOrders] = await Promise.all([
     orderIds.length === 0 ? there([]) : readingOf(account.getOrders(orderIds)),
     trades ? readingOf(account.getPositions()) : unasked,
-    readingOf(account.getOrders()),
+    operations.length > 0 ? readingOf(account.getOrders()) : unasked,
   ]);
   const later = { worth: unasked, rates: unasked, quotes: new Map() };
   return { namedOrders, positions, openOrders, ...later, limits: account.guards, isPaper: account.simulated, now: systemClock.now() };
@@ -45,18 +37,18 @@ async function readHoldings(account: WeighingAccount, operations: ShownOperation
 
 /** The operations as the owner reads them before he decides. */
 export async function weighOn(account: WeighingAccount, operations: ShownOperations): Promise<Weighed> {
-  const known = await readHoldings(account, operations);
-  const quotes = pricedIn(operations, known).map(
+  const readings = await readHoldings(account, operations);
+  const quotes = pricedIn(operations, readings).map(
     async ({ nerithId = '' }) => [nerithId, await inTime(account.getQuote({ nerithId }))] as const,
   );
-  const steps = fractionsIn(operations, known.positions).map(
+  const steps = fractionsIn(operations, readings.positions).map(
     async (nerithId) => [nerithId, await inTime(account.getContractDetails({ nerithId }).then(stepIn))] as const,
   );
   const isPriced = operations.some(({ action }) => action !== 'cancelOrder');
   const [worth, ...priced] = await Promise.all([isPriced ? inTime(account.getAccount()) : unasked, ...quotes]);
-  const currencies = currenciesIn(operations, { ...known, worth });
+  const currencies = currenciesIn(operations, { ...readings, worth });
   const rates = currencies.length === 0 ? there(new Map()) : await inTime(account.getDollarRates(currencies));
-  return weigh(operations, { ...known, worth, rates, quotes: new Map(priced), steps: new Map(await Promise.all(steps)) });
+  return weigh(operations, { ...readings, worth, rates, quotes: new Map(priced), steps: new Map(await Promise.all(steps)) });
 }
 
 const notFound = ' [unclear: the account shows no such order or position, or could not be read]';

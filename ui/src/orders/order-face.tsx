@@ -1,5 +1,6 @@
 // What the owner reads before he decides. Words, money and warnings come from the one reading that chat and agents have too.
-import { unreadWords, warningLines, type Weighed, type WeighedOperation } from '@corvask/uta-protocol/weigh.ts';
+import type { Weighed, WeighedOperation } from '@corvask/uta-protocol/weigh.ts';
+import { unreadWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import type { ComponentChildren } from 'preact';
 import { money, price, quotedText, percentage } from '../format.ts';
 import { Change } from '../trading/change.tsx';

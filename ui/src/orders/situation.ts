@@ -6,7 +6,8 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { there, type Reading } from '@corvask/uta-protocol/reading.ts';
-import { closesOf, currenciesIn, fractionsIn, pricedIn, stepIn, weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
+import { closesOf, currenciesIn, fractionsIn, pricedIn, stepIn } from '@corvask/uta-protocol/account-readings.ts';
+import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { every, get, post, queries, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
@@ -82,7 +83,7 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
       refetchInterval: false as const,
     })),
   });
-  const known = {
+  const readings = {
     ...context,
     positions,
     steps: new Map(details.map((step, index) => [fractions[index] ?? '', readingIn(step, (data) => data)])),
@@ -93,14 +94,14 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
     now: Date.now(),
     formats: wordFormats(),
   };
-  const currencies = currenciesIn(operations, known).join();
+  const currencies = currenciesIn(operations, readings).join();
   const rates = useQuery({
     queryKey: ['rates', currencies],
     queryFn: async () =>
       dollarRatesOf((await get<{ rates: Parameters<typeof dollarRatesOf>[0] }>(`/trading/fx-rates?currencies=${currencies}`)).rates),
     enabled: currencies !== '',
   });
-  return weigh(operations, { ...known, rates: currencies === '' ? there(new Map()) : readingIn(rates, (data) => data) });
+  return weigh(operations, { ...readings, rates: currencies === '' ? there(new Map()) : readingIn(rates, (data) => data) });
 }
 
 /** What must stay the same before the owner's click counts. Amounts move with the price, the words and warnings don't. */

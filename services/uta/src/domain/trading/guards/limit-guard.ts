@@ -5,7 +5,8 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { getOperationSymbol, type Operation } from '@corvask/uta-protocol/ledger.ts';
 import { assertLimit, numberLimit, type LimitType } from '@corvask/uta-protocol/limits.ts';
 import { readingOf, there, valueOf, type Reading } from '@corvask/uta-protocol/reading.ts';
-import { currenciesIn, pricedIn, weigh, type Known, type NamedOrder } from '@corvask/uta-protocol/weigh.ts';
+import { currenciesIn, pricedIn, type AccountReadings, type NamedOrder } from '@corvask/uta-protocol/account-readings.ts';
+import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { dollarRates } from '../currency-worth.ts';
 import { projectOperation, throughJson } from '../git/commit-record.ts';
 import { OrderHelper } from '../git/order-helper.ts';
@@ -30,7 +31,7 @@ export class LimitGuard implements TradingGuard {
   /** Reads of the account only what the answer still needs. What can't be read by then doesn't count as allowed. */
   async check(context: GuardContext): Promise<string | undefined> {
     const operation = jsonOf(context, projectOperation(context.operation)) as JsonForm<Operation>;
-    let known: Known = {
+    let readings: AccountReadings = {
       positions: { state: 'coming' },
       openOrders: { state: 'coming' },
       namedOrders: { state: 'coming' },
@@ -44,11 +45,11 @@ export class LimitGuard implements TradingGuard {
     };
     const steps = [holdingsOf, worthOf, quotesOf];
     for (;;) {
-      const { verdict } = weigh([operation], known).operations[0]!;
+      const { verdict } = weigh([operation], readings).operations[0]!;
       const read = steps.shift();
       if (verdict.says === 'no' || (verdict.says === 'unknown' && read === undefined)) return verdict.reason;
       if (verdict.says === 'yes' || read === undefined) break;
-      known = { ...known, ...(await read(context, operation, known)) };
+      readings = { ...readings, ...(await read(context, operation, readings)) };
     }
     if (operation.action === 'placeOrder') this.#lastPassed.set(getOperationSymbol(operation), this.#clock.elapsed());
     return undefined;
@@ -63,7 +64,7 @@ export class LimitGuard implements TradingGuard {
   }
 }
 
-type Reader = (context: GuardContext, operation: JsonForm<Operation>, known: Known) => Promise<Partial<Known>>;
+type Reader = (context: GuardContext, operation: JsonForm<Operation>, readings: AccountReadings) => Promise<Partial<AccountReadings>>;
 
 /** As the broker's records arrive outside the service, each instrument named by its key. */
 function jsonOf<T extends object>({ broker }: GuardContext, record: T): JsonForm<T> {
@@ -82,10 +83,16 @@ const holdingsOf: Reader = async (context, operation) => {
       ? await readingOf(broker.getOrder(operation.orderId).then((order) => (order ? [orderOf(context, order)] : [])))
       : there([]);
   const contract = 'contract' in context.operation ? context.operation.contract : valueOf(named)?.[0]?.contract;
+  // Beside what is traded, a coin that pays for it.
+  const counts = ({ symbol }: Contract) => symbol === contract?.symbol || symbol === contract?.currency;
   const [positions, openOrders] = await Promise.all([
-    readingOf(broker.getPositions().then((held) => held.map((position) => jsonOf(context, position)))),
+    readingOf(broker.getPositions().then((held) => held.filter((one) => counts(one.contract)).map((one) => jsonOf(context, one)))),
     broker.getOpenOrders
-      ? readingOf(broker.getOpenOrders(contract as Contract).then((open) => open?.map((order) => orderOf(context, order))))
+      ? readingOf(
+          broker
+            .getOpenOrders(contract as Contract)
+            .then((open) => open?.filter((one) => counts(one.contract)).map((one) => orderOf(context, one))),
+        )
       : there([]),
   ]);
   return { namedOrders: named, positions, openOrders };
@@ -96,15 +103,15 @@ function orderOf(context: GuardContext, open: OpenOrder): NamedOrder {
   return jsonOf(context, { ...open, order: OrderHelper.toWire(open.order), ...(attachedTo !== undefined && { attachedTo }) }) as NamedOrder;
 }
 
-const worthOf: Reader = async ({ broker, fx }, operation, known) => {
+const worthOf: Reader = async ({ broker, fx }, operation, readings) => {
   const worth = await readingOf(broker.getAccount());
-  const currencies = currenciesIn([operation], { ...known, worth });
+  const currencies = currenciesIn([operation], { ...readings, worth });
   return { worth, rates: await readingOf(dollarRates(currencies, fx)) };
 };
 
-const quotesOf: Reader = async (context, operation, known) => {
+const quotesOf: Reader = async (context, operation, readings) => {
   const { broker } = context;
-  const quotes = pricedIn([operation], known).map(async (contract) => {
+  const quotes = pricedIn([operation], readings).map(async (contract) => {
     const quote = await readingOf(broker.getQuote(contract).then((answer) => jsonOf(context, answer)));
     return [contract.nerithId ?? '', quote] as const;
   });

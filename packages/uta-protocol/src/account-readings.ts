@@ -1,0 +1,124 @@
+// What is to be read of an account before an operation can be weighed, and what of it is missing.
+import type { ContractDetails } from '@corvask/ibkr/contract.ts';
+import type { AccountInfo, OpenOrder, Quote } from './broker.ts';
+import { needsRate, type DollarRates } from './currency-worth.ts';
+import { givenAmount, positionOf, signedSize, type HeldPosition, type WaitingOrder } from './holding.ts';
+import type { JsonForm } from './json-form.ts';
+import type { Operation } from './ledger.ts';
+import type { LimitSetting } from './limits.ts';
+import type { NumberFormats } from './order-words.ts';
+import { valueOf, type Reading } from './reading.ts';
+
+export type ShownOperation = JsonForm<Operation>;
+/** An order at the broker, in whatever state. */
+export type NamedOrder = WaitingOrder & Partial<Pick<JsonForm<OpenOrder>, 'orderState'>>;
+
+export interface AccountReadings {
+  positions: Reading<readonly HeldPosition[]>;
+  /** What waits at the broker. Some that have ended since may be among them. */
+  openOrders: Reading<readonly NamedOrder[]>;
+  /** The orders that operations cancel or change, whatever has become of them. */
+  namedOrders: Reading<readonly NamedOrder[]>;
+  worth: Reading<Pick<AccountInfo, 'baseCurrency' | 'netLiquidation' | 'totalCashValue'>>;
+  /** Of all currencies that `currenciesIn` gives. */
+  rates: Reading<DollarRates>;
+  /** By `nerithId`, of all that `pricedIn` gives. */
+  quotes: ReadonlyMap<string, Reading<JsonForm<Quote>>>;
+  /** The smallest part that orders are for, by `nerithId`, of all that `fractionsIn` gives. */
+  steps?: ReadonlyMap<string, Reading<string>>;
+  limits: readonly LimitSetting[];
+  /** Symbols that rest after an order that went out before, and for how many seconds. */
+  resting?: ReadonlyMap<string, number>;
+  /** A paper account, which keeps no exits. */
+  isPaper: boolean;
+  now: number;
+  formats?: NumberFormats;
+}
+
+type Context = Pick<AccountReadings, 'namedOrders' | 'openOrders'>;
+
+/** The order that an operation cancels or changes. Undefined when there is none, or it isn't readings. */
+export function orderOf(operation: ShownOperation, { namedOrders, openOrders }: Context): NamedOrder | undefined {
+  if (!('orderId' in operation)) return undefined;
+  const [open, named] = [openOrders, namedOrders].map((orders) => valueOf(orders)?.find(({ orderId }) => orderId === operation.orderId));
+  return open && named ? { ...open, ...named } : (named ?? open); // the list also tells what an order is bound to
+}
+
+export const contractOf = (operation: ShownOperation, context: Context) =>
+  'contract' in operation ? operation.contract : orderOf(operation, context)?.contract;
+
+/** The instruments whose prices count: those that are traded, and what waits for the same symbol. */
+export function pricedIn(operations: readonly ShownOperation[], context: Context): NamedOrder['contract'][] {
+  const traded = operations.flatMap((operation) => (operation.action === 'cancelOrder' ? [] : (contractOf(operation, context) ?? [])));
+  const symbols = new Set(traded.map(({ symbol }) => symbol));
+  const waiting = (valueOf(context.openOrders) ?? []).map(({ contract }) => contract).filter(({ symbol }) => symbols.has(symbol));
+  return [...new Map([...traded, ...waiting].flatMap((contract) => (contract.nerithId ? [[contract.nerithId, contract]] : []))).values()];
+}
+
+/** The currencies whose worth in dollars counts. */
+export function currenciesIn(
+  operations: readonly ShownOperation[],
+  { positions, worth, ...context }: Omit<AccountReadings, 'rates'>,
+): string[] {
+  const traded = pricedIn(operations, context);
+  const symbols = new Set(traded.map(({ symbol }) => symbol));
+  const held = (valueOf(positions) ?? []).filter(({ contract }) => symbols.has(contract.symbol));
+  const own = valueOf(worth)?.baseCurrency ?? '';
+  const used = new Set([...traded, ...held].map(({ currency }) => currency).filter((currency) => currency !== own));
+  return used.size === 0 ? [] : [...used, own].filter(needsRate);
+}
+
+const closedWhole = (operations: readonly ShownOperation[]) =>
+  operations.flatMap((operation) => (operation.action === 'closePosition' && operation.quantity === undefined ? [operation.contract] : []));
+
+/** What is closed whole of which a fraction is held: not every broker's orders can have it. */
+export function fractionsIn(operations: readonly ShownOperation[], positions: AccountReadings['positions']): string[] {
+  return closedWhole(operations).flatMap((contract) => {
+    const size = signedSize(positionOf(valueOf(positions) ?? [], contract));
+    return size.isInteger() || !contract.nerithId ? [] : [contract.nerithId];
+  });
+}
+
+/** The step in the details of an instrument; "0" where the broker names none. */
+export const stepIn = (details: ContractDetails | null): string => givenAmount(String(details?.['sizeIncrement']))?.toFixed() ?? '0';
+
+/** A close without a quantity takes all that is held by then. The owner decides about as much as he has read. */
+export function closesOf(operations: readonly ShownOperation[], positions: AccountReadings['positions']): string | undefined {
+  const contracts = closedWhole(operations);
+  if (contracts.length === 0) return '';
+  if (positions.state !== 'there') return undefined;
+  return contracts.map((contract) => `${contract.nerithId} ${signedSize(positionOf(positions.value, contract)).toFixed()}`).join();
+}
+
+export interface Gaps {
+  /** Something that the words or warnings need is still on its way. */
+  isComing: boolean;
+  /** What could not be read of it. */
+  unread: string[];
+}
+
+/** What is still missing, of all that the words, warnings and limits of these operations need. */
+export function gapsIn(operations: readonly ShownOperation[], readings: AccountReadings): Gaps {
+  const names = operations.some((operation) => 'orderId' in operation && orderOf(operation, readings) === undefined);
+  const trades = operations.some(({ action }) => action !== 'cancelOrder');
+  const orders = operations.some(({ action }) => action === 'placeOrder' || action === 'modifyOrder');
+  const needed: [name: string, state: Reading<unknown>['state'] | undefined | false][] = [
+    ['the order', names && readings.namedOrders.state],
+    ['what is held', trades && readings.positions.state],
+    ['the orders that wait', readings.openOrders.state],
+  ];
+  const measures: typeof needed = [
+    ['the price', trades && stateOf(pricedIn(operations, readings).map(({ nerithId = '' }) => readings.quotes.get(nerithId)))],
+    ['the worth of the account', trades && readings.worth.state],
+    ['the smallest amount', stateOf(fractionsIn(operations, readings.positions).map((id) => readings.steps?.get(id)))],
+    ['the exchange rates', trades && currenciesIn(operations, readings).length > 0 && readings.rates.state],
+  ];
+  return {
+    // The way out of a position or an order waits for no price.
+    isComing: [...needed, ...(orders ? measures : [])].some(([, state]) => state === 'coming'),
+    unread: [...needed, ...measures].flatMap(([name, state]) => (state === 'failed' ? [name] : [])),
+  };
+}
+
+const stateOf = (readings: readonly (Reading<unknown> | undefined)[]): Reading<unknown>['state'] =>
+  (['coming', 'failed'] as const).find((state) => readings.some((reading) => (reading?.state ?? 'coming') === state)) ?? 'there';

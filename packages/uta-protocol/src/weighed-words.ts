@@ -1,0 +1,28 @@
+// What chat and agents read of weighed operations besides their words. The page lays the same out by itself.
+import { plainFormats, type NumberFormats } from './order-words.ts';
+import type { Weighed } from './weigh.ts';
+
+/** What could not be read, and what that may lead to. */
+export function unreadWords({ operations, unread }: Weighed): string | undefined {
+  if (unread.length === 0) return undefined;
+  const mayBeRefused = operations.some(({ verdict }) => verdict.says === 'unknown');
+  return `Could not be read: ${unread.join(', ')}.${mayBeRefused ? ' This account’s limit may refuse it for that.' : ''}`;
+}
+
+/** All warnings, a line each. With several operations each says which one it is about. */
+export const warningLines = ({ operations }: Weighed): string[] => [
+  ...new Set(
+    operations.flatMap(({ words, warnings }) => warnings.map((text) => (operations.length === 1 ? text : `${words.deed}: ${text}`))),
+  ),
+];
+
+/** The money of a commit, a line each. The page shows the same. */
+export function moneyWords({ total, cash, share }: Weighed, { money, share: part }: NumberFormats = plainFormats): string[] {
+  const lines = [
+    total && `${total.bound === 'about' ? 'About' : 'Up to'} ${money(total.amount.toFixed())} ${total.currency}`.trim(),
+    cash && `Cash after it ${money(cash.after.toFixed())} ${cash.currency}, now ${money(cash.now.toFixed())}`,
+    share &&
+      `Share of this account ${share.before.gt(0.0005) ? `${part(share.before.toNumber())} → ` : ''}${part(share.after.toNumber())}${share.limit ? `, your limit ${part(share.limit.toNumber())}` : ''}`,
+  ];
+  return lines.filter((line) => line !== undefined);
+}
