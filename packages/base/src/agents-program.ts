@@ -10,10 +10,10 @@ import { turn } from './turns.ts';
 const changesNothing = new Set(['GET', 'HEAD', 'OPTIONS']);
 export const isMutation = ({ method = 'GET' }: { method?: string | undefined }): boolean => !changesNothing.has(method);
 
-const notForAgents =
+const ownersAlone =
   'This came from a program of a Session. Orders are sent, and settings changed, by the owner on his page: tell him what you would like.';
 
-const notKnown =
+const unknownProgram =
   'It could not be found out which program asked for this, so nothing was changed. Ask again, and keep the connection open until the answer is there.';
 
 /**
@@ -23,11 +23,11 @@ const notKnown =
  */
 export async function refusalOfChange(request: Pick<RequestSource, 'headers' | 'socket'>, home?: string): Promise<string | undefined> {
   try {
-    if (await isAgents(request, home)) return notForAgents;
+    if (await isAgents(request, home)) return ownersAlone;
     // A program that has ended meanwhile was not among those of the agents.
-    return (await otherEndNow(request.socket)) === 'closed' ? notKnown : undefined;
+    return (await otherEndNow(request.socket)) === 'closed' ? unknownProgram : undefined;
   } catch {
-    return notKnown;
+    return unknownProgram;
   }
 }
 
@@ -36,7 +36,7 @@ export async function refusalOfChange(request: Pick<RequestSource, 'headers' | '
  * alone says that a page of this door asks. One that is remote-controlled stays the agent's.
  */
 async function isAgents({ headers, socket }: Pick<RequestSource, 'headers' | 'socket'>, home: string | undefined): Promise<boolean> {
-  if (ofOthers.has(socket)) return false;
+  if (withoutAgent.has(socket)) return false;
   const end = await otherEndOf(socket);
   if (typeof end === 'string') return false;
   const reading = readings.get(home) ?? sharedReading(() => filesOfAgents(home));
@@ -44,13 +44,13 @@ async function isAgents({ headers, socket }: Pick<RequestSource, 'headers' | 'so
   const pid = (await reading()).get(`socket:[${end.file}]`);
   if (pid === undefined) {
     await endingProcesses();
-    ofOthers.add(socket);
+    withoutAgent.add(socket);
   }
   return pid !== undefined && (headers['sec-fetch-site'] !== 'same-origin' || isControlled(pid));
 }
 
 /** Connections of programs that no agent has started. Our own servers ask each other every second, and each look goes over all processes. */
-const ofOthers = new WeakSet<Connection>();
+const withoutAgent = new WeakSet<Connection>();
 
 const readings = new Map<string | undefined, () => Promise<ReadonlyMap<string | undefined, number>>>();
 
@@ -61,17 +61,17 @@ const MOST_FILES = 5000;
 async function filesOfAgents(home: string | undefined): Promise<ReadonlyMap<string | undefined, number>> {
   const agents = new Set(await startedForHome(home, (session) => session !== undefined));
   const files = new Map<string | undefined, number>();
-  const others = new Set([0, 1]);
-  const isOne = (pid: number): boolean => {
-    if (agents.has(pid) || others.has(pid)) return agents.has(pid);
-    const found = isOne(linuxProcess(pid)?.parent ?? 0);
-    (found ? agents : others).add(pid);
-    return found;
+  const otherProcesses = new Set([0, 1]);
+  const isAgent = (pid: number): boolean => {
+    if (agents.has(pid) || otherProcesses.has(pid)) return agents.has(pid);
+    const isBelowAgent = isAgent(linuxProcess(pid)?.parent ?? 0);
+    (isBelowAgent ? agents : otherProcesses).add(pid);
+    return isBelowAgent;
   };
-  if (agents.size === 0 || isOne(process.pid)) return files; // started by hand in such a Session, so are all its peers
+  if (agents.size === 0 || isAgent(process.pid)) return files; // started by hand in such a Session, so are all its peers
   for (const pid of readdirSync('/proc').map(Number)) {
     await turn();
-    if (!(pid > 0) || !isOne(pid)) continue;
+    if (!(pid > 0) || !isAgent(pid)) continue;
     for (const name of (ifShown(() => readdirSync(`/proc/${pid}/fd`)) ?? []).slice(0, MOST_FILES)) {
       await turn();
       files.set(
@@ -97,9 +97,9 @@ const endingProcesses = sharedReading(async () => {
 });
 
 /** What browsers are started with by the programs that control them. */
-const control = /\0--?(?:headless|remote-debugging|enable-automation|marionette|juggler|inspector-pipe)/;
+const remoteControl = /\0--?(?:headless|remote-debugging|enable-automation|marionette|juggler|inspector-pipe)/;
 
 /** The process that speaks for a browser is a child of the one that was started. */
 const isControlled = (pid: number): boolean =>
   pid > 1 &&
-  (control.test(ifShown(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8')) ?? '') || isControlled(linuxProcess(pid)?.parent ?? 0));
+  (remoteControl.test(ifShown(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8')) ?? '') || isControlled(linuxProcess(pid)?.parent ?? 0));

@@ -13,27 +13,27 @@ function variablesOf(pid: number): Map<string, string> {
 }
 
 /** The agents of the home that this one is a copy of have the same Sessions. One that was moved is no longer where they know it. */
-const isHome = (known: string | undefined, home: string | undefined): boolean =>
-  known !== undefined && (home === undefined || canonicalPath(known) === canonicalPath(home) || !existsSync(known));
+const isAgentsHome = (agentsHome: string | undefined, home: string | undefined): boolean =>
+  agentsHome !== undefined && (home === undefined || canonicalPath(agentsHome) === canonicalPath(home) || !existsSync(agentsHome));
 
 /** The programs that were started for Sessions of a home, or of all homes, where the system tells (Linux). `session` is undefined for trials. */
 export async function startedForHome(
   home: string | undefined,
-  isMeant: (session: string | undefined, pid: number) => boolean,
+  matches: (session: string | undefined, pid: number) => boolean,
 ): Promise<number[]> {
   if (process.platform !== 'linux') return [];
-  const found: number[] = [];
+  const pids: number[] = [];
   for (const pid of readdirSync('/proc').map(Number)) {
     if (!(pid > 0)) continue;
     await turn();
     const variables = variablesOf(pid);
-    if (isMeant(variables.get('BRIVORA_RESUME_ID'), pid) && isHome(variables.get('BRIVORA_HOME'), home)) found.push(pid);
+    if (matches(variables.get('BRIVORA_RESUME_ID'), pid) && isAgentsHome(variables.get('BRIVORA_HOME'), home)) pids.push(pid);
   }
-  return found.includes(process.pid) ? [] : found; // started by hand in such a Session, this process would end what started it
+  return pids.includes(process.pid) ? [] : pids; // started by hand in such a Session, this process would end what started it
 }
 
 /** For a runtime that could not end its agents itself: they would work on with nobody to stop or to show them. */
 export async function endAgentsOf(home: string): Promise<void> {
-  const left = await startedForHome(home, (session) => session !== undefined);
-  await Promise.allSettled(left.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));
+  const agents = await startedForHome(home, (session) => session !== undefined);
+  await Promise.allSettled(agents.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));
 }
