@@ -1,5 +1,6 @@
 // Whole sessions of an owner in random order, with answers that are lost and processes that are killed. Afterwards the exchange, the
 // ledger, the positions and both histories have to tell the same, to the last digit.
+import { randomUUID } from 'node:crypto';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import type { OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import { Decimal } from 'decimal.js';
@@ -12,6 +13,7 @@ import { startUTA } from '#test/servers.ts';
 const uta = '/api/trading/uta/paper';
 const symbol = 'BTC';
 const order = { nerithId: `paper|${symbol}`, message: 'Random' };
+const draft = { ...order, action: 'BUY', orderType: 'MKT', totalQuantity: '0.5' };
 const acts = [
   'buy',
   'buy',
@@ -28,6 +30,8 @@ const acts = [
   'lose',
   'lose',
   'kill',
+  'prepare',
+  'decide',
 ] as const;
 
 /** The same numbers for the same seed. */
@@ -51,6 +55,13 @@ async function openSession() {
     },
     /** A service that dies meanwhile gives no answer. */
     post: (path: string, body: object = {}) => service?.post(`${uta}/${path}`, body).catch(() => undefined),
+    /** Sends an order as an impatient owner does: at once again, and once more after whatever came in between. */
+    async click(path: string, body: object) {
+      const named = { ...body, clientOrderId: randomUUID().replaceAll('-', '') };
+      await Promise.all([this.post(path, named), this.post(path, named)]);
+      if (!this.isRunning()) await this.restart();
+      await this.post(path, named);
+    },
     get: async (path: string) => (await service?.get(`${uta}/${path}`).catch(() => undefined))?.body,
     isRunning: () => service?.child.exitCode === null && service.child.signalCode === null,
     async kill() {
@@ -77,6 +88,7 @@ const byId = <T extends { orderId?: string }>(rows: T[]) =>
 test.concurrent.for([3, 5, 7])('after session %i everybody tells the same', { timeout: 120_000 }, async (seed) => {
   await using session = await openSession();
   const { venue, post, get } = session;
+  const click = session.click.bind(session);
   const random = randomOf(seed);
   const pick = <T>(choices: readonly T[]): T => choices[Math.floor(random() * choices.length)]!;
   let sent = 0;
@@ -89,11 +101,11 @@ test.concurrent.for([3, 5, 7])('after session %i everybody tells the same', { ti
     switch (pick(acts)) {
       case 'buy':
         sent += 1;
-        await post('wallet/place-order', { ...order, action: 'BUY', orderType: 'MKT', totalQuantity: quantity });
+        await click('wallet/place-order', { ...order, action: 'BUY', orderType: 'MKT', totalQuantity: quantity });
         break;
       case 'limit':
         sent += 1;
-        await post('wallet/place-order', {
+        await click('wallet/place-order', {
           ...order,
           action: 'BUY',
           orderType: 'LMT',
@@ -105,7 +117,7 @@ test.concurrent.for([3, 5, 7])('after session %i everybody tells the same', { ti
       case 'sell':
         if (held === '0') break;
         sent += 1;
-        await post('wallet/place-order', {
+        await click('wallet/place-order', {
           ...order,
           action: 'SELL',
           orderType: 'MKT',
@@ -115,7 +127,7 @@ test.concurrent.for([3, 5, 7])('after session %i everybody tells the same', { ti
       case 'close':
         if (held === '0') break;
         sent += 1;
-        await post('wallet/close-position', order);
+        await click('wallet/close-position', { ...order, cancelFirst: waiting ? [waiting.orderId] : [] });
         break;
       case 'cancel':
         if (waiting) await post('wallet/cancel-order', { orderId: waiting.orderId, message: 'Cancel' });
@@ -132,6 +144,18 @@ test.concurrent.for([3, 5, 7])('after session %i everybody tells the same', { ti
       case 'lose':
         venue.fail({ method: 'placeOrder', when: pick(['before', 'after']), act: pick(['timeout', 'drop', 'die']) });
         break;
+      case 'prepare':
+        await post('wallet/stage-place-order', draft);
+        await post('wallet/commit', { message: 'An agent' });
+        break;
+      case 'decide': {
+        const status = await get('wallet/status');
+        if (!status?.pendingHash) break;
+        sent += 1;
+        const approval = { expectedPendingHash: status.pendingHash };
+        await Promise.all([post(`wallet/${pick(['push', 'reject'])}`, approval), post('wallet/push', approval)]);
+        break;
+      }
       case 'kill':
         await session.kill();
     }
