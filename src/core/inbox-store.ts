@@ -48,6 +48,8 @@ interface InboxPage {
   hasMore: boolean;
   /** The entry after which the list goes on. */
   before?: string;
+  /** Of all that are unread, when these were asked for. */
+  unread?: number;
 }
 
 export interface InboxReader {
@@ -140,6 +142,7 @@ export async function openInboxStore({
         entries: page.items.map((entry) => withReadMark(entry, marks)),
         hasMore: page.before !== undefined,
         ...(page.before !== undefined && { before: page.before }),
+        ...(unread && others.length === 0 && { unread: entries.count(UNREAD) }),
       };
     },
 

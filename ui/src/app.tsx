@@ -85,11 +85,11 @@ function Guarded({ Content }: { Content: ComponentType }) {
 function Bar() {
   const { path: current } = useLocation();
   const layout = useQuery({ queryKey: ['layout'], queryFn: () => get<UiLayout>('/ui-layout'), refetchInterval: false });
-  const { reports = [], commits = [], assigned = [], failed = [], total } = useWaiting();
+  const { reports = [], unlistedReports, commits = [], assigned = [], failed = [], total } = useWaiting();
   const counts: Record<string, number> = {
     '/': total,
     '/orders': commits.length,
-    '/inbox': reports.length,
+    '/inbox': reports.length + unlistedReports,
     '/issue': assigned.length + failed.length,
   };
   const list = useRef<HTMLElement>(null);

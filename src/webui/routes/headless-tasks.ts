@@ -20,6 +20,11 @@ export interface HeadlessTaskService extends Pick<WorkspaceService, 'headlessLog
   adapters: Pick<AdapterRegistry, 'get'>;
 }
 
+/** For lists on pages, which are fetched again and again. */
+function briefTask({ taskId, status, trigger, startedAt, finishedAt, durationMs }: HeadlessTaskRecord) {
+  return { taskId, status, trigger, startedAt, finishedAt, durationMs };
+}
+
 /** The recorded runs of agents. Mounted at `/api/headless`. */
 export function createHeadlessRoutes({ headlessTasks, headlessLogsDir, headlessCapacity, resumeRegistry, adapters }: HeadlessTaskService) {
   const publicTask = ({ agentSessionId: _kept, ...task }: HeadlessTaskRecord) => ({
@@ -33,7 +38,7 @@ export function createHeadlessRoutes({ headlessTasks, headlessLogsDir, headlessC
   };
   return new Hono()
     .get('/', (c) => {
-      const { wsId = '', status: asked, limit: wished, cursor, issues } = c.req.query();
+      const { wsId = '', status: asked, limit: wished, cursor, issues, brief } = c.req.query();
       const isIssueWork = issues === '1';
       const status = statuses.find((known) => known === asked);
       const limit = numberUpTo(MAX_PAGE, wished, DEFAULT_PAGE);
@@ -41,7 +46,7 @@ export function createHeadlessRoutes({ headlessTasks, headlessLogsDir, headlessC
       const count = (counted: (typeof statuses)[number]) =>
         status === undefined || status === counted ? headlessTasks.count({ wsId, isIssueWork, status: counted }) : 0;
       return c.json({
-        tasks: items.map(publicTask),
+        tasks: brief === '1' ? items.map(briefTask) : items.map(publicTask),
         page: { total: headlessTasks.count({ wsId, isIssueWork, status }), hasMore: before !== undefined, nextCursor: before ?? null },
         summary: { done: count('done'), needsAttention: count('failed') + count('interrupted') },
         capacity: { running: headlessTasks.runningCount(), limit: headlessCapacity },

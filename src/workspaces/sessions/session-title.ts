@@ -1,5 +1,6 @@
 import { truncate } from '@corvask/base/truncate.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
+import { titleFromId } from '../issues/issue-title.ts';
 import type { SessionRecord } from '../session-record.ts';
 import { sessionPreferredTitle } from '../session-registry.ts';
 import type { SessionCreatedBy } from './session-birth.ts';
@@ -37,12 +38,6 @@ export function projectSessionPresentationTitle({
     return trigger === undefined ? preview(inquiry?.question) : issueTitle(trigger);
   };
   return fromRuns() || sessionPreferredTitle(record) || preview(output?.assistantPreview);
-}
-
-/** "q3-ETF_scan" reads "Q3 ETF Scan". */
-function titleFromId(id: string): string {
-  const words = id.trim().split(/[-_]+/).filter(Boolean);
-  return words.map((word) => (/[a-z]/i.test(word) ? word.slice(0, 1).toUpperCase() + word.slice(1) : word)).join(' ') || id.trim();
 }
 
 const preview = (text = ''): string | undefined => truncate(text.replace(/\s+/g, ' ').trim(), PREVIEW_TITLE_LIMIT) || undefined;

@@ -1,18 +1,18 @@
 import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import type { JSX } from 'preact';
-import type { HeadlessTaskRecord } from '../../../src/workspaces/headless/task-registry.ts';
-import { get } from '../api.ts';
+import { useState } from 'preact/hooks';
 import { moment, money, number, price } from '../format.ts';
-import { issueHref, type ShownIssue } from '../issues/issue-queries.ts';
+import { issueOfRun, readIssueRuns, type ShownIssue } from '../issues/issue-queries.ts';
 import { reportHref, titleOf } from '../report-title.ts';
 import { tradesQuery, useAccounts } from '../trading-queries.ts';
 import { tradeWords } from '../trading/trade-words.ts';
 import { DAY_MS } from '../trading/worth-queries.ts';
-import { useReports } from '../waiting-queries.ts';
+import { readReports } from '../waiting-queries.ts';
 import { Line, Lines } from '../line.tsx';
+import type { ListPart } from '../long-list.tsx';
 
-const MOST = 6;
+const FEW = 6;
 
 interface DatedLine {
   at: number;
@@ -22,15 +22,29 @@ interface DatedLine {
 /** Trades, reports that were read, and scheduled runs that went well: what needs the owner stands elsewhere on the page. */
 export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
   const { data: accounts = [] } = useAccounts();
-  const trades = useQueries({ queries: accounts.map(({ id }) => tradesQuery(id, MOST)) });
-  const { data: inbox } = useReports({ limit: 20 });
-  const { data: runs = [] } = useQuery({
-    queryKey: ['runs', 'done'],
-    queryFn: async () => (await get<{ tasks: HeadlessTaskRecord[] }>('/headless?status=done&limit=20')).tasks,
+  const trades = useQueries({
+    queries: accounts.map(({ id }) => ({ queryKey: ['trading', 'trades', id, 'day'], queryFn: () => readTradesOfDay(id) })),
   });
+  const { data: reports = [] } = useQuery({
+    queryKey: ['inbox', 'day'],
+    queryFn: () =>
+      readDay(
+        (before) => readReports({ before, limit: 100 }),
+        (report) => report.ts,
+      ),
+  });
+  const { data: runs = [] } = useQuery({
+    queryKey: ['runs', 'day'],
+    queryFn: () =>
+      readDay(
+        (before) => readIssueRuns({ status: 'done', before, limit: 100 }),
+        (run) => run.startedAt,
+      ),
+  });
+  const [isWhole, setWhole] = useState(false);
   const all: DatedLine[] = [
     ...accounts.flatMap(({ id, label, isReal }, index) =>
-      (trades[index]?.data?.trades ?? []).filter(isNews).map((trade) => ({
+      (trades[index]?.data ?? []).filter(isNews).map((trade) => ({
         at: Date.parse(trade.timestamp),
         line: (
           <Trade
@@ -42,7 +56,7 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
         ),
       })),
     ),
-    ...(inbox?.entries ?? [])
+    ...reports
       .filter(({ readAt }) => readAt !== undefined)
       .map(({ id, ts, body, workspaceLabel }) => ({
         at: ts,
@@ -56,23 +70,28 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
           />
         ),
       })),
-    ...runs.flatMap(({ taskId, trigger, startedAt, finishedAt = startedAt }) => {
-      const issue = issues.find(({ wsId, id }) => wsId === trigger?.workspaceId && id === trigger.issueId);
-      // A desk looks after its chat every few minutes.
-      if (issue === undefined || issue.connectorDesk !== undefined) return [];
-      const about = `Ran well · ${issue.tag} · ${moment(finishedAt)}`;
-      return {
-        at: finishedAt,
-        line: <Line key={taskId} icon="done" title={issue.title} href={issueHref(issue.wsId, issue.id)} about={about} />,
-      };
+    ...runs.map((run) => {
+      const { taskId, startedAt, finishedAt = startedAt } = run;
+      const { title, href, tag } = issueOfRun(run, issues);
+      const about = ['Ran well', tag, moment(finishedAt)].filter(Boolean).join(' · ');
+      return { at: finishedAt, line: <Line key={taskId} icon="done" title={title} href={href} about={about} /> };
     }),
   ];
-  const latest = all
-    .filter(({ at }) => at > Date.now() - DAY_MS)
-    .toSorted((a, b) => b.at - a.at)
-    .slice(0, MOST);
+  const ofDay = all.filter(({ at }) => at > Date.now() - DAY_MS).toSorted((a, b) => b.at - a.at);
+  const latest = isWhole ? ofDay : ofDay.slice(0, FEW);
   return (
-    <Lines title="Since yesterday">
+    <Lines
+      title="Since yesterday"
+      foot={
+        latest.length < ofDay.length && (
+          <footer>
+            <button type="button" onClick={() => setWhole(true)}>
+              {ofDay.length - latest.length} more
+            </button>
+          </footer>
+        )
+      }
+    >
       {latest.map(({ line }) => line)}
       {latest.length === 0 && <Line title={<span class="quiet">No trades, reports or runs</span>} />}
     </Lines>
@@ -81,6 +100,24 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
 
 /** What an account held from the beginning is none. */
 const isNews = ({ isFirstReading }: TradeHistoryEntry): boolean => isFirstReading !== true;
+
+/** What has happened since yesterday, of a list with the newest first. */
+async function readDay<T>(read: (before?: string) => Promise<ListPart<T>>, timeOf: (item: T) => number): Promise<T[]> {
+  const isOfDay = (item: T) => timeOf(item) > Date.now() - DAY_MS;
+  const items: T[] = [];
+  for (let part = await read(); ; part = await read(part.before)) {
+    items.push(...part.items);
+    if (part.before === undefined || !part.items.every(isOfDay)) return items;
+  }
+}
+
+async function readTradesOfDay(accountId: string): Promise<TradeHistoryEntry[]> {
+  for (let limit = 20; ; limit *= 5) {
+    const { trades } = await tradesQuery(accountId, limit).queryFn();
+    const oldest = trades.at(-1);
+    if (trades.length < limit || oldest === undefined || Date.parse(oldest.timestamp) < Date.now() - DAY_MS) return trades;
+  }
+}
 
 function Trade({ trade, account, href }: { trade: TradeHistoryEntry; account: string; href: string }) {
   const { quantity, contract, price: paid, value, timestamp } = trade;

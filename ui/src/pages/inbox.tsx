@@ -12,21 +12,18 @@ import { useLongList } from '../long-list.tsx';
 import { Text } from '../text.tsx';
 import { ComeBack, FollowUp } from '../inbox/follow-up.tsx';
 import { useFollowUps, useReport } from '../inbox/follow-ups.ts';
-import { useReports, type Reports } from '../waiting-queries.ts';
+import { readReports } from '../waiting-queries.ts';
 import { Questions } from '../questions.tsx';
 import { reportHref, titleOf } from '../report-title.ts';
 
 /** What agents have reported, and what the owner comes back to. */
 export function Inbox() {
   const { query } = useLocation();
-  const reports = useReports();
+  const reports = useQuery({ queryKey: ['inbox', 'newest'], queryFn: () => readReports({ limit: 100 }) });
   const { items: entries, button } = useLongList({
-    first: reports.data && { items: reports.data.entries, before: reports.data.before },
+    first: reports.data,
     idOf: ({ id }) => id,
-    read: async (last, limit) => {
-      const { entries: older, before } = await get<Reports>(`/inbox/history?brief=1&limit=${limit}&before=${encodeURIComponent(last)}`);
-      return { items: older, before };
-    },
+    read: (before, limit) => readReports({ before, limit }),
     queryKey: ['inbox'],
     more: 'Older reports',
   });

@@ -2,7 +2,7 @@ import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import { Outline, Problem } from '../answer.tsx';
 import { AgentRequest } from '../conversation/agent-request.tsx';
-import { moment } from '../format.ts';
+import { moment, number } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import { allIssues, issueHref, troubleOf, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
 import { StartRun } from '../issues/start-run.tsx';
@@ -88,6 +88,7 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
     failed = [],
     assigned = [],
     reports = [],
+    unlistedReports,
     total,
     isKnown,
     error,
@@ -150,6 +151,7 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
         {reports.map((report) => (
           <Line key={report.id} {...reportLine(report)} />
         ))}
+        {unlistedReports > 0 && <Line icon="inbox" title={`${number(String(unlistedReports))} more reports`} href="/inbox" />}
       </ul>
     </>
   );

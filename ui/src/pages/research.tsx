@@ -10,7 +10,7 @@ import { WorkspaceSetup } from '../conversation/workspace-setup.tsx';
 import { moment } from '../format.ts';
 import { Line, Lines } from '../line.tsx';
 import { reportHref, titleOf } from '../report-title.ts';
-import type { Reports as InboxPage } from '../waiting-queries.ts';
+import { readReports } from '../waiting-queries.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { useSessionGroups, workspaceName, type SessionGroup } from '../sessions/session-queries.ts';
 import { Sessions } from './sessions.tsx';
@@ -76,13 +76,12 @@ const MOST_REPORTS = 6;
 function Reports({ workspace }: { workspace: string }) {
   const { data } = useQuery({
     queryKey: ['inbox', 'workspace', workspace],
-    queryFn: () =>
-      get<InboxPage>(`/inbox/history?${new URLSearchParams({ brief: '1', limit: String(MOST_REPORTS), workspaceId: workspace })}`),
+    queryFn: () => readReports({ workspaceId: workspace, limit: MOST_REPORTS }),
   });
-  if (data === undefined || data.entries.length === 0) return null;
+  if (data === undefined || data.items.length === 0) return null;
   return (
     <Lines title="Last reports">
-      {data.entries.map(({ id, body, ts }) => (
+      {data.items.map(({ id, body, ts }) => (
         <Line key={id} icon="inbox" title={titleOf(body)} href={reportHref(id)} about={moment(ts)} />
       ))}
     </Lines>
