@@ -47,7 +47,16 @@ const removingServiceWorker = `
  * Pages ask for these lists every few seconds. Where nothing has changed, the browser takes the answer that it has. Only for lists: the
  * whole answer is read before its first byte leaves.
  */
-const repeatedLists = ['workspaces', 'workspaces/manager', 'office/floor', 'issues', 'inbox/history', 'headless', 'trading/uta'];
+const repeatedLists = [
+  'workspaces',
+  'workspaces/manager',
+  'office/floor',
+  'issues',
+  'inbox/history',
+  'headless',
+  'trading/uta',
+  'workspaces/:id/files',
+];
 
 const revalidated: MiddlewareHandler = async (c, next) => {
   await next();

@@ -1,3 +1,4 @@
+import type { ListPage } from '../core/record-log.ts';
 import type { Git } from './git.ts';
 
 const LIMITS = { timeoutMs: 5000, maxOutputBytes: 4 * 1024 * 1024, errorLength: 200 };
@@ -12,15 +13,21 @@ export interface GitLogEntry {
   subject: string;
 }
 
-/** The latest commits, newest first; at most 500. */
-export async function gitLog(git: Git, workspace: string, limit: number): Promise<GitLogEntry[]> {
+/**
+ * The latest commits, newest first; at most 500. The list goes on at `before`: the commit that was the latest one, and how many were
+ * listed since then. No single commit can tell the place, since others may have been made beside it.
+ */
+export async function gitLog(git: Git, workspace: string, limit: number, before?: string): Promise<ListPage<GitLogEntry>> {
   const count = Math.min(500, Math.max(1, Math.trunc(limit) || 1));
-  const args = ['log', '--no-show-signature', '--pretty=format:%h%x09%ar%x09%aI%x09%s', '-n', String(count)];
-  const lines = (await git.run(args, workspace, LIMITS)).split('\n').filter((line) => line !== '');
-  return lines.map((line) => {
+  const [, from = 'HEAD', skipped = '0'] = /^([0-9a-f]{4,64})-(\d{1,9})$/.exec(before ?? '') ?? [];
+  const args = ['log', '--no-show-signature', '--pretty=format:%h%x09%ar%x09%aI%x09%s', `--skip=${skipped}`, '-n', String(count + 1)];
+  const lines = (await git.run([...args, from, '--'], workspace, LIMITS)).split('\n').filter((line) => line !== '');
+  const items = lines.slice(0, count).map((line) => {
     const [hash = '', relTime = '', authorTime = '', ...subject] = line.split('\t');
     return { hash, relTime, authorTime, subject: subject.join('\t') };
   });
+  const latest = from === 'HEAD' ? items[0]?.hash : from;
+  return { items, ...(lines.length > count && { before: `${latest}-${Number(skipped) + count}` }) };
 }
 
 export interface GitStatus {

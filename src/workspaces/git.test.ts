@@ -80,11 +80,12 @@ test('a commit takes exactly its paths, whatever the owner has set, ignores and 
 
   const third = await commitPaths(git, workspace, ['never/was'], { message: 'Nothing\tto do' });
   expect(await list('diff-tree', '--no-commit-id', '--name-only', '-r', third)).toEqual([]);
-  expect((await gitLog(git, workspace, 1)).map(({ hash, subject }) => [third.startsWith(hash), subject])).toEqual([
-    [true, 'Nothing\tto do'],
-  ]);
-  expect(await gitLog(git, workspace, 10_000)).toHaveLength(3);
-  expect(await gitLog(git, workspace, -1)).toHaveLength(1);
+  const latest = await gitLog(git, workspace, 1);
+  expect(latest.items.map(({ hash, subject }) => [third.startsWith(hash), subject])).toEqual([[true, 'Nothing\tto do']]);
+  expect((await gitLog(git, workspace, 10_000)).items).toHaveLength(3);
+  const older = await gitLog(git, workspace, 1, latest.before);
+  expect(await gitLog(git, workspace, 9, older.before)).toEqual({ items: (await gitLog(git, workspace, 3)).items.slice(2) });
+  expect((await gitLog(git, workspace, -1)).items).toHaveLength(1);
   await expect(readFile(home.path('ran'))).rejects.toThrow('ENOENT');
 });
 

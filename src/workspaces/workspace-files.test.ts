@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmod, lstat, mkdir, readdir, readFile, stat, symlink } from 'node:fs/promises';
+import { chmod, lstat, mkdir, readdir, readFile, stat, symlink, utimes } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { listDir, PathTraversal, resolveInside } from '@corvask/base/inside-directory.ts';
@@ -62,6 +62,16 @@ test('what is no regular file, or too large, is refused and never waited for', a
   if (process.platform === 'win32') return;
   execFileSync('mkfifo', [home.path('w/pipe')]);
   await expect(read('pipe')).rejects.toMatchObject({ code: 'not_a_file' });
+});
+
+test('a directory with too many entries for a listing begins with those that changed last, and goes on to the end', async () => {
+  const names = Array.from({ length: 5003 }, (_, number) => `report-${String(number).padStart(4, '0')}.md`);
+  await using home = await tempHome(Object.fromEntries(names.map((name) => [`w/${name}`, ''])));
+  for (const [number, name] of names.entries()) await utimes(home.path('w', name), number, number);
+  const first = await listDir(home.path('w'));
+  expect([first.entries[0]?.name, first.more, first.before]).toEqual(['report-5002.md', 3, 'report-0003.md']);
+  const { entries, ...rest } = await listDir(home.path('w'), '', first.before);
+  expect([entries.map(({ name }) => name), rest]).toEqual([names.slice(0, 3).toReversed(), { path: '', more: 0 }]);
 });
 
 test('a listing names directories first and leaves out unfinished writes', async () => {

@@ -55,7 +55,7 @@ export function useLongList<T>({ first, idOf, read, queryKey, more }: LongListOp
           <button
             type="button"
             disabled={rest.isFetching}
-            onClick={() => (rest.error ? void rest.refetch() : setCount(2 * count || FIRST_STEP))}
+            onClick={() => (rest.error ? void rest.refetch() : setCount(2 * Math.max(count, items.length) || FIRST_STEP))}
           >
             {more}
           </button>

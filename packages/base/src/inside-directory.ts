@@ -46,11 +46,14 @@ export interface DirectoryListing {
   /** Relative to the workspace; empty for the workspace itself. */
   path: string;
   entries: DirectoryEntry[];
-  /** How many entries are left out, beyond the limit of a listing. */
+  /** How many entries come after these, and the one after which the listing goes on. */
   more: number;
+  before?: string;
 }
 
 const MOST_LISTED = 5000;
+/** Beyond so many, it would take too long to look at the times of all. */
+const MOST_DATED = 100_000;
 
 export interface DirectoryEntry {
   name: string;
@@ -60,25 +63,45 @@ export interface DirectoryEntry {
   mtime: string;
 }
 
-/** The entries of a directory: its directories first, each group by name. */
-export async function listDir(workspace: string, path = ''): Promise<DirectoryListing> {
+/**
+ * The entries of a directory: its directories first, each group by name. One that has too many for a listing begins with those that
+ * changed last, and goes on after the entry `before`.
+ */
+export async function listDir(workspace: string, path = '', before?: string): Promise<DirectoryListing> {
   const listed = relative(resolve(workspace), resolveInside(workspace, path));
   const directory = await followInside(workspace, path);
   if (!(await stat(directory)).isDirectory()) throw new Error(`not a directory: ${listed}`);
-  const allNames = await readdir(directory);
-  const names = allNames.length > MOST_LISTED ? allNames.toSorted().slice(0, MOST_LISTED) : allNames;
+  const names = (await readdir(directory)).filter((name) => !isTemporaryName(name));
+  if (names.length > MOST_DATED) {
+    const { items, ...rest } = partAfter(names.toSorted().toReversed(), (name) => name, before);
+    return { path: listed, entries: await describe(directory, items), ...rest };
+  }
+  const entries = await describe(directory, names);
+  const byName = new Intl.Collator().compare;
+  if (entries.length <= MOST_LISTED) {
+    const inOrder = entries.toSorted((a, b) => Number(b.kind === 'dir') - Number(a.kind === 'dir') || byName(a.name, b.name));
+    return { path: listed, entries: inOrder, more: 0 };
+  }
+  const newestFirst = entries.toSorted((a, b) => (a.mtime === b.mtime ? byName(b.name, a.name) : a.mtime < b.mtime ? 1 : -1));
+  const { items, ...rest } = partAfter(newestFirst, ({ name }) => name, before);
+  return { path: listed, entries: items, ...rest };
+}
+
+function partAfter<T>(all: readonly T[], nameOf: (item: T) => string, before: string | undefined) {
+  const start = before === undefined ? 0 : all.findIndex((item) => nameOf(item) === before) + 1;
+  const items = all.slice(start, start + MOST_LISTED);
+  const more = all.length - start - items.length;
+  return { items, more, ...(more > 0 && { before: nameOf(items.at(-1)!) }) };
+}
+
+async function describe(directory: string, names: readonly string[]): Promise<DirectoryEntry[]> {
   const entries: DirectoryEntry[] = [];
   for (const name of names) {
     await turn();
-    const entry = isTemporaryName(name) ? undefined : describeEntry(join(directory, name), name);
+    const entry = describeEntry(join(directory, name), name);
     if (entry !== undefined) entries.push(entry);
   }
-  const byName = new Intl.Collator().compare;
-  return {
-    path: listed,
-    entries: entries.toSorted((a, b) => Number(b.kind === 'dir') - Number(a.kind === 'dir') || byName(a.name, b.name)),
-    more: allNames.length - names.length,
-  };
+  return entries;
 }
 
 /** Undefined for one that has gone meanwhile. */

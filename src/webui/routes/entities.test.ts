@@ -56,6 +56,23 @@ test('shows tracked entities with the notes and Issues that mention them', async
   expect((await wikilinks.request('/resolve?name=%20')).status).toBe(400);
 });
 
+test('a graph with too many links shows some of every name, and says so', async () => {
+  const notes = ['a', 'b', 'c', 'd', 'e'].map((name) => [`ws/${name}.md`, name === 'e' ? '[[power]] [[NVDA]]' : '[[NVDA]]']);
+  await using home = await tempHome(Object.fromEntries(notes) as Record<string, string>);
+  const entities = createEntityStore({ home: home.root, log: recordedLogger().logger });
+  for (const name of ['power', 'NVDA']) await entities.upsert({ name, description: name, type: 'topic' });
+  const graphOf = async (mostEdges?: number) => {
+    const routes = createEntityRoutes(entities, registryOf(home.path('ws')), mostEdges);
+    const { edges, hasMore } = (await (await routes.request('/relationships/graph')).json()) as {
+      edges: { target: string }[];
+      hasMore?: true;
+    };
+    return [edges.map(({ target }) => target).toSorted(), hasMore];
+  };
+  expect(await graphOf(3)).toEqual([['entity:nvda', 'entity:nvda', 'entity:power'], true]);
+  expect((await graphOf())[1]).toBeUndefined();
+});
+
 test('looks for new links now and then, and answers at once meanwhile', async () => {
   await using home = await tempHome({ 'ws/a.md': '[[x]]' });
   const clock = manualClock();

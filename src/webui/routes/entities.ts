@@ -25,8 +25,19 @@ function artifactNode(link: Backlink) {
 /** A graph with more edges can't be read. */
 const MOST_EDGES = 10_000;
 
+/** The most that each may have, so that all together have no more than `total`. */
+function fairShare(counts: readonly number[], total: number): number {
+  let left = total;
+  for (const [index, count] of counts.toSorted((a, b) => a - b).entries()) {
+    const share = Math.floor(left / (counts.length - index));
+    if (count > share) return share;
+    left -= count;
+  }
+  return total;
+}
+
 /** The assets and topics that agents keep track of, and the notes and Issues that mention them. */
-export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceRegistry, 'list'>) {
+export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceRegistry, 'list'>, mostEdges = MOST_EDGES) {
   const backlinks = createBacklinks(registry);
   const linked = async () => {
     const listed = await entities.list();
@@ -45,15 +56,21 @@ export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceR
       });
       const artifacts = new Map<string, ReturnType<typeof artifactNode>>();
       const edges: { id: string; source: string; target: string }[] = [];
+      const counts = listed.map(({ name }) => links.count(name));
+      const most = fairShare(counts, mostEdges);
       for (const entity of listed) {
         const target = entityNodeId(entity);
-        for (const link of links.of(entity.name, MOST_EDGES - edges.length)) {
+        for (const link of links.of(entity.name, most)) {
           const source = artifactNodeId(link);
           artifacts.set(source, artifactNode(link));
           edges.push({ id: `${source}->${target}`, source, target });
         }
       }
-      return c.json({ nodes: [...entityNodes, ...artifacts.values()], edges });
+      return c.json({
+        nodes: [...entityNodes, ...artifacts.values()],
+        edges,
+        ...(counts.some((count) => count > most) && { hasMore: true }),
+      });
     })
     .get('/:name', async (c) => {
       const { listed, links } = await linked();

@@ -3,6 +3,7 @@ import { listDir } from '@corvask/base/inside-directory.ts';
 import { UnfitFileError } from '@corvask/base/read-text.ts';
 import { HttpError, refusal } from '../../core/http-error.ts';
 import { gitLog, gitStatus } from '../../workspaces/git-views.ts';
+import { longAnswer } from '../../core/long-answer.ts';
 import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { readWorkspaceFile } from '../../workspaces/workspace-files.ts';
 import { activeWorkspace, failedAs, type RouteLog } from './workspace-request.ts';
@@ -24,8 +25,10 @@ export const workspaceFilesRoutes = ({ service: { registry, git }, log }: { serv
     .get('/:id/git/log', async (c) => {
       const { dir } = activeWorkspace(registry, c.req.param('id'));
       const limit = Number.parseInt(c.req.query('limit') ?? '', 10);
-      const entries = await gitLog(git, dir, Number.isNaN(limit) ? 30 : limit).catch(failedAs(log, 'git.log_failed', 'git_failed'));
-      return c.json({ entries });
+      const page = await gitLog(git, dir, Number.isNaN(limit) ? 30 : limit, c.req.query('before')).catch(
+        failedAs(log, 'git.log_failed', 'git_failed'),
+      );
+      return c.json({ entries: page.items, before: page.before });
     })
     .get('/:id/git/status', async (c) => {
       const { dir } = activeWorkspace(registry, c.req.param('id'));
@@ -33,7 +36,9 @@ export const workspaceFilesRoutes = ({ service: { registry, git }, log }: { serv
     })
     .get('/:id/files', async (c) => {
       const { dir } = activeWorkspace(registry, c.req.param('id'));
-      return c.json(await listDir(dir, c.req.query('path')).catch(failedAs(log, 'files.list_failed', 'list_failed')));
+      return longAnswer(
+        await listDir(dir, c.req.query('path'), c.req.query('before')).catch(failedAs(log, 'files.list_failed', 'list_failed')),
+      );
     })
     .get('/:id/file', async (c) => {
       const { dir } = activeWorkspace(registry, c.req.param('id'), 'workspace_not_found');

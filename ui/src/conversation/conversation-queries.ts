@@ -1,8 +1,8 @@
-import { queryOptions, useQuery, type Query } from '@tanstack/preact-query';
+import { queryOptions, useQueries, useQuery, type Query } from '@tanstack/preact-query';
 import type { WebSessionRequest } from '../../../src/workspaces/web-session/web-message.ts';
 import type { WebSessionSnapshot } from '../../../src/workspaces/web-session/web-transport.ts';
 import { ApiError, every, get, post, queries, SOON } from '../api.ts';
-import { sessionPath, useSessionGroups, type Session } from '../sessions/session-queries.ts';
+import { sessionPath, sessionQuery, type Session } from '../sessions/session-queries.ts';
 
 export interface ConversationState {
   isRunning: boolean;
@@ -77,17 +77,19 @@ export interface SessionRequest {
 
 /** What the agents of all conversations want to know or to be allowed, the oldest first; undefined until it is known. */
 export function useAgentRequests(): SessionRequest[] | undefined {
-  const groups = useSessionGroups();
   const { data } = useQuery({
     queryKey: requestsKey,
     queryFn: () => get<{ requests: { recordId: string; request: WebSessionRequest }[] }>('/workspaces/agent-requests'),
     refetchInterval: every(SOON),
   });
-  if (groups.data === undefined || data === undefined) return undefined;
-  const sessions = groups.data.flatMap((group) => group.sessions);
+  const sessions = useQueries({
+    queries: [...new Set(data?.requests.map(({ recordId }) => recordId))].map((id) => sessionQuery(id)),
+    combine: (answers) => answers.flatMap((answer) => answer.data?.session ?? (answer.isError ? [] : undefined)),
+  });
+  if (data === undefined || sessions.includes(undefined)) return undefined;
   return data.requests
     .flatMap(({ recordId, request }) => {
-      const session = sessions.find(({ id }) => id === recordId);
+      const session = sessions.find((one) => one?.id === recordId);
       return session === undefined ? [] : { session, request };
     })
     .toSorted((a, b) => a.request.createdAt - b.request.createdAt);

@@ -3,11 +3,10 @@ import type { ComponentChildren } from 'preact';
 import { useLocation } from 'preact-iso';
 import { useEffect } from 'preact/hooks';
 import { Answer, Outline } from '../answer.tsx';
-import { every, get, SOON } from '../api.ts';
 import { QuickStart } from '../conversation/quick-start.tsx';
 import { OpenSession } from '../sessions/open-session.tsx';
 import { SessionList } from '../sessions/session-list.tsx';
-import { useSessionGroups, type Session } from '../sessions/session-queries.ts';
+import { sessionQuery, useSessionGroups } from '../sessions/session-queries.ts';
 import { reportTerminalColours } from '../terminal/colours.ts';
 
 interface SessionsProps {
@@ -62,12 +61,7 @@ export function Sessions({ path, name, template, children }: SessionsProps) {
 
 /** A Session that has rested for so long that the lists leave it out. */
 function UnlistedSession({ id, back }: { id: string; back: string }) {
-  const { data, isError } = useQuery({
-    queryKey: ['sessions', id],
-    queryFn: () => get<{ session: Session }>(`/workspaces/sessions/${id}`),
-    refetchInterval: every(SOON),
-    retry: false,
-  });
+  const { data, isError } = useQuery(sessionQuery(id));
   if (data !== undefined) return <OpenSession session={data.session} back={back} canRename />;
   return isError ? <UnknownSession back={back} /> : <Outline />;
 }

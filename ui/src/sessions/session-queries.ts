@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/preact-query';
+import { queryOptions, useQuery } from '@tanstack/preact-query';
 import { useRef } from 'preact/hooks';
 import type { AdapterCapabilities } from '../../../src/workspaces/cli-adapter.ts';
 import type { WorkspacePublicView } from '../../../src/workspaces/service/public-view.ts';
@@ -29,6 +29,15 @@ export async function readGroups(): Promise<SessionGroup[]> {
 
 /** Every Session of the owner, by workspace. */
 export const useSessionGroups = () => useQuery({ queryKey: ['sessions'], queryFn: readGroups, refetchInterval: every(SOON) });
+
+/** One Session, which the lists may leave out since it rests for long. */
+export const sessionQuery = (id: string) =>
+  queryOptions({
+    queryKey: ['sessions', id],
+    queryFn: () => get<{ session: Session }>(`/workspaces/sessions/${id}`),
+    refetchInterval: every(SOON),
+    retry: false,
+  });
 
 export interface Agent {
   id: string;

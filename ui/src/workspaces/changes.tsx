@@ -1,23 +1,34 @@
 import { useQuery } from '@tanstack/preact-query';
+import { useState } from 'preact/hooks';
 import type { GitLogEntry, GitStatus } from '../../../src/workspaces/git-views.ts';
 import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
 import { moment } from '../format.ts';
 import { Line, Lines } from '../line.tsx';
+import { useLongList, type ListPart } from '../long-list.tsx';
 import type { Workspace } from './workspace-queries.ts';
 
 /** What was committed in the workspace, and what is not yet. */
 export function Changes({ workspace: { id } }: { workspace: Workspace }) {
+  const [isWhole, setWhole] = useState(false);
   const status = useQuery({ queryKey: ['git', id, 'status'], queryFn: () => get<GitStatus>(`/workspaces/${id}/git/status`) });
-  const log = useQuery({
-    queryKey: ['git', id, 'log'],
-    queryFn: () => get<{ entries: GitLogEntry[] }>(`/workspaces/${id}/git/log?limit=100`),
+  const readLog = async (limit: number, before = ''): Promise<ListPart<GitLogEntry>> => {
+    const answer = await get<{ entries: GitLogEntry[]; before?: string }>(`/workspaces/${id}/git/log?limit=${limit}&before=${before}`);
+    return { items: answer.entries, before: answer.before };
+  };
+  const log = useQuery({ queryKey: ['git', id, 'log'], queryFn: () => readLog(100) });
+  const { items: entries, button } = useLongList({
+    first: log.data,
+    idOf: ({ hash }) => hash,
+    read: (before, limit) => readLog(limit, before),
+    queryKey: ['git', id],
+    more: 'Earlier ones',
   });
   return (
     <Answer of={log}>
-      {({ entries }) => (
+      {() => (
         <div class="sides">
-          <Lines title="Kept">
+          <Lines title="Kept" foot={button && <footer>{button}</footer>}>
             {entries.length === 0 && <Line title={<span class="quiet">What agents finish is kept here, step by step.</span>} />}
             {entries.map(({ hash, subject, authorTime }) => (
               <Line
@@ -33,12 +44,24 @@ export function Changes({ workspace: { id } }: { workspace: Workspace }) {
           </Lines>
           <Answer of={status}>
             {({ files }) => (
-              <Lines title="Not kept yet" note={files.length > 0 && `${files.length} ${files.length === 1 ? 'file' : 'files'}`}>
+              <Lines
+                title="Not kept yet"
+                note={files.length > 0 && `${files.length} ${files.length === 1 ? 'file' : 'files'}`}
+                foot={
+                  files.length > FEW_FILES &&
+                  !isWhole && (
+                    <footer>
+                      <button type="button" onClick={() => setWhole(true)}>
+                        {files.length - FEW_FILES} more
+                      </button>
+                    </footer>
+                  )
+                }
+              >
                 {files.length === 0 && <Line icon="done" title={<span class="quiet">Everything is kept.</span>} />}
-                {files.slice(0, MOST_FILES).map(({ path }) => (
+                {files.slice(0, isWhole ? files.length : FEW_FILES).map(({ path }) => (
                   <Line key={path} icon="file" title={path} />
                 ))}
-                {files.length > MOST_FILES && <Line title={<span class="quiet">and {files.length - MOST_FILES} more</span>} />}
               </Lines>
             )}
           </Answer>
@@ -48,4 +71,4 @@ export function Changes({ workspace: { id } }: { workspace: Workspace }) {
   );
 }
 
-const MOST_FILES = 100;
+const FEW_FILES = 100;

@@ -7,6 +7,7 @@ import { ApiError, get } from '../api.ts';
 import { FileItself } from '../file-link.tsx';
 import { shortTime } from '../format.ts';
 import { Icon } from '../icon.tsx';
+import { useLongList, type ListPart } from '../long-list.tsx';
 import { fileHref } from '../page-key.ts';
 import { Text } from '../text.tsx';
 import { nameOf, workspaceHref, type Workspace } from './workspace-queries.ts';
@@ -18,14 +19,24 @@ export function Files({ workspace }: { workspace: Workspace }) {
   const { id } = workspace;
   const { dir = '', file: chosen = '' } = useLocation().query;
   const hrefOf = (place: Record<string, string>) => `${workspaceHref(id)}?${new URLSearchParams(place)}`;
-  const listing = useQuery({
+  const readFiles = async (place: Record<string, string>): Promise<ListPart<DirectoryEntry>> => {
+    const { entries: items, before } = await get<DirectoryListing>(
+      `/workspaces/${id}/files?${new URLSearchParams({ path: dir, ...place })}`,
+    );
+    return { items, before };
+  };
+  const listing = useQuery({ queryKey: ['files', id, dir], queryFn: () => readFiles({}) });
+  const { items: entries, button } = useLongList({
+    first: listing.data,
+    idOf: ({ name }) => name,
+    read: (before) => readFiles({ before }),
     queryKey: ['files', id, dir],
-    queryFn: () => get<DirectoryListing>(`/workspaces/${id}/files?${new URLSearchParams({ path: dir })}`),
+    more: 'Older files',
   });
   const below = (name: string) => (dir === '' ? name : `${dir}/${name}`);
   // With room beside the list, the directory's README is shown.
   const isWide = matchMedia('(width >= 960px)').matches;
-  const file = chosen || (isWide && listing.data?.entries.some(({ name }) => name === 'README.md') ? below('README.md') : '');
+  const file = chosen || (isWide && entries.some(({ name }) => name === 'README.md') ? below('README.md') : '');
   const row = ({ name, kind, mtime }: DirectoryEntry) => {
     const href = kind === 'dir' ? hrefOf({ dir: below(name) }) : kind === 'file' ? hrefOf({ dir, file: below(name) }) : undefined;
     return (
@@ -53,11 +64,11 @@ export function Files({ workspace }: { workspace: Workspace }) {
           </p>
         )}
         <Answer of={listing}>
-          {({ entries, more }) => (
+          {() => (
             <>
               <ul class="picks">{entries.filter((entry) => !isHidden(entry)).map(row)}</ul>
               {entries.length === 0 && <p class="quiet">Nothing lies here.</p>}
-              {more > 0 && <p class="small quiet">and {more} more</p>}
+              {button}
               {entries.some(isHidden) && (
                 <details>
                   <summary>What programs keep for themselves · {entries.filter(isHidden).length}</summary>
