@@ -158,7 +158,10 @@ export async function sessionWorkspaces({
     },
     pool: { get: (recordId) => terminals.get(recordId) },
     web: {
-      get: (recordId) => conversations.get(recordId) ?? null,
+      get(recordId, since) {
+        const snapshot = conversations.get(recordId) ?? null;
+        return since === undefined ? snapshot : snapshot && { ...snapshot, from: 1 };
+      },
       requests: () => [],
       prompt: (recordId, message) => conversation(recordId, () => prompts.push(message)),
       respond: (recordId, ...answer) => conversation(recordId, () => prompts.push(answer.join(' '))),
@@ -190,6 +193,7 @@ export async function sessionWorkspaces({
         }
       },
       stop: (resumeId, reason) => manager.stop(resumeId, reason),
+      atWork: () => manager.atWork(),
       takeovers: manager.takeovers,
     },
     isResumeActive: (resumeId) => claims.has(resumeId),

@@ -3,8 +3,9 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import type { ActivityEvent } from '../../src/workspaces/activity-journal.ts';
 import type { OwnerNotice } from '@corvask/base/owner-notices.ts';
 import { Action } from './action.tsx';
-import { del, every, get, SOON } from './api.ts';
+import { del, every, get, queries, SOON } from './api.ts';
 import { moment } from './format.ts';
+import { floorKey } from './office/floor-queries.ts';
 import { reportHref, titleOf } from './report-title.ts';
 import { allowTrading } from './settings/permissions.tsx';
 
@@ -27,6 +28,7 @@ export function Notices() {
       // What came before the page was opened is no news.
       const after = last.current ?? (await get<{ lastSeq: number }>('/agent-runtime?pageSize=1')).lastSeq;
       const { entries, lastSeq } = await get<{ entries: ActivityEvent[]; lastSeq: number }>(`/agent-runtime?afterSeq=${after}`);
+      if (entries.some(({ payload }) => payload['resumeId'] !== undefined)) void queries.invalidateQueries({ queryKey: floorKey });
       last.current = Math.max(lastSeq < after ? lastSeq : after, entries.at(-1)?.seq ?? 0);
       return entries.flatMap((event) => noticeOf(event) ?? []);
     },

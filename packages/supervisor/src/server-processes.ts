@@ -21,6 +21,8 @@ export const UTA_READY_TIMEOUT_MS = 15_000;
 const SIGTERM_GRACE_MS = 5000;
 const UTA_RESTART_GRACE_MS = 8000;
 const WATCH_EVERY_MS = 2000;
+/** A timer can end so much earlier than its time. */
+const TIMER_PLAY_MS = 5;
 const SILENCE_MS = 10_000;
 const silenceAdvice =
   'Nerith runs, but has answered nobody for a while. When it answers again, its log names what has held it. `brivora server stop` ends it, or Ctrl-C in its terminal; agents stop then, and commits that wait for you are dropped.';
@@ -116,7 +118,7 @@ export class ServerProcesses {
       await delay(Math.min(WATCH_EVERY_MS, silenceMs), undefined, { ref: false });
       const askedAt = performance.now();
       if (await answers()) continue;
-      if (!isWatched() || performance.now() - askedAt < silenceMs) continue;
+      if (!isWatched() || performance.now() - askedAt < silenceMs - TIMER_PLAY_MS) continue; // it was refused, not silent
       this.#isSilent = true;
       this.#log(`[guardian] ${silenceAdvice}`);
       while (isWatched() && !(await answers())) await delay(100, undefined, { ref: false });

@@ -40,7 +40,7 @@ export interface SessionService extends Pick<
   lastSaid: Pick<WorkspaceService['lastSaid'], 'read' | 'remove'>;
   pool: { get(recordId: string): { pid: number; startedAt: number; dumpReplayBuffer(): Uint8Array } | undefined };
   web: Pick<WorkspaceService['web'], 'get' | 'requests' | 'prompt' | 'respond' | 'abort'>;
-  executions: Pick<WorkspaceService['executions'], 'web' | 'stop'> & {
+  executions: Pick<WorkspaceService['executions'], 'web' | 'stop' | 'atWork'> & {
     terminal(wsId: string, context: TerminalSpawnContext, origin: ExecutionOrigin): Promise<{ pid: number; startedAt: number }>;
     takeovers: { isHandingOff(resumeId: string): boolean };
   };

@@ -14,15 +14,23 @@ test('a Session is shown as a chat in place of its terminal', async () => {
   const { call, path, starts, prompts, service, sessionId } = world;
   expect(await call('GET', path)).toEqual([409, { error: 'web_not_running' }]);
   expect(await call('POST', `${path}/prompt`, { message: 'x' })).toMatchObject([409, { error: 'web_prompt_failed' }]);
-  expect(await call('POST', `${path}/open`)).toMatchObject([200, { ok: true, snapshot: { phase: 'idle' }, session: { surface: 'webpi' } }]);
+  expect(await call('POST', `${path}/open`)).toMatchObject([
+    200,
+    { ok: true, snapshot: { phase: 'idle' }, session: { surface: 'webpi', state: 'running' } },
+  ]);
   expect(await call('POST', `${path}/open`, { credentialSource: 'native', model: 'opus' })).toMatchObject([200, { ok: true }]);
   expect(starts).toMatchObject([{ origin: 'web-open' }, { origin: 'web-reconfigure', runtimeSelection: { model: 'opus' } }]);
   expect(starts[0]).not.toHaveProperty('skills');
 
   expect(await call('GET', `${path}?revision=12`)).toEqual([200, { unchanged: true, revision: 12 }]);
   for (const query of ['', '?revision=11', '?revision=new']) {
-    expect(await call('GET', path + query)).toMatchObject([200, { snapshot: { revision: 12 } }]);
+    const [, { snapshot }] = (await call('GET', path + query)) as [number, { snapshot: object }];
+    expect(snapshot).toMatchObject({ revision: 12 });
+    expect(snapshot).not.toHaveProperty('from');
   }
+  // The page has the first messages already.
+  expect(await call('GET', `${path}?since=11`)).toMatchObject([200, { snapshot: { from: 1 } }]);
+  expect(await call('GET', `${path}?since=12`)).toEqual([200, { unchanged: true, revision: 12 }]);
   expect(await call('POST', `${path}/prompt`, { message: ' Hello ' })).toMatchObject([200, { ok: true, snapshot: { revision: 12 } }]);
   expect(await call('POST', `${path}/respond`, { requestId: 'r', optionId: '', text: 'yes' })).toMatchObject([200, { ok: true }]);
   expect(await call('POST', `${path}/abort`)).toMatchObject([200, { ok: true }]);

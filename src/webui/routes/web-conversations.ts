@@ -41,7 +41,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
   async function changeConversation(error: string, recordId: string, c: Context, task: () => Promise<WebSessionSnapshot>) {
     try {
       const snapshot = await task();
-      return { ok: true, snapshot: web.get(recordId, requestedRevision(c)) ?? snapshot };
+      return { ok: true, snapshot: web.get(recordId, revisionIn(c, 'since')) ?? snapshot };
     } catch (err) {
       throw refusal(409, error, errorMessage(err));
     }
@@ -74,17 +74,20 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
             ...(workspace.id === service.managerWorkspace.id && managerWebOptions(appHome)),
             ...(runtimeSelection && { runtimeSelection }),
           });
-          return longAnswer({ ok: true, snapshot, session: launch.publicSession(record) });
+          const started = launch.startedRecord(wsId, record.id, 'the Session record is missing');
+          return longAnswer({ ok: true, snapshot, session: launch.publicSession(started) });
         } catch (error) {
           throw openFailure(record, error);
         }
       })
-      .get('/agent-requests', (c) => c.json({ requests: web.requests() }))
+      /** What every page needs to know within seconds; other lists are fetched again when this has changed. */
+      .get('/agent-requests', (c) => c.json({ requests: web.requests(), atWork: service.executions.atWork() }))
       .get('/:id/sessions/:sid/web', (c) => {
-        const pageRevision = requestedRevision(c);
-        const snapshot = web.get(launch.recordOf(c.req.param()).id, pageRevision);
+        const since = revisionIn(c, 'since');
+        const snapshot = web.get(launch.recordOf(c.req.param()).id, since);
         if (snapshot === null) throw refusal(409, 'web_not_running');
-        return pageRevision === snapshot.revision ? c.json({ unchanged: true, revision: pageRevision }) : longAnswer({ snapshot });
+        const { revision } = snapshot;
+        return (since ?? revisionIn(c, 'revision')) === revision ? c.json({ unchanged: true, revision }) : longAnswer({ snapshot });
       })
       /** How it ended when an agent was in it last. */
       .get('/:id/sessions/:sid/web/said', async (c) =>
@@ -119,8 +122,11 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
   );
 }
 
-/** The revision of the conversation that the page has. */
-function requestedRevision(c: Context): number | undefined {
-  const revision = Number.parseInt(c.req.query('revision') ?? '', 10);
+/**
+ * The revision of the conversation that the caller has. One that names it as `since` gets only the messages that are new or changed then,
+ * as `from` tells; one that names it as `revision` gets the whole conversation, unless it has the newest.
+ */
+function revisionIn(c: Context, name: 'since' | 'revision'): number | undefined {
+  const revision = Number.parseInt(c.req.query(name) ?? '', 10);
   return Number.isNaN(revision) ? undefined : revision;
 }

@@ -532,6 +532,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       stop: (resumeId: string, reason: string) => executions.stop(resumeId, reason),
       list: (resumeId: string, limit: number) => executions.list(resumeId, limit),
       current: (resumeId: string) => executions.current(resumeId),
+      atWork: () => executions.atWork(),
       interrupt: executions.interrupt.bind(executions),
       admission: executions.admission,
       takeovers: executions.takeovers,

@@ -160,6 +160,11 @@ export class SessionExecutionManager {
     return live !== undefined && isAtWork(live.record);
   }
 
+  /** The Sessions whose agents are working. */
+  atWork(): string[] {
+    return this.live().flatMap((record) => (isAtWork(record) ? [record.resumeId] : []));
+  }
+
   /** Copies of the newest executions, of one Session or of all, oldest first. */
   list(resumeId: string | undefined, limit: number): Promise<SessionExecutionRecord[]> {
     return this.#journal.list(resumeId, limit);

@@ -2,6 +2,7 @@ import { queryOptions, useQueries, useQuery, type Query } from '@tanstack/preact
 import type { WebSessionRequest } from '../../../src/workspaces/web-session/web-message.ts';
 import type { WebSessionSnapshot } from '../../../src/workspaces/web-session/web-transport.ts';
 import { ApiError, every, get, post, queries, SOON } from '../api.ts';
+import { floorKey } from '../office/floor-queries.ts';
 import { sessionPath, sessionQuery, type Session } from '../sessions/session-queries.ts';
 
 export interface ConversationState {
@@ -39,7 +40,7 @@ async function readConversation(session: Session): Promise<ConversationState> {
   // After a restart of the system the revisions begin anew.
   const isSame = before?.isRunning && before.snapshot?.startedAt === session.startedAt;
   try {
-    const fetched = await get<Fetched>(`${sessionPath(session)}/web${isSame ? `?revision=${before.snapshot?.revision}` : ''}`);
+    const fetched = await get<Fetched>(`${sessionPath(session)}/web${isSame ? `?since=${before.snapshot?.revision}` : ''}`);
     return 'snapshot' in fetched ? withNewSnapshot(session, fetched.snapshot) : (cachedConversation(session) ?? { isRunning: true });
   } catch (error) {
     if (error instanceof ApiError && error.answer['error'] === 'web_not_running')
@@ -64,8 +65,8 @@ export async function callConversation(
   body: object | null = null,
 ) {
   const { isRunning, snapshot: cached } = cachedConversation(session) ?? {};
-  const revision = isRunning && cached && verb !== 'open' ? `?revision=${cached.revision}` : '';
-  const { snapshot } = await post<{ snapshot: WebSessionSnapshot }>(`${sessionPath(session)}/web/${verb}${revision}`, body);
+  const since = isRunning && cached && verb !== 'open' ? `?since=${cached.revision}` : '';
+  const { snapshot } = await post<{ snapshot: WebSessionSnapshot }>(`${sessionPath(session)}/web/${verb}${since}`, body);
   queries.setQueryData<ConversationState>(keyOf(session), withNewSnapshot(session, snapshot));
   void queries.invalidateQueries({ queryKey: requestsKey });
 }
@@ -75,11 +76,24 @@ export interface SessionRequest {
   request: WebSessionRequest;
 }
 
+interface AgentsNow {
+  requests: { recordId: string; request: WebSessionRequest }[];
+  /** The Sessions whose agents are working. */
+  atWork: string[];
+}
+
+async function readRequests(): Promise<AgentsNow> {
+  const before = queries.getQueryData<AgentsNow>(requestsKey);
+  const now = await get<AgentsNow>('/workspaces/agent-requests');
+  if (before !== undefined && String(before.atWork) !== String(now.atWork)) void queries.invalidateQueries({ queryKey: floorKey });
+  return now;
+}
+
 /** What the agents of all conversations want to know or to be allowed, the oldest first; undefined until it is known. */
 export function useAgentRequests(): SessionRequest[] | undefined {
   const { data } = useQuery({
     queryKey: requestsKey,
-    queryFn: () => get<{ requests: { recordId: string; request: WebSessionRequest }[] }>('/workspaces/agent-requests'),
+    queryFn: readRequests,
     refetchInterval: every(SOON),
   });
   const sessions = useQueries({

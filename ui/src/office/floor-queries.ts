@@ -7,7 +7,20 @@ type Floor = NonNullable<Awaited<ReturnType<typeof projectOffice>>>;
 export type Office = Floor['offices'][number];
 export type Worker = Office['employees'][number];
 
-export const useFloor = () => useQuery({ queryKey: ['floor'], queryFn: () => get<Floor>('/office/floor'), refetchInterval: every(SOON) });
+export const floorKey = ['floor'];
+
+const RARELY = 30_000;
+
+/** While everybody rests, it is read seldom: whoever learns that something has happened, or that an agent works, has it read anew. */
+export const useFloor = () =>
+  useQuery({
+    queryKey: floorKey,
+    queryFn: () => get<Floor>('/office/floor?brief=1'),
+    refetchInterval: (query) => every(query.state.data?.offices.some(isBusy) ? SOON : RARELY)(query),
+  });
+
+const isBusy = ({ employees }: Office): boolean =>
+  employees.some(({ mood }) => mood === 'working' || mood === 'talking' || mood === 'review');
 
 export const moods: Record<Worker['mood'], string> = {
   idle: 'at rest',
