@@ -82,7 +82,7 @@ test('others get their turn while a feed of very many items is read', async () =
   const { fetch } = peerFetch(() => new Response('<item><title>a</title></item>'.repeat(20_000)));
   let turns = 0;
   const timer = setInterval(() => (turns += 1), 1);
-  expect(await fetchAndParseFeed('https://x/feed', { fetch })).toHaveLength(20_000);
+  expect((await fetchAndParseFeed('https://x/feed', { fetch })).items).toHaveLength(20_000);
   clearInterval(timer);
   expect(turns).toBeGreaterThan(5);
 });
@@ -92,7 +92,7 @@ test('a feed is read in its own charset, asked for twice, and refused when it ne
   const document = Buffer.from('<?xml version="1.0" encoding="ISO-8859-1"?><item><title>Zürich</title></item>', 'latin1');
   const answers = [new Response('', { status: 503, statusText: 'Busy' }), new Response(document)];
   const { fetch, requests } = peerFetch(() => answers.shift());
-  expect(await fetchAndParseFeed('https://x/feed', { fetch, clock })).toMatchObject([{ title: 'Zürich' }]);
+  expect(await fetchAndParseFeed('https://x/feed', { fetch, clock })).toMatchObject({ items: [{ title: 'Zürich' }] });
   expect(requests).toHaveLength(2);
 
   const endless = peerFetch(() => new Response(new ReadableStream({ pull: (out) => out.enqueue(new Uint8Array(1 << 20)) })));

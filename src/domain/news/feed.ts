@@ -18,10 +18,21 @@ const pauseMs = 2000;
 const timeLimitMs = 15_000;
 const sizeLimit = 10_000_000;
 
-export async function fetchAndParseFeed(url: string, { fetch, clock = systemClock }: { fetch: typeof globalThis.fetch; clock?: Clock }) {
+/** The request headers by which a server tells whether a feed is still the same. */
+export type FeedVersion = Readonly<Record<string, string>>;
+
+interface FeedRequest {
+  fetch: typeof globalThis.fetch;
+  clock?: Clock;
+  /** A feed that is still of this version gives no items. */
+  known?: FeedVersion | undefined;
+}
+
+export async function fetchAndParseFeed(url: string, { fetch, clock = systemClock, known = {} }: FeedRequest) {
   for (let attempt = 1; ; attempt += 1) {
     try {
-      return await readInTurns(await fetchFeed(url, fetch));
+      const { document, version } = await fetchFeed(url, fetch, known);
+      return { items: await readInTurns(document), version };
     } catch (error) {
       if (attempt === attempts) throw error;
       await new Promise<void>((resolve) => void clock.after(pauseMs, resolve));
@@ -38,16 +49,26 @@ async function readInTurns(document: string): Promise<FeedItem[]> {
   return items;
 }
 
-async function fetchFeed(url: string, fetch: typeof globalThis.fetch): Promise<string> {
-  const headers = { 'user-agent': 'Brivora/1.0 NewsCollector' };
+async function fetchFeed(
+  url: string,
+  fetch: typeof globalThis.fetch,
+  known: FeedVersion,
+): Promise<{ document: string; version: FeedVersion }> {
+  const headers = { 'user-agent': 'Brivora/1.0 NewsCollector', ...known };
   const response = await fetch(url, { headers, signal: AbortSignal.timeout(timeLimitMs) });
+  if (response.status === 304) return { document: '', version: known };
   if (!response.ok) throw new Error(`RSS fetch failed: ${response.status} ${response.statusText}`);
   const bytes = await bodyUpTo(sizeLimit, response);
   if (bytes === undefined) throw new Error(`The feed is larger than ${sizeLimit / 1_000_000} MB`);
   const declared =
     /charset=["']?([\w-]+)/i.exec(response.headers.get('content-type') ?? '')?.[1] ??
     /^[^>]{0,200}\sencoding=["']([\w-]+)/i.exec(bytes.toString('latin1', 0, 250))?.[1];
-  return decoderFor(declared).decode(bytes);
+  const etag = response.headers.get('etag');
+  const modified = response.headers.get('last-modified');
+  return {
+    document: decoderFor(declared).decode(bytes),
+    version: { ...(etag && { 'if-none-match': etag }), ...(modified && { 'if-modified-since': modified }) },
+  };
 }
 
 function decoderFor(charset = 'utf-8') {

@@ -141,15 +141,19 @@ const feed = (name: string, enabled = true) => ({ name, url: `https://${name}/`,
 const datedItems = (host: string, year: number) =>
   Array.from({ length: 30 }, (_, index) => `<item><title>${host} ${index}</title><pubDate>1 Dec ${year} 12:00:00 GMT</pubDate></item>`);
 
-test('a feed of the future leaves room for the others', async () => {
+test('a feed of the future leaves room for the others, comes whole all the same, and is then asked only for what is new', async () => {
   await using home = await tempHome();
   const archive = await open(home.root);
-  const { fetch } = peerFetch(({ url }) => new Response(datedItems(url.host, url.host === 'later' ? 2030 : 2026).join('')));
+  const { fetch } = peerFetch(({ url, headers }) => {
+    if (headers.get('if-none-match') === url.host) return new Response(null, { status: 304 });
+    return new Response(datedItems(url.host, url.host === 'later' ? 2030 : 2026).join(''), { headers: { etag: url.host } });
+  });
   const clock = manualClock(Date.UTC(2026, 11, 25));
   const log = { info: () => undefined, warn: () => undefined };
   const { fetchAll } = createNewsCollector({ archive, feeds: [feed('later'), feed('fresh')], intervalMs: 60_000, fetch, clock, log });
   expect(await fetchAll()).toEqual({ total: 60, new: 50 });
-  expect(await fetchAll()).toEqual({ total: 60, new: 0 });
+  expect(await fetchAll()).toEqual({ total: 30, new: 10 });
+  expect(await fetchAll()).toEqual({ total: 0, new: 0 });
 });
 
 test('a feed that fails holds up no other, and passes never overlap', async () => {

@@ -3,7 +3,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { redact } from '@corvask/base/redact.ts';
 import type { NewsFeed } from '../../core/news-section.ts';
-import { fetchAndParseFeed, type FeedItem } from './feed.ts';
+import { fetchAndParseFeed, type FeedItem, type FeedVersion } from './feed.ts';
 import type { NewsArchive, NewsItem } from './news-archive.ts';
 
 interface NewsCollectorOptions {
@@ -17,7 +17,7 @@ interface NewsCollectorOptions {
   log: Pick<Console, 'info' | 'warn'>;
 }
 
-/** News without a date, or with one that is still to come, counts as news of now. So much of it from one feed hides no other. */
+/** News without a date, or with one that is still to come, counts as news of now. A pass adds so much of it, so that one feed hides no other. */
 const mostUndated = 20;
 
 /** Items that the feeds had, and those that the archive did not. */
@@ -29,24 +29,35 @@ interface PassCounts {
 /** Collects the owner's feeds into the archive, one feed after another: at once, and then at each interval. */
 export function createNewsCollector(options: NewsCollectorOptions) {
   const { archive, feeds, intervalMs, onIngested, fetch, clock = systemClock, log } = options;
+  /** Of the feeds whose items the archive has, by their addresses. */
+  const versions = new Map<string, FeedVersion>();
   let running: Promise<PassCounts> | undefined;
   let cancel: (() => void) | undefined;
 
   async function fetchFeed({ url, source, categories }: NewsFeed, counts: PassCounts): Promise<void> {
-    const items = await fetchAndParseFeed(url, { fetch, clock });
+    const { items, version } = await fetchAndParseFeed(url, { fetch, clock, known: versions.get(url) });
     counts.total += items.length;
     let ofNow = 0;
+    let isWhole = true;
     for (const item of items) {
       const { title, content, link, guid, pubDate, image } = item;
-      if ((pubDate === null || pubDate.getTime() > clock.now()) && (ofNow += 1) > mostUndated) continue;
+      const isOfNow = pubDate === null || pubDate.getTime() > clock.now();
+      if (isOfNow && ofNow === mostUndated) {
+        isWhole = false;
+        continue;
+      }
       const dedupKey = computeDedupKey(item);
       const about = { ...(categories && { categories: categories.join(',') }), ...(image !== undefined && { image }) };
       const metadata = { source, link, guid, ingestSource: 'rss', dedupKey, ...about };
       const added = await archive.ingestRecord({ title, content, pubTime: pubDate ?? new Date(clock.now()), dedupKey, metadata });
       if (added === null) continue;
+      if (isOfNow) ofNow += 1;
       counts.new += 1;
       await onIngested?.(added);
     }
+    // The rest comes with the next passes, so the feed is then needed again, even if it is the same.
+    if (isWhole) versions.set(url, version);
+    else versions.delete(url);
   }
 
   async function collectOnce() {

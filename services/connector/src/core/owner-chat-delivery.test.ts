@@ -69,6 +69,13 @@ test.for([
   expect(service.chat().received).toEqual(messages);
 });
 
+test('what was said on the way and still waits when the answer comes goes out as one message before it', async () => {
+  await using service = await running();
+  const sent = ['a', 'b', 'c'].map((text) => service.ownerChat.send(event('progress', text)));
+  await Promise.all([...sent, service.ownerChat.send(event('final', 'd'))]);
+  expect(service.chat().received.join(' | ').replaceAll('\n', ' ')).toMatch(/^(a \| b {2}c|a {2}b {2}c) \| d$/);
+});
+
 test('an event is delivered once, those of a conversation in order, and none after its end', async () => {
   const { seen, extras } = turns();
   await using service = await running({ extras });

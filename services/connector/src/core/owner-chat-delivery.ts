@@ -33,6 +33,8 @@ const contentLimitMs = 20_000;
 interface Conversation {
   queue: WriteQueue;
   waiting: number;
+  /** What agents have said on the way and is not sent yet. */
+  unsent: OwnerChatMessage[];
 }
 
 export function createOwnerChatDelivery({ host, journal, clock = systemClock, readWorkspaceFile, renderMarket }: OwnerChatOptions) {
@@ -131,16 +133,33 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
     });
   };
 
-  const handle = async (event: OwnerChatMessage, conversation: string, correlationId: string): Promise<void> => {
+  /** The answer has come, and waits for nothing. Where progress is no draft that the answer replaces, all of it goes out as one message before. */
+  const sendLastProgress = async (event: OwnerChatMessage, unsent: OwnerChatMessage[], correlationId: string): Promise<void> => {
+    const hasDrafts = host.adapter(event.adapterId).sendOwnerChat !== undefined;
+    const texts = unsent.splice(0).flatMap(({ text }) => text ?? []);
+    if (!hasDrafts && texts.length > 0) await deliver({ ...event, phase: 'progress', text: texts.join('\n\n') }, correlationId);
+  };
+
+  const handle = async (
+    event: OwnerChatMessage,
+    conversation: string,
+    unsent: OwnerChatMessage[],
+    correlationId: string,
+  ): Promise<void> => {
     const { activityLeaseMs } = event;
-    if (host.stopped || (!isTerminal(event) && ended.has(conversation))) return;
+    if (host.stopped) return;
+    if (!isTerminal(event) && ended.has(conversation)) {
+      await sendLastProgress(event, unsent, correlationId);
+      return;
+    }
+    if (unsent[0] === event) unsent.shift();
     endLease(conversation);
     if (isTerminal(event)) await stopActivity(event);
     else if (activityLeaseMs !== undefined) lendActivity(event, conversation, correlationId, activityLeaseMs);
     await deliver(event, correlationId);
   };
 
-  /** Whether the event counts. The last answer of a turn drops earlier events of it that still wait. */
+  /** Whether the event counts. */
   const admit = (event: OwnerChatMessage, conversation: string): boolean => {
     // The runtime may close a turn once more, without a text, when it does not know whether the last answer has arrived.
     if (ended.has(conversation)) return isTerminal(event) && event.text === undefined;
@@ -158,11 +177,12 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
     if (earlierDelivery !== undefined) return earlierDelivery;
     const id = JSON.stringify([event.adapterId, event.conversationId]);
     const isAdmitted = admit(event, id);
-    const conversation = conversations.get(id) ?? { queue: new WriteQueue(), waiting: 0 };
+    const conversation = conversations.get(id) ?? { queue: new WriteQueue(), waiting: 0, unsent: [] };
     conversations.set(id, conversation);
     conversation.waiting += 1;
+    if (isAdmitted && event.phase === 'progress') conversation.unsent.push(event);
     const delivery = conversation.queue
-      .run(() => (isAdmitted ? handle(event, id, correlationId) : undefined))
+      .run(() => (isAdmitted ? handle(event, id, conversation.unsent, correlationId) : undefined))
       .finally(() => {
         conversation.waiting -= 1;
         if (conversation.waiting === 0) conversations.delete(id);
