@@ -12,6 +12,7 @@ import { plainText } from '../report-title.ts';
 import { accountPath, tradesQuery } from '../trading-queries.ts';
 import { tradeWords } from './trade-words.ts';
 
+/** One more is asked for than is shown, so that it is known whether there are more. */
 const PAGE = 20;
 
 /** The marks at the head of commit messages that the ledger writes by itself, and their words on the page. */
@@ -35,7 +36,7 @@ export function Ledger({ id }: { id: string }) {
   const [limit, setLimit] = useState(PAGE);
   const log = useQuery({
     queryKey: ['trading', 'log', id, limit],
-    queryFn: () => get<{ commits: CommitLogEntry[] }>(`${accountPath(id)}/wallet/log?limit=${limit}&locale=${pageLocale()}`),
+    queryFn: () => get<{ commits: CommitLogEntry[] }>(`${accountPath(id)}/wallet/log?limit=${limit + 1}&locale=${pageLocale()}`),
     placeholderData: (before) => before,
   });
   return (
@@ -47,7 +48,7 @@ export function Ledger({ id }: { id: string }) {
             <>
               {commits.length === 0 && <p class="quiet">What was sent or rejected appears here, and stays.</p>}
               <ul class="list">
-                {commits.map((commit) => (
+                {commits.slice(0, limit).map((commit) => (
                   <li key={commit.hash}>
                     <span>{messageWords(commit.message)}</span>
                     <span class="quiet">
@@ -62,7 +63,7 @@ export function Ledger({ id }: { id: string }) {
                   </li>
                 ))}
               </ul>
-              {commits.length === limit && (
+              {commits.length > limit && (
                 <button type="button" onClick={() => setLimit(limit + PAGE)}>
                   Older ones
                 </button>
@@ -96,7 +97,7 @@ function Record({ id, hash }: { id: string; hash: string }) {
 function Trades({ id }: { id: string }) {
   const [limit, setLimit] = useState(PAGE);
   const trades = useQuery({
-    ...tradesQuery(id, limit),
+    ...tradesQuery(id, limit + 1),
     placeholderData: (before) => before,
     ...(limit > PAGE && { refetchInterval: false }), // the list may have thousands of trades
   });
@@ -122,7 +123,7 @@ function Trades({ id }: { id: string }) {
                     </tr>
                   </thead>
                   <tbody>
-                    {all.map((trade) => (
+                    {all.slice(0, limit).map((trade) => (
                       <tr key={`${trade.timestamp} ${trade.orderId} ${trade.side} ${trade.contract.nerithId}`}>
                         <th scope="row">
                           {tradeWords(trade)}
@@ -136,7 +137,7 @@ function Trades({ id }: { id: string }) {
                   </tbody>
                 </table>
               </div>
-              {all.length === limit && (
+              {all.length > limit && (
                 <button type="button" onClick={() => setLimit(10 * limit)}>
                   Older ones
                 </button>
