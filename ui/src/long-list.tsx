@@ -21,10 +21,10 @@ interface LongListOptions<T> {
   more: string;
 }
 
-const FIRST_STEP = 50;
+const FEWEST = 20;
 const LARGEST_PART = 500;
 
-/** The rest is read again only when the first part ends elsewhere: it may be long. Each press doubles it. */
+/** The rest is read again only when the first part ends elsewhere: it may be long. Each press doubles what is shown. */
 export function useLongList<T>({ first, idOf, read, queryKey, more }: LongListOptions<T>): { items: T[]; button: JSX.Element | null } {
   const [count, setCount] = useState(0);
   const begin = first?.before;
@@ -55,7 +55,7 @@ export function useLongList<T>({ first, idOf, read, queryKey, more }: LongListOp
           <button
             type="button"
             disabled={rest.isFetching}
-            onClick={() => (rest.error ? void rest.refetch() : setCount(2 * Math.max(count, items.length) || FIRST_STEP))}
+            onClick={() => (rest.error ? void rest.refetch() : setCount(Math.max(all.size, 2 * count, FEWEST)))}
           >
             {more}
           </button>
