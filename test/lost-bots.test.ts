@@ -60,20 +60,22 @@ async function openChats() {
         .poll(() => health('status'), { timeout: 60_000 })
         .toEqual(Object.fromEntries(names.map((name) => [name, name === lost ? 'degraded' : 'healthy']))),
     lastErrors: () => health('lastError'),
-    /** Sends a report, which has to arrive in all chats but one. */
+    /** Sends a report, which has to arrive in all chats, once: in one that is lost as soon as it is back. */
     report: async (title: string, lost?: string) => {
       const notification = { id: title, createdAt: '2030-01-01T00:00:00Z', workspaceId: 'w', title: `Report ${title}` };
       expect((await service.post('/v1/notifications/inbox', notification)).status).toBe(202);
       for (const name of names) if (name !== lost) expected[name]?.push(`Report ${title}`);
       await expect.poll(received).toEqual(expected);
+      if (lost !== undefined) expected[lost]?.push(`Report ${title}`);
     },
+    arrived: () => expect.poll(received, { timeout: 20_000 }).toEqual(expected),
     /** All that the service has written and answered. */
     told: async () => [service.output(), ...answers, await readFile(home.path('data/logs/connector-io.jsonl'), 'utf8')].join('\n'),
     [Symbol.asyncDispose]: () => opened.disposeAsync(),
   };
 }
 
-test('a bot that loses its platform leaves the others alone, says so, and comes back', { timeout: 180_000 }, async () => {
+test('a bot that loses its platform leaves the others alone, says so, and comes back with what it owes', { timeout: 180_000 }, async () => {
   await using chats = await openChats();
   const { platforms, names, areWell, report } = chats;
   await areWell();
@@ -83,6 +85,7 @@ test('a bot that loses its platform leaves the others alone, says so, and comes 
     await report(`without${name}`, name);
     back();
     await areWell();
+    await chats.arrived();
   }
 
   for (const platform of Object.values(platforms)) {

@@ -30,6 +30,8 @@ export class Discord extends ChatPlatform {
   protected override readonly pace = { burst: 5, everyMs: 1000 };
   /** Whether the gateway answers the bot's signs of life. */
   beats = true;
+  /** The most bytes that a file may have. */
+  fileLimit = 10_485_760;
   /** Whether it still waits for answers to commands. */
   isPatient = true;
 
@@ -69,7 +71,7 @@ export class Discord extends ChatPlatform {
       entitlements: [],
       app_permissions: '0',
       locale: 'en-US',
-      attachment_size_limit: 10_485_760,
+      attachment_size_limit: this.fileLimit,
     });
     await promise;
     return interaction.answers;
@@ -135,6 +137,9 @@ export class Discord extends ChatPlatform {
     const content = contentOf(fields);
     if (content.length > 2000) return Response.json({ code: 50_035, message: 'Invalid Form Body' }, { status: 400 });
     const files = Object.values(fields).filter((value) => value instanceof File);
+    if (files.some(({ size }) => size > this.fileLimit)) {
+      return Response.json({ code: 40_005, message: 'Request entity too large' }, { status: 413 });
+    }
     for (const text of [content, ...files.map(({ name }) => `file ${name}`)]) {
       if (text !== '') this.messages.push({ userId: channel.slice(1), text });
     }

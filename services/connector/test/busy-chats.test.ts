@@ -73,6 +73,28 @@ describe.each(Object.keys(platforms) as (keyof typeof platforms)[])('%s', (id) =
   });
 });
 
+test.for(Object.keys(platforms) as (keyof typeof platforms)[])(
+  '%s: what is ready while the bot has no network arrives once it is back, also when he pressed "Reconnect" meanwhile',
+  async (id) => {
+    await using service = await openBusyChat(id);
+    const { chat, host } = service;
+    const status = () => host.health().adapters[0]?.status;
+    const back = chat.platform.lose();
+    await expect.poll(status).toBe('degraded');
+    service.report('Report');
+    const answered = service.answer('The answer');
+    await expect(host.use(id, (adapter) => adapter.sendOwnerText('page'))).rejects.toThrow('is not ready');
+    await host.reconnect(id).catch(() => undefined);
+    expect(chat.received()).toEqual([]);
+    back();
+    await answered;
+    await expect.poll(() => chat.received()).toEqual(['The answer', expect.stringContaining('Report')]);
+    await service.answer('Another answer', 'final', 'd');
+    expect(chat.received()).toHaveLength(3);
+    expect(status()).toBe('healthy');
+  },
+);
+
 test.for([
   ['telegram', { slowDrafts: 2 }],
   ['feishu', { tooMany: 1, waitS: 60 }],

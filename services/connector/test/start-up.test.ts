@@ -18,9 +18,8 @@ test('serves its home alone, names what it cannot run, and ends when told to', a
   expect(service.output()).toContain('[connector] SIGTERM → shutdown');
 });
 
-test('settings that cannot be read end the start', async () => {
+test('settings that cannot be read are no reason not to start', async () => {
   await using home = await tempHome({ 'data/config/connectors.json': '{' });
   await using service = await startConnector(home.root);
-  expect(await service.ended).toEqual([1, null]);
-  expect(service.output()).toMatch(/\[connector\] fatal:.*connectors\.json/);
+  expect((await service.get('/__connector/health')).status).toBe(200);
 });

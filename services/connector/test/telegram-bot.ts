@@ -3,7 +3,7 @@ import type { ConnectorSettingValue } from '@corvask/connector-protocol/connecto
 import { Telegram } from '@corvask/testing/telegram.ts';
 import { expect } from 'vitest';
 import type { InboxReader } from '#src/core/inbox-store.ts';
-import { TelegramConnectorAdapter, telegramConnectorRegistration, type TelegramAdapterOptions } from '../src/adapters/telegram.ts';
+import { telegramConnectorRegistration, type TelegramAdapterOptions } from '../src/adapters/telegram.ts';
 import { CommandRegistry } from '../src/core/command-registry.ts';
 import type { ConnectorAdapterContext } from '../src/core/connector-adapter.ts';
 import type { AdapterUnderTest } from './adapter-suite.ts';
@@ -41,7 +41,7 @@ export interface TelegramBotOptions extends Partial<TelegramAdapterOptions> {
 export async function openTelegramBot({ services, settings, ...options }: TelegramBotOptions = {}) {
   await using started = new AsyncDisposableStack(); // closed here if the bot does not come up
   const telegram = started.use(await new Telegram().open());
-  const adapter = new TelegramConnectorAdapter({ inbox: emptyInbox, apiRoot: telegram.url, retryDelayMs: 50, ...options });
+  const adapter = telegramConnectorRegistration({ inbox: emptyInbox, apiRoot: telegram.url, retryDelayMs: 50, ...options }).create();
   const end = new AbortController();
   /** What the bot has asked of the service, as the names and contents of the calls. */
   const asked: [string, unknown][] = [];

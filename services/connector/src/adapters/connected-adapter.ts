@@ -5,12 +5,15 @@ import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment
 import type { ConnectorAdapterConfig } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-definition.ts';
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
+import { NoChat } from '../core/adapter-error.ts';
 import { AdapterHealthTracker } from '../core/adapter-health.ts';
+import { decodeConnectorAttachment, decodeInboxAttachments, type DecodedAttachment } from '../core/attachment-content.ts';
 import type { CommandContext, ConnectorAdapter, ConnectorAdapterContext, FilePresentation } from '../core/connector-adapter.ts';
+import { escapeMarkdown, formatInboxNotification, formatPlainInboxNotification } from '../core/inbox-message.ts';
 import { superviseLongConnection } from '../core/long-connection.ts';
 import { linkOwner, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import type { ConnectorProxyTransport } from '../core/proxy-transport.ts';
-import { SendingLine, type Haste, type PacedCall } from '../core/sending-line.ts';
+import type { Haste, PacedCall, SendingLine } from '../core/sending-line.ts';
 
 const READY_LIMIT_MS = 15_000;
 const CLOSE_LIMIT_MS = 3000;
@@ -46,36 +49,38 @@ export interface Bot {
   config: ConnectorAdapterConfig;
   context: ConnectorAdapterContext;
   owner: OwnerLink;
-  line: SendingLine;
 }
 
-/** What is needed to write to the owner. */
-export interface Sending<Link> {
-  link: Link;
-  ownerId: string;
-  owner: OwnerLink;
-  /** Makes one call to the platform at its pace: one for each message. */
-  pacedCall: PacedCall;
+export interface OwnerAccount {
+  id: string;
+  /** The private chat with him, where it is known. */
+  chatId: string | undefined;
 }
+
+/** The connection of a bot, and whom it obeys. */
+export type LinkedBot<Link> = Pick<Bot, 'owner'> & { link: Link };
 
 /** A setting that has to be changed before a start can succeed. */
 export class SettingError extends Error {}
 
-export abstract class ConnectedAdapter<Link extends Connection> implements ConnectorAdapter {
+/** `Chat` is how the platform names a chat that is written to. */
+export abstract class ConnectedAdapter<Link extends Connection, Chat = string> implements ConnectorAdapter {
   readonly id: string;
   protected readonly options: ConnectedAdapterOptions;
   readonly #definition: ConnectorDefinition;
   readonly #clock: Clock;
   readonly #health: AdapterHealthTracker;
+  readonly #line: SendingLine<LinkedBot<Link>>;
   #bot: Bot | undefined;
   /** Set while the bot is connected. */
-  #link: Link | undefined;
+  #linked: LinkedBot<Link> | undefined;
   /** Replaces the connection, as after a call without an answer, though the connection itself reports no fault. */
   #giveUp: (reason: unknown) => void = () => undefined;
 
-  constructor(definition: ConnectorDefinition, options: ConnectedAdapterOptions) {
+  constructor(definition: ConnectorDefinition, options: ConnectedAdapterOptions, line: SendingLine<LinkedBot<Link>>) {
     this.id = definition.id;
     this.#definition = definition;
+    this.#line = line;
     this.options = options;
     this.#clock = options.clock ?? systemClock;
     this.#health = new AdapterHealthTracker(this.id, this.#clock);
@@ -85,14 +90,38 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
   protected abstract connect(request: ConnectionRequest): Promise<Link>;
   /** What to say when that takes longer than `ms`. */
   protected abstract lateText(ms: number): string;
-  /** Whether a call has failed since no answer came. */
-  protected abstract isUnanswered(error: unknown): boolean;
-  /** For how long the platform wants no more calls, in milliseconds; undefined when a call has failed for another reason. */
-  protected abstract waitOf(error: unknown): number | undefined;
 
-  abstract deliver(notification: InboxNotification, haste?: Haste): Promise<void>;
-  abstract sendOwnerText(text: string, haste?: Haste): Promise<void>;
-  abstract sendOwnerFile(attachment: ConnectorAttachment, presentation?: FilePresentation, haste?: Haste): Promise<void>;
+  /** The owner's private chat. It may be asked for several times. */
+  protected abstract openChat(owner: OwnerAccount, link: Link): Promise<Chat>;
+  /** `plain` is for a platform that takes no Markdown. */
+  protected abstract writeText(chat: Chat, link: Link, markdown: string, plain: string): Promise<void>;
+  protected abstract writeFile(chat: Chat, link: Link, file: DecodedAttachment, presentation: FilePresentation): Promise<void>;
+
+  /** The text goes first: on a slow line a file may not arrive, and then the owner reads so. */
+  deliver = async (notification: InboxNotification, haste: Haste = 'report'): Promise<void> => {
+    const files = decodeInboxAttachments(notification);
+    await this.#send(haste, async (write) => {
+      await write((...to) => this.writeText(...to, formatInboxNotification(notification), formatPlainInboxNotification(notification)));
+      const failures: unknown[] = [];
+      for (const file of files) {
+        try {
+          await write((...to) => this.writeFile(...to, file, 'file'));
+        } catch (error) {
+          failures.push(error);
+          await write((...to) => this.writeText(...to, uploadFailure(escapeMarkdown(file.filename)), uploadFailure(file.filename)));
+        }
+      }
+      if (failures.length > 0) throw failures[0];
+    });
+  };
+
+  sendOwnerText = (text: string, haste: Haste = 'now'): Promise<void> =>
+    this.#send(haste, (write) => write((...to) => this.writeText(...to, text, text)));
+
+  sendOwnerFile = async (attachment: ConnectorAttachment, presentation: FilePresentation = 'file', haste: Haste = 'now'): Promise<void> => {
+    const file = decodeConnectorAttachment(attachment);
+    await this.#send(haste, (write) => write((...to) => this.writeFile(...to, file, presentation)));
+  };
 
   deliverArtifact = ({ attachment }: { attachment: ConnectorAttachment }): Promise<void> => this.sendOwnerFile(attachment);
 
@@ -117,8 +146,7 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
       );
     }
     const { signal } = context;
-    const line = new SendingLine({ waitOf: (error) => this.waitOf(error), signal, clock: this.#clock });
-    const bot = { config, context, owner, line };
+    const bot = { config, context, owner };
     this.#bot = bot;
     let first: Link | undefined;
     try {
@@ -144,8 +172,9 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
     });
   }
 
-  async stop(): Promise<void> {
+  async stop(isReplaced = false): Promise<void> {
     this.#bot = undefined;
+    if (!isReplaced) this.#line.end();
     await this.#disconnect();
     this.#health.stopped();
   }
@@ -171,10 +200,10 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
   /** Runs a command from a private chat, also one of a stranger. Never fails. */
   protected async run(command: Omit<CommandContext, 'connectorId'>): Promise<void> {
     let answered = false;
-    const execute = async ({ context, line }: Bot) => {
+    const execute = async ({ context }: Bot) => {
       const reply = async (text: string) => {
         answered = true; // it may have arrived, whatever comes of the call
-        await this.reconnectIfUnanswered(() => line.callNow(() => command.reply(text)));
+        await this.reconnectIfUnanswered(() => this.#line.callNow(() => command.reply(text)));
       };
       const isRegistered = await context.commands.execute({ ...command, connectorId: this.id, reply });
       if (!isRegistered) await reply('Unknown connector command.');
@@ -183,27 +212,27 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
     await this.withFailureReply(execute, tell, 'Connector command failed. Check Brivora logs.');
   }
 
-  /** Sends something to the owner when its turn comes. It waits only for the platform's pace, never for a connection. */
-  protected async send(haste: Haste, work: (sending: Sending<Link>) => Promise<void>): Promise<void> {
-    const { label } = this.#definition;
-    const bot = this.#bot;
-    if (bot === undefined) throw new Error(`${label} client is not ready`);
-    const { line, owner } = bot;
-    await line.send(haste, async (pacedCall) => {
-      const link = this.#link;
-      const ownerId = owner.userId;
-      if (link === undefined) throw new Error(`${label} client is not ready`);
-      if (ownerId === undefined) throw new Error(`${label} owner is not linked`);
-      await this.reconnectIfUnanswered(() => this.#health.sending(ownerId, () => work({ link, ownerId, owner, pacedCall })));
+  /** Sends something to the owner when its turn comes. `write` sends one message of it. */
+  async #send(haste: Haste, work: (write: (message: (chat: Chat, link: Link) => Promise<void>) => Promise<void>) => Promise<void>) {
+    await this.#line.send(haste, async (pacedCall) => {
+      const call: PacedCall<{ owner: OwnerAccount; link: Link }> = (ask, options) =>
+        pacedCall(({ link, owner: { userId: id, chatId } }) => {
+          if (id === undefined) throw new NoChat(`${this.#definition.label} owner is not linked`);
+          return this.reconnectIfUnanswered(() => ask({ link, owner: { id, chatId } }));
+        }, options);
+      await this.#health.sending(async () => {
+        const chat = await call(({ owner, link }) => this.openChat(owner, link), { isRepeatable: true });
+        await work((message) => call(({ link }) => message(chat, link)));
+      });
     });
   }
 
   /** For every call: after one without an answer, only a new connection shows whether the platform is still there. */
-  protected async reconnectIfUnanswered(call: () => Promise<void>): Promise<void> {
+  protected async reconnectIfUnanswered<T>(call: () => Promise<T>): Promise<T> {
     try {
-      await call();
+      return await call();
     } catch (error) {
-      if (this.isUnanswered(error)) this.#giveUp(error);
+      if (this.#line.isUnanswered(error)) this.#giveUp(error);
       throw error;
     }
   }
@@ -227,8 +256,13 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
     const { signal } = bot.context;
     for (let current = link; ; current = await this.#connect(bot)) {
       const givenUp = Promise.withResolvers<unknown>();
-      this.#giveUp = givenUp.resolve;
-      this.#link = current;
+      const linked = { link: current, owner: bot.owner };
+      this.#giveUp = (reason) => {
+        this.#line.disconnected(linked);
+        givenUp.resolve(reason);
+      };
+      this.#linked = linked;
+      this.#line.connected(linked);
       const since = this.#clock.elapsed();
       up();
       bot.owner.connected();
@@ -239,15 +273,18 @@ export abstract class ConnectedAdapter<Link extends Connection> implements Conne
   }
 
   async #disconnect(): Promise<void> {
-    const link = this.#link;
-    this.#link = undefined;
-    if (link !== undefined) await this.#close(link);
+    const linked = this.#linked;
+    this.#linked = undefined;
+    this.#line.disconnected(linked);
+    if (linked !== undefined) await this.#close(linked.link);
   }
 
   async #close(link: Link): Promise<void> {
     await endsWithin((async () => link.close())(), CLOSE_LIMIT_MS, this.#clock);
   }
 }
+
+const uploadFailure = (name: string): string => `Could not send file: ${name}. Upload failed; it is in your Inbox.`;
 
 /** What the work gives, or an error as soon as the signal comes. */
 async function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {

@@ -2,7 +2,7 @@ import type { DecodedAttachment } from '../core/attachment-content.ts';
 
 const API_URL = 'https://discord.com/api/v10';
 const CALL_LIMIT_MS = 10_000;
-const FILES_LIMIT_MS = 60_000;
+const FILE_LIMIT_MS = 60_000;
 
 /** Discord has answered, and said no. */
 export class DiscordRefusal extends Error {
@@ -20,16 +20,16 @@ export type DiscordApi = ReturnType<typeof createDiscordApi>;
 
 /** Calls Discord as a bot, or another address than its own. */
 export function createDiscordApi({ token, url = API_URL }: { token: string; url?: string | undefined }) {
-  return async (method: string, path: string, json?: object, files: readonly DiscordFile[] = []): Promise<unknown> => {
+  return async (method: string, path: string, json?: object, file?: DiscordFile): Promise<unknown> => {
     const response = await fetch(`${url}${path}`, {
       method,
       headers: {
         authorization: `Bot ${token}`,
         'user-agent': 'DiscordBot (Brivora, 1.0)', // it turns other forms away
-        ...(json !== undefined && files.length === 0 && { 'content-type': 'application/json' }),
+        ...(json !== undefined && file === undefined && { 'content-type': 'application/json' }),
       },
-      body: json === undefined ? null : files.length === 0 ? JSON.stringify(json) : formOf(json, files),
-      signal: AbortSignal.timeout(files.length === 0 ? CALL_LIMIT_MS : FILES_LIMIT_MS),
+      body: json === undefined ? null : file === undefined ? JSON.stringify(json) : formOf(json, file),
+      signal: AbortSignal.timeout(file === undefined ? CALL_LIMIT_MS : FILE_LIMIT_MS),
     });
     const text = await response.text();
     if (response.ok) return text === '' ? undefined : JSON.parse(text);
@@ -39,9 +39,9 @@ export function createDiscordApi({ token, url = API_URL }: { token: string; url?
   };
 }
 
-function formOf(json: object, files: readonly DiscordFile[]): FormData {
+function formOf(json: object, { filename, content }: DiscordFile): FormData {
   const form = new FormData();
   form.set('payload_json', JSON.stringify(json));
-  for (const [index, { filename, content }] of files.entries()) form.set(`files[${index}]`, new Blob([content]), filename);
+  form.set('files[0]', new Blob([content]), filename);
   return form;
 }

@@ -27,7 +27,7 @@ test('a command that Discord has given up does nothing', async () => {
   expect(sendTest).not.toHaveBeenCalled();
 });
 
-test('a report is one message with its files', async () => {
+test('a report comes before its files, and a file that cannot be sent is named', async () => {
   await using chat = await openDiscord();
   await using bot = await started(chat, { ownerUserId: chat.people.owner });
   const attachments = [attachmentOf('a.md', 'x'), attachmentOf('b.md', 'y')];
@@ -41,7 +41,11 @@ test('a report is one message with its files', async () => {
   };
   await bot.adapter.deliver(report);
   expect(chat.received()).toEqual(['**Weekly**\nWorkspace: w\n\n\\</uta:5> \\|\\|x\\|\\| `a||b`', 'file a.md', 'file b.md']);
-  expect(chat.platform.calls.filter(({ url }) => url.pathname.endsWith('/messages'))).toHaveLength(1);
+  chat.platform.fileLimit = 1;
+  await expect(
+    bot.adapter.deliver({ ...report, attachments: [attachmentOf('big_1.md', 'long'), attachmentOf('c.md', 'z')] }),
+  ).rejects.toThrow('413');
+  expect(chat.received().slice(4)).toEqual(['Could not send file: big\\_1\\.md. Upload failed; it is in your Inbox.', 'file c.md']);
   await bot.adapter.deliver({ ...report, title: '-'.repeat(2000) }); // Discord refuses what is longer than its limit
 });
 

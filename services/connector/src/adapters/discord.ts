@@ -1,26 +1,35 @@
 // The owner's bot on Discord: reports and files in his private chat with it, and a few commands there.
 import { systemClock } from '@corvask/base/clock.ts';
 import { truncate } from '@corvask/base/truncate.ts';
-import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { DISCORD_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
-import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
 import * as z from 'zod';
-import { decodeConnectorAttachment, decodeInboxAttachments } from '../core/attachment-content.ts';
-import type { ConnectorAdapterRegistration, FilePresentation } from '../core/connector-adapter.ts';
-import { escapeSigns, formatInboxNotification } from '../core/inbox-message.ts';
+import type { ConnectorAdapterRegistration } from '../core/connector-adapter.ts';
+import { escapeSigns } from '../core/inbox-message.ts';
 import { textSetting } from '../core/owner-link.ts';
-import type { Haste } from '../core/sending-line.ts';
-import { ConnectedAdapter, type ConnectedAdapterOptions, type Connection, type ConnectionRequest } from './connected-adapter.ts';
+import { SendingLine } from '../core/sending-line.ts';
+import {
+  ConnectedAdapter,
+  type ConnectedAdapterOptions,
+  type Connection,
+  type ConnectionRequest,
+  type LinkedBot,
+  type OwnerAccount,
+} from './connected-adapter.ts';
 import { createDiscordApi, DiscordRefusal, type DiscordApi, type DiscordFile } from './discord-api.ts';
 import { openDiscordGateway } from './discord-gateway.ts';
 
 const definition = DISCORD_CONNECTOR_DEFINITION;
 const textMax = 2000;
 
-export const discordConnectorRegistration = (options: ConnectedAdapterOptions): ConnectorAdapterRegistration => ({
-  definition,
-  create: () => new DiscordConnectorAdapter(options),
-});
+export function discordConnectorRegistration(options: ConnectedAdapterOptions): ConnectorAdapterRegistration {
+  const line = new SendingLine<LinkedBot<DiscordLink>>({
+    bot: `${definition.label} client`,
+    waitOf: (error) => (error instanceof DiscordRefusal ? error.waitMs : undefined),
+    isUnanswered: (error) => !(error instanceof DiscordRefusal),
+    clock: options.clock,
+  });
+  return { definition, create: () => new DiscordConnectorAdapter(definition, options, line) };
+}
 
 /** A command in the private chat: one given elsewhere has no `user`. */
 const commandSchema = z.object({
@@ -41,25 +50,18 @@ interface DiscordLink extends Connection {
 export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
   #isPublished = false;
 
-  constructor(options: ConnectedAdapterOptions) {
-    super(definition, options);
+  protected override async openChat({ id }: OwnerAccount, { api }: DiscordLink): Promise<string> {
+    return channelSchema.parse(await api('POST', '/users/@me/channels', { recipient_id: id })).id;
   }
 
-  deliver = async (notification: InboxNotification, haste: Haste = 'report'): Promise<void> =>
-    this.#write(haste, formatInboxNotification(notification), decodeInboxAttachments(notification));
+  protected override async writeText(chat: string, { api }: DiscordLink, markdown: string): Promise<void> {
+    // Two bars would hide a text, and in angle brackets Discord has mentions and commands.
+    await api('POST', `/channels/${chat}/messages`, { content: truncate(escapeSigns(markdown, '<', '||'), textMax) });
+  }
 
-  sendOwnerText = (text: string, haste: Haste = 'now'): Promise<void> => this.#write(haste, text);
-
-  sendOwnerFile = async (attachment: ConnectorAttachment, _?: FilePresentation, haste: Haste = 'now'): Promise<void> =>
-    this.#write(haste, '', [decodeConnectorAttachment(attachment)]);
-
-  #write = (haste: Haste, content: string, files: readonly DiscordFile[] = []): Promise<void> =>
-    this.send(haste, async ({ link: { api }, ownerId, pacedCall }) => {
-      const { id } = channelSchema.parse(await pacedCall(() => api('POST', '/users/@me/channels', { recipient_id: ownerId })));
-      // Two bars would hide a text, and in angle brackets Discord has mentions and commands.
-      const shown = truncate(escapeSigns(content, '<', '||'), textMax);
-      await pacedCall(() => api('POST', `/channels/${id}/messages`, { content: shown }, files));
-    });
+  protected override async writeFile(chat: string, { api }: DiscordLink, file: DiscordFile): Promise<void> {
+    await api('POST', `/channels/${chat}/messages`, {}, file);
+  }
 
   protected override async connect({ config, signal }: ConnectionRequest): Promise<DiscordLink> {
     const { url: base, proxy, clock = systemClock } = this.options;
@@ -100,8 +102,6 @@ export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
   }
 
   protected override lateText = (ms: number) => `Discord gateway did not become ready within ${ms / 1000} seconds`;
-  protected override isUnanswered = (error: unknown) => !(error instanceof DiscordRefusal);
-  protected override waitOf = (error: unknown) => (error instanceof DiscordRefusal ? error.waitMs : undefined);
 }
 
 const linkCode = { type: 3, name: 'code', description: 'The code shown in Brivora → Settings → Connectors', required: false };

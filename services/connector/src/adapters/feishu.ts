@@ -1,12 +1,9 @@
 // The owner's bot on Feishu or its twin Lark: reports, files and a talk with his desk's agent in his private chat.
-import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { FEISHU_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
-import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
-import { decodeConnectorAttachment, decodeInboxAttachments } from '../core/attachment-content.ts';
+import type { DecodedAttachment } from '../core/attachment-content.ts';
 import type { ConnectorAdapterRegistration, FilePresentation } from '../core/connector-adapter.ts';
-import { formatInboxNotification, formatPlainInboxNotification } from '../core/inbox-message.ts';
 import { textSetting } from '../core/owner-link.ts';
-import type { Haste } from '../core/sending-line.ts';
+import { SendingLine } from '../core/sending-line.ts';
 import {
   ConnectedAdapter,
   SettingError,
@@ -14,6 +11,8 @@ import {
   type ConnectedAdapterOptions,
   type Connection,
   type ConnectionRequest,
+  type LinkedBot,
+  type OwnerAccount,
 } from './connected-adapter.ts';
 import {
   createFeishuApi,
@@ -32,50 +31,31 @@ const rememberedMessages = 500;
 /** For the answer to a sign of life, which the platform wants every two minutes. */
 const pongLimitS = 10;
 
-export const feishuConnectorRegistration = (options: ConnectedAdapterOptions): ConnectorAdapterRegistration => ({
-  definition,
-  create: () => new FeishuConnectorAdapter(options),
-});
+export function feishuConnectorRegistration(options: ConnectedAdapterOptions): ConnectorAdapterRegistration {
+  const line = new SendingLine<LinkedBot<FeishuLink>>({
+    bot: `${definition.label} client`,
+    waitOf: (error) => (error instanceof FeishuRefusal ? error.waitMs : undefined),
+    isUnanswered: (error) => !(error instanceof FeishuRefusal),
+    clock: options.clock,
+  });
+  return { definition, create: () => new FeishuConnectorAdapter(definition, options, line) };
+}
 
 interface FeishuLink extends Connection {
   api: FeishuApi;
 }
 
-/** Sends one message. */
-type FeishuWriting = (api: FeishuApi, to: FeishuTarget) => Promise<void>;
-
-export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink> {
+export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> {
   readonly #seen = new Set<string>();
 
-  constructor(options: ConnectedAdapterOptions) {
-    super(definition, options);
-  }
+  protected override openChat = async ({ id, chatId }: OwnerAccount): Promise<FeishuTarget> =>
+    chatId === undefined ? { openId: id } : { chatId };
 
-  deliver = async (notification: InboxNotification, haste: Haste = 'report'): Promise<void> => {
-    const files = decodeInboxAttachments(notification);
-    const [markdown, plain] = [formatInboxNotification(notification), formatPlainInboxNotification(notification)];
-    await this.#write(
-      haste,
-      (api, to) => api.sendMarkdown(to, markdown, plain),
-      ...files.map(
-        (file): FeishuWriting =>
-          (api, to) =>
-            api.sendFile(to, file),
-      ),
-    );
-  };
+  protected override writeText = (chat: FeishuTarget, { api }: FeishuLink, markdown: string, plain: string): Promise<void> =>
+    api.sendMarkdown(chat, markdown, plain);
 
-  sendOwnerText = (text: string, haste: Haste = 'now'): Promise<void> => this.#write(haste, (api, to) => api.sendMarkdown(to, text, text));
-
-  sendOwnerFile = async (attachment: ConnectorAttachment, presentation: FilePresentation = 'file', haste: Haste = 'now'): Promise<void> => {
-    const file = decodeConnectorAttachment(attachment);
-    await this.#write(haste, (api, to) => (presentation === 'file' ? api.sendFile(to, file) : api.sendImage(to, file)));
-  };
-
-  #write = (haste: Haste, ...messages: FeishuWriting[]): Promise<void> =>
-    this.send(haste, async ({ link: { api }, ownerId, owner: { chatId }, pacedCall }) => {
-      for (const write of messages) await pacedCall(() => write(api, chatId === undefined ? { openId: ownerId } : { chatId }));
-    });
+  protected override writeFile = (chat: FeishuTarget, { api }: FeishuLink, file: DecodedAttachment, presentation: FilePresentation) =>
+    presentation === 'file' ? api.sendFile(chat, file) : api.sendImage(chat, file);
 
   protected override async connect({ config, signal }: ConnectionRequest): Promise<FeishuLink> {
     const [appId, appSecret] = [textSetting(config, 'appId') ?? '', textSetting(config, 'appSecret') ?? ''];
@@ -140,8 +120,6 @@ export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink> {
   }
 
   protected override lateText = (ms: number) => `Feishu long connection did not become ready within ${ms}ms`;
-  protected override isUnanswered = (error: unknown) => !(error instanceof FeishuRefusal);
-  protected override waitOf = (error: unknown) => (error instanceof FeishuRefusal ? error.waitMs : undefined);
 }
 
 const feishuUrl = (platform = ''): string =>

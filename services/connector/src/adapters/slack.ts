@@ -1,29 +1,43 @@
 // The owner's bot on Slack: reports and files in his private chat with the app, and a few commands there.
 import { errorCode } from '@corvask/base/error-code.ts';
 import { truncate } from '@corvask/base/truncate.ts';
-import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { SLACK_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
-import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
 import type { Logger, LogLevel, WebClient, WebClientOptions } from '@slack/web-api';
-import { decodeConnectorAttachment, decodeInboxAttachments, type DecodedAttachment } from '../core/attachment-content.ts';
-import type { ConnectorAdapterRegistration, FilePresentation } from '../core/connector-adapter.ts';
-import { escapeSigns, formatInboxNotification } from '../core/inbox-message.ts';
+import type { DecodedAttachment } from '../core/attachment-content.ts';
+import type { ConnectorAdapterRegistration } from '../core/connector-adapter.ts';
+import { escapeSigns } from '../core/inbox-message.ts';
 import { textSetting } from '../core/owner-link.ts';
-import type { Haste } from '../core/sending-line.ts';
-import { ConnectedAdapter, type ConnectedAdapterOptions, type Connection, type ConnectionRequest } from './connected-adapter.ts';
+import { SendingLine } from '../core/sending-line.ts';
+import {
+  ConnectedAdapter,
+  type ConnectedAdapterOptions,
+  type Connection,
+  type ConnectionRequest,
+  type LinkedBot,
+  type OwnerAccount,
+} from './connected-adapter.ts';
 
 const definition = SLACK_CONNECTOR_DEFINITION;
 const callLimitMs = 10_000;
+const uploadLimitMs = 60_000;
 /** Slack's limit for Markdown. */
 const textMax = 12_000;
 
-export const slackConnectorRegistration = (options: ConnectedAdapterOptions): ConnectorAdapterRegistration => ({
-  definition,
-  create: () => new SlackConnectorAdapter(options),
-});
+export function slackConnectorRegistration(options: ConnectedAdapterOptions): ConnectorAdapterRegistration {
+  const line = new SendingLine<LinkedBot<SlackLink>>({
+    bot: `${definition.label} client`,
+    waitOf: (error) =>
+      errorCode(error) === 'slack_webapi_rate_limited_error' ? (error as { retryAfter: number }).retryAfter * 1000 : undefined,
+    isUnanswered: (error) => errorCode(error) === 'slack_webapi_request_error',
+    clock: options.clock,
+  });
+  return { definition, create: () => new SlackConnectorAdapter(definition, options, line) };
+}
 
 interface SlackLink extends Connection {
   web: WebClient;
+  /** The same with more time for each call. */
+  uploads: WebClient;
 }
 
 /** A command as Socket Mode hands it over. */
@@ -33,26 +47,12 @@ interface SlackCommand {
 }
 
 export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
-  constructor(options: ConnectedAdapterOptions) {
-    super(definition, options);
+  protected override openChat = ({ id }: OwnerAccount, { web }: SlackLink): Promise<string> => openChat(web, id);
+  protected override writeText = (chat: string, { web }: SlackLink, markdown: string): Promise<void> => post(web, chat, markdown);
+
+  protected override async writeFile(channel_id: string, { uploads }: SlackLink, { filename, content }: DecodedAttachment): Promise<void> {
+    await uploads.filesUploadV2({ channel_id, file: content, filename });
   }
-
-  deliver = async (notification: InboxNotification, haste: Haste = 'report'): Promise<void> =>
-    this.#write(haste, formatInboxNotification(notification), ...decodeInboxAttachments(notification));
-
-  sendOwnerText = (text: string, haste: Haste = 'now'): Promise<void> => this.#write(haste, text);
-
-  sendOwnerFile = async (attachment: ConnectorAttachment, _?: FilePresentation, haste: Haste = 'now'): Promise<void> =>
-    this.#write(haste, decodeConnectorAttachment(attachment));
-
-  /** Writes texts and files into the owner's private chat. */
-  #write = (haste: Haste, ...messages: (string | DecodedAttachment)[]): Promise<void> =>
-    this.send(haste, async ({ link: { web }, ownerId, pacedCall }) => {
-      const channel = await pacedCall(() => openChat(web, ownerId));
-      for (const message of messages) {
-        await pacedCall(() => (typeof message === 'string' ? post(web, channel, message) : upload(web, channel, message)));
-      }
-    });
 
   protected override async connect({ config, signal }: ConnectionRequest): Promise<SlackLink> {
     const { url, proxy } = this.options;
@@ -69,6 +69,7 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
       timeout: callLimitMs,
     };
     const web = new Web(textSetting(config, 'botToken'), { ...clientOptions, logger });
+    const uploads = new Web(textSetting(config, 'botToken'), { ...clientOptions, timeout: uploadLimitMs, logger });
     await web.auth.test(); // the other token is for receiving events, this one for sending
     signal.throwIfAborted();
     const socket = new SocketModeClient({
@@ -88,7 +89,7 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
     await socket.start().catch((error: unknown) => {
       throw error ?? fault; // it gives none when Slack closes the connection at once
     });
-    return { web, over: over.promise, close };
+    return { web, uploads, over: over.promise, close };
   }
 
   async #obey({ ack, body = {} }: SlackCommand, web: WebClient): Promise<void> {
@@ -107,9 +108,6 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
   }
 
   protected override lateText = (ms: number) => `Slack Socket Mode did not become ready within ${ms}ms`;
-  protected override isUnanswered = (error: unknown) => errorCode(error) === 'slack_webapi_request_error';
-  protected override waitOf = (error: unknown) =>
-    errorCode(error) === 'slack_webapi_rate_limited_error' ? (error as { retryAfter: number }).retryAfter * 1000 : undefined;
 }
 
 async function openChat(web: WebClient, users: string): Promise<string> {
@@ -122,10 +120,6 @@ async function openChat(web: WebClient, users: string): Promise<string> {
 async function post(web: WebClient, channel: string, text: string): Promise<void> {
   const markdown_text = truncate(escapeSigns(text, '<'), textMax);
   await web.apiCall('chat.postMessage', { channel, markdown_text });
-}
-
-async function upload(web: WebClient, channel_id: string, { filename, content }: DecodedAttachment): Promise<void> {
-  await web.filesUploadV2({ channel_id, file: content, filename });
 }
 
 /** The client library need not log: it reports the same by errors and events. */

@@ -1,6 +1,7 @@
-// What the bot does in a chat. Every call fails at once while the bot is not connected: nothing is sent later.
+// What the bot does in a chat by itself or for a press. Every call fails at once while the bot is not connected: nothing is sent later.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { Api } from 'grammy';
+import type { OwnerLink } from '../core/owner-link.ts';
 import type { SendingLine } from '../core/sending-line.ts';
 import type { TelegramForm, TelegramPage } from './telegram-form.ts';
 import { bare, telegramRefusal } from './telegram-rich-text.ts';
@@ -15,27 +16,26 @@ const PRESS_LIMIT_MS = 4000;
 /** For calls of the client, whose types are older than the platform's own signal. */
 export const clientSignal = (signal: AbortSignal) => signal as Parameters<Api['getMe']>[0];
 
+/** The connection of the bot, and whom it obeys. */
+export interface LinkedTelegram {
+  api: Api;
+  owner: OwnerLink;
+}
+
 interface Edit {
   abort: AbortController;
   done: Promise<void>;
 }
 
 export class TelegramChat {
-  /** Set while the bot is connected. */
-  connection: Api | undefined;
-  /** Set from the start of the bot. */
-  line: SendingLine | undefined;
+  readonly #line: SendingLine<LinkedTelegram>;
   readonly #clock: Clock;
   /** The last change of each page that has not arrived yet. */
   readonly #edits = new Map<string, Edit>();
 
-  constructor(clock: Clock = systemClock) {
+  constructor(line: SendingLine<LinkedTelegram>, clock: Clock = systemClock) {
+    this.#line = line;
     this.#clock = clock;
-  }
-
-  get api(): Api {
-    if (this.connection === undefined) throw new Error('Telegram bot is not ready');
-    return this.connection;
   }
 
   async reply(chatId: string, text: string): Promise<void> {
@@ -97,11 +97,7 @@ export class TelegramChat {
     await this.#callNow((api) => api.answerCallbackQuery(pressId, text === undefined ? {} : { text }, clientSignal(signal)), signal);
   }
 
-  async #callNow<T>(call: (api: Api) => Promise<T>, signal?: AbortSignal): Promise<T> {
-    if (this.line === undefined) throw new Error('Telegram bot is not ready');
-    const { api } = this;
-    return this.line.callNow(() => call(api), signal);
-  }
+  #callNow = <T>(call: (api: Api) => Promise<T>, signal?: AbortSignal): Promise<T> => this.#line.callNow(({ api }) => call(api), signal);
 }
 
 /** In the members that a call takes; without buttons, a changed page loses those that it had. */

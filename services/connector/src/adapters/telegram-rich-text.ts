@@ -7,6 +7,12 @@ import type { PacedCall } from '../core/sending-line.ts';
 import { toRichMessage } from './telegram-blocks.ts';
 import { toTelegramMarkdownV2 } from './telegram-markdown-v2.ts';
 
+/** The private chat with the owner, over the connection of the moment. */
+export interface OwnerTelegram {
+  api: Api;
+  chatId: string;
+}
+
 export interface RichText {
   markdown: string;
   plain?: string;
@@ -19,11 +25,11 @@ export interface RichText {
 export const bare = { link_preview_options: { is_disabled: true } };
 
 /** Settles once it is sent. Only a text that Telegram has refused is sent again in another form, never one that may have arrived. */
-export async function sendTelegramRichText(api: Api, chatId: string, text: RichText, pacedCall: PacedCall): Promise<void> {
+export async function sendTelegramRichText(text: RichText, pacedCall: PacedCall<OwnerTelegram>): Promise<void> {
   const { markdown, plain = markdown, markdownV2 = toTelegramMarkdownV2(markdown) } = text;
-  const forms: [name: string, send: () => Promise<unknown>][] = [
-    ['rich message', () => api.sendRichMessage(chatId, toRichMessage(markdown))],
-    ['MarkdownV2', () => api.sendMessage(chatId, markdownV2, { ...bare, parse_mode: 'MarkdownV2' })],
+  const forms: [name: string, send: (chat: OwnerTelegram) => Promise<unknown>][] = [
+    ['rich message', ({ api, chatId }) => api.sendRichMessage(chatId, toRichMessage(markdown))],
+    ['MarkdownV2', ({ api, chatId }) => api.sendMessage(chatId, markdownV2, { ...bare, parse_mode: 'MarkdownV2' })],
   ];
   for (const [name, send] of forms) {
     try {
@@ -34,7 +40,9 @@ export async function sendTelegramRichText(api: Api, chatId: string, text: RichT
       console.warn(`[connector] Telegram ${name} fell back: ${errorMessage(error)}`);
     }
   }
-  for (const chunk of splitTelegramPlainText(plain)) if (chunk.trim() !== '') await pacedCall(() => api.sendMessage(chatId, chunk, bare));
+  for (const chunk of splitTelegramPlainText(plain)) {
+    if (chunk.trim() !== '') await pacedCall(({ api, chatId }) => api.sendMessage(chatId, chunk, bare));
+  }
 }
 
 /** What Telegram answered when it refused a call; undefined when the call may have been carried out. */

@@ -11,6 +11,7 @@ import type { ConnectorUtaFailure, ConnectorUtaPresentation } from '@corvask/con
 import type { Api } from 'grammy';
 import type { CallbackQuery, Message, Update } from 'grammy/types';
 import type { InboxReader } from '#src/core/inbox-store.ts';
+import { NoChat } from '../core/adapter-error.ts';
 import { AdapterHealthTracker } from '../core/adapter-health.ts';
 import { decodeConnectorAttachment } from '../core/attachment-content.ts';
 import type {
@@ -24,14 +25,14 @@ import { DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, superviseLongConnection } from '
 import { linkOwner, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
 import { SendingLine, type Haste, type PacedCall } from '../core/sending-line.ts';
-import { TelegramChat } from './telegram-chat.ts';
+import { TelegramChat, type LinkedTelegram } from './telegram-chat.ts';
 import { parseTelegramControl } from './telegram-controls.ts';
 import { TelegramDrafts } from './telegram-drafts.ts';
 import { TelegramInboxPages } from './telegram-inbox-pages.ts';
 import { formatTelegramInboxMarkdownV2 } from './telegram-markdown-v2.ts';
 import { TelegramModelControls } from './telegram-model.ts';
 import { TelegramNews } from './telegram-news.ts';
-import { isUnanswered, sendTelegramRichText, telegramWait, type RichText } from './telegram-rich-text.ts';
+import { isUnanswered, sendTelegramRichText, telegramWait, type OwnerTelegram, type RichText } from './telegram-rich-text.ts';
 import { TelegramUtaPages } from './telegram-uta-pages.ts';
 import { parseTelegramUtaControl } from './telegram-uta.ts';
 
@@ -51,10 +52,10 @@ export interface TelegramAdapterOptions {
   clock?: Clock;
 }
 
-export const telegramConnectorRegistration = (options: TelegramAdapterOptions): ConnectorAdapterRegistration => ({
-  definition,
-  create: () => new TelegramConnectorAdapter(options),
-});
+export function telegramConnectorRegistration(options: TelegramAdapterOptions) {
+  const line = new SendingLine<LinkedTelegram>({ bot: 'Telegram bot', waitOf: telegramWait, isUnanswered, clock: options.clock });
+  return { definition, create: () => new TelegramConnectorAdapter(options, line) } satisfies ConnectorAdapterRegistration;
+}
 
 /** What there is of a bot from its start to its stop. */
 interface Bot {
@@ -66,7 +67,6 @@ interface Bot {
   inbox: TelegramInboxPages;
   model: TelegramModelControls;
   drafts: TelegramDrafts;
-  line: SendingLine;
 }
 
 interface Running extends Bot {
@@ -76,6 +76,7 @@ interface Running extends Bot {
 
 interface Session {
   token: string;
+  owner: OwnerLink;
   news: TelegramNews;
   signal: AbortSignal;
   /** To be called once it has come up. */
@@ -93,16 +94,20 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   readonly #options: TelegramAdapterOptions;
   readonly #clock: Clock;
   readonly #health: AdapterHealthTracker;
+  readonly #line: SendingLine<LinkedTelegram>;
   readonly #chat: TelegramChat;
   #running: Running | undefined;
+  /** Set while the bot is connected. */
+  #linked: LinkedTelegram | undefined;
   /** Whether the health record may be wrong about the connection. The next answer of Telegram corrects it. */
   #isInDoubt = true;
 
-  constructor(options: TelegramAdapterOptions) {
+  constructor(options: TelegramAdapterOptions, line: SendingLine<LinkedTelegram>) {
     this.#options = options;
+    this.#line = line;
     this.#clock = options.clock ?? systemClock;
     this.#health = new AdapterHealthTracker(this.id, this.#clock);
-    this.#chat = new TelegramChat(this.#clock);
+    this.#chat = new TelegramChat(line, this.#clock);
   }
 
   /** Begins to connect, and goes on for as long as the bot is not stopped. */
@@ -117,9 +122,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     this.#health.connecting('Connecting to Telegram.');
     const end = new AbortController();
     const signal = AbortSignal.any([context.signal, end.signal]);
-    const line = new SendingLine({ waitOf: telegramWait, signal, clock: this.#clock });
-    this.#chat.line = line;
-    const running = { number: /^\d+(?=:)/.exec(token)?.[0] ?? '', context, owner, line, ...this.#pages(config, context, owner) };
+    const running = { number: /^\d+(?=:)/.exec(token)?.[0] ?? '', context, owner, ...this.#pages(config, context, owner) };
     const { attemptLimitMs = DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, retryDelayMs } = this.#options;
     const handle = (update: Update, fresh: boolean) => this.#handle(update, fresh, running);
     const onAnswer = () => {
@@ -133,7 +136,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       health: this.#health,
       signal,
       clock: this.#clock,
-      runSession: (up) => this.#runSession({ token, news, signal, up }),
+      runSession: (up) => this.#runSession({ token, owner, news, signal, up }),
       disconnect: () => undefined, // a session leaves nothing behind
       ...(retryDelayMs !== undefined && { retryDelayMs }),
     });
@@ -144,10 +147,11 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     this.#running = { ...running, stop };
   }
 
-  async stop(): Promise<void> {
+  async stop(isReplaced = false): Promise<void> {
     const running = this.#running;
     this.#running = undefined;
-    this.#chat.connection = undefined;
+    this.#line.disconnected(this.#linked);
+    if (!isReplaced) this.#line.end();
     running?.drafts.stopAll();
     await running?.stop();
     this.#health.stopped();
@@ -167,7 +171,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     const inbox = new TelegramInboxPages({ chat, inbox: this.#options.inbox, enqueue: context.enqueueArtifactRequest, push });
     const model = new TelegramModelControls(chat, this.#clock);
     const drafts = new TelegramDrafts({
-      api: () => chat.api,
+      api: () => this.#line.link.api,
       chatId: () => owner.chatId ?? '',
       clock: this.#clock,
       warn,
@@ -212,8 +216,8 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     const { filename, content } = decodeConnectorAttachment(attachment);
     const { InputFile } = await import('grammy');
     const file = new InputFile(content, filename);
-    await this.#send(haste, (api, chatId, pacedCall) =>
-      pacedCall(async () => {
+    await this.#send(haste, (pacedCall) =>
+      pacedCall(async ({ api, chatId }) => {
         if (presentation === 'sticker') await api.sendSticker(chatId, file);
         else if (presentation === 'image') await api.sendPhoto(chatId, file);
         else await api.sendDocument(chatId, file, { caption: truncate(`Current file: ${filename}`, captionMax) });
@@ -242,18 +246,18 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     return this.#running;
   }
 
-  #sendText = (haste: Haste, text: RichText): Promise<void> =>
-    this.#send(haste, (api, chatId, pacedCall) => sendTelegramRichText(api, chatId, text, pacedCall));
+  #sendText = (haste: Haste, text: RichText): Promise<void> => this.#send(haste, (pacedCall) => sendTelegramRichText(text, pacedCall));
 
-  /** Sends something to the owner when its turn comes. It waits only for Telegram's pace, never for a connection. */
-  async #send(haste: Haste, send: (api: Api, chatId: string, pacedCall: PacedCall) => Promise<void>): Promise<void> {
-    const { line, owner } = this.#bot;
-    await line.send(haste, async (pacedCall) => {
-      const { api } = this.#chat;
-      const { userId, chatId } = owner;
-      if (userId === undefined || chatId === undefined) throw new Error('Telegram private chat is not linked');
+  /** Sends something to the owner when its turn comes. */
+  async #send(haste: Haste, send: (pacedCall: PacedCall<OwnerTelegram>) => Promise<void>): Promise<void> {
+    await this.#line.send(haste, async (pacedCall) => {
+      const callOwner: PacedCall<OwnerTelegram> = (call, options) =>
+        pacedCall(({ api, owner: { userId, chatId } }) => {
+          if (userId === undefined || chatId === undefined) throw new NoChat('Telegram private chat is not linked');
+          return call({ api, chatId });
+        }, options);
       try {
-        await this.#health.sending(userId, () => send(api, chatId, pacedCall));
+        await this.#health.sending(() => send(callOwner));
       } catch (error) {
         this.#isInDoubt = isUnanswered(error);
         throw error;
@@ -261,19 +265,21 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     });
   }
 
-  async #runSession({ token, news, signal, up }: Session): Promise<void> {
+  async #runSession({ token, owner, news, signal, up }: Session): Promise<void> {
     if (this.#health.get().status === 'degraded') this.#health.connecting('Reconnecting to Telegram.');
     const api = await this.#openApi(token);
     await news.greet(api);
     if (signal.aborted) return;
-    this.#chat.connection = api;
+    const linked = { api, owner };
+    this.#linked = linked;
+    this.#line.connected(linked);
     this.#isInDoubt = true;
     try {
       up();
       void this.#publishCommands(api);
       await news.follow(api);
     } finally {
-      if (this.#chat.connection === api) this.#chat.connection = undefined;
+      this.#line.disconnected(linked);
       this.#running?.drafts.stopAll();
     }
   }

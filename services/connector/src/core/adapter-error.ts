@@ -5,6 +5,9 @@ import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { redact } from '@corvask/base/redact.ts';
 
+/** There is no chat to write into: the bot is not connected, or no owner is linked. No fault of the platform's. */
+export class NoChat extends Error {}
+
 /** The secrets that an adapter was given. */
 export const secretsOf = ({ fields }: ConnectorDefinition, { settings }: ConnectorAdapterConfig): string[] =>
   fields
@@ -33,6 +36,20 @@ export function formatAdapterError(error: unknown, secrets: readonly string[] = 
 function causeOf(error: unknown): unknown {
   if (!(error instanceof Error)) return undefined;
   return error.cause ?? ('error' in error ? error.error : undefined);
+}
+
+/** Faults before a connection stood: with the name, the way, the door, and the certificate, as in a hotel that wants a login first. */
+const faultsBeforeSending =
+  /^(ENOTFOUND|EAI_\w+|ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|ENETDOWN|UND_ERR_CONNECT_TIMEOUT|ERR_PROXY_TUNNEL|CERT_\w+|ERR_TLS_CERT\w+|SELF_SIGNED\w+|DEPTH_ZERO\w+|UNABLE_TO\w+)$/;
+
+/** Whether a call has surely not reached the platform. */
+export function neverLeft(error: unknown): boolean {
+  for (let [next, depth] = [error, 0]; next !== undefined && next !== null && depth < 5; [next, depth] = [causeOf(next), depth + 1]) {
+    const { syscall } = next as { syscall?: unknown };
+    if (syscall === 'connect' || syscall === 'getaddrinfo') return true;
+    if (syscall === undefined && faultsBeforeSending.test(errorCode(next) ?? '')) return true;
+  }
+  return false;
 }
 
 const networkFaults = [

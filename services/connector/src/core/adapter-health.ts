@@ -1,6 +1,6 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { ConnectorAdapterHealth } from '@corvask/connector-protocol/connector-health.ts';
-import { formatAdapterError } from './adapter-error.ts';
+import { formatAdapterError, NoChat } from './adapter-error.ts';
 
 /** How an adapter fares, as the settings page shows it. */
 export class AdapterHealthTracker {
@@ -63,9 +63,9 @@ export class AdapterHealthTracker {
     this.#set({ nextAttemptAt: this.#time(delayMs), consecutiveFailures });
   }
 
-  success(owner: string | undefined = this.#record.owner): void {
+  success(): void {
     const now = this.#time();
-    this.#set({ ...wellAgain, status: 'healthy', lastAttemptAt: this.#record.lastAttemptAt ?? now, lastSuccessAt: now, owner });
+    this.#set({ ...wellAgain, status: 'healthy', lastAttemptAt: this.#record.lastAttemptAt ?? now, lastSuccessAt: now });
   }
 
   stopped(): void {
@@ -73,14 +73,14 @@ export class AdapterHealthTracker {
   }
 
   /** Runs what reaches the platform for the owner, and records how it went. */
-  async sending<T>(owner: string, operation: () => Promise<T>): Promise<T> {
+  async sending<T>(operation: () => Promise<T>): Promise<T> {
     this.attempt();
     try {
       const result = await operation();
-      this.success(owner);
+      this.success();
       return result;
     } catch (error) {
-      this.degraded(error);
+      if (!(error instanceof NoChat)) this.degraded(error);
       throw error;
     }
   }

@@ -246,7 +246,7 @@ export class AdapterHost {
     const old = this.#installed.get(id);
     const failure =
       old &&
-      (await this.#remove(old).then(
+      (await this.#remove(old, enabled).then(
         () => undefined,
         (error: unknown) => this.#fault(id, error),
       ));
@@ -266,13 +266,13 @@ export class AdapterHost {
   }
 
   /** Stops an adapter, however far its start has come. It is gone whatever the outcome. */
-  async #remove(installed: Installed): Promise<void> {
+  async #remove(installed: Installed, isReplaced = false): Promise<void> {
     const { id, adapter, end, start } = installed;
     end.abort();
     installed.cancelRetry?.();
     try {
       if (start !== undefined) await endsWithin(start, abandonedStartMs, this.#clock);
-      await adapter.stop();
+      await adapter.stop(isReplaced);
     } finally {
       this.#installed.delete(id);
     }

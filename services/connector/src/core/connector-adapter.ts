@@ -19,8 +19,8 @@ export interface ConnectorAdapterRegistration {
 export type FilePresentation = 'file' | 'image' | 'sticker';
 
 /**
- * One chat platform. It talks to the linked owner only, in a private chat; what it is asked to send there fails when it
- * is not connected, when no owner is linked, or when the platform refuses.
+ * One chat platform. It talks to the linked owner only, in a private chat; what it is asked to send there fails when no
+ * owner is linked, when the platform refuses, or when there is no connection for as long as its haste lets it wait.
  */
 export interface ConnectorAdapter {
   /** Equal to the id of its definition. */
@@ -30,8 +30,8 @@ export interface ConnectorAdapter {
    * `context.signal` after each wait. After a failure the same adapter may be started again.
    */
   start(config: ConnectorAdapterConfig, context: ConnectorAdapterContext): Promise<void>;
-  /** Called after a running start has ended; leaves the health "stopped". */
-  stop(): Promise<void>;
+  /** Called after a running start has ended; leaves the health "stopped". What waits to be sent goes over to an adapter that replaces it. */
+  stop(isReplaced?: boolean): Promise<void>;
   deliver(notification: InboxNotification, haste?: Haste): Promise<void>;
   deliverArtifact?(delivery: ConnectorArtifactDelivery): Promise<void>;
   /** Without it, answers carry no files. Like a text it is sent "now", unless it may wait. */

@@ -1,7 +1,8 @@
-// The one line in which messages go into the owner's chat. Platforms refuse what comes too fast, and say for how long: such a
-// message has surely not arrived, so it is sent once they take it.
+// The one line in which messages go into the owner's chat. Platforms refuse what comes too fast, and say for how long, and now and then
+// there is no way to them at all. Such a message has surely not arrived, so it is sent once they take it.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
+import { neverLeft, NoChat } from './adapter-error.ts';
 import { pause } from './long-connection.ts';
 
 /** Answers go before reports. `now` is for answers to a press or command: it is sent at once or fails soon. */
@@ -10,57 +11,111 @@ export type Haste = 'report' | 'answer' | 'now';
 const limitsMs: Record<Haste, number> = { report: 10 * 60_000, answer: 10 * 60_000, now: 10_000 };
 /** After this nothing waits any more, and the last call has had its time. */
 export const LONGEST_SENDING_MS = 12 * 60_000;
+/** How long a call waits that found no way to the platform, though the bot is connected. */
+const noWayMs = 3000;
 
-/** Makes one call to the platform, as soon as it takes it. Short waits end when `signal` comes. */
-export type PacedCall = <T>(call: () => Promise<T>, signal?: AbortSignal) => Promise<T>;
+export interface CallOptions {
+  /** Ends short waits. */
+  signal?: AbortSignal | undefined;
+  /** Whether the call writes nothing into the chat: then it is made again also when it broke off on the way. */
+  isRepeatable?: boolean | undefined;
+}
+
+/** Makes one call to the platform, as soon as it takes it, over the connection that the bot has then. */
+export type PacedCall<Link> = <T>(call: (link: Link) => Promise<T>, options?: CallOptions) => Promise<T>;
 
 export interface SendingLineOptions {
+  /** As it is called where it is not ready. */
+  bot: string;
   /** For how long the platform wants no more, in milliseconds; undefined when that is not why the call failed. */
   waitOf: (error: unknown) => number | undefined;
-  /** Ends what waits for minutes. The short waits end by themselves: else a bot that is started anew loses what it was just saying. */
-  signal: AbortSignal;
+  /** Whether a call has failed since no answer came. */
+  isUnanswered: (error: unknown) => boolean;
   clock?: Clock | undefined;
 }
 
-export class SendingLine {
+/** It outlives the bot: one that is started anew, as by "Reconnect", goes on with what waits. */
+export class SendingLine<Link> {
   readonly #options: SendingLineOptions;
   readonly #clock: Clock;
   readonly #answers = new WriteQueue();
   readonly #reports = new WriteQueue();
   /** Settles once all has ended that goes before reports: a page must find room in the chat while an agent fills it. */
   #ahead: Promise<unknown> = Promise.resolve();
+  #link: Link | undefined;
+  /** Aborted when there is a connection. */
+  #connected = new AbortController();
+  /** Aborted when the bot is switched off. */
+  #end = new AbortController();
 
   constructor(options: SendingLineOptions) {
     this.#options = options;
     this.#clock = options.clock ?? systemClock;
   }
 
+  isUnanswered = (error: unknown): boolean => this.#options.isUnanswered(error);
+
+  /** The connection that the bot has at the moment. */
+  get link(): Link {
+    if (this.#link === undefined) throw new NoChat(`${this.#options.bot} is not ready`);
+    return this.#link;
+  }
+
+  connected(link: Link): void {
+    this.#link = link;
+    this.#connected.abort();
+  }
+
+  /** Changes nothing when the bot has another connection by now. */
+  disconnected(link: Link | undefined): void {
+    if (link === undefined || this.#link !== link) return;
+    this.#link = undefined;
+    this.#connected = new AbortController();
+  }
+
+  /** Ends what waits. */
+  end(): void {
+    this.#end.abort(new NoChat(`${this.#options.bot} was stopped`));
+    this.#end = new AbortController();
+  }
+
   /** Runs what makes up one message when its turn comes; each of its calls goes through `pacedCall`. */
-  send<T>(haste: Haste, message: (pacedCall: PacedCall) => Promise<T>): Promise<T> {
+  send<T>(haste: Haste, message: (pacedCall: PacedCall<Link>) => Promise<T>): Promise<T> {
     const until = this.#clock.elapsed() + limitsMs[haste];
-    const run = () => message((call, own) => this.#pacedCall(call, haste, until, own));
+    const { signal } = this.#end;
+    const run = () => message((call, options) => this.#pacedCall(call, { haste, until, signal, ...options }));
     if (haste === 'report') return this.#reports.run(run);
     const sent = haste === 'answer' ? this.#answers.run(run) : run();
     this.#ahead = Promise.allSettled([this.#ahead, sent]).then(() => undefined);
     return sent;
   }
 
-  /** For a call that is a message by itself, or changes one. `signal` ends its waiting. */
-  callNow = <T>(call: () => Promise<T>, signal?: AbortSignal): Promise<T> => this.send('now', (pacedCall) => pacedCall(call, signal));
+  /** For a call that is a message by itself, or changes one. */
+  callNow = <T>(call: (link: Link) => Promise<T>, signal?: AbortSignal): Promise<T> =>
+    this.send('now', (pacedCall) => pacedCall(call, { signal }));
 
-  async #pacedCall<T>(call: () => Promise<T>, haste: Haste, until: number, own?: AbortSignal): Promise<T> {
-    const { waitOf, signal } = this.#options;
-    const ended = haste === 'now' ? own : signal;
+  async #pacedCall<T>(
+    call: (link: Link) => Promise<T>,
+    { haste, until, signal, isRepeatable = false }: CallOptions & { haste: Haste; until: number },
+  ): Promise<T> {
     for (;;) {
       if (haste === 'report') await this.#ahead;
-      ended?.throwIfAborted();
-      if (this.#clock.elapsed() > until) throw new Error('The chat took no more messages for too long');
+      signal?.throwIfAborted();
+      const leftMs = until - this.#clock.elapsed();
+      if (this.#link === undefined && haste !== 'now' && leftMs > 0) {
+        await pause(leftMs, AbortSignal.any([this.#connected.signal, ...(signal ? [signal] : [])]), this.#clock);
+        continue;
+      }
+      const { link } = this;
+      if (leftMs <= 0) throw new Error('The chat took no more messages for too long');
       try {
-        return await call();
+        return await call(link);
       } catch (error) {
-        const waitMs = waitOf(error);
+        const { waitOf, isUnanswered } = this.#options;
+        const mayBeRepeated = neverLeft(error) || (isRepeatable && isUnanswered(error));
+        const waitMs = waitOf(error) ?? (haste !== 'now' && mayBeRepeated ? noWayMs : undefined);
         if (waitMs === undefined || this.#clock.elapsed() + waitMs > until) throw error;
-        await pause(waitMs, ended, this.#clock);
+        await pause(waitMs, signal, this.#clock);
       }
     }
   }
