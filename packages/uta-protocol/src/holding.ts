@@ -129,7 +129,7 @@ export function ordersMet<O extends Priced>(orders: readonly O[], { contract, or
     if (other.contract.nerithId !== contract.nerithId || other.order.action === order.action) return false;
     if (!isInMarket(other)) return false;
     const [buying, selling] = order.action === 'BUY' ? [order, other.order] : [other.order, order];
-    const [most, least] = [buying.lmtPrice, selling.lmtPrice].map((price) => (price === undefined ? undefined : new Decimal(price)));
+    const [most, least] = [buying.lmtPrice, selling.lmtPrice].map(givenAmount);
     return most === undefined || least === undefined || most.gte(least);
   });
 }

@@ -63,8 +63,8 @@ export function moneyOf(operation: JsonForm<Operation>, { order, position, last 
 }
 
 export const multiplierOf = (multiplier: string | undefined): Decimal => {
-  const units = new Decimal(multiplier || 1);
-  return units.isZero() ? new Decimal(1) : units;
+  const units = givenAmount(multiplier);
+  return units?.gt(0) ? units : new Decimal(1);
 };
 
 const product = (quantity: Decimal | undefined, price: Decimal | undefined, multiplier: string): Decimal | undefined =>

@@ -27,8 +27,7 @@ export type Trade = Pick<WaitingOrder, 'contract' | 'order'> & Partial<WaitingOr
 export function tradeOf(operation: JsonForm<Operation>, changed: WaitingOrder | undefined): Trade | undefined {
   if (operation.action === 'placeOrder') return { ...operation, isLarger: true };
   if (operation.action !== 'modifyOrder' || changed === undefined) return undefined;
-  const { totalQuantity } = operation.changes;
-  const isLarger = totalQuantity !== undefined && new Decimal(totalQuantity).gt(givenAmount(changed.order.totalQuantity) ?? 0);
+  const isLarger = givenAmount(operation.changes.totalQuantity)?.gt(givenAmount(changed.order.totalQuantity) ?? 0) === true;
   return { ...changed, order: { ...changed.order, ...operation.changes }, isLarger };
 }
 
