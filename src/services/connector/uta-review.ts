@@ -102,7 +102,7 @@ export async function isAsReviewed(
   account: Pick<UTAAccountSDK, 'getPositions'>,
 ): Promise<boolean> {
   if (name === hashOf(name)) return true;
-  const closes = closesOf(staged, await readingOf(account.getPositions()));
+  const closes = closesOf(staged, await readingOf(account.getPositions(undefined, { fresh: true })));
   return closes === undefined || (pendingHash !== null && reviewedName(pendingHash, closes) === name);
 }
 

@@ -87,8 +87,9 @@ export class UTAAccountSDK {
   getAccount(subAccountId?: string): Promise<AccountInfo> {
     return this.#get('account', { subAccountId });
   }
-  async getPositions(subAccountId?: string): Promise<JsonForm<Position>[]> {
-    return (await this.#get<{ positions: JsonForm<Position>[] }>('positions', { subAccountId })).positions;
+  /** Some seconds old at most; with `fresh` as the broker has them now. */
+  async getPositions(subAccountId?: string, options: { fresh?: true } = {}): Promise<JsonForm<Position>[]> {
+    return (await this.#get<{ positions: JsonForm<Position>[] }>('positions', { subAccountId, ...options })).positions;
   }
   /** Without ids those that the ledger waits for. Orders that the broker does not know are left out. */
   async getOrders(orderIds: readonly string[] = []): Promise<JsonForm<OpenOrder>[]> {

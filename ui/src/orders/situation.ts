@@ -119,7 +119,7 @@ const positionsMs = 3000;
 export async function assertUnchanged(accountId: string, { operations, closes }: Weighed): Promise<void> {
   if (!closes) return;
   const late = new Promise<undefined>((resolve) => setTimeout(resolve, positionsMs));
-  const held = get<{ positions: ShownPosition[] }>(`${accountPath(accountId)}/positions`).catch(() => undefined);
+  const held = get<{ positions: ShownPosition[] }>(`${accountPath(accountId)}/positions?fresh`).catch(() => undefined);
   const answer = await Promise.race([held, late]);
   const now =
     answer &&

@@ -23,7 +23,8 @@ export function accountRoutes(context: UTARouteContext) {
     })
     .get('/uta/:id/positions', (c) => {
       const uta = account(c);
-      return query(uta, async () => ({ positions: await uta.reader.getPositions(c.req.query('subAccountId') || undefined) }));
+      const isFresh = c.req.query('fresh') !== undefined;
+      return query(uta, async () => ({ positions: await uta.reader.getPositions(c.req.query('subAccountId') || undefined, { isFresh }) }));
     })
     .get('/uta/:id/orders', (c) => {
       const uta = account(c);

@@ -47,8 +47,11 @@ export class AccountReader {
     return this.#share(`account ${subAccountId}`, () => this.#readAccount(subAccountId));
   }
 
-  getPositions(subAccountId?: string): Promise<Position[]> {
-    return this.#share(`positions ${subAccountId}`, () => this.#readPositions(subAccountId));
+  /** `isFresh` is for a last look before something goes out. */
+  getPositions(subAccountId?: string, { isFresh = false } = {}): Promise<Position[]> {
+    const name = `positions ${subAccountId}`;
+    if (isFresh) this.#answers.delete(name);
+    return this.#share(name, () => this.#readPositions(subAccountId));
   }
 
   async #readAccount(subAccountId: string | undefined): Promise<AccountInfo> {

@@ -168,6 +168,8 @@ test('pages that are open at the same time ask the broker once, and again after 
   broker.clearFailMethod('getPositions');
   expect(await look()).toHaveLength(1);
   expect(asked()).toEqual([2, 2]);
+  await account.reader.getPositions(undefined, { isFresh: true }); // the last look before something goes out
+  expect(asked()).toEqual([2, 3]);
 });
 
 describe('push', () => {
