@@ -88,7 +88,8 @@ export async function openRuntime(home: string, env: Record<string, string> = {}
     ...env,
   };
   const stop = await opened(composeRuntime({ roots: rootsFromEnv(settings), env: settings, fetch: offline, stops }), stops);
-  return { url: `http://127.0.0.1:${port}`, stop, [Symbol.asyncDispose]: stop };
+  const url = `http://127.0.0.1:${port}`;
+  return { url, ...clientOf(url), stop, [Symbol.asyncDispose]: stop };
 }
 
 /** Nothing of the home of the user who runs the tests is used. */
@@ -170,6 +171,7 @@ function clientOf(url: string) {
     get: (path: string) => call('GET', path),
     post: (path: string, json: unknown = {}) => call('POST', path, json),
     put: (path: string, json: unknown) => call('PUT', path, json),
+    patch: (path: string, json: unknown) => call('PATCH', path, json),
     delete: (path: string) => call('DELETE', path),
   };
 }

@@ -12,6 +12,8 @@ import { rootsIn } from '#test/roots.ts';
 const currentHome = (files: Record<string, unknown> = {}) =>
   tempHome({ 'data/config/_meta.json': { appliedMigrations: REGISTRY }, ...files });
 const json = async (path: string): Promise<unknown> => JSON.parse(await readFile(path, 'utf8'));
+const noticesOf = async (home: { root: string }, word: string) =>
+  (await ownerNotices(home.root).list()).flatMap(({ text }) => (text.includes(word) ? text : []));
 const section = (name: string) => `data/config/${name}.json`;
 
 test('a new home gets a file with every default for each section but the ports', async () => {
@@ -74,7 +76,7 @@ test.for([
   const instead = { ...defaultSection(name), ...(name === 'trading' && { mode: 'readonly' }) };
   const start = async () => (await loadConfig(rootsIn(home.root), {}))[name];
   expect([await start(), await start()]).toEqual([instead, instead]);
-  expect(await ownerNotices(home.root).list()).toMatchObject([{ text: expect.stringContaining(`${home.path(section(name))} could not`) }]);
+  expect(await noticesOf(home, 'could not')).toEqual([expect.stringContaining(home.path(section(name)))]);
 });
 
 /** The trading mode at a start, after a saved setting and at the next start, and how many notices there are. */
@@ -84,7 +86,7 @@ const modesOf = async (home: { root: string }) => {
     await loadConfig(rootsIn(home.root), {}, readSection), // as after a saved setting
     await loadConfig(rootsIn(home.root), {}),
   ];
-  return [first.trading.mode, saved.trading.mode, second.trading.mode, (await ownerNotices(home.root).list()).length];
+  return [first.trading.mode, saved.trading.mode, second.trading.mode, (await noticesOf(home, 'forbidden all orders')).length];
 };
 
 test('orders stay forbidden when the file that forbids them is lost, and nobody else is kept from trading', async () => {
@@ -108,6 +110,33 @@ test('orders stay forbidden when the file that forbids them is lost, and nobody 
   await loadConfig(rootsIn(home.root), {});
   await rm(home.path(section('trading'))); // while the system runs
   expect((await loadConfig(rootsIn(home.root), {}, readSection)).trading.mode).toBe('readonly');
+});
+
+test('an older copy of the settings allows nothing that was forbidden since', async () => {
+  await using home = await currentHome({ 'data/config/accounts.json': [{ id: 'a' }] });
+  using _ = vi.spyOn(console, 'warn').mockReturnValue();
+  const roots = rootsIn(home.root);
+  const start = async () => {
+    const { trading, agent } = await loadConfig(roots, {});
+    return [trading.mode, agent.allowAiTrading];
+  };
+  const files = ['trading', 'agent'].map((name) => home.path(section(name)));
+  await writeConfigSection('trading', { mode: 'pro' }, roots);
+  await writeConfigSection('agent', { allowAiTrading: true }, roots);
+  expect(await start()).toEqual(['pro', true]);
+  const older = await Promise.all(files.map((file) => readFile(file)));
+  await writeConfigSection('trading', { mode: 'lite' }, roots);
+  await writeConfigSection('agent', { allowAiTrading: false }, roots);
+  expect(await start()).toEqual(['lite', false]);
+  for (const [index, file] of files.entries()) await writeFile(file, older[index] ?? '');
+  expect([await start(), await start()]).toEqual([
+    ['readonly', false],
+    ['readonly', false],
+  ]);
+  expect(await noticesOf(home, 'older copy')).toHaveLength(1);
+  await writeConfigSection('trading', { mode: 'pro' }, roots);
+  await writeConfigSection('agent', { allowAiTrading: true }, roots);
+  expect(await start()).toEqual(['pro', true]);
 });
 
 test('keys are sealed in their file, read as they were entered, and come back from a masked answer', async () => {

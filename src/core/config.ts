@@ -12,6 +12,8 @@ import {
   type SectionName,
   type ToolsConfig,
 } from './config-sections.ts';
+import { withoutLog } from './stored-file.ts';
+import { forbidsOrders, noteOrderBans, tradingInForce } from './order-bans.ts';
 import type { Roots } from './paths.ts';
 import { applyGlobalProviderKeys, mirrorProviderKeysToGlobal } from './provider-keys.ts';
 import { unmaskSecrets } from './secret-fields.ts';
@@ -23,6 +25,7 @@ import {
   readSectionOrSetAside,
   replaceSection,
   seedSection,
+  sectionPath,
   seedTradingSection,
   updateSection,
 } from './section-file.ts';
@@ -57,16 +60,22 @@ export async function readConfig(
   env: NodeJS.ProcessEnv,
   { read = readSection, hasRunBefore = true }: { read?: typeof readSection; hasRunBefore?: boolean } = {},
 ): Promise<ConfigSections> {
+  const files = validSections.filter((name) => name !== 'ports' && name !== 'trading').map((name) => sectionPath(name, home));
+  const missing = hasRunBefore ? files.filter((path) => !existsSync(path)) : [];
+  if (missing.length > 0)
+    withoutLog(home).tellOwner('config.files_lost', `What these files hold is missing, and the defaults count: ${missing.join(', ')}`);
   const stored = await Promise.all(validSections.map((name) => read(name, home)));
   const sections = validSections.map(async (name, index) => {
     const firstSection = () => {
       if (name === 'ports') return defaultSection(name); // a port in its file counts as the owner's choice
-      return name === 'trading' ? seedTradingSection(home, hasRunBefore) : seedSection(name, home);
+      if (name === 'trading') return seedTradingSection(home, hasRunBefore);
+      return seedSection(name, home);
     };
     return [name, stored[index] ?? (await firstSection())] as const;
   });
   const config = Object.fromEntries(await Promise.all(sections)) as unknown as ConfigSections;
   await applyGlobalProviderKeys(config.marketData, { home, sharedHome });
+  config.trading = await tradingInForce(config.trading, home);
   config.agent = await settingsInForce(config.agent, home);
   config.ports.web = portOf(env['BRIVORA_WEB_PORT']) ?? config.ports.web;
   config.mcp.port = portOf(env['BRIVORA_MCP_PORT']) ?? config.mcp.port;
@@ -97,11 +106,15 @@ export async function writeConfigSection<N extends SectionName>(
       if (name === 'marketData') await applyGlobalProviderKeys(stored as MarketDataConfig, { home, sharedHome });
       const section = sectionSchemas[name].parse(unmaskSecrets(data, stored)) as ConfigSections[N];
       entrySchemas[name]?.parse(section);
+      if (name === 'trading' && forbidsOrders(section as ConfigSections['trading'])) {
+        await noteOrderBans({ orders: new Date().toISOString() }, home); // first, so that no crash lets orders out
+      }
       if (name !== 'agent') return section;
       return (await withOwnersWord(section as AgentSettings, stored as AgentSettings, home)) as ConfigSections[N];
     },
     home,
   );
+  if (name === 'trading' && !forbidsOrders(written as ConfigSections['trading'])) await noteOrderBans({ orders: undefined }, home);
   if (name === 'marketData') await mirrorProviderKeysToGlobal((written as MarketDataConfig).providerKeys, { home, sharedHome });
   return written;
 }

@@ -3,8 +3,10 @@ import { join } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { readText } from '@corvask/base/read-text.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import * as z from 'zod';
 import { MAX_ENTITIES, MAX_ENTITY_DESCRIPTION, MAX_ENTITY_NAME } from './door.ts';
+import type { StructuredLogger } from './logger.ts';
 
 export const entityTypes = ['asset', 'topic'] as const;
 
@@ -31,17 +33,22 @@ export function createEntityStore({
   now = Date.now,
 }: {
   home: string;
-  log: { warn: (event: string, fields: Record<string, unknown>) => void };
+  log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
   now?: () => number;
 }) {
   const path = entitiesPath(home);
   const writes = new WriteQueue();
+  let toldDamaged = 0;
 
   async function readLines(): Promise<{ line: string; entity: TrackedEntity | undefined }[]> {
     const lines = ((await readText(path)) ?? '').split('\n').filter((line) => line.trim() !== '');
     const read = lines.map((line) => ({ line, entity: parseEntity(line) }));
     const skipped = read.filter(({ entity }) => entity === undefined).length;
     if (skipped > 0) log.warn('entity_store.lines_skipped', { path, skipped });
+    const damaged = lines.filter((line) => jsonValue(line) === undefined).length;
+    if (damaged > toldDamaged)
+      log.tellOwner('entity_store.damaged', `${path} has ${damaged} damaged line(s), and what you tracked there is missing.`);
+    toldDamaged = Math.max(toldDamaged, damaged);
     return read;
   }
   const readAll = async () => (await readLines()).flatMap(({ entity }) => entity ?? []);
@@ -82,13 +89,7 @@ export function createEntityStore({
   };
 }
 
-function parseEntity(line: string): TrackedEntity | undefined {
-  try {
-    return entitySchema.safeParse(JSON.parse(line)).data;
-  } catch {
-    return undefined;
-  }
-}
+const parseEntity = (line: string): TrackedEntity | undefined => entitySchema.safeParse(jsonValue(line)).data;
 
 function assertStorable({ name, description }: Pick<TrackedEntity, 'name' | 'description'>): void {
   const problem =

@@ -32,7 +32,7 @@ test.for([
   expect(String(error)).toContain(message);
 });
 
-test('a missing key is told and not made; a malformed one is told and not replaced', async () => {
+test('a missing key is told and not made; a malformed one is told, and kept when a new one is needed', async () => {
   await using home = await tempHome();
   await using keyless = await tempHome();
   const key = Buffer.alloc(31).toString('base64');
@@ -41,8 +41,10 @@ test('a missing key is told and not made; a malformed one is told and not replac
   await expect(unseal(envelope, keyless.root)).rejects.toThrow(`requires the machine key at ${keyless.path('sealing.key')}`);
   expect(await readdir(keyless.root)).toEqual([]);
   await expect(unseal(envelope, broken.root)).rejects.toThrow('31 bytes after base64-decode, expected 32');
-  await expect(seal(value, broken.root)).rejects.toThrow('31 bytes');
-  expect(await readFile(broken.path('sealing.key'), 'utf8')).toBe(key);
+  expect(await readdir(broken.root)).toEqual(['sealing.key']);
+  expect(await unseal(await seal(value, broken.root), broken.root)).toEqual(value);
+  const kept = (await readdir(broken.root)).find((name) => name !== 'sealing.key');
+  expect(await readFile(broken.path(kept ?? ''), 'utf8')).toBe(key);
 });
 
 test.for([

@@ -1,7 +1,7 @@
 // Secrets at rest open only with this machine's key, which lies beside `data`: a copy of `data` taken elsewhere stays shut.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { resolve } from 'node:path';
-import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
+import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { readText } from '@corvask/base/read-text.ts';
 
@@ -40,8 +40,12 @@ export async function readKey(home: string): Promise<Buffer | undefined> {
   return key;
 }
 
+/** A damaged key opens nothing. It is kept aside, so that new secrets can be stored. */
 export async function loadOrCreateKey(home: string): Promise<Buffer> {
-  const existing = await readKey(home);
+  const existing = await readKey(home).catch(async (error: unknown) => {
+    if (!(error instanceof UnsealError)) throw error;
+    await setAside(sealingKeyPath(home));
+  });
   if (existing !== undefined) return existing;
   const key = randomBytes(keyLength);
   const path = sealingKeyPath(home);

@@ -3,6 +3,7 @@
 import { stat } from 'node:fs/promises';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { ConfigSections } from './config-sections.ts';
+import { noteOrderBans, readOrderBans } from './order-bans.ts';
 import { isSealedEnvelope, seal, unseal } from './sealing.ts';
 import { readSection, sectionPath, updateSection } from './section-file.ts';
 
@@ -12,12 +13,17 @@ type AgentSettings = ConfigSections['agent'];
 async function isAllowedByOwner({ allowedByOwner: word }: AgentSettings, home: string): Promise<boolean> {
   if (!isSealedEnvelope(word)) return false;
   const opened = await unseal(word, home).catch(() => undefined);
-  return isRecord(opened) && opened['allowAiTrading'] === true;
+  if (!isRecord(opened) || opened['allowAiTrading'] !== true) return false;
+  const { agents: forbiddenAt = '' } = await readOrderBans(home);
+  return String(opened['since']) > forbiddenAt; // else the settings are an older copy
 }
 
 /** The settings as the owner's page has decided on them, to be stored. */
 export async function withOwnersWord(decided: AgentSettings, stored: AgentSettings, home: string): Promise<AgentSettings> {
-  if (!decided.allowAiTrading) return { ...decided, allowedByOwner: undefined };
+  if (!decided.allowAiTrading) {
+    if (stored.allowAiTrading) await noteOrderBans({ agents: new Date().toISOString() }, home);
+    return { ...decided, allowedByOwner: undefined };
+  }
   const isOld = stored.allowAiTrading && (await isAllowedByOwner(stored, home));
   const word = isOld ? stored.allowedByOwner : await seal({ allowAiTrading: true, since: new Date().toISOString() }, home);
   return { ...decided, allowedByOwner: word };

@@ -1,5 +1,5 @@
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createBuiltinAdapterRegistry } from '../../workspaces/adapters/builtin.ts';
 import { createPreferencesRoutes } from './preferences.ts';
 import { routeClient } from '#test/route-client.ts';
@@ -53,14 +53,11 @@ test.for<[path: string, body: unknown, code: string]>([
   expect(await preferences.call('PUT', path, body)).toEqual([400, { error }]);
 });
 
-test('a file that cannot be used is told, for the switches alone', async () => {
-  await using preferences = await openPreferences({ 'data/update-preferences.json': '[]', 'data/preferences.json': '[]' });
-  expect(await preferences.call('GET', '/updates')).toEqual([
-    500,
-    { error: 'preferences_read_failed', message: expect.stringMatching(/^InvalidFileError: /) },
-  ]);
-  expect(await preferences.call('GET', '/harness')).toMatchObject([200, {}]);
-  expect(await preferences.call('GET', '/workspace-shell')).toEqual([200, { supported: false }]);
+test('updates are off while it is not known whether the owner wants them', async () => {
+  using _ = vi.spyOn(console, 'warn').mockReturnValue();
+  await using preferences = await openPreferences({ 'data/update-preferences.json': [], 'data/preferences.json': '{' });
+  expect(await preferences.call('GET', '/updates')).toMatchObject([200, { autoCheckApp: false, autoUpdateVerdane: false }]);
+  expect(await preferences.call('GET', '/harness')).toMatchObject([200, { showHeadlessBornSessions: false }]);
 });
 
 const git = 'C:\\Program Files\\Git\\bin\\bash.exe';

@@ -42,7 +42,8 @@ export async function openWorkspaceLists({ launcherRoot, hasSessions, log }: Wor
   await addDeparted(launcherRoot, lists);
   if (registryFile.stored === undefined && catalogFile.stored === undefined) await addActive(launcherRoot, lists, hasSessions);
   if (lists.notices.length > 0) {
-    const reason = 'The lists of workspaces were damaged, missing or older copies, and were put right by the directories that are there.';
+    const reason =
+      'The lists of workspaces, workspaces.json and state/workspace-catalog.json, did not fit the directories that are there: one is an older copy, damaged or missing. It was put right.';
     log.tellOwner('workspaces.lists_corrected', [reason, ...lists.notices].join(' '));
   }
   const [workspaces, records] = [[...lists.active.values()], [...lists.records.values()]];

@@ -1,0 +1,270 @@
+// Damages each file of a home that has everything in use, one at a time. The system starts, names the file, and has all the rest; with the
+// good file back, the next start has everything. Every damage of every file takes some minutes:
+//   EVERY_DAMAGE=1 npx vitest run test/damaged-files.test.ts
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { chmod, cp, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { fillWithZeros } from '@corvask/testing/zeros.ts';
+import { expect, test } from 'vitest';
+import { writeUTAsConfig } from '#src/core/accounts.ts';
+import { createEntityStore } from '#src/core/entity-store.ts';
+import { installFileVenue } from './file-venue/file-venue.ts';
+import { hostileAgent } from './hostile-agent.ts';
+import { recordedLogger } from './recorded-logger.ts';
+import { openRuntime, openUTA } from './servers.ts';
+
+const DAY_MS = 86_400_000;
+
+const damages = {
+  cut: (path: string) => truncateSync(path, Math.floor(statSync(path).size / 2)),
+  zeros: (path: string) => fillWithZeros(path),
+  deleted: (path: string) => rmSync(path),
+  older: (path: string, yesterday: string) => writeFileSync(path, readFileSync(yesterday)),
+};
+type Damage = keyof typeof damages;
+
+type State = Awaited<ReturnType<typeof stateOf>>;
+interface Row {
+  /** What may be missing while the file is damaged. */
+  costs?: (keyof State)[];
+  /** Damages that nothing else in the home can tell of, or that cost nothing. */
+  untold?: Damage[];
+}
+
+const setting = { untold: ['older'] } satisfies Row;
+const preference = { untold: ['deleted', 'older'] } satisfies Row;
+const worthless = { untold: ['cut', 'zeros', 'deleted', 'older'] } satisfies Row;
+
+/** Every file that a home has, but for what is made anew, such as indexes, and what agents keep in their workspaces. */
+const rows: Record<string, Row> = {
+  'sealing.key': { costs: ['accounts', 'trades', 'connectors', 'aiKeys'] },
+  'provider-keys.json': preference,
+  'data/interface-preferences.json': { ...preference, costs: ['theme'] },
+  'data/preferences.json': { ...preference, costs: ['harness'] },
+  'data/ui-layout.json': { ...preference, costs: ['layout'] },
+  'data/update-preferences.json': { ...preference, costs: ['updates'] },
+  'data/config/_meta.json': preference,
+  'data/config/accounts.json': { costs: ['accounts', 'trades'] },
+  'data/config/agent.json': setting,
+  'data/config/ai-provider-manager.json': { ...setting, costs: ['aiKeys'] },
+  'data/config/connector-service.json': { costs: ['chatsAreOn'] },
+  'data/config/connectors.json': { costs: ['connectors'] },
+  'data/config/crypto.json': setting,
+  'data/config/engine.json': setting,
+  'data/config/market-data.json': setting,
+  'data/config/mcp.json': setting,
+  'data/config/securities.json': setting,
+  'data/config/snapshot.json': { ...setting, costs: ['snapshots'] },
+  'data/config/tools.json': { ...setting, costs: ['tools'] },
+  'data/config/trading.json': {},
+  'data/config/web-subchannels.json': { ...preference, costs: ['channels'] },
+  'data/control/restart-connector.flag': worthless,
+  'data/control/restart-uta.flag': worthless,
+  'data/entities/entities.jsonl': { untold: ['deleted'], costs: ['tracked'] },
+  'data/event-log/events.jsonl': worthless,
+  'data/inbox/entries.jsonl': { costs: ['reports', 'unread'] },
+  'data/inbox/read-state.json': { untold: ['deleted'], costs: ['unread'] },
+  'data/office/day.json': { untold: ['deleted'], costs: ['day'] },
+  'data/state/order-bans.json': worthless,
+  'data/trading/mine/commit.json': { costs: ['trades'] },
+  'workspaces/workspaces.json': {},
+  'workspaces/state/agent-runtime.jsonl': {},
+  'workspaces/state/artifact-provenance.jsonl': {},
+  'workspaces/state/headless-tasks.jsonl': { costs: ['runs'] },
+  'workspaces/state/issue-audit-snapshots.json': preference,
+  'workspaces/state/resume-identities.jsonl': {},
+  'workspaces/state/schedule-markers.json': preference,
+  'workspaces/state/session-executions.json': preference,
+  'workspaces/state/session-records.jsonl': {},
+  'workspaces/state/spare-room': worthless,
+  'workspaces/state/workspace-catalog.json': {},
+};
+
+/** The runtime and the trading service. Issues are looked at ten times a second. */
+async function start(home: string) {
+  const uta = await openUTA(home);
+  const env = { PATH: `${home}/bin:${process.env['PATH']}`, HOME: home, BRIVORA_UTA_URL: uta.url };
+  const runtime = await openRuntime(home, { ...env, BRIVORA_DESKTOP_SMOKE_WORKSPACE_ACCEPTANCE: '1' });
+  const stop = async () => {
+    await runtime.stop();
+    await uta.stop();
+  };
+  return { ...runtime, stop, [Symbol.asyncDispose]: stop };
+}
+type System = Awaited<ReturnType<typeof start>>;
+
+const tags = (list: { tag: string }[]) => list.map(({ tag }) => tag).toSorted();
+const isLater = ({ nextDueAtMs }: { nextDueAtMs: number }) => nextDueAtMs > Date.now() + DAY_MS / 2;
+
+/** What the owner sees on his pages. */
+async function stateOf(system: System) {
+  const body = async (path: string) => (await system.get(path)).body;
+  const { workspaces } = await body('/api/workspaces');
+  const { workspaces: departed } = await body('/api/workspaces/departed');
+  const { workspaces: schedules } = await body('/api/schedule');
+  const { config: chats } = await body('/api/connectors');
+  const settings = await body('/api/config');
+  return {
+    workspaces: tags(workspaces),
+    departed: tags(departed),
+    sessions: workspaces
+      .flatMap(({ sessions }: { sessions: { resumeId: string }[] }) => sessions.map(({ resumeId }) => resumeId))
+      .toSorted(),
+    schedules: schedules.flatMap(({ tasks }: { tasks: { nextDueAtMs: number }[] }) => tasks.map(isLater)),
+    runs: (await body('/api/headless')).tasks.length,
+    reports: (await body('/api/inbox/history')).entries.length,
+    unread: (await body('/api/inbox/history?unread=1')).entries.length,
+    accounts: (await body('/api/trading/config')).utas.map(({ id }: { id: string }) => id),
+    trades: (await body('/api/trading/uta/mine/trade-history')).trades?.length,
+    mode: (await body('/api/trading/status')).mode,
+    tools: settings.tools.disabled,
+    snapshots: settings.snapshot.every,
+    marketKey: settings.marketData.providerKeys.fred,
+    aiKeys: (await body('/api/config/credentials')).credentials.length,
+    connectors: chats.adapters.telegram.configuredSecrets,
+    chatsAreOn: chats.serviceEnabled,
+    tracked: (await body('/api/entities')).entities.length,
+    layout: (await body('/api/ui-layout')).hidden,
+    theme: (await body('/api/preferences/interface')).theme,
+    updates: (await body('/api/preferences/updates')).autoUpdateVerdane,
+    harness: (await body('/api/preferences/harness')).showUnverifiedHarnessReleases,
+    day: (await body('/api/office/day')).day !== null,
+    channels: (await body('/api/channels')).channels.length,
+  };
+}
+
+const make = async (system: System, tag: string): Promise<string> => {
+  const { workspace } = (await system.post('/api/workspaces', { tag, template: 'chat' })).body;
+  await mkdir(join(workspace.dir, '.nerith/issues'), { recursive: true });
+  await writeFile(join(workspace.dir, '.nerith/issues/daily.md'), '---\ntitle: Buy\nwhen: { kind: every, every: 24h }\n---\nBuy\n');
+  return workspace.id;
+};
+
+const dayBefore = (_: string, at: string) => `"fired": ${Number(at) - DAY_MS}`;
+
+/** A home as it was yesterday and as it is today. Its agent notes each of its runs: each would buy. */
+async function usedHome(disk: Awaited<ReturnType<typeof tempHome>>) {
+  const home = disk.path('home');
+  const [noteRun, runsFile] = [`require('node:fs').appendFileSync(process.env.HOME + '/agent-runs', '1');`, join(home, 'agent-runs')];
+  await mkdir(join(home, 'bin'), { recursive: true });
+  await writeFile(join(home, 'bin/claude'), hostileAgent.replace('\n', `\n${noteRun}\n`));
+  await chmod(join(home, 'bin/claude'), 0o755);
+  const venue = await installFileVenue(home);
+  await writeUTAsConfig(() => [venue.account('mine')], home);
+  const runs = () => (existsSync(runsFile) ? readFileSync(runsFile, 'utf8').length : 0);
+  const use = async (day: (system: System) => Promise<void>, runsThen: number) => {
+    await using system = await start(home);
+    await eventually(async () => expect((await system.get('/api/trading/uta/mine/account')).status).toBe(200));
+    const order = { nerithId: 'mine|BTC', action: 'BUY', orderType: 'MKT', totalQuantity: '1', message: 'Buy' };
+    expect((await system.post('/api/trading/uta/mine/wallet/place-order', order)).body).toMatchObject({
+      submitted: [{ status: 'filled' }],
+    });
+    await day(system);
+    await eventually(async () => {
+      const { tasks } = (await system.get('/api/headless')).body;
+      expect([runs(), tasks.filter(({ status }: { status: string }) => status === 'done').length]).toEqual([runsThen, runsThen]);
+    });
+  };
+
+  const ids: string[] = [];
+  await use(async (system) => {
+    for (const tag of ['desk', 'lab']) ids.push(await make(system, tag));
+    await system.post('/api/inbox/seed', { workspaceId: ids[0], body: 'Old' });
+    await system.put('/api/config/trading', { mode: 'pro' });
+    await system.put('/api/config/tools', { disabled: ['news'] });
+  }, 2);
+  await cp(home, disk.path('yesterday'), { recursive: true });
+  const markers = disk.path('yesterday/workspaces/state/schedule-markers.json');
+  await writeFile(markers, (await readFile(markers, 'utf8')).replace(/"fired": (\d+)/g, dayBefore));
+
+  await use(async (system) => {
+    await make(system, 'new');
+    const { entry } = (await system.post('/api/inbox/seed', { workspaceId: ids[0], body: 'Read' })).body;
+    await system.post('/api/inbox/seed', { workspaceId: ids[0], body: 'Unread' });
+    await system.put(`/api/inbox/${entry.id}/read`, {});
+    await system.put('/api/config/snapshot', { every: '1h' });
+    await system.put('/api/config/marketData', { providerKeys: { fred: 'key-of-fred' } });
+    const credential = { vendor: 'custom', apiKey: 'sk-1234567890', wires: { 'openai-chat': 'https://models.example/v1' } };
+    await system.post('/api/config/credentials', credential);
+    await system.patch('/api/connectors/telegram', { enabled: true, setSecrets: { botToken: '123456789:a-secret-of-the-bot' } });
+    await system.put('/api/ui-layout', { version: 1, groups: [{ id: 'primary', items: ['chat'] }], hidden: ['office'] });
+    await system.patch('/api/preferences/interface', { theme: 'dark' });
+    await system.put('/api/preferences/updates', { autoCheckApp: false, autoUpdateVerdane: true, autoUpdateAutoPrediction: true });
+    const harness = { showHeadlessBornSessions: false, showIssueAttachedSessions: false, showUnverifiedHarnessReleases: true };
+    await system.put('/api/preferences/harness', harness);
+    await system.post('/api/channels', { label: 'Second' });
+    await system.post('/api/office/day/open', { dayKey: (await system.get('/api/office/day')).body.dayKey, slots: ['a'] });
+    await createEntityStore({ home, log: recordedLogger().logger }).upsert({ name: 'vst', description: 'Power', type: 'asset' });
+    await system.put('/api/config/trading', { mode: 'readonly' });
+  }, 3);
+  {
+    await using system = await start(home);
+    expect((await system.post(`/api/workspaces/${ids[1]}/offboard`)).status).toBe(200);
+  }
+  return { home, book: () => venue.book(), runs };
+}
+
+const isLeftOut = (name: string) =>
+  /\/\.git(\/|$)|^(runtime|file-venue|bin|logs|agent-runs)|^\.|_backup|\.index|\.lock|headless-logs|\/snapshots\//.test(name) ||
+  /^workspaces\/(departed-)?workspaces\/|config\/(auth|news)\.json/.test(name); // the tests write these two at each start
+
+const filesIn = (home: string): string[] =>
+  readdirSync(home, { recursive: true, encoding: 'utf8' }).filter((name) => !isLeftOut(name) && statSync(join(home, name)).isFile());
+
+const namesIn = (home: string) =>
+  readdirSync(home, { recursive: true, encoding: 'utf8' }).filter((name) => !/\/\.git(\/|$)|^runtime|^bin/.test(name));
+
+/** Gives a home the content of another one. The files stay the same ones: an index knows its own by its number. */
+function restore(from: string, to: string): void {
+  const wanted = new Set(namesIn(from));
+  for (const name of namesIn(to)) if (!wanted.has(name)) rmSync(join(to, name), { recursive: true, force: true });
+  for (const name of wanted) {
+    const [source, target] = [join(from, name), join(to, name)];
+    if (statSync(source).isDirectory()) mkdirSync(target, { recursive: true });
+    else if (!existsSync(target) || !readFileSync(target).equals(readFileSync(source))) writeFileSync(target, readFileSync(source));
+  }
+}
+
+test('one damaged file costs what it held, and nothing more', { timeout: 1_800_000 }, async () => {
+  await using disk = await tempHome();
+  const { home, book, runs } = await usedHome(disk);
+  const look = async () => {
+    await using system = await start(home);
+    await eventually(async () => expect((await system.get('/api/schedule')).body.workspaces.length).toBeGreaterThan(0)); // Issues were looked at
+    const state = await stateOf(system);
+    const { notices } = (await system.get('/api/notices')).body; // some files are read when a page needs them
+    return { state, notices: notices.map(({ text }: { text: string }) => text).join('\n') };
+  };
+  const { state: whole, notices: before } = await look();
+  expect(before).toBe('');
+  expect(whole).toMatchObject({ workspaces: ['desk', 'new'], departed: ['lab'], schedules: [true, true], trades: 2, mode: 'readonly' });
+  expect(
+    filesIn(home).filter((name) => rows[name] === undefined),
+    'files without a row',
+  ).toEqual([]);
+  await cp(home, disk.path('whole'), { recursive: true });
+  const done = JSON.stringify([book(), runs()]);
+
+  const kinds = Object.keys(damages) as Damage[];
+  for (const [index, [name, { costs = [], untold = [] }]] of Object.entries(rows).entries()) {
+    const [path, yesterday] = [join(home, name), disk.path('yesterday', name)];
+    const hasOlder = existsSync(yesterday) && !readFileSync(yesterday).equals(readFileSync(disk.path('whole', name)));
+    const possible = kinds.filter((kind) => kind !== 'older' || hasOlder);
+    for (const kind of process.env['EVERY_DAMAGE'] ? possible : [possible[index % possible.length]!]) {
+      const what = `${name} ${kind}`;
+      restore(disk.path('whole'), home);
+      if (name.endsWith('.jsonl')) await (await start(home)).stop(); // its index knows it again
+      const good = readFileSync(path);
+      damages[kind](path, yesterday);
+      const { state, notices } = await look();
+      const kept = Object.fromEntries(costs.map((cost) => [cost, whole[cost]]));
+      expect.soft({ ...state, ...kept }, what).toEqual(whole);
+      if (!untold.includes(kind)) expect.soft(notices, what).toContain(basename(name));
+      writeFileSync(path, good);
+      expect.soft((await look()).state, `${what}, then put back`).toEqual(whole);
+      expect.soft(JSON.stringify([book(), runs()]), `${what}: orders and runs`).toBe(done);
+    }
+  }
+});
