@@ -278,8 +278,7 @@ export class WebRelay {
 
   /** The host of a page that an agent serves; the system there knows it. */
   #surfaceOrigin({ headers: { host = '' } }: IncomingMessage): string | undefined {
-    const port = /^bv-surface-[\da-f]{24}\.localhost:(\d+)$/i.exec(host)?.[1];
-    return port !== undefined && this.#origin.endsWith(`:${port}`) ? `http://${host}` : undefined;
+    return /^bv-surface-[\da-f]{24}\.localhost(:\d+)?$/i.test(host) ? `http://${host}` : undefined;
   }
 
   /** All of the owner's systems take a request that passes here for his. The pages of agents have host names that can't be guessed. */
