@@ -192,6 +192,8 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
         if (updates.length > 0) return oneOrAll(updates);
         const { ok, ...missing } = await settlePerAccount(accounts, (account) => account.getOrders());
         const open = ok.flat().length;
+        if (open === 0 && missing.failed.length + missing.connecting.length === 0)
+          return { message: 'No pending orders to sync.', updatedCount: 0 };
         const hint = '`nerith-uta order list` shows the open orders, `order history` what became of the others.';
         const message = `Nothing has changed. ${open === 1 ? '1 order is' : `${open || 'No'} orders are`} open.`;
         return { message, updatedCount: 0, hint, ...missingAccounts(missing) };

@@ -38,7 +38,7 @@ export function createHistoryTools(manager: UTAManagerSDK) {
       inputSchema: z
         .object({
           source: optionalSource(),
-          limit: z.number().int().min(1).max(1000).optional().describe('Number of recent commits (default: as many as fit)'),
+          limit: z.number().int().min(1).optional().describe('Number of recent commits (default: as many as fit)'),
           symbol: z.string().optional().describe('Filter commits by symbol'),
         })
         .meta({ examples: [{ source: 'alpaca-paper', limit: 10 }] }),

@@ -67,7 +67,7 @@ test('an agent prepares an order, the owner pushes it, the agent sees what becam
   expect(await call('getOrders')).toMatchObject([{ orderId: 'mock-ord-1', nerithId: 'paper|AAPL', status: 'Submitted', lmtPrice: '95' }]);
   agent.broker().setMarkPrice('AAPL', '95');
   expect(await call('tradingSync', { delayMs: '0' })).toMatchObject({ source: 'paper', updates: [{ currentStatus: 'filled' }] });
-  expect(await call('tradingSync')).toMatchObject({ message: 'Nothing has changed. No orders are open.', updatedCount: 0 });
+  expect(await call('tradingSync')).toEqual({ message: 'No pending orders to sync.', updatedCount: 0 });
   expect(await call('tradeHistory')).toMatchObject([
     { account: 'paper', quantity: '5', price: '95' },
     { account: 'paper', quantity: '10', price: '100' },

@@ -7,12 +7,15 @@ export class UTAHttpError extends Error {
   readonly code: string | undefined;
   /** Trying again later may help. */
   readonly transient: boolean;
+  /** Of a conflict: the commit is being sent or rejected at this moment. */
+  readonly busy: boolean;
 
   constructor(status: number, body: unknown) {
-    const { error, code, transient } = isRecord(body) ? body : { error: body };
+    const { error, code, transient, busy } = isRecord(body) ? body : { error: body };
     super(typeof error === 'string' ? error : `The trading service answered ${status}: ${JSON.stringify(error) ?? 'no text'}`);
     this.status = status;
     this.code = typeof code === 'string' ? code : undefined;
+    this.busy = busy === true;
     this.transient = typeof transient === 'boolean' ? transient : true;
   }
 }

@@ -167,7 +167,7 @@ test('what he has read that a close sells is what it sells', async () => {
 
 test('he is not told that nothing was done while it is being sent from another place', async () => {
   await using it = await bridge();
-  it.trading.push = () => Promise.reject(new UTAHttpError(409, { error: 'busy', code: 'WALLET_BUSY' }));
+  it.trading.push = () => Promise.reject(new UTAHttpError(409, { error: 'busy', code: 'PENDING_HASH_CONFLICT', busy: true }));
   expect(await it.decide('push')).toMatchObject([{ reason: 'conflict', message: expect.stringContaining('is being sent') }]);
 });
 

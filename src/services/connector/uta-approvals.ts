@@ -140,7 +140,7 @@ const conflicts = new Set<string | undefined>(['PENDING_HASH_CONFLICT', 'PENDING
 
 function refusalOf(error: unknown): Refusal {
   if (error instanceof Refusal) return error;
-  if (errorCode(error) === 'WALLET_BUSY') return new Refusal('conflict', decisionUnderway);
+  if (error instanceof UTAHttpError && error.busy) return new Refusal('conflict', decisionUnderway);
   if (errorCode(error) === WRITE_TOO_LATE) return new Refusal('expired');
   if ((error instanceof UTAHttpError && error.status === 409) || conflicts.has(errorCode(error))) return new Refusal('conflict');
   const message = inOneLine(errorMessage(error), 400);

@@ -21,6 +21,7 @@ test.for<[body: unknown, status: number, answer: object]>([
   [{ provider: 'fred', key: 'good-key' }, 200, { ok: true }],
   [{ provider: 'fred', key: '****-key' }, 200, { ok: true }],
   [{ provider: 'fred', key: 'bad' }, 200, { ok: false, error: 'API returned empty data — key may be invalid or endpoint restricted' }],
+  [{ provider: 'fmp' }, 400, { ok: false, error: 'No API key provided' }],
   [{ provider: 'fred', key: '' }, 400, { ok: false, error: 'No API key provided' }],
   [{ provider: 'eia', key: '****-key' }, 400, { ok: false, error: 'No API key provided' }],
   [{ provider: 'bls', key: 'x' }, 200, { ok: false, error: 'bls does not supply BlsSeries' }],

@@ -25,7 +25,7 @@ const trials = new Map<string, readonly [provider: string, model: string, params
   ['intrinio', ['intrinio', 'EquitySearch', { query: 'AAPL', limit: 1 }]],
 ]);
 
-const trialBody = z.object({ provider: z.coerce.string(), key: z.unknown() });
+const trialBody = z.object({ provider: z.coerce.string(), key: z.unknown().optional() });
 
 /** What the settings pages try: the hub, and keys before they are saved. */
 export const createMarketDataRoutes = ({ config, executor, fetch }: MarketDataRouteOptions) =>

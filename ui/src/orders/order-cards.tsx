@@ -202,7 +202,8 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
 }
 
 function refusalWords(error: Error): string {
-  const code = error instanceof ApiError ? error.answer['code'] : undefined;
-  if (code === 'PENDING_HASH_CONFLICT') return 'This order has changed since you read it. Nothing was sent. Read it once more.';
-  return code === 'WALLET_BUSY' ? 'This is being sent or rejected already, from another place.' : error.message;
+  const { code, busy } = error instanceof ApiError ? error.answer : {};
+  if (code !== 'PENDING_HASH_CONFLICT') return error.message;
+  if (busy === true) return 'This is being sent or rejected already, from another place.';
+  return 'This order has changed since you read it. Nothing was sent. Read it once more.';
 }

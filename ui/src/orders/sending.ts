@@ -14,7 +14,7 @@ export async function commitAfter(accountId: string, name: string, send: () => P
   try {
     return await send();
   } catch (error) {
-    if (error instanceof ApiError && error.answer['code'] === 'PENDING_HASH_CONFLICT') throw error;
+    if (error instanceof ApiError && error.answer['code'] === 'PENDING_HASH_CONFLICT' && error.answer['busy'] !== true) throw error;
     const commit = await queries.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 }).catch(() => undefined);
     if (commit === undefined) throw error;
     return commit;

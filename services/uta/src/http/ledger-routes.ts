@@ -1,4 +1,5 @@
-import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 import type { AddResult } from '@corvask/uta-protocol/ledger.ts';
 import { formatsOf } from '@corvask/uta-protocol/order-words.ts';
 import type { PriceChange } from '@corvask/uta-protocol/price-simulation.ts';
@@ -115,6 +116,7 @@ async function answerWrite(write: () => Promise<unknown>): Promise<Response> {
     return answer(await write());
   } catch (error) {
     if (!isPendingHashConflict(error)) throw new HttpError(500, String(error));
-    throw new HttpError(409, errorMessage(error), { code: errorCode(error) ?? 'PENDING_HASH_CONFLICT' });
+    const busy = isRecord(error) && error['busy'] === true;
+    throw new HttpError(409, errorMessage(error), { code: 'PENDING_HASH_CONFLICT', ...(busy && { busy }) });
   }
 }

@@ -407,7 +407,7 @@ export class TradingGit extends LedgerReader {
 
   #assertIdle(): void {
     this.#assertOpen();
-    if (this.inflightWrite) throw new PendingHashConflictError('A wallet write is already in progress', 'WALLET_BUSY');
+    if (this.inflightWrite) throw new PendingHashConflictError('A wallet write is already in progress', { busy: true });
   }
 
   #now(): string {
