@@ -6,6 +6,7 @@ import type { StructuredLogger } from '../../core/logger.ts';
 import type { IssueBoardRow } from '../../workspaces/issues/issue-board.ts';
 import type { IssueChangeTracker } from '../../workspaces/issues/issue-change-tracker.ts';
 import { updateIssueFields } from '../../workspaces/issues/issue-changes.ts';
+import { readOlderComments } from '../../workspaces/issues/issue-comments.ts';
 import type { IssueComment } from '../../workspaces/issues/issue-thread.ts';
 import { bareIssueDetail, type IssueDetail } from '../../workspaces/issues/issue-detail.ts';
 import type { IssueDiscussion } from '../../workspaces/issues/issue-discussion.ts';
@@ -101,6 +102,13 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       const { wsId, id } = issueIds(c.req.param());
       const { items: runs, before } = service.earlierIssueRuns(wsId, id, c.req.query('before') ?? '', limitOf(c));
       return longAnswer({ runs, before });
+    })
+    .get('/:wsId/:id/comments', async (c) => {
+      const { wsId, id } = issueIds(c.req.param());
+      const older = await readOlderComments(workspaceOf(wsId).dir, id, c.req.query('before') ?? '', limitOf(c)).catch((error: unknown) => {
+        throw refusal(500, 'comments_unreadable', errorMessage(error));
+      });
+      return longAnswer({ comments: older.items, before: older.before });
     })
     .get('/:wsId/:id/reports', async (c) => {
       const { wsId, id } = issueIds(c.req.param());

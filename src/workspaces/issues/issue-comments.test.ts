@@ -2,7 +2,14 @@ import { readFile, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { renderIssueCommentPrompt } from './comment-prompt.ts';
-import { appendIssueComment, readIssueComments, updateIssueCommentDelivery, updateIssueCommentProgress } from './issue-comments.ts';
+import {
+  appendIssueComment,
+  olderThreadParts,
+  readIssueComments,
+  readOlderComments,
+  updateIssueCommentDelivery,
+  updateIssueCommentProgress,
+} from './issue-comments.ts';
 import type { IssueCommentDelivery } from './issue-thread.ts';
 
 const thread = '.nerith/issues/a.comments.json';
@@ -98,4 +105,31 @@ test('a prompt takes each value as it is', () => {
   const variables = { comment: 'see {title} and $&', title: 'T' };
   expect(renderIssueCommentPrompt('{comment} {title} {id} {comment}', variables)).toBe('see {title} and $& T {id} see {title} and $&');
   expect(renderIssueCommentPrompt(undefined, variables)).toContain('(T)');
+});
+
+const comment = (number: number) => ({ id: `c${number}`, author: 'human', at: 'now', markdown: `${number}` });
+
+test('a chat goes on after its 20,000th message, the first can still be read, and a crash on the way doubles none', async () => {
+  const comments = Array.from({ length: 20_000 }, (_, number) => comment(number));
+  const waiting = { ...comment(3), delivery: { state: 'pending', targetResumeId: 'r', taskId: 't' } };
+  const full = JSON.stringify({ version: 1, issueId: 'a', comments: comments.with(3, waiting) });
+  await using home = await tempHome({ '.nerith/issues/a.md': '---\ntitle: T\n---\n', [thread]: full });
+  const listed = async () => {
+    const newest = await readIssueComments(home.root, 'a');
+    const ids = newest.ok ? newest.comments.map(({ id }) => id).toReversed() : [];
+    const parts = await olderThreadParts(home.root, 'a');
+    for (let before: string | undefined = String(parts); before !== undefined;) {
+      const page = await readOlderComments(home.root, 'a', before, 7000);
+      ids.push(...page.items.map(({ id }) => id));
+      ({ before } = page);
+    }
+    return { parts, newest: newest.ok && newest.comments.length, all: ids.length, different: new Set(ids).size, last: ids.at(-1) };
+  };
+  expect(await appendIssueComment(home.root, 'a', 'human', 'one more')).toMatchObject({ ok: true, created: true });
+  const moved = { parts: 1, newest: 10_002, all: 20_001, different: 20_001, last: 'c0' };
+  expect(await listed()).toEqual(moved);
+  await writeFile(home.path(thread), full); // as a crash between the two files leaves it
+  expect(await listed()).toEqual({ ...moved, newest: 20_000, all: 20_000, different: 20_000 });
+  await appendIssueComment(home.root, 'a', 'human', 'one more');
+  expect(await listed()).toEqual(moved);
 });

@@ -1,10 +1,11 @@
-// The comments of an Issue lie beside it in a file that only this process writes.
+// The comments of an Issue lie beside it in files that only this process writes. When the file is full, its older half moves to one of its own.
 import { randomUUID } from 'node:crypto';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { resolveInside } from '@corvask/base/inside-directory.ts';
+import { followInside, resolveInside } from '@corvask/base/inside-directory.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import { foreignWork } from '#src/core/foreign-work.ts';
+import type { ListPage } from '#src/core/record-log.ts';
 import { progressChanged, type HeadlessTurnProgress } from '../headless/run-progress.ts';
 import { writeWorkspaceFile } from '../workspace-files.ts';
 import type { IssueRecord } from './issue-document.ts';
@@ -18,14 +19,46 @@ import {
   type IssueComment,
   type IssueCommentDelivery,
   type IssueThread,
+  type ThreadFile,
 } from './issue-thread.ts';
 
 /** Longer threads are read in the room for foreign work. */
 const SHORT_BYTES = 1 << 18;
 
-/** Oldest first. Never throws. */
-export async function readIssueComments(workspace: string, issueId: string): Promise<IssueThread> {
-  const file = { workspace, issueId };
+/** The newest comments, and all that wait for an answer, oldest first. Never throws. */
+export const readIssueComments = (workspace: string, issueId: string): Promise<IssueThread> => readThreadFile({ workspace, issueId });
+
+/** How many older parts the thread has. */
+export async function olderThreadParts(workspace: string, issueId: string): Promise<number> {
+  const isThere = (part: number) =>
+    followInside(workspace, threadPath(issueId, part)).then(
+      () => true,
+      () => false,
+    );
+  let parts = 0;
+  while (await isThere(parts + 1)) parts += 1;
+  return parts;
+}
+
+/** The comments of the older parts, the newest first. `before` tells the part, and how many of its comments are not listed yet. */
+export async function readOlderComments(
+  workspace: string,
+  issueId: string,
+  before: string,
+  limit: number,
+): Promise<ListPage<IssueComment>> {
+  const [part = 0, unlisted = Infinity] = before.split('-').map(Number);
+  if (!(part > 0)) return { items: [] };
+  const [older, newer] = await Promise.all([readThreadFile({ workspace, issueId, part }), readIssueComments(workspace, issueId)]);
+  if (!older.ok) throw new Error(`${threadPath(issueId, part)} cannot be read: ${older.error}`);
+  // A crash while they moved leaves them in both files.
+  const newerIds = new Set(newer.ok ? newer.comments.map(({ id }) => id) : []);
+  const comments = older.comments.filter(({ id }) => !newerIds.has(id)).slice(0, unlisted);
+  const rest = Math.max(0, comments.length - limit);
+  return { items: comments.slice(rest).toReversed(), before: rest > 0 ? `${part}-${rest}` : part > 1 ? `${part - 1}` : undefined };
+}
+
+async function readThreadFile(file: ThreadFile): Promise<IssueThread> {
   const tooLarge = { ok: false, error: 'invalid comments sidecar: it is too large to be read' } as const;
   const short = await readIssueThread({ ...file, maxBytes: SHORT_BYTES });
   return short ?? (await foreignWork('readIssueThread', { ...file, maxBytes: MAX_THREAD_BYTES }).catch(() => undefined)) ?? tooLarge;
@@ -129,10 +162,38 @@ async function saveComment(workspace: string, issueId: string, thread: IssueComm
   if (!checked.success) return { ok: false, error: errorMessage(checked.error) };
   const comment = checked.data;
   const isNew = thread.every(({ id }) => id !== comment.id);
-  const comments = isNew ? [...thread, comment] : thread.map((other) => (other.id === comment.id ? comment : other));
-  const json = jsonText({ version: 1, issueId, comments });
-  const fits = comments.length <= MAX_COMMENTS && Buffer.byteLength(json) <= MAX_THREAD_BYTES;
-  if (!fits) return { ok: false, error: 'the Issue has no room for more comments' };
-  await writeWorkspaceFile(workspace, threadPath(issueId), json);
+  let comments = isNew ? [...thread, comment] : thread.map((other) => (other.id === comment.id ? comment : other));
+  let text = threadText(issueId, comments);
+  while (text === undefined) {
+    const newest = await moveOlderHalf(workspace, issueId, comments);
+    if (newest === undefined) return { ok: false, error: 'the Issue has no room for more comments' };
+    comments = newest;
+    text = threadText(issueId, comments);
+  }
+  await writeWorkspaceFile(workspace, threadPath(issueId), text);
   return { ok: true, comment };
+}
+
+/** Undefined for more comments than a file holds. */
+function threadText(issueId: string, comments: readonly IssueComment[]): string | undefined {
+  const text = comments.length <= MAX_COMMENTS ? jsonText({ version: 1, issueId, comments }) : undefined;
+  return text !== undefined && Buffer.byteLength(text) <= MAX_THREAD_BYTES ? text : undefined;
+}
+
+/**
+ * Writes the older half to a part of its own, and gives the others, which are to be written next; undefined when nothing can move. What
+ * waits for an answer stays, since it is looked for in the newest file.
+ */
+async function moveOlderHalf(workspace: string, issueId: string, comments: IssueComment[]): Promise<IssueComment[] | undefined> {
+  const old = comments.slice(0, Math.floor(comments.length / 2)).filter(({ delivery }) => delivery?.state !== 'pending');
+  if (old.length === 0) return undefined;
+  const parts = await olderThreadParts(workspace, issueId);
+  const last = parts === 0 ? undefined : await readThreadFile({ workspace, issueId, part: parts });
+  const ids = new Set(comments.map(({ id }) => id));
+  // A crash came between the two files the last time: the part is written once more.
+  const isRepeated = last?.ok === true && last.comments.every(({ id }) => ids.has(id));
+  const text = jsonText({ version: 1, issueId, comments: old });
+  await writeWorkspaceFile(workspace, threadPath(issueId, isRepeated ? parts : parts + 1), text, { sync: true });
+  const moved = new Set(old);
+  return comments.filter((comment) => !moved.has(comment));
 }

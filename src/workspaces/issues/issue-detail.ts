@@ -18,12 +18,13 @@ export interface IssueDetail {
   issue: ReturnType<typeof detailIssue>;
   /** Of an Issue that belongs to one exact Session. */
   assigneeSession?: IssueAssigneeSession | undefined;
+  /** The newest, and all that wait for an answer. */
   comments: IssueComment[];
   /** Those that do its What, the newest first. */
   runs: IssueRunRecord[];
   inboxReports: InboxEntry[];
   /** After which record each of these lists goes on; only of those that do. */
-  earlier: { runs?: string | undefined; inboxReports?: string | undefined };
+  earlier: { runs?: string | undefined; inboxReports?: string | undefined; comments?: string | undefined };
   provenance: IssueProvenanceEntry[];
   activity: IssueActivityEntry[];
 }

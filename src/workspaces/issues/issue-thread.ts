@@ -6,7 +6,7 @@ import * as z from 'zod';
 import { readWorkspaceFile } from '../workspace-files.ts';
 import { ISSUES_DIR_REL } from './workspace-issues.ts';
 
-/** A comment takes some ten values, and some hundred while it is answered. */
+/** Of one file. A comment takes some ten values, and some hundred while it is answered. */
 export const MAX_COMMENTS = 20_000;
 const MOST_VALUES = 500_000;
 /** The page of an Issue has them all, and each new one writes them anew. */
@@ -54,7 +54,15 @@ export const issueCommentsFileSchema = z.object({ version: z.literal(1), issueId
 
 export type IssueThread = { ok: true; comments: IssueComment[] } | { ok: false; error: string };
 
-export const threadPath = (issueId: string): string => `${ISSUES_DIR_REL}/${issueId}.comments.json`;
+/** A long thread has older parts beside the file with the newest comments, the oldest in part 1. */
+export const threadPath = (issueId: string, part?: number): string =>
+  `${ISSUES_DIR_REL}/${issueId}.comments${part === undefined ? '' : `.${part}`}.json`;
+
+export interface ThreadFile {
+  workspace: string;
+  issueId: string;
+  part?: number | undefined;
+}
 
 const refused = (problem: string, error: unknown) => ({ ok: false, error: `${problem}: ${errorMessage(error)}` }) as const;
 
@@ -62,15 +70,12 @@ const refused = (problem: string, error: unknown) => ({ ok: false, error: `${pro
 export async function readIssueThread({
   workspace,
   issueId,
+  part,
   maxBytes,
-}: {
-  workspace: string;
-  issueId: string;
-  maxBytes: number;
-}): Promise<IssueThread | undefined> {
+}: ThreadFile & { maxBytes: number }): Promise<IssueThread | undefined> {
   let stored: unknown;
   try {
-    const json = await readWorkspaceFile(workspace, threadPath(issueId), { maxBytes });
+    const json = await readWorkspaceFile(workspace, threadPath(issueId, part), { maxBytes });
     if (json === undefined) return { ok: true, comments: [] };
     stored = parseForeignJson(json, MOST_VALUES);
   } catch (error) {

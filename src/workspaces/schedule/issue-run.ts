@@ -4,7 +4,7 @@ import type { ConversationDispatch } from '../conversation.ts';
 import type { ConversationSource, InquiryRecord, IssueRunTrigger } from '../dispatch-communication.ts';
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId } from '../issues/issue-assignee.ts';
 import { issueTimeoutMs, type IssueRecord } from '../issues/issue-document.ts';
-import { ISSUES_DIR_REL } from '../issues/workspace-issues.ts';
+import { threadPath } from '../issues/issue-thread.ts';
 import type { SessionRuntimeSelection } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { ExecutionOrigin } from '../sessions/execution.ts';
@@ -53,19 +53,22 @@ export function issueRunRequest({
   fire,
   workspace,
   adapter,
+  olderParts = 0,
 }: {
   issue: IssueRecord;
   issueWorkspaceId: string;
   fire: IssueFire;
   workspace: WorkspaceMeta;
   adapter: CliAdapter;
+  /** Of the Issue's comments. */
+  olderParts?: number;
 }): IssueRunRequest {
   const { id: issueId, connectorDesk: connectorId } = issue;
   const resumeId = issueAssigneeResumeId(issue.assignee);
   const common = {
     workspace,
     adapter,
-    prompt: promptOf(issue, fire),
+    prompt: promptOf(issue, fire, olderParts),
     timeoutMs: issueTimeoutMs(issue.timeout),
     resumeId,
     selection: selectionOf(issue),
@@ -96,10 +99,11 @@ export function issueRunRequest({
 }
 
 /** The assigned Session knows the Issue; any other gets its text with the prompt. */
-function promptOf({ id, title, what, assignee }: IssueRecord, fire: IssueFire): string {
+function promptOf({ id, title, what, assignee }: IssueRecord, fire: IssueFire, olderParts: number): string {
   if (fire.kind !== 'comment') return what;
   if (issueAssigneeResumeId(assignee) !== undefined) return fire.prompt;
-  return `Issue ${id}: ${title}\n${what}\n\nHistory: ${ISSUES_DIR_REL}/${id}.comments.json\n\n${fire.prompt}`;
+  const older = Array.from({ length: olderParts }, (_, index) => threadPath(id, olderParts - index));
+  return `Issue ${id}: ${title}\n${what}\n\nHistory: ${[threadPath(id), ...older].join(', ')}\n\n${fire.prompt}`;
 }
 
 function selectionOf({ credential, credentialSource, model, effort }: IssueRecord): SessionRuntimeSelection | undefined {

@@ -385,6 +385,7 @@ test('a comment is put to the Session that knows the Issue, or to a new one with
   const source = { kind: 'session', workspaceId: 'b', resumeId: 'resume-x', agent: 'codex' } as const;
   const ask = (issueId: string) => home.scanner.runIssueComment({ workspaceId: 'a', issueId, prompt: 'Why?', commentId: 'c', source });
   await ask('owned');
+  await writeFile(`${home.registry.get('a')?.dir}/.nerith/issues/fresh.comments.1.json`, '');
   await ask('fresh');
   await expect(ask('nobody')).rejects.toThrow('Issue ownership changed; no Agent owner is selected.');
   const subject = { kind: 'issue', workspaceId: 'a', issueId: 'owned', relation: 'owner', commentId: 'c' };
@@ -396,7 +397,7 @@ test('a comment is put to the Session that knows the Issue, or to a new one with
       conversation: { source, subject, requestedTarget: { kind: 'resume' }, resolution: { origin: { workspaceId: 'b', agent: 'claude' } } },
     },
     {
-      prompt: 'Issue fresh: T\nLook.\n\nHistory: .nerith/issues/fresh.comments.json\n\nWhy?',
+      prompt: 'Issue fresh: T\nLook.\n\nHistory: .nerith/issues/fresh.comments.json, .nerith/issues/fresh.comments.1.json\n\nWhy?',
       createdBy: { policy: 'new-then-resume', fire: 'comment' },
       conversation: { requestedTarget: { kind: 'workspace', workspaceId: 'a' }, resolution: { reason: 'explicit-workspace' } },
     },

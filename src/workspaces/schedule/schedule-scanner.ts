@@ -7,6 +7,7 @@ import { createPump, type Pump } from '../../core/pump.ts';
 import { followLocalTimezone, scheduleCatchesUp } from '../../core/schedule.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
+import { olderThreadParts } from '../issues/issue-comments.ts';
 import { connectorDesksOf, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
 import { isFireable, type IssueRecord } from '../issues/issue-document.ts';
@@ -381,7 +382,8 @@ export class ScheduleScanner {
     if (!adapter.capabilities.headless || adapter.composeHeadlessCommand === undefined) {
       throw new Error(`agent runtime does not support headless work: ${adapter.id}`);
     }
-    const request = issueRunRequest({ issue, issueWorkspaceId: wsId, fire, workspace, adapter });
+    const olderParts = fire.kind === 'comment' ? await olderThreadParts(issueWorkspace.dir, issueId) : 0;
+    const request = issueRunRequest({ issue, issueWorkspaceId: wsId, fire, workspace, adapter, olderParts });
     const confirm = async () => {
       const isSame = isDeepStrictEqual(await readIssue(issueWorkspace.dir, issueId), issue);
       if (!isSame) throw new Error('The Issue was changed while its run waited for its Session.');

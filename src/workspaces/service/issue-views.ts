@@ -18,7 +18,7 @@ import {
   type IssueNameMatch,
   type ScheduleStanding,
 } from '../issues/issue-board.ts';
-import { readIssueComments } from '../issues/issue-comments.ts';
+import { olderThreadParts, readIssueComments } from '../issues/issue-comments.ts';
 import { detailIssue, issueActivityRecords, issueProvenanceRecords, type IssueDetail } from '../issues/issue-detail.ts';
 import { isConnectorDeskIssue, type IssueRecord } from '../issues/issue-document.ts';
 import { issueRunFailure, issueRunRecord, type IssueRunRecord } from '../issues/issue-runs.ts';
@@ -195,9 +195,10 @@ export function createIssueViews(options: IssueViewOptions) {
       if (workspace === undefined || issue === undefined) return undefined;
       const { items: runs, before } = headlessTasks.pageOf({ issue: { workspaceId, issueId }, limit: RUNS_AT_ONCE });
       const agents = issue.when === undefined ? {} : detection.detectAgents();
-      const [schedules, thread, reports] = await Promise.all([
+      const [schedules, thread, olderParts, reports] = await Promise.all([
         standings(workspace, [issue], { now: now(), agents, latestRun: () => runs[0] }),
         readIssueComments(workspace.dir, issueId),
+        olderThreadParts(workspace.dir, issueId),
         undefinedOnError(workspaceId, issueReports(workspaceId, issueId, NEWEST_REPORTS)),
       ]);
       if (!thread.ok) log.warn('issue.comments_invalid', { wsId: workspaceId, issueId, error: thread.error });
@@ -209,7 +210,7 @@ export function createIssueViews(options: IssueViewOptions) {
         comments,
         runs: runs.map(publicRun),
         inboxReports: reports?.items ?? [],
-        earlier: { runs: before, inboxReports: reports?.before },
+        earlier: { runs: before, inboxReports: reports?.before, comments: olderParts > 0 ? String(olderParts) : undefined },
         provenance,
         activity: issueActivityRecords(provenance, comments),
       };

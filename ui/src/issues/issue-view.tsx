@@ -125,18 +125,7 @@ function Details({
         <Task wsId={wsId} issue={issue} />
         {inboxReports.length > 0 && <IssueReports path={path} newest={{ items: inboxReports, before: earlier.inboxReports }} />}
         {runs.length > 0 && <Runs path={path} newest={{ items: runs, before: earlier.runs }} />}
-        {activity.length > 0 && (
-          <section>
-            <h3>What happened</h3>
-            <ol class="list">
-              {activity.map((entry) => (
-                <li key={`${entry.kind} ${entry.id}`}>
-                  <ActivityLine entry={entry} wsId={wsId} />
-                </li>
-              ))}
-            </ol>
-          </section>
-        )}
+        {activity.length > 0 && <Activity wsId={wsId} path={path} activity={activity} before={earlier.comments} />}
         <Questions
           path={`/inquiries${path}`}
           comment={(text) => post(`${path}/comments`, { text })}
@@ -285,6 +274,45 @@ function Runs({ path, newest }: { path: string; newest: ListPart<IssueRunRecord>
         ))}
       </ul>
       {button}
+    </section>
+  );
+}
+
+type CommentEntry = Extract<IssueActivityEntry, { kind: 'comment' }>;
+const entryOf = (comment: IssueComment): CommentEntry => ({ kind: 'comment', id: comment.id, at: Date.parse(comment.at), comment });
+
+interface ActivityProps {
+  wsId: string;
+  path: string;
+  activity: IssueActivityEntry[];
+  /** Where the comments go on. */
+  before: string | undefined;
+}
+
+/** The oldest first. */
+function Activity({ wsId, path, activity, before }: ActivityProps) {
+  const { items: comments, button } = useLongList({
+    first: { items: activity.filter((entry) => entry.kind === 'comment').toReversed(), before },
+    idOf: ({ id }) => id,
+    read: async (last, limit) => {
+      const older = await get<{ comments: IssueComment[]; before?: string }>(`${path}/comments?before=${last}&limit=${limit}`);
+      return { items: older.comments.map(entryOf), before: older.before };
+    },
+    queryKey: ['issues', path, 'comments'],
+    more: 'Earlier ones',
+  });
+  const all = [...activity.filter(({ kind }) => kind !== 'comment'), ...comments].toSorted((a, b) => a.at - b.at);
+  return (
+    <section>
+      <h3>What happened</h3>
+      {button}
+      <ol class="list">
+        {all.map((entry) => (
+          <li key={`${entry.kind} ${entry.id}`}>
+            <ActivityLine entry={entry} wsId={wsId} />
+          </li>
+        ))}
+      </ol>
     </section>
   );
 }
