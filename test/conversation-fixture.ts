@@ -119,22 +119,28 @@ export async function conversationFixture(files: Record<string, unknown> = {}) {
   const sent: OwnerChatMessage[] = [];
 
   /** The views of Issues, without what the service adds of schedules and Sessions. */
-  const issuesOf = async (wsId: string): Promise<IssueRecord[]> => {
+  const readIssues = async (wsId: string) => {
     const read = await readWorkspaceIssues(home.path(wsId));
-    return read.ok ? read.issues : [];
+    return read.ok ? read : { issues: [], invalid: [] };
   };
+  const issuesOf = async (wsId: string): Promise<IssueRecord[]> => (await readIssues(wsId)).issues;
   const views = {
     async issuesSnapshot(): Promise<IssueBoardSnapshot> {
       const boards = workspaces.map(async ({ id: wsId, tag }) => {
-        return { wsId, tag, status: 'ok', issues: (await issuesOf(wsId)).map((issue) => snapshotBoardIssue(issue)) } as const;
+        const { issues, invalid: unread } = await readIssues(wsId);
+        return { wsId, tag, status: 'ok', issues: issues.map((issue) => snapshotBoardIssue(issue)), unread } as const;
       });
       return { workspaces: await Promise.all(boards), duplicateNames: [] };
     },
     async issueDetail(workspaceId: string, issueId: string): Promise<IssueDetail | undefined> {
       const issue = (await issuesOf(workspaceId)).find(({ id }) => id === issueId);
       const thread = await readIssueComments(home.path(workspaceId), issueId);
-      const runs = headlessTasks.list({ limit: 100, issue: { workspaceId, issueId } }).map((task) => issueRunRecord(task, true));
-      return issue && { ...bareIssueDetail(issue, thread.ok ? thread.comments : []), runs };
+      const { items: runs, before } = views.earlierIssueRuns(workspaceId, issueId);
+      return issue && { ...bareIssueDetail(issue, thread.ok ? thread.comments : []), runs, earlier: { runs: before } };
+    },
+    earlierIssueRuns(workspaceId: string, issueId: string, before?: string) {
+      const page = headlessTasks.pageOf({ issue: { workspaceId, issueId }, before, limit: 3 });
+      return { ...page, items: page.items.map((task) => issueRunRecord(task, true)) };
     },
     async resolveIssuesByName(name: string): Promise<IssueNameMatch[]> {
       const found = workspaces.map(async ({ id: wsId, tag: wsTag }) =>

@@ -8,8 +8,8 @@ export interface ToolCallOptions {
   signal?: AbortSignal | undefined;
   /** The agent that calls, as others are told of it. The owner's own calls have none. */
   by?: string | undefined;
-  /** The caller has long lists cut, and tells how long they were: a tool need not do it. */
-  cutsLongLists?: boolean | undefined;
+  /** The caller wants a short answer. Only then may a tool leave out what was asked for, and it says so in its answer. */
+  isShort?: boolean | undefined;
   /** Told of each commit that the call puts before the owner, so that it is known later who has decided on the trade. */
   onCommit?: ((commit: { accountId: string; hash: string }) => void) | undefined;
   /** Signs what a call leaves in the Inbox. */
@@ -20,6 +20,8 @@ export interface ToolCallOptions {
 export interface Tool<Shape extends z.ZodRawShape = z.ZodRawShape> {
   description?: string;
   inputSchema: z.ZodObject<Shape>;
+  /** Its answer is never shortened: a part of it, taken for all, would cost money. */
+  isNeverCut?: true;
   execute(args: z.output<z.ZodObject<Shape>>, options: ToolCallOptions): unknown;
 }
 

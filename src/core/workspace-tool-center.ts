@@ -1,8 +1,9 @@
 import type { WorkspaceConversationControl } from '../workspaces/conversation-control.ts';
-import type { HeadlessTaskRecord } from '../workspaces/headless/task-registry.ts';
+import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../workspaces/headless/task-registry.ts';
 import type { IssueBoardSnapshot, IssueNameMatch } from '../workspaces/issues/issue-board.ts';
 import type { IssueChangeTracker } from '../workspaces/issues/issue-change-tracker.ts';
 import type { IssueDetail } from '../workspaces/issues/issue-detail.ts';
+import type { IssueRunRecord } from '../workspaces/issues/issue-runs.ts';
 import type { IssueDiscussion } from '../workspaces/issues/issue-discussion.ts';
 import type { WorkspaceMeta } from '../workspaces/lifecycle/workspace-registry.ts';
 import type { Backlinks } from '../workspaces/backlinks.ts';
@@ -13,6 +14,7 @@ import type { InboxOrigin } from './inbox-origin.ts';
 import type { InboxEntry, InboxStore } from './inbox-store.ts';
 import type { StructuredLogger } from './logger.ts';
 import type { ArtifactProvenanceStore } from './provenance-store.ts';
+import type { ListPage } from './record-log.ts';
 import type { Tool } from './tool-center.ts';
 
 /** Whom the tools of one request serve, and what they may use. A subsystem adds the members that its tools need. */
@@ -49,6 +51,7 @@ export interface WorkspaceToolContext {
   }) => Promise<{ resumeId: string; displayName?: string | undefined }>;
 
   conversation: Pick<WorkspaceConversationControl, 'ask' | 'read' | 'wait'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get'>;
   /**
    * To be called before the caller waits for a Session, or for the Session of a turn. Each gives the way to end the wait, and throws
    * when two Sessions would wait for each other.
@@ -62,6 +65,8 @@ export interface WorkspaceToolContext {
   board: {
     snapshot(): Promise<IssueBoardSnapshot>;
     detail(workspaceId: string, issueId: string): Promise<IssueDetail | undefined>;
+    /** The runs before this one, the newest first. */
+    earlierRuns(workspaceId: string, issueId: string, before: string): ListPage<IssueRunRecord>;
     /** By id or title, in any letter case. */
     resolveByName(name: string): Promise<IssueNameMatch[]>;
     /** The failed runs of Issues since then, the newest first, each with the later run that succeeded, if there was one. */

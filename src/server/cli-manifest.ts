@@ -15,10 +15,9 @@ export interface CliManifest {
   warnings?: string[];
 }
 
-const toolEntry = cacheBySchema((tool) => ({
-  description: withCommandNames(tool.description ?? ''),
-  schema: JSON.parse(withCommandNames(JSON.stringify(toolInputSchema(tool)))) as Record<string, unknown>,
-}));
+const commandSchema = cacheBySchema(
+  (tool) => JSON.parse(withCommandNames(JSON.stringify(toolInputSchema(tool)))) as Record<string, unknown>,
+);
 
 /** What a program can do: the commands whose tool is there, in the groups that `allows` lets through. */
 export function cliManifest(
@@ -32,7 +31,8 @@ export function cliManifest(
     if (!allows(group)) continue;
     const verbs = Object.entries(commands).flatMap(([verb, name]) => {
       const tool = findTool(name);
-      return tool === undefined ? [] : [[verb, { tool: name, ...toolEntry(tool) }] as const];
+      if (tool === undefined) return [];
+      return [[verb, { tool: name, description: withCommandNames(tool.description ?? ''), schema: commandSchema(tool) }] as const];
     });
     if (verbs.length > 0) allowedGroups[group] = Object.fromEntries(verbs);
   }

@@ -28,6 +28,6 @@ export function createProjectCliRoutes({ toolCenter, project }: { toolCenter: To
       if (tool === undefined) {
         throw new HttpError(404, 'Command unavailable at Project scope; Workspace commands require Workspace context');
       }
-      return c.json(answerOf(call, await runToolCall(c, tool, call.args, { by: 'somebody outside of the workspaces' })));
+      return c.json(answerOf(tool, call, await runToolCall(c, tool, call, { by: 'somebody outside of the workspaces' })));
     });
 }

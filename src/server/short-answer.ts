@@ -1,6 +1,7 @@
 // Shortens what the agents' commands print: an agent reads all of it, and the owner pays for it.
 import { isRecord } from '@corvask/base/is-record.ts';
-import type { McpContentBlock } from '../core/tool-execution.ts';
+import type { Tool } from '../core/tool-center.ts';
+import { toolInputSchema, type McpContentBlock } from '../core/tool-execution.ts';
 
 const MOST_CHARACTERS = 8000;
 /** More rows and texts than any answer has. */
@@ -10,18 +11,20 @@ const boundingArguments = ['limit', 'count', 'bars', 'start', 'start_date'];
 
 export interface ShortAnswer {
   content: McpContentBlock[];
-  /** Tell the agent what was left out. */
+  /** Tell the agent what was left out. An answer that is an object says it itself as well, as `leftOut`. */
   warnings?: string[];
 }
 
 /** Leaves rows out of the lists of a long answer, and the ends of its long texts, unless the caller has said how much he wants. */
-export function shortAnswer(args: unknown, content: McpContentBlock[]): ShortAnswer {
+export function shortAnswer(tool: Tool, args: unknown, content: McpContentBlock[]): ShortAnswer {
   const [block] = content;
   const isBounded = isRecord(args) && boundingArguments.some((name) => args[name] !== undefined);
-  if (block?.type !== 'text' || block.text.length <= MOST_CHARACTERS || isBounded || !/^[[{]/.test(block.text)) return { content };
+  if (tool.isNeverCut || isBounded || block?.type !== 'text') return { content };
+  if (block.text.length <= MOST_CHARACTERS || !/^[[{]/.test(block.text)) return { content };
 
   const answer: unknown = JSON.parse(block.text);
-  const fits = (mostRows: number) => shortened(answer, mostRows).text.length <= MOST_CHARACTERS;
+  const wayOn = wayToTheRest(tool, answer);
+  const fits = (mostRows: number) => shortened(answer, mostRows, wayOn).text.length <= MOST_CHARACTERS;
   let [most, tooMany] = [1, 2];
   // Doubled first, so that no try is much longer than what is given.
   while (tooMany < MOST_CHARACTERS && fits(tooMany)) [most, tooMany] = [tooMany, tooMany * 2];
@@ -30,14 +33,21 @@ export function shortAnswer(args: unknown, content: McpContentBlock[]): ShortAns
     if (fits(middle)) most = middle;
     else tooMany = middle;
   }
-  const { text, cuts } = shortened(answer, most);
-  const parts = Array.from(cuts, ([name, kept]) => `${name}: ${kept}`);
-  const warning = `Cut to ${MOST_CHARACTERS} characters. ${parts.slice(0, 8).join('; ')}. Add --all for everything.`;
-  return { content: [{ type: 'text', text }], warnings: [warning] };
+  const { text, leftOut } = shortened(answer, most, wayOn);
+  return { content: [{ type: 'text', text }], warnings: [leftOut] };
 }
 
-/** With at most so many rows in each list, and texts that grow with them. `cuts` tells by name what is left of what. */
-function shortened(answer: unknown, mostRows: number): { text: string; cuts: Map<string, string> } {
+/** `--all` gives what the tool gave, which isn't everything where it ended at its own limit. */
+function wayToTheRest(tool: Tool, answer: unknown): string {
+  if (!isRecord(answer) || answer['hasMore'] !== true) return 'Add --all for everything.';
+  const { limit } = (toolInputSchema(tool)['properties'] ?? {}) as { limit?: { maximum?: number } };
+  const most = limit?.maximum;
+  const more = most === undefined || most === Number.MAX_SAFE_INTEGER ? '--limit more' : `--limit up to ${most}`;
+  return `--all gives all of these${limit === undefined ? ' and the way to the older ones' : `, ${more}`}.`;
+}
+
+/** With at most so many rows in each list, and texts that grow with them. `leftOut` tells by name what is left of what. */
+function shortened(answer: unknown, mostRows: number, wayOn: string): { text: string; leftOut: string } {
   const mostText = 200 + 40 * mostRows;
   const cuts = new Map<string, string>();
 
@@ -59,7 +69,12 @@ function shortened(answer: unknown, mostRows: number): { text: string; cuts: Map
     if (entries.length > most) cuts.set(name, `the first ${most} of ${entries.length}`);
     return Object.fromEntries(entries.slice(0, most).map(([key, inner]) => [key, cut(inner, key)]));
   }
-  return { text: JSON.stringify(cut(answer, 'rows')), cuts };
+  const short = cut(answer, 'rows');
+  const parts = Array.from(cuts, ([name, kept]) => `${name}: ${kept}`);
+  const leftOut = `Cut to ${MOST_CHARACTERS} characters. ${parts.slice(0, 8).join('; ')}. ${wayOn}`;
+  // What is older than `before` begins after the rows that were left out.
+  const text = JSON.stringify(isRecord(short) ? { leftOut, ...short, before: undefined } : short);
+  return { text, leftOut };
 }
 
 /** NaN for what has no time, which is neither before nor after anything. */

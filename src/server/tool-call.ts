@@ -13,8 +13,8 @@ export interface ToolCall {
   /** Empty when the request names none. */
   name: string;
   args: unknown;
-  /** The caller wants the whole answer, however long it is. */
-  all: boolean;
+  /** The caller wants a long answer cut, as the agents' commands do unless they are given `--all`. */
+  isShort: boolean;
 }
 
 export async function readToolCall(c: Context): Promise<ToolCall> {
@@ -22,10 +22,10 @@ export async function readToolCall(c: Context): Promise<ToolCall> {
     if (error instanceof SyntaxError) return undefined;
     throw error;
   });
-  const { tool, args, all } = isRecord(body) ? body : {};
+  const { tool, args, short } = isRecord(body) ? body : {};
   const name = typeof tool === 'string' ? tool : '';
   describeWork(name);
-  return { name, args: args ?? {}, all: all === true };
+  return { name, args: args ?? {}, isShort: short === true };
 }
 
 /** The checked arguments of a tool, or what is wrong with them: a line for each argument that does not fit. */
@@ -41,22 +41,22 @@ export function checkArguments(tool: Tool, args: unknown): { data: Record<string
 export async function runToolCall(
   c: Context,
   tool: Tool,
-  args: unknown,
+  { args, isShort }: ToolCall,
   caller: Pick<ToolCallOptions, 'by' | 'author' | 'onCommit'>,
 ): Promise<McpContentBlock[]> {
   const checked = checkArguments(tool, args);
   if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
-  const { content, isError } = await wrapToolExecute(tool)(checked.data, { ...caller, signal: c.req.raw.signal, cutsLongLists: true });
+  const { content, isError } = await wrapToolExecute(tool)(checked.data, { ...caller, signal: c.req.raw.signal, isShort });
   const text = content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
   if (isError) throw new HttpError(500, withCommandNames(text) || 'tool error');
   return content;
 }
 
-/** The tool's answer as the caller gets it: with commands in place of tools' names, and shortened unless `all`. */
-export function answerOf({ args, all }: ToolCall, content: McpContentBlock[]): ShortAnswer {
+/** The tool's answer as the caller gets it: with commands in place of tools' names, and shortened if he wants that. */
+export function answerOf(tool: Tool, { args, isShort }: ToolCall, content: McpContentBlock[]): ShortAnswer {
   // The tool's own error text names tools as well. The rest of the answer is data and stays as it is.
   const answer = content.map((block) =>
     block.type === 'text' ? { ...block, text: block.text.replace(/^\{"error":"(?:[^"\\]|\\.)*"/, withCommandNames) } : block,
   );
-  return all ? { content: answer } : shortAnswer(args, answer);
+  return isShort ? shortAnswer(tool, args, answer) : { content: answer };
 }

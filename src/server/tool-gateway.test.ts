@@ -31,7 +31,17 @@ async function openGateway(options: ToolWorkspacesOptions = {}) {
       return { by };
     },
   });
-  opened.toolCenter.register({ getQuote: quote, searchBars: quote, calculate: quote, tradingCommit: commit, placeOrder: order }, 'group');
+  opened.toolCenter.register(
+    {
+      getQuote: quote,
+      searchBars: quote,
+      calculate: quote,
+      getOptionChain: { ...quote, description: 'Options' },
+      tradingCommit: commit,
+      placeOrder: order,
+    },
+    'group',
+  );
   const call = async (path: string, body?: unknown, headers: Record<string, string> = {}): Promise<[status: number, answer: Answer]> => {
     const text = typeof body === 'string' ? body : JSON.stringify(body);
     const response = await opened.gateway.cli.request(path, { headers, ...(body !== undefined && { method: 'POST', body: text }) });
@@ -123,6 +133,9 @@ test('outside of a workspace there are the commands that need none, for whoever 
   const own = { 'x-brivora-project': project };
   const [, uta] = await gateway.call('/project/uta/manifest', undefined, own);
   expect(uta).toMatchObject({ export: 'uta', projectId: project, groups: { contract: { quote: {} } }, unmapped: [] });
+  // Tools may share their arguments, but never their text.
+  const { quote: one, 'option-chain': other } = uta.groups.contract;
+  expect([one.description, other.description]).toEqual(['A quote', 'Options']);
   expect((await gateway.call('/project/workspace/manifest', undefined, own))[1]).toMatchObject({ groups: {} });
   const quote = { tool: 'getQuote', args: { nerithId: 'x' } };
   expect(await gateway.call('/project/uta/invoke', quote, own)).toEqual([200, { content: [{ type: 'text', text: '{"nerithId":"x"}' }] }]);

@@ -72,7 +72,7 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
       .post('/:wsId/:export/invoke', async (c) => {
         const { workspaceTools: tools, workspace, cliExport } = resolve(c.req.param('wsId'), c.req.param('export'));
         const call = await readToolCall(c);
-        const { name, args } = call;
+        const { name } = call;
         const groups = Object.entries(cliExport.groups).filter(([, { commands }]) => Object.values(commands).includes(name));
         if (groups.length === 0) throw new HttpError(404, `Unknown CLI command tool: ${name || '(none)'}`);
         const allowed = groupFilter(await readPolicy(workspace.dir), cliExport);
@@ -87,7 +87,7 @@ export function createWorkspaceCli({ toolCenter, workspaceTools, log }: Workspac
         const author = { workspaceId: workspace.id, workspaceLabel: workspace.tag, origin: caller };
         const commits: TradeCommit[] = [];
         try {
-          return c.json(answerOf(call, await runToolCall(c, tool, args, { by, author, onCommit: (commit) => commits.push(commit) })));
+          return c.json(answerOf(tool, call, await runToolCall(c, tool, call, { by, author, onCommit: (commit) => commits.push(commit) })));
         } finally {
           if (origin !== null) {
             await recordTradeDecisions(tools.service.provenanceStore, { commits, origin, at: Date.now() }).catch((err: unknown) =>

@@ -37,6 +37,7 @@ export interface ToolWorkspaceService extends CallerRecords {
   issueDiscussion: Pick<IssueDiscussion, 'post'>;
   issuesSnapshot: WorkspaceToolContext['board']['snapshot'];
   issueDetail: WorkspaceToolContext['board']['detail'];
+  earlierIssueRuns: WorkspaceToolContext['board']['earlierRuns'];
   resolveIssuesByName: WorkspaceToolContext['board']['resolveByName'];
   /** `resumeId` is the Session that asks. */
   startIssueRun(workspaceId: string, issueId: string, retryRunId?: string, resumeId?: string): Promise<{ taskId: string }>;
@@ -75,6 +76,7 @@ export function workspaceToolContext({ service, workspace, origin, ...shared }: 
       return { resumeId, displayName };
     },
     conversation: service.conversation,
+    headlessTasks,
     beginWait: {
       forSession: (resumeId) => service.sessionWaits.begin(origin?.resumeId, resumeId),
       forTurn(taskId) {
@@ -85,6 +87,7 @@ export function workspaceToolContext({ service, workspace, origin, ...shared }: 
     board: {
       snapshot: () => service.issuesSnapshot(),
       detail: (workspaceId, issueId) => service.issueDetail(workspaceId, issueId),
+      earlierRuns: (workspaceId, issueId, before) => service.earlierIssueRuns(workspaceId, issueId, before),
       resolveByName: (name) => service.resolveIssuesByName(name),
       failedRuns(since) {
         const failed = (['failed', 'interrupted'] as const).flatMap((status) => runsSince(headlessTasks.each({ status }), since));

@@ -63,10 +63,12 @@ export const provenanceShowFactory = workspaceTool({
   execute({ kind, resumeId, action, limit, ...keys }, { workspaceId: ownId, provenanceStore }) {
     if (kind === undefined && resumeId === undefined) throw new ToolRefusal('provide an artifact kind or resumeId');
     const artifact = kind && artifactOf(kind, { ...keys, workspaceId: keys.workspaceId ?? ownId });
-    const records = provenanceStore.list({ artifact, resumeId, action, limit });
+    const newest = provenanceStore.list({ artifact, resumeId, action, limit: limit + 1 });
+    const records = newest.slice(0, limit);
     const note = 'Only what went through Brivora is recorded. A file names its author in its line "Signed-by", or in git log.';
     return {
       count: records.length,
+      hasMore: newest.length > limit,
       ...(kind === 'report' && records.length === 0 && { note }),
       records: records.map((record) => ({ ...record, fingerprint: undefined })),
     };

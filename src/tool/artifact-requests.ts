@@ -1,9 +1,7 @@
 // How agents ask the Session that answers for a report or an Issue, without knowing which one that is.
 import * as z from 'zod';
 import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
-import type { ConversationTarget } from '../workspaces/conversation.ts';
-import { issueAssigneeResumeId } from '../workspaces/issues/issue-assignee.ts';
-import type { IssueDetail } from '../workspaces/issues/issue-detail.ts';
+import { issueInquiryTarget } from '../workspaces/issues/issue-inquiry.ts';
 import { askAboutInboxEntry, askAgent, askFields } from './conversations.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
@@ -46,9 +44,15 @@ export const issueAskFactory = workspaceTool({
     if (detail === undefined) throw new ToolRefusal(`issue disappeared: ${issue.id}`);
     const relation = runId !== undefined ? 'run' : owner ? 'owner' : 'creator';
     const about = { workspaceId: issue.wsId, relation, ...(runId !== undefined && { runId }) } as const;
+    const target = issueInquiryTarget(detail, about, context.headlessTasks);
+    if (target === 'run_not_found')
+      throw new ToolRefusal(`${runId} is no run of ${issue.id}: nerith issue show --id ${issue.id} lists them`);
+    if (target === 'no_stable_owner') {
+      throw new ToolRefusal('this Issue is assigned to its Workspace and has no stable Session owner; ask --creator or choose --run-id');
+    }
     return askAgent(
       {
-        target: targetOf(detail, about),
+        target,
         subject: { kind: 'issue', issueId: issue.id, ...about },
         shownSubject: { kind: 'issue', id: issue.id, ...about },
       },
@@ -65,19 +69,4 @@ async function findIssue(id: string, wsId: string | undefined, { board }: Worksp
   if (issue === undefined) throw new ToolRefusal(`issue not found: ${id}${wsId === undefined ? '' : ` in ${wsId}`}`);
   if (more.length > 0) throw new ToolRefusal('issue name is ambiguous; retry with --ws-id', { ambiguous: found });
   return issue;
-}
-
-function targetOf(
-  { issue, runs }: IssueDetail,
-  { workspaceId, relation, runId }: { workspaceId: string; relation: 'creator' | 'owner' | 'run'; runId?: string },
-): ConversationTarget {
-  if (relation === 'creator') return { kind: 'issue', workspaceId, issueId: issue.id, action: 'created' };
-  if (relation === 'run') {
-    const run = runs.find(({ taskId }) => taskId === runId);
-    if (run !== undefined) return { kind: 'resume', resumeId: run.resumeId };
-    throw new ToolRefusal(`issue run not found: ${runId}; use nerith issue show --id ${issue.id} to list this Issue's runs`);
-  }
-  const resumeId = issueAssigneeResumeId(issue.assignee);
-  if (resumeId !== undefined) return { kind: 'resume', resumeId };
-  throw new ToolRefusal('this Issue is assigned to its Workspace and has no stable Session owner; ask --creator or choose --run-id');
 }

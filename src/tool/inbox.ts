@@ -77,7 +77,7 @@ async function recordSent(entry: InboxEntry, context: WorkspaceToolContext): Pro
 export const inboxReadFactory = workspaceTool({
   name: 'inbox_read',
   description:
-    'Read human Inbox notifications and reports. body is the published Markdown. files are derived from its [[relative/path.ext]] references: relativePath is rooted in the source Workspace, absolutePath is directly readable with native file tools (null if missing, unreadable or unsafe), and revision identifies the published file content when available. File contents are not expanded. Long bodies are cut; --id gives one entry in full. Use self to filter this Workspace. Origin identifies the producing Session or Issue.',
+    'Read human Inbox notifications and reports. body is the published Markdown. files are derived from its [[relative/path.ext]] references: relativePath is rooted in the source Workspace, absolutePath is directly readable with native file tools (null if missing, unreadable or unsafe), and revision identifies the published file content when available. File contents are not expanded. Use self to filter this Workspace. Origin identifies the producing Session or Issue.',
   inputSchema: z.object({
     self: z
       .union([z.boolean(), z.stringbool()])
@@ -85,24 +85,26 @@ export const inboxReadFactory = workspaceTool({
       .describe(
         'Only entries pushed by THIS workspace. Their doc paths are relative to your own cwd, so you can use native file tools directly.',
       ),
-    limit: z.int().positive().optional().describe('Max entries to return, newest first (default 10).'),
+    limit: z.int().positive().optional().describe('Max entries to return, newest first (default 20).'),
     id: z.string().min(1).optional().describe('Only this entry, with its whole body.'),
   }),
-  async execute({ self, limit = 10, id }, context) {
+  async execute({ self, limit, id }, context, { isShort }) {
     const { workspaceId, inboxStore } = context;
     if (id !== undefined) {
       const entry = await inboxStore.get(id);
       if (entry === null) throw new ToolRefusal(`inbox entry not found: ${id}`);
       return { count: 1, hasMore: false, entries: [await shownEntry(entry, context)] };
     }
-    const { entries, hasMore } = await inboxStore.read({ limit, ...(self && { workspaceId }) });
-    const room = Math.max(200, Math.floor(MOST_TEXT / Math.max(1, entries.length)));
+    const isCut = isShort && limit === undefined;
+    const { entries, hasMore } = await inboxStore.read({ limit: limit ?? (isCut ? FEW : 20), ...(self && { workspaceId }) });
+    const room = isCut ? Math.max(200, Math.floor(MOST_TEXT / Math.max(1, entries.length))) : Infinity;
     const shown = entries.map(async (entry) => cutBody(await shownEntry(entry, context), room));
     return { count: entries.length, hasMore, entries: await Promise.all(shown) };
   },
 });
 
-/** The characters of all bodies in one answer. */
+/** The entries of a short answer, and the characters of all their bodies. */
+const FEW = 10;
 const MOST_TEXT = 4000;
 
 const cutBody = <T extends { id: string; body: string }>(entry: T, room: number): T & { cut?: string } =>

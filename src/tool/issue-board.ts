@@ -5,9 +5,11 @@ import * as z from 'zod';
 import { localTime } from '../core/local-time.ts';
 import type { ToolCallOptions } from '../core/tool-center.ts';
 import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
-import { flattenBoardRows, type FlatIssueRow, type InvalidBoardWorkspace } from '../workspaces/issues/issue-board.ts';
+import type { IssueAutomationHealth } from '../workspaces/issues/automation-health.ts';
+import { flattenBoardRows, type FlatIssueRow, type InvalidIssues } from '../workspaces/issues/issue-board.ts';
 import { readIssueComments } from '../workspaces/issues/issue-comments.ts';
 import type { IssueDetail } from '../workspaces/issues/issue-detail.ts';
+import type { IssueRunRecord } from '../workspaces/issues/issue-runs.ts';
 import { isTerminalStatus } from '../workspaces/issues/issue-document.ts';
 import { ISSUE_PRIORITIES, type IssuePriority, type IssueStatus } from '../workspaces/issues/issue-frontmatter.ts';
 import { readOneIssue } from '../workspaces/issues/workspace-issues.ts';
@@ -62,11 +64,14 @@ export const issueListFactory = workspaceTool({
   },
 });
 
+/** States of a schedule that doesn't go on by itself. */
+const troubles: readonly IssueAutomationHealth['state'][] = ['blocked', 'interrupted', 'failed'];
+
 const isUrgent = ({ priority }: FlatIssueRow): boolean => focusPriorities.includes(priority);
 
 function summaryOf(
   rows: readonly FlatIssueRow[],
-  invalid: readonly InvalidBoardWorkspace[],
+  invalid: readonly InvalidIssues[],
   { workspaceId, limit }: { workspaceId: string; limit: number },
 ): object {
   const active = rows.filter(({ status }) => !isTerminalStatus(status));
@@ -84,7 +89,7 @@ function summaryOf(
       terminal: rows.length - active.length,
       invalid: invalid.length,
     },
-    issues: focus.map(({ id, title, status, priority, assignee, scheduled, workspace, nameCollision }) => ({
+    issues: focus.map(({ id, title, status, priority, assignee, scheduled, workspace, automationHealth, nameCollision }) => ({
       id,
       title,
       status,
@@ -92,9 +97,10 @@ function summaryOf(
       assignee,
       scheduled,
       workspace: workspace.tag,
+      ...(automationHealth && troubles.includes(automationHealth.state) && { automationHealth }),
       ...(nameCollision && { nameCollision }),
     })),
-    invalid: invalid.map(({ tag: workspace, error }) => ({ workspace, ...(error !== undefined && { error }) })),
+    invalid: invalid.map(({ tag: workspace, file, error }) => ({ workspace, file, error })),
     hint: 'Summary shows local issues plus active urgent/high/medium rows. Use `nerith issue list --mode detailed` for the full board, then `nerith issue show --id <id>` before acting.',
   };
 }
@@ -110,29 +116,57 @@ export const issueShowFactory = workspaceTool({
   inputSchema: z.object({
     id: text.describe("The issue's name to show — its id OR title (case-insensitive)."),
     mode: modes.default('summary'),
+    before: text.optional().describe('Only the runs before this one: `before` in an answer that has more of them.'),
   }),
-  async execute({ id, mode }, context) {
+  async execute({ id, mode, before }, context) {
     const found = await context.board.resolveByName(id);
     if (found.length > 1) return { ambiguous: found };
     const detail = found[0] && (await context.board.detail(found[0].wsId, found[0].id));
     if (detail === undefined) return ownIssue(id, context);
-    return { mode, ...(withLocalTimes(mode === 'detailed' ? detail : summaryOfIssue(detail)) as object) };
+    const { issue, earlier, ...history } = detail;
+    const page = before === undefined ? undefined : context.board.earlierRuns(found[0]!.wsId, issue.id, before);
+    const runs = page?.items ?? detail.runs;
+    const next = page ? page.before : earlier.runs;
+    const shownRuns = mode === 'detailed' ? runs : runs.map(runInShort);
+    const shown = page
+      ? { issue: { id: issue.id, title: issue.title }, runs: shownRuns }
+      : { issue, ...(mode === 'detailed' ? history : historyInShort(history)), runs: shownRuns };
+    return {
+      mode,
+      ...(next !== undefined && { hasMore: true, before: next, note: 'There are older runs: "before" gives them' }),
+      ...(!page && earlier.inboxReports !== undefined && { olderReports: 'nerith inbox read --limit 500 has the older reports, too' }),
+      ...(withLocalTimes(shown) as object),
+    };
   },
 });
 
-/** A copy with local times in place of epoch milliseconds, which models misread. */
+/** A copy with local times, since models misread epoch milliseconds. Programs find those in fields that are named so. */
 function withLocalTimes(value: unknown, key = ''): unknown {
   if (typeof value === 'number') return /^(at|ts)$|At(Ms)?$/.test(key) ? localTime(value) : value;
   if (Array.isArray(value)) return value.map((item) => withLocalTimes(item));
   if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([name, item]) => [name.replace(/AtMs$/, 'At'), withLocalTimes(item, name)]));
+  return Object.fromEntries(
+    Object.entries(value).flatMap(([name, item]) => {
+      const shown = [name.replace(/AtMs$/, 'At'), withLocalTimes(item, name)];
+      return name.endsWith('AtMs') ? [[name, item], shown] : [shown];
+    }),
+  );
 }
 
-const summaryOfIssue = ({ issue, runs, inboxReports, provenance }: IssueDetail) => ({
-  issue,
-  runs: runs.map(({ taskId, resumeId, parentTaskId, agent, status, startedAt, durationMs, error, output, resumable }) => {
-    return { taskId, resumeId, parentTaskId, agent, status, startedAt, durationMs, error, output, resumable };
-  }),
+const runInShort = ({
+  taskId,
+  resumeId,
+  parentTaskId,
+  agent,
+  status,
+  startedAt,
+  durationMs,
+  error,
+  output,
+  resumable,
+}: IssueRunRecord) => ({ taskId, resumeId, parentTaskId, agent, status, startedAt, durationMs, error, output, resumable });
+
+const historyInShort = ({ inboxReports, provenance }: Pick<IssueDetail, 'inboxReports' | 'provenance'>) => ({
   inboxReports: inboxReports.map(({ id, workspaceId, workspaceLabel, ts, body, fileRevisions, origin }) => {
     return { id, workspaceId, workspaceLabel, ts, body, fileRevisions, origin };
   }),

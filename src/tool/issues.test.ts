@@ -90,7 +90,7 @@ test.for<[tool: string, args: object, error: string | RegExp, workspace?: string
   ['issue_ask', { id: 'tin', prompt: 'x' }, 'issue not found: tin'],
   ['issue_ask', { id: 'gold', prompt: 'x', owner: true, creator: true }, 'choose only one of --creator, --owner, or --run-id'],
   ['issue_ask', { id: 'gold', prompt: 'x', owner: true }, /no stable Session owner/],
-  ['issue_ask', { id: 'gold', prompt: 'x', runId: 'run-x' }, /^issue run not found: run-x; use nerith issue show --id gold/],
+  ['issue_ask', { id: 'gold', prompt: 'x', runId: 'run-x' }, /^run-x is no run of gold: nerith issue show --id gold/],
   ['inbox_ask', { id: 'gone', prompt: 'x' }, 'inbox entry not found: gone'],
 ])('%s with %o answers "%s"', async ([name, args, error, workspace]) => {
   await using tools = await openTools({ gold: issueFile('Gold'), broken: 'no settings', 'lab/silver': issueFile('Silver') });
@@ -112,6 +112,7 @@ test('the board begins with what matters to an agent, and counts the rest', asyn
     routine: issueFile('Routine', `priority: urgent\n${every4h}`),
     'lab/low': issueFile('Low', 'priority: low'),
     'lab/over': issueFile('Over', 'status: done'),
+    copper: issueFile('Copper watch: 3 %', every4h),
   });
   const shown = await tools.call('issue_list');
   expect(shown.issues.map(({ id }: { id: string }) => id)).toEqual(urgent.slice(0, 8).map(([name]) => name!.slice(4)));
@@ -124,7 +125,8 @@ test('the board begins with what matters to an agent, and counts the rest', asyn
     scheduled: false,
     workspace: 'lab-tag',
   });
-  expect(shown.summary).toEqual({ total: 13, focus: 8, hiddenActive: 4, hiddenLowPriority: 2, hiddenOverflow: 2, terminal: 1, invalid: 0 });
+  expect(shown.summary).toEqual({ total: 13, focus: 8, hiddenActive: 4, hiddenLowPriority: 2, hiddenOverflow: 2, terminal: 1, invalid: 1 });
+  expect(shown.invalid).toEqual([{ workspace: 'desk-tag', file: '.nerith/issues/copper.md', error: expect.any(String) }]);
   const whole = await tools.call('issue_list', { mode: 'detailed', limit: 1 });
   expect([whole.count, whole.issues.slice(9).map(({ id }: { id: string }) => id)]).toEqual([13, ['routine', 'low', 'low', 'over']]);
   expect((await tools.call('issue_list', { limit: 50 })).issues).toHaveLength(11);
@@ -170,6 +172,15 @@ test('an Issue is shown by its name, wherever it is, and its runs can be started
   });
   expect(shown.runs[0]).not.toHaveProperty('prompt');
   expect((await tools.call('issue_show', { id: 'gold', mode: 'detailed' })).runs).toMatchObject([{ prompt: 'Look.' }, {}, {}]);
+
+  const latest = tools.call('issue_run', { id: 'weekly', await: true });
+  await expect.poll(() => agents.headlessTasks.runningCount()).toBe(1);
+  await agents.end(agents.headlessTasks.list({ limit: 1 })[0]!.taskId, { text: 'Gold stood still.' });
+  await latest;
+  const newest = await tools.call('issue_show', { id: 'gold' });
+  expect(newest).toMatchObject({ hasMore: true, runs: { length: 3 } });
+  const { hasMore, runs } = await tools.call('issue_show', { id: 'gold', mode: 'detailed', before: newest.before });
+  expect([hasMore, runs]).toMatchObject([undefined, [{ taskId: run!.taskId, prompt: 'Look.' }]]);
 
   const asked = await tools.call('issue_ask', { id: 'weekly', runId: run!.taskId, prompt: 'Why?' });
   const subject = { kind: 'issue', id: 'gold', workspaceId: 'desk', relation: 'run', runId: run!.taskId };

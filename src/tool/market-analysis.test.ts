@@ -50,9 +50,9 @@ function market({ candidates = [] as BarCandidate[], count = 60, behind = 0 } = 
     tools,
     request: routeClient(createBarsRoutes(needs)),
     /** As the gateways call a tool: arguments by its schema, the answer as JSON. */
-    call: async (name: string, args: object) => {
+    call: async (name: string, args: object, isShort = false) => {
       const tool = tools[name]!;
-      const { content, isError } = await wrapToolExecute(tool)(tool.inputSchema.strict().parse(args));
+      const { content, isError } = await wrapToolExecute(tool)(tool.inputSchema.strict().parse(args), { isShort });
       const text = content[0]?.type === 'text' ? content[0].text : '';
       return isError ? text : (JSON.parse(text) as Record<string, unknown>);
     },
@@ -85,17 +85,20 @@ test('bars come from one source that is named in one way', async () => {
   const { call, asked } = market();
   const window = { interval: '1d', count: 3 };
   expect(await call('getMarketBars', { barId: 'a|X', count: 3 })).toMatchObject({ bars: { length: 60 }, meta: { barId: 'a|X' } });
-  expect(await call('getMarketBars', { symbol: 'X', assetClass: 'equity', interval: '1h', asOf: '2024-01-01' })).toMatchObject({
-    note: 'These are the newest 30 of 60 bars. --count or --start gives more.',
+  const year = { symbol: 'X', assetClass: 'equity', interval: '1h', asOf: '2024-01-01' };
+  expect(await call('getMarketBars', year, true)).toMatchObject({
+    leftOut: expect.stringMatching(/^These are the newest 30 of 60 bars\. --all gives every one/),
     bars: { length: 30, 29: { close: 60 } },
-    meta: { bars: 30 },
+    meta: { bars: 30, from: '2024-01-31', freshness: { earliestRecordAt: '2024-01-31' } },
   });
+  expect(await call('getMarketBars', { barId: 'a|X' })).toMatchObject({ bars: { length: 60 }, meta: { from: '2024-01-01' } });
   expect(asked).toEqual([
     [{ barId: 'a|X' }, window],
     [
       { symbol: 'X', assetClass: 'equity' },
       { interval: '1h', asOf: '2024-01-01' },
     ],
+    [{ barId: 'a|X' }, { interval: '1d' }],
   ]);
   expect(await call('getMarketBars', { barId: 'a|X', symbol: 'X' })).toBe('Error: Choose barId or symbol, not both');
   expect(await call('getMarketBars', { symbol: 'X' })).toBe('Error: Supply barId, or symbol and assetClass');

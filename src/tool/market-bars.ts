@@ -12,7 +12,7 @@ import {
 const description =
   'Read normalized OHLCV bars with source, returned-window timestamps and freshness metadata. freshness.delay describes possible delay and its basis; recordAgeSeconds is not measured feed latency. Use the returned bars in local Python, JavaScript or other pipelines. barId selects an explicit source; symbol plus assetClass uses the configured vendor. meta.quality reports incomplete OHLC records excluded from the fetched window before count selection. meta.lastBarMayGrow: the time of the last bar is not over. Prices are adjusted for splits, not for dividends. No calculation is required.';
 
-/** How many bars an agent gets that asks for no number. */
+/** How many bars a short answer has for whoever asks for no number. */
 const FEW = 30;
 
 type Named = { barId?: string | undefined; symbol?: string | undefined; assetClass?: BarAssetClass | undefined };
@@ -39,16 +39,19 @@ export const createMarketBarsTools = ({ barService }: { barService: BarService }
         asOf: z.string().optional().describe('Count anchor date, YYYY-MM-DD; cannot conflict with end'),
       })
       .meta({ examples: [{ barId: 'yfinance|AAPL', assetClass: 'equity', count: 90 }] }),
-    async execute({ barId, symbol, assetClass, ...window }) {
+    async execute({ barId, symbol, assetClass, ...window }, { isShort }) {
       const series = await barService.getBars(refOf({ barId, symbol, assetClass }), window);
       const available = series.bars.length;
-      const { delay, ...freshness } = series.meta.freshness;
-      const { explanation: _, ...known } = delay;
-      const meta = { ...series.meta, freshness: { ...freshness, delay: known } };
-      if (window.count !== undefined || window.start !== undefined || available <= FEW) return { ...series, meta };
-      const note = `These are the newest ${FEW} of ${available} bars. --count or --start gives more.`;
+      if (!isShort || window.count !== undefined || window.start !== undefined || available <= FEW) return series;
       const bars = series.bars.slice(-FEW);
-      return { note, meta: { ...meta, from: bars[0]?.date ?? '', bars: FEW }, bars };
+      const from = bars[0]?.date ?? '';
+      const { delay, ...freshness } = { ...series.meta.freshness, earliestRecordAt: from };
+      const meta = { ...series.meta, from, bars: FEW, freshness: { ...freshness, delay: { ...delay, explanation: undefined } } };
+      return {
+        leftOut: `These are the newest ${FEW} of ${available} bars. --all gives every one, --count or --start some more.`,
+        meta,
+        bars,
+      };
     },
   }),
 });

@@ -37,9 +37,12 @@ export const workspaceSessionsFactory = workspaceTool({
     limit: z.int().min(1).max(100).default(50).describe('Newest Sessions to return.'),
   }),
   async execute({ id, limit }, { sessionDirectory, resolveWorkspace }) {
-    const directory = await sessionDirectory(resolveWorkspace(id)?.id ?? id, limit);
+    const directory = await sessionDirectory(resolveWorkspace(id)?.id ?? id, limit + 1);
     if (directory === undefined) throw new ToolRefusal(`unknown workspace: ${id}`);
-    return directory;
+    const { workspace, sessions } = directory;
+    const hasMore = sessions.length > limit;
+    const note = 'There are older Sessions. `nerith provenance show` finds the one that made a thing, however old it is.';
+    return { workspace, hasMore, ...(hasMore && { note }), sessions: sessions.slice(0, limit) };
   },
 });
 

@@ -45,8 +45,11 @@ lastBarMayGrow in dataRange means that the time of the newest bar isn't over: it
 
 With dates=true the answer also has the dates of the bars. A single interval keeps the compact dates[barId] and dataRange[barId] keys; one barId fetched at several intervals uses "barId@interval" keys in both maps ("...@1h", "...@4h"), and each dataRange entry carries its interval.`;
 
-/** The fields of a source that agents see beside a figure: where it is from, and how old. */
+/** What a short answer says of a source: where a figure is from, and how old. */
 const shownMeta = [
+  'barId',
+  'asOf',
+  'freshness',
   'sourceId',
   'interval',
   'bars',
@@ -95,9 +98,9 @@ export const createQuantTools = ({ barService }: { barService: BarService }) => 
           ),
       })
       .meta({ examples: [{ script: 's = bars("yfinance|AAPL", "1d", count=250, asset="equity")\nsma(s.close, 50)' }] }),
-    async execute({ script, precision, dates }) {
+    async execute({ script, precision, dates }, { isShort }) {
       const result = await runScript(script, { barService, precision, withDates: dates === 'true' });
-      if ('error' in result) return result;
+      if ('error' in result || !isShort) return result;
       return { ...result, dataRange: Object.fromEntries(Object.entries(result.dataRange).map(([key, meta]) => [key, rangeOf(meta)])) };
     },
   }),

@@ -52,6 +52,7 @@ export type TellOwner = (body: string, author: InboxAuthor | undefined) => Promi
 export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () => boolean, tellOwner: TellOwner) {
   return {
     tradingStatus: tool({
+      isNeverCut: true,
       description: 'View current trading staging area status (like "git status").',
       inputSchema: z.object({ source: optionalSource() }).meta({ examples: [{ source: 'alpaca-paper' }] }),
       execute: async ({ source }, { by }) =>

@@ -6,25 +6,79 @@ import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { handleBrokerError, requireAccounts, noAccountsError, optionalSource } from './trading-accounts.ts';
 import { compactCommit } from './trading-compact.ts';
 
+/** How many rows of an account a short answer has. */
+const FEW = 20;
+
+const pageFields = {
+  before: z
+    .string()
+    .refine((text) => !Number.isNaN(Date.parse(text)), 'is no time')
+    .optional()
+    .describe('Only what is older than this time: `before` in an answer that has more'),
+  all: z.boolean().optional().describe('Every row there is'),
+};
+
+interface Page {
+  limit?: number | undefined;
+  before?: string | undefined;
+  all?: boolean | undefined;
+}
+type Row = { timestamp: string };
+
+/**
+ * The newest rows of each account. Where the limit is not the caller's own and there are more, `before` tells from which time on these
+ * are complete in all accounts.
+ */
+async function newestRows<T extends Row>(
+  accounts: readonly UTAAccountSDK[],
+  { limit, before, all = false }: Page,
+  usual: number,
+  read: (account: UTAAccountSDK, limit: number, before?: string) => Promise<T[]>,
+): Promise<{ rows: T[]; before?: string | undefined }> {
+  const most = all ? Infinity : (limit ?? usual);
+  const isOwnLimit = !all && limit === undefined;
+  const since = before === undefined ? undefined : new Date(before).toISOString();
+  const histories = await Promise.all(accounts.map((account) => read(account, isOwnLimit ? most + 1 : most, since)));
+  const rows = histories.flat();
+  if (!isOwnLimit || histories.every(({ length }) => length <= most)) return { rows };
+  const left = histories.flatMap((history) => history[most]?.timestamp ?? []).toSorted();
+  const complete = rows.filter(({ timestamp }) => timestamp > left.at(-1)!);
+  // What happened in one moment can't be told apart by its time.
+  if (complete.length === 0) return newestRows(accounts, { before, all: true }, usual, read);
+  return { rows: complete, before: complete.map(({ timestamp }) => timestamp).toSorted()[0] };
+}
+
+/** A list, as long as nothing is missing in it. */
+const historyAnswer = (name: string, { rows, before }: { rows: Row[]; before?: string | undefined }): object =>
+  before === undefined
+    ? rows
+    : { hasMore: true, before, note: `These are the newest ${rows.length}: "before" gives older ones, "all" every one`, [name]: rows };
+
 export function createHistoryTools(manager: UTAManagerSDK) {
   /** The rows name the account as `account`: their own `source` tells where an order came from. */
-  const history = (description: string, read: (account: UTAAccountSDK, limit?: number) => Promise<object[]>, missing: object): Tool =>
+  const history = (
+    name: 'orders' | 'trades',
+    description: string,
+    read: (account: UTAAccountSDK, limit: number, before?: string) => Promise<Row[]>,
+  ): Tool =>
     tool({
+      isNeverCut: true,
       description,
       inputSchema: z
         .object({
           source: optionalSource(),
           limit: z.number().int().min(1).max(200).optional().describe('Max rows per account (default 50)'),
+          ...pageFields,
         })
         .meta({ examples: [{ source: 'alpaca-paper', limit: 20 }] }),
-      execute: async ({ source, limit }) => {
+      execute: async ({ source, ...page }, { isShort }) => {
         const accounts = await manager.resolve(source);
         if (accounts.length === 0) return noAccountsError(manager, source);
         try {
-          const rows = await Promise.all(
-            accounts.map(async (account) => (await read(account, limit)).map((row) => ({ account: account.id, ...row }))),
+          const newest = await newestRows(accounts, page, isShort ? FEW : 50, async (account, limit, before) =>
+            (await read(account, limit, before)).map((row) => ({ account: account.id, ...row })),
           );
-          return rows.some(({ length }) => length > 0) ? rows.flat() : missing;
+          return newest.rows.length > 0 ? historyAnswer(name, newest) : { [name]: [], message: `No ${missing[name]} yet.` };
         } catch (error) {
           return handleBrokerError(error);
         }
@@ -33,23 +87,24 @@ export function createHistoryTools(manager: UTAManagerSDK) {
 
   return {
     tradingLog: tool({
+      isNeverCut: true,
       description:
         'View your trading decision history (like "git log --stat").\nIMPORTANT: Check this BEFORE making new trading decisions.',
       inputSchema: z
         .object({
           source: optionalSource(),
-          limit: z.number().int().min(1).optional().describe('Number of recent commits (default: as many as fit)'),
+          limit: z.number().int().min(1).optional().describe('Number of recent commits (default 20 per account)'),
           symbol: z.string().optional().describe('Filter commits by symbol'),
+          ...pageFields,
         })
         .meta({ examples: [{ source: 'alpaca-paper', limit: 10 }] }),
-      execute: async ({ source, limit, symbol }, { cutsLongLists }) => {
-        const most = limit ?? (cutsLongLists ? 10_000 : undefined);
-        const entries = [];
-        for (const account of await requireAccounts(manager, source, manager.resolve(source))) {
-          const log = await account.log({ ...(most && { limit: most }), ...(symbol && { symbol }) });
-          entries.push(...log.map((entry) => ({ source: account.id, ...entry })));
-        }
-        return entries.toSorted((a, b) => Date.parse(b.timestamp) - Date.parse(a.timestamp)).slice(0, limit);
+      execute: async ({ source, symbol, ...page }) => {
+        const accounts = await requireAccounts(manager, source, manager.resolve(source));
+        const { rows, before } = await newestRows(accounts, page, FEW, async (account, limit, olderThan) =>
+          (await account.log({ limit, before: olderThan, ...(symbol && { symbol }) })).map((entry) => ({ source: account.id, ...entry })),
+        );
+        const newestFirst = rows.toSorted((a, b) => Date.parse(b.timestamp) - Date.parse(a.timestamp));
+        return historyAnswer('commits', { rows: page.all ? newestFirst : newestFirst.slice(0, page.limit), before });
       },
     }),
 
@@ -69,15 +124,17 @@ export function createHistoryTools(manager: UTAManagerSDK) {
     }),
 
     orderHistory: history(
+      'orders',
       'Order history — one row per order with its lifecycle collapsed (submitted → filled/cancelled/rejected, fill price+qty, source "external" for orders placed outside Nerith), and one per refused change or cancellation ("refused" names the order). Prefer this over tradingLog when analyzing what happened to orders.',
-      (account, limit) => account.orderHistory(limit),
-      { orders: [], message: 'No order history yet.' },
+      (account, limit, before) => account.orderHistory(limit, before),
     ),
 
     tradeHistory: history(
+      'trades',
       'Trade history — fills only, with execution price/qty/value. Entries with source "reconcile" are balance drift folded in at observed price (external transfers, fees), not real fills.',
-      (account, limit) => account.tradeHistory(limit),
-      { trades: [], message: 'No trades yet.' },
+      (account, limit, before) => account.tradeHistory(limit, before),
     ),
   };
 }
+
+const missing = { orders: 'order history', trades: 'trades' };

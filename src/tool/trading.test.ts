@@ -321,15 +321,28 @@ test('an agent reads the warnings of the order card: a limit far from the price,
   expect(await reads({ ...limit, totalQuantity: '1', lmtPrice: '120' })).toMatch(/valid today$/);
 });
 
-test('whoever has long answers cut gets the whole log to cut from', async () => {
-  await using agent = await tradingAgent();
-  for (let count = 0; count < 21; count += 1) {
-    await agent.call('placeOrder', { ...buy, commitMessage: 'Draft' });
-    await agent.call('tradingReject', { source: 'paper' });
+const numbers = (rows: { message: string }[]) => rows.map(({ message }) => Number(/\d+/.exec(message)?.[0]));
+
+test('a history that ends at its own limit says so, and leads on to the rest without a gap', async () => {
+  await using agent = await tradingAgent({ accounts: { paper: {}, quiet: {} } });
+  for (let count = 0; count < 23; count += 1) {
+    const source = count === 1 ? 'quiet' : 'paper';
+    await agent.call('placeOrder', { ...buy, nerithId: `${source}|AAPL`, commitMessage: `Draft ${count}` });
+    await agent.call('tradingReject', { source });
   }
-  const log = (cutsLongLists: boolean) => agent.tools.get('tradingLog')!.execute({}, { toolCallId: '', messages: [], cutsLongLists });
-  expect(await log(true)).toHaveLength(21);
-  expect(await log(false)).toHaveLength(20);
+  const all = Array.from({ length: 23 }, (_, index) => 22 - index);
+  expect(numbers(await agent.call('tradingLog', { all: true }))).toEqual(all);
+  const { hasMore, before, commits } = await agent.call('tradingLog');
+  expect([hasMore, numbers(commits)]).toEqual([true, all.slice(0, 20)]);
+  expect(numbers(await agent.call('tradingLog', { before }))).toEqual(all.slice(20));
+  expect(numbers(await agent.call('tradingLog', { limit: 4 }))).toEqual(all.slice(0, 4));
+
+  const orders = async (args: Record<string, unknown>, isShort = false) =>
+    JSON.parse(JSON.stringify(await agent.tools.get('orderHistory')!.execute(args, { toolCallId: '', messages: [], isShort })));
+  const short = await orders({}, true);
+  expect(numbers(short.orders)).toEqual(all.slice(0, 20));
+  expect(numbers(await orders({ before: short.before }, true))).toEqual([2, 0, 1]);
+  expect(await orders({})).toHaveLength(23);
 });
 
 const offline = () => Promise.reject(new BrokerError('NETWORK', 'No route'));

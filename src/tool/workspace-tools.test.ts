@@ -76,7 +76,10 @@ test('the files of a report are recorded together, however many there are', asyn
 test('workspaces are found by id, and listed with what goes on in them', async () => {
   await using tools = await openTools({
     service: {
-      sessionDirectory: async (id, limit) => (id === 'lab' ? { workspace: { id, tag: `first ${limit}` }, sessions: [] } : undefined),
+      sessionDirectory: async (id, limit) =>
+        id === 'lab'
+          ? { workspace: { id, tag: 'lab' }, sessions: Array.from({ length: Math.min(limit, 5) }, () => ({}) as never) }
+          : undefined,
       resumeRegistry: { get: (resumeId) => ({ ...identity, resumeId, displayName: 'Ada' }) },
       workspaceRuntimeActivity: (id) => ({
         busy: true,
@@ -86,11 +89,9 @@ test('workspaces are found by id, and listed with what goes on in them', async (
     },
   });
   expect(await tools.call('workspace_path', { id: 'lab' })).toEqual({ ok: true, id: 'lab', tag: 'lab-tag', path: tools.home.path('lab') });
-  expect(await tools.call('workspace_sessions', { id: 'lab', limit: 3 })).toEqual({
-    ok: true,
-    workspace: { id: 'lab', tag: 'first 3' },
-    sessions: [],
-  });
+  const four = { hasMore: true, note: expect.stringContaining('nerith provenance show'), sessions: { length: 4 } };
+  expect(await tools.call('workspace_sessions', { id: 'lab', limit: 4 })).toMatchObject(four);
+  expect(await tools.call('workspace_sessions', { id: 'lab', limit: 5 })).toMatchObject({ hasMore: false, sessions: { length: 5 } });
   const recent = { resumeId: 'resume-ada', agent: 'claude', title: 'Ada', state: 'running', lastActiveAt: '2026-01-02T03:04:05.000Z' };
   expect(await tools.call('workspace_list')).toEqual({
     ok: true,

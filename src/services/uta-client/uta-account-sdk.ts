@@ -137,7 +137,7 @@ export class UTAAccountSDK {
 
   // The ledger
 
-  async log(options: { limit?: number; symbol?: string; hash?: string } = {}): Promise<CommitLogEntry[]> {
+  async log(options: { limit?: number; before?: string | undefined; symbol?: string; hash?: string } = {}): Promise<CommitLogEntry[]> {
     return (await this.#get<{ commits: CommitLogEntry[] }>('wallet/log', options)).commits;
   }
   async show(hash: string): Promise<JsonForm<GitCommit> | undefined> {
@@ -151,11 +151,11 @@ export class UTAAccountSDK {
   status(): Promise<JsonForm<WalletStatus>> {
     return this.#get('wallet/status');
   }
-  async orderHistory(limit = 50): Promise<OrderHistoryEntry[]> {
-    return (await this.#get<{ orders: OrderHistoryEntry[] }>('order-history', { limit })).orders;
+  async orderHistory(limit = 50, before?: string): Promise<OrderHistoryEntry[]> {
+    return (await this.#get<{ orders: OrderHistoryEntry[] }>('order-history', { limit, before })).orders;
   }
-  async tradeHistory(limit = 50): Promise<TradeHistoryEntry[]> {
-    return (await this.#get<{ trades: TradeHistoryEntry[] }>('trade-history', { limit })).trades;
+  async tradeHistory(limit = 50, before?: string): Promise<TradeHistoryEntry[]> {
+    return (await this.#get<{ trades: TradeHistoryEntry[] }>('trade-history', { limit, before })).trades;
   }
 
   /** `by` says which agent stages, commits or takes back; without it, the owner does. A commit takes only the drafts of who makes it. */

@@ -7,8 +7,7 @@ import type { ConversationAskInput, WorkspaceConversationControl } from '../../w
 import type { ConversationTarget } from '../../workspaces/conversation.ts';
 import { headlessLogPaths, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
 import type { TurnReply } from '../../workspaces/headless/turn-reply.ts';
-import { issueAssigneeResumeId } from '../../workspaces/issues/issue-assignee.ts';
-import type { IssueDetail } from '../../workspaces/issues/issue-detail.ts';
+import { inquiryRelations, issueInquiryTarget } from '../../workspaces/issues/issue-inquiry.ts';
 import { originOfInboxEntry, type CallerRecords } from '../../workspaces/tool-caller.ts';
 import { dispatchRefusal } from './dispatch-refusal.ts';
 import { validIds } from './session-request.ts';
@@ -25,7 +24,6 @@ export interface InquiryRouteService extends CallerRecords, Pick<WorkspaceServic
 }
 
 type Filter = NonNullable<Parameters<HeadlessTaskRegistry['list']>[0]>['inquiry'];
-const relations = ['creator', 'owner', 'run'] as const;
 
 /** The owner's questions about reports and Issues. The lists show their answers later. */
 export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pick<InboxStore, 'get'>): Hono {
@@ -108,12 +106,15 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
       });
       const question = questionOf(body);
       const { relation: wanted, runId } = isRecord(body) ? body : {};
-      const relation = relations.find((known) => known === wanted);
+      const relation = inquiryRelations.find((known) => known === wanted);
       if (relation === undefined) throw refusal(400, 'invalid_relation', 'relation must be creator, owner, or run');
       const detail = await service.issueDetail(workspaceId, issueId);
       if (detail === undefined) throw refusal(404, 'not_found');
       const about = { workspaceId, issueId, relation, ...(relation === 'run' && { runId: typeof runId === 'string' ? runId : '' }) };
-      return ask(c, { ...question, target: targetOf(detail, about, headlessTasks), subject: { kind: 'issue', ...about } });
+      const target = issueInquiryTarget(detail, about, headlessTasks);
+      if (target === 'run_not_found') throw refusal(404, target);
+      if (target === 'no_stable_owner') throw refusal(409, target, 'this Issue recruits a new Session for every run');
+      return ask(c, { ...question, target, subject: { kind: 'issue', ...about } });
     });
 }
 
@@ -124,20 +125,4 @@ function questionOf(body: unknown): Pick<ConversationAskInput, 'prompt' | 'recon
     throw refusal(400, 'invalid_prompt', `prompt must be 1-${MAX_PROMPT_CHARS} characters`);
   }
   return { prompt: text, reconstruct: reconstruct === true };
-}
-
-function targetOf(
-  { issue }: IssueDetail,
-  { workspaceId, issueId, relation, runId }: { workspaceId: string; issueId: string; relation: (typeof relations)[number]; runId?: string },
-  headlessTasks: Pick<HeadlessTaskRegistry, 'get'>,
-): ConversationTarget {
-  if (relation === 'creator') return { kind: 'issue', workspaceId, issueId, action: 'created' };
-  if (relation === 'run') {
-    const run = headlessTasks.get(runId ?? '');
-    if (run?.trigger?.workspaceId !== workspaceId || run.trigger.issueId !== issueId) throw refusal(404, 'run_not_found');
-    return { kind: 'resume', resumeId: run.resumeId };
-  }
-  const resumeId = issueAssigneeResumeId(issue.assignee);
-  if (resumeId === undefined) throw refusal(409, 'no_stable_owner', 'this Issue recruits a new Session for every run');
-  return { kind: 'resume', resumeId };
 }

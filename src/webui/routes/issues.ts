@@ -12,6 +12,7 @@ import { bareIssueDetail, type IssueDetail } from '../../workspaces/issues/issue
 import type { IssueDiscussion } from '../../workspaces/issues/issue-discussion.ts';
 import type { IssueRecord } from '../../workspaces/issues/issue-document.ts';
 import type { IssueRefusal } from '../../workspaces/issues/issue-file.ts';
+import type { IssueRunRecord } from '../../workspaces/issues/issue-runs.ts';
 import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { ScheduledIssueRunNowError } from '../../workspaces/schedule/schedule-scanner.ts';
 import { numberUpTo } from '../number-up-to.ts';
@@ -96,12 +97,12 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
     .get('/:wsId/:id', async (c) => {
       const detail = await service.issueDetail(c.req.param('wsId'), c.req.param('id'));
       if (detail === undefined) throw refusal(404, 'not_found');
-      return longAnswer(detail);
+      return longAnswer({ ...detail, runs: shownRuns(c, detail.runs) });
     })
     .get('/:wsId/:id/runs', (c) => {
       const { wsId, id } = issueIds(c.req.param());
-      const { items: runs, before } = service.earlierIssueRuns(wsId, id, c.req.query('before') ?? '', limitOf(c));
-      return longAnswer({ runs, before });
+      const { items, before } = service.earlierIssueRuns(wsId, id, c.req.query('before') ?? '', limitOf(c));
+      return longAnswer({ runs: shownRuns(c, items), before });
     })
     .get('/:wsId/:id/comments', async (c) => {
       const { wsId, id } = issueIds(c.req.param());
@@ -144,6 +145,10 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       return c.json(await answerSavedIssue(wsId, issue, [comment]));
     });
 }
+
+/** Pages show no prompts, which are most of a run. */
+const shownRuns = (c: Context, runs: IssueRunRecord[]) =>
+  c.req.query('brief') === '1' ? runs.map((run) => ({ ...run, prompt: undefined })) : runs;
 
 const limitOf = (c: Context): number => numberUpTo(500, c.req.query('limit'), 50);
 

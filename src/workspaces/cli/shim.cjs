@@ -217,7 +217,7 @@ function explained(error, { properties }) {
   return error;
 }
 
-/** A flag of every command. */
+/** A flag of every command. Some tools have one of their own, and learn of it. */
 const everything = { all: { type: 'boolean', description: 'Everything: a long answer is cut otherwise, and says so' } };
 
 const asksForHelp = (word) => [undefined, '--help', '-h', 'help'].includes(word);
@@ -262,14 +262,16 @@ async function main() {
     return;
   }
   const command = choose(commands, verb, `${group} ${verb} is no command.`);
-  Object.assign((command.schema.properties ||= {}), everything);
+  const { properties = {} } = command.schema;
+  command.schema.properties = { ...properties, all: properties.all || everything.all };
   const given = readFlags(flags, command.schema);
   if (given === undefined) {
     print(commandHelp(`${program} ${group} ${verb}`, command));
     return;
   }
-  const { all, ...args } = given;
-  const { content, warnings: notes = [] } = await request(system, 'POST', 'invoke', { tool: command.tool, args, all }).catch((error) => {
+  const { all, ...others } = given;
+  const call = { tool: command.tool, args: properties.all ? given : others, short: !all };
+  const { content, warnings: notes = [] } = await request(system, 'POST', 'invoke', call).catch((error) => {
     throw explained(error, command.schema);
   });
   for (const note of notes) say(note);

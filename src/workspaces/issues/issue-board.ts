@@ -89,19 +89,23 @@ export interface FlatIssueRow extends Settings {
   nameCollision?: true;
 }
 
-export type InvalidBoardWorkspace = Pick<IssueBoardWorkspace, 'wsId' | 'tag' | 'error'>;
+/** A workspace whose Issues can't be listed, or a single file of one that counts as no Issue. */
+export interface InvalidIssues extends Pick<IssueBoardWorkspace, 'wsId' | 'tag' | 'error'> {
+  file?: string;
+}
 
 export function flattenBoardRows({ workspaces }: Pick<IssueBoardSnapshot, 'workspaces'>): {
   rows: FlatIssueRow[];
-  invalid: InvalidBoardWorkspace[];
+  invalid: InvalidIssues[];
 } {
   return {
     rows: workspaces
       .filter(({ status }) => status === 'ok')
       .flatMap(({ wsId, tag, issues }) => issues.map((row) => flatRow(row, { wsId, tag }))),
-    invalid: workspaces
-      .filter(({ status }) => status === 'invalid')
-      .map(({ wsId, tag, error }) => ({ wsId, tag, ...(error !== undefined && { error }) })),
+    invalid: workspaces.flatMap(({ wsId, tag, status, error, unread = [] }) => [
+      ...(status === 'invalid' ? [{ wsId, tag, ...(error !== undefined && { error }) }] : []),
+      ...unread.map((file) => ({ wsId, tag, file: `.nerith/issues/${file.id}.md`, error: file.error })),
+    ]),
   };
 }
 

@@ -38,7 +38,6 @@ import type { ResumeClaims } from './resume-claims.ts';
 
 const NEWEST_REPORTS = 20;
 const RUNS_AT_ONCE = 50;
-const SHOWN_PROMPT_CHARS = 300;
 
 export interface IssueViewOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
@@ -148,11 +147,7 @@ export function createIssueViews(options: IssueViewOptions) {
 
   const isResumable = ({ resumeId }: HeadlessTaskRecord): boolean => resumeObstacle(resumeRegistry.get(resumeId)) === undefined;
 
-  /** The whole prompt is in the run's own record. */
-  const publicRun = (task: HeadlessTaskRecord): IssueRunRecord => {
-    const run = issueRunRecord(task, isResumable(task));
-    return { ...run, prompt: run.prompt.slice(0, SHOWN_PROMPT_CHARS) };
-  };
+  const publicRun = (task: HeadlessTaskRecord): IssueRunRecord => issueRunRecord(task, isResumable(task));
 
   /** What the runs of the Issue have reported, the newest first. */
   async function issueReports(workspaceId: string, issueId: string, limit: number, before?: string): Promise<ListPage<InboxEntry>> {

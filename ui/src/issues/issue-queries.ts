@@ -18,7 +18,7 @@ export const issuePath = (wsId: string, id: string): string => `/issues/${encode
 export const issueHref = (wsId: string, id: string): string => `/issue/${encodeURIComponent(wsId)}/${encodeURIComponent(id)}`;
 
 export const useIssue = (wsId: string, id: string) =>
-  useQuery({ queryKey: ['issues', wsId, id], queryFn: () => get<IssueDetail>(issuePath(wsId, id)) });
+  useQuery({ queryKey: ['issues', wsId, id], queryFn: () => get<IssueDetail>(`${issuePath(wsId, id)}?brief=1`) });
 
 /** A row with its workspace. */
 export interface ShownIssue extends IssueBoardRow {
@@ -28,6 +28,16 @@ export interface ShownIssue extends IssueBoardRow {
 
 export const allIssues = ({ workspaces }: IssueBoardSnapshot): ShownIssue[] =>
   workspaces.flatMap(({ wsId, tag, issues }) => issues.map((issue) => ({ ...issue, wsId, tag })));
+
+/** What is meant as an Issue and can't be read as one, so its schedule rests. */
+export const unreadIssues = ({ workspaces }: IssueBoardSnapshot) =>
+  workspaces.flatMap(({ tag, error, unread = [] }) => [
+    ...(error === undefined ? [] : [{ name: `the Issues of ${tag}`, problem: `${tag}: ${error}` }]),
+    ...unread.map((file) => ({
+      name: `${file.id}.md in ${tag}`,
+      problem: `${tag}: ${file.id}.md does not run and is not listed. ${file.error}`,
+    })),
+  ]);
 
 export const statusNames = { in_progress: 'In progress', todo: 'To do', backlog: 'Later', done: 'Done', canceled: 'Canceled' } as const;
 export const priorityNames = { urgent: 'Urgent', high: 'High', medium: 'Medium', low: 'Low', none: 'No priority' } as const;

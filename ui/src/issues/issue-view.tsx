@@ -246,7 +246,9 @@ function Runs({ path, newest }: { path: string; newest: ListPart<IssueRunRecord>
     first: newest,
     idOf: ({ taskId }) => taskId,
     read: async (last, limit) => {
-      const { runs: items, before } = await get<{ runs: IssueRunRecord[]; before?: string }>(`${path}/runs?before=${last}&limit=${limit}`);
+      const { runs: items, before } = await get<{ runs: IssueRunRecord[]; before?: string }>(
+        `${path}/runs?brief=1&before=${last}&limit=${limit}`,
+      );
       return { items, before };
     },
     queryKey: ['issues', path, 'runs'],

@@ -12,6 +12,7 @@ import {
   priorityNames,
   statusNames,
   troubleOf,
+  unreadIssues,
   useIssues,
   type ShownIssue,
 } from '../issues/issue-queries.ts';
@@ -72,11 +73,8 @@ export function Issues() {
 }
 
 /** Files that are meant as Issues, and cannot be read as such. */
-function Unreadable({ snapshot: { workspaces } }: { snapshot: IssueBoardSnapshot }) {
-  const problems = workspaces.flatMap(({ tag, error, unread = [] }) => [
-    ...(error === undefined ? [] : [`${tag}: ${error}`]),
-    ...unread.map((file) => `${tag}: ${file.id}.md does not run and is not listed. ${file.error}`),
-  ]);
+function Unreadable({ snapshot }: { snapshot: IssueBoardSnapshot }) {
+  const problems = unreadIssues(snapshot).map(({ problem }) => problem);
   const [first, ...others] = problems;
   if (first === undefined) return null;
   return (

@@ -1,10 +1,11 @@
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
+import type { IssueBoardSnapshot } from '../../../src/workspaces/issues/issue-board.ts';
 import { Outline, Problem } from '../answer.tsx';
 import { AgentRequest } from '../conversation/agent-request.tsx';
 import { moment, number } from '../format.ts';
 import { Icon } from '../icon.tsx';
-import { allIssues, issueHref, troubleOf, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
+import { allIssues, issueHref, troubleOf, unreadIssues, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
 import { StartRun } from '../issues/start-run.tsx';
 import { useLate } from '../late.ts';
 import { Line, type LineProps } from '../line.tsx';
@@ -39,7 +40,7 @@ export function Overview() {
     <>
       <header class="title">
         <h1>Overview</h1>
-        <State waiting={waiting} />
+        <State waiting={waiting} board={board} />
       </header>
       <Problem error={waiting.error} />
       <WorthCard of={worth} />
@@ -59,16 +60,23 @@ export function Overview() {
 }
 
 /** Whether anything is wrong, in one line. */
-function State({ waiting: { offline = [], failed = [], error, isKnown } }: { waiting: WaitingNow }) {
-  if (!isKnown || error) return null;
+function State({
+  waiting: { offline = [], failed = [], error, isKnown },
+  board,
+}: {
+  waiting: WaitingNow;
+  board: IssueBoardSnapshot | undefined;
+}) {
+  if (!isKnown || error || board === undefined) return null;
   const troubles = [
     ...offline.map(({ id, label }) => ({ text: `${label} is offline`, href: `/portfolio/${encodeURIComponent(id)}` })),
+    ...unreadIssues(board).map(({ name }) => ({ text: `${name} can't be read`, href: '/issues' })),
     ...failed.map((issue) => ({ text: `“${issue.title}” ${troubleOf(issue)}`, href: issueHref(issue.wsId, issue.id) })),
   ];
   return (
     <>
       {troubles.slice(0, 2).map(({ text, href }) => (
-        <a key={href} class="state needs" href={href}>
+        <a key={text} class="state needs" href={href}>
           <i class="dot wrong" /> {text}
         </a>
       ))}

@@ -44,12 +44,12 @@ export function ledgerRoutes(context: UTARouteContext) {
       }
     })
     .get('/uta/:id/wallet/log', (c) => {
-      const { symbol, hash, locale } = c.req.query();
-      const options = { limit: limitOf(c, 20), hash, ...(symbol && { symbol }) };
+      const { symbol, hash, before, locale } = c.req.query();
+      const options = { limit: limitOf(c, 20), before, hash, ...(symbol && { symbol }) };
       return answerOrFail(400, () => ({ commits: account(c).git.log({ ...options, ...(locale && { formats: formatsOf(locale) }) }) }));
     })
-    .get('/uta/:id/order-history', (c) => answer({ orders: account(c).git.orderHistory(limitOf(c, 50)) }))
-    .get('/uta/:id/trade-history', (c) => answer({ trades: account(c).git.tradeHistory(limitOf(c, 50)) }))
+    .get('/uta/:id/order-history', (c) => answer({ orders: account(c).git.orderHistory(limitOf(c, 50), c.req.query('before')) }))
+    .get('/uta/:id/trade-history', (c) => answer({ trades: account(c).git.tradeHistory(limitOf(c, 50), c.req.query('before')) }))
     .get('/uta/:id/wallet/show/:hash', (c) => {
       const commit = account(c).git.show(c.req.param('hash'));
       if (commit === null) throw new HttpError(404, 'Commit not found');

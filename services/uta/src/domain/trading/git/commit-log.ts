@@ -14,6 +14,8 @@ import type { Decimal } from 'decimal.js';
 
 export interface LogOptions {
   limit?: number;
+  /** Only what is older. */
+  before?: string | undefined;
   /** Only this commit. */
   hash?: string | undefined;
   /** Only the commits that touch it, and of those only the operations that do. */
@@ -36,11 +38,11 @@ const symbolOf = (operation: Operation<WireOrder>, orderOf: Lookup['orderOf']): 
 
 /** Newest first. */
 export function commitLog(commits: GitCommit<WireOrder>[], options: Lookup): CommitLogEntry[] {
-  const { limit = 10, hash: wanted, symbol, orderOf } = options;
+  const { limit = 10, before, hash: wanted, symbol, orderOf } = options;
   const entries: CommitLogEntry[] = [];
   for (let index = commits.length - 1; index >= 0 && entries.length < limit; index -= 1) {
     const commit = commits[index];
-    if (commit === undefined || (wanted && commit.hash !== wanted)) continue;
+    if (commit === undefined || (wanted && commit.hash !== wanted) || (before && commit.timestamp >= before)) continue;
     if (symbol !== undefined && !commit.operations.some((operation) => isSame(symbolOf(operation, orderOf), symbol))) continue;
     const { hash, parentHash, message, timestamp, round, by } = commit;
     const operations = summaries(commit, options);

@@ -22,8 +22,9 @@ export function toHistoryContract(contract: Partial<Contract> = {}): HistoryCont
   };
 }
 
-/** Newest first; of rows with one time the last comes first. A limit of 0 or none gives every row. */
-export function newestFirst<Row extends { timestamp: string }>(rows: Row[], limit = 0): Row[] {
+/** Newest first; of rows with one time the last comes first. A limit of 0 or none gives every row, `before` only what is older. */
+export function newestFirst<Row extends { timestamp: string }>(all: Row[], limit = 0, before?: string): Row[] {
+  const rows = before === undefined ? all : all.filter(({ timestamp }) => timestamp < before);
   const sorted = rows.toReversed().toSorted((a, b) => (a.timestamp < b.timestamp ? 1 : a.timestamp > b.timestamp ? -1 : 0));
   return limit > 0 ? sorted.slice(0, limit) : sorted;
 }

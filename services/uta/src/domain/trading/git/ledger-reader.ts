@@ -100,13 +100,13 @@ export class LedgerReader {
     return { commits: [...this.history.commits], head: this.head };
   }
 
-  /** Newest first. */
-  orderHistory(limit = 50): OrderHistoryEntry[] {
-    return this.history.orderRows.rows(limit);
+  /** Newest first, and only what is older than `before`. */
+  orderHistory(limit = 50, before?: string): OrderHistoryEntry[] {
+    return this.history.orderRows.rows(limit, before);
   }
 
-  tradeHistory(limit = 50): TradeHistoryEntry[] {
-    return this.history.trades.rows(limit);
+  tradeHistory(limit = 50, before?: string): TradeHistoryEntry[] {
+    return this.history.trades.rows(limit, before);
   }
 
   log(options: LogOptions = {}, commits = this.history.commits): CommitLogEntry[] {

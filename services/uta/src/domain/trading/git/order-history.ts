@@ -25,8 +25,8 @@ export class OrderHistory {
   }
 
   /** Newest first. */
-  rows(limit?: number): OrderHistoryEntry[] {
-    return newestFirst([...this.#byId.values(), ...this.#withoutId], limit);
+  rows(limit?: number, before?: string): OrderHistoryEntry[] {
+    return newestFirst([...this.#byId.values(), ...this.#withoutId], limit, before);
   }
 
   add(commit: GitCommit<WireOrder>): void {

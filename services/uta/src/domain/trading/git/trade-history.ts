@@ -14,8 +14,8 @@ export class TradeHistory {
   #since: number | undefined;
 
   /** Newest first. */
-  rows(limit?: number): TradeHistoryEntry[] {
-    return newestFirst(this.#rows, limit);
+  rows(limit?: number, before?: string): TradeHistoryEntry[] {
+    return newestFirst(this.#rows, limit, before);
   }
 
   add(commit: GitCommit<WireOrder>): void {
