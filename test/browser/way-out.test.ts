@@ -61,12 +61,19 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   expect(staged).toHaveLength(1);
   expect(await system.post(`${wallet}/reject`, { expectedPendingHash: pendingHash })).toMatchObject({ status: 200 });
 
+  // The request does not arrive: he may click again.
+  const buy = dialog.getByRole('button', { name: 'Buy with real money' });
+  await page.route('**/wallet/place-order', (route) => route.abort());
+  await buy.click();
+  await dialog.getByText('No answer came').waitFor();
+  await page.unroute('**/wallet/place-order');
+
   // The order arrives and its answer doesn't: he reads what became of it, and clicking again would send nothing.
   await page.route('**/wallet/place-order', async (route) => {
     await route.fetch();
     await route.abort();
   });
-  await dialog.getByRole('button', { name: 'Buy with real money' }).click();
+  await buy.click();
   await dialog.getByText('Bought 3 BTC at 100.00').waitFor();
   expect(venue.book().positions).toMatchObject({ BTC: { quantity: '3' } });
   expect(owner.problems).toEqual([]);

@@ -337,8 +337,9 @@ export class TradingGit extends LedgerReader {
 
   /** Which orders guard a position depends on its side, and it may have been opened elsewhere. Matters only where orders are replaced. */
   async #stateBefore(operations: readonly Operation[]): Promise<GitState> {
-    const cancels = operations.filter(({ action }) => action === 'cancelOrder').length;
-    const isReplacing = cancels > 0 && cancels < operations.length;
+    const isReplacing =
+      operations.some(({ action }) => action === 'cancelOrder') &&
+      operations.some((one) => one.action === 'placeOrder' || (one.action === 'closePosition' && one.quantity !== undefined));
     return (isReplacing ? await this.#readState(stateBeforeMs) : undefined) ?? lastKnownState(this.history.commits);
   }
 
