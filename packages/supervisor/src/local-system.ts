@@ -24,7 +24,7 @@ export const READY_TIMEOUT_MS = 30_000;
 export interface WebConnection extends Pick<ServerChildrenOptions, 'output' | 'onRuntimeLine' | 'onRuntimeError' | 'onRuntimeMessage'> {
   transport: 'http' | 'ipc';
   /** The variables that name the proxy of the operating system to the servers. */
-  proxyEnv: () => Promise<Record<string, string>> | Record<string, string>;
+  proxyEnv: () => Promise<Record<string, string | undefined>> | Record<string, string | undefined>;
   /** Comes back once the runtime answers, and fails when it doesn't. */
   untilReady: (started: StartedRuntime) => Promise<void>;
   /** Called when requests to the runtime are lost, since it has ended. */

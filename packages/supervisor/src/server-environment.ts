@@ -21,7 +21,8 @@ export interface SharedEnvironment {
   /** Where this user alone can write; an installed application's own directory is not to be written to. */
   cache: string;
   managedRuntime: Record<string, string>;
-  proxy: Record<string, string>;
+  /** Unset are those that name no proxy. */
+  proxy: Record<string, string | undefined>;
 }
 
 let socketDirectory: string | undefined;
