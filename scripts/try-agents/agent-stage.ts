@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { modelEndpoint, type ModelEndpointOptions } from '@corvask/testing/model-endpoint.ts';
 import { createLogger, LEVELS } from '#src/core/logger.ts';
+import type { ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
 import { prepareAgentRuntimeWorkspace } from '#src/workspaces/adapter-registry.ts';
 import type { AdapterLaunchContext, CliAdapter, ResumeIntent } from '#src/workspaces/cli-adapter.ts';
 import { headlessFailureSummary } from '#src/workspaces/headless/run-failure.ts';
@@ -29,10 +30,11 @@ export type AgentStage = Awaited<ReturnType<typeof openAgentStage>>;
 export interface AgentStageOptions extends ModelEndpointOptions {
   /** The key is one for the vendor's own address. */
   official?: boolean;
+  effort?: ModelReasoningEffort;
 }
 
 /** Launches inherit `env`, which may be added to. */
-export async function openAgentStage(adapter: CliAdapter, cwd: string, { official = false, ...model }: AgentStageOptions = {}) {
+export async function openAgentStage(adapter: CliAdapter, cwd: string, { official = false, effort, ...model }: AgentStageOptions = {}) {
   const env = { ...process.env };
   const endpoint = await modelEndpoint(model);
   const address = (path = '') => (official ? '' : endpoint.url + path);
@@ -40,7 +42,7 @@ export async function openAgentStage(adapter: CliAdapter, cwd: string, { officia
   const runtime = await createSessionRuntimeBinding({
     adapter,
     home: cwd,
-    selection: { credentialSlug: 'stand-in', model: MODEL },
+    selection: { credentialSlug: 'stand-in', model: MODEL, ...(effort && { reasoningEffort: effort }) },
     credentials: { 'stand-in': { vendor: 'custom', authType: 'api-key', apiKey: endpoint.apiKey, wires } },
   });
 

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { createBuiltinAdapterRegistry } from '#src/workspaces/adapters/builtin.ts';
 import { userHome } from '#src/workspaces/launch/user-paths.ts';
 import { MODEL, openAgentStage, type AgentTurn } from './agent-stage.ts';
+import { tryCrash, tryReadiness, tryTerminal, tryUpdate } from './life.ts';
 import { tryReport } from './report.ts';
 import { trySecrets } from './secrets.ts';
 import { nameSession } from './session-names.ts';
@@ -72,7 +73,21 @@ const agentSessionId = (): string => {
 await check('turn', async () => {
   first = await stage.turn('The first question');
   expectWholeTurn(first);
-  expectThat(endpoint.requests.at(-1)?.body['model'] === MODEL, `the model was ${String(endpoint.requests.at(-1)?.body['model'])}`);
+});
+
+await check('login', async () => {
+  if (only !== undefined) await stage.turn('The first question').catch(() => undefined);
+  const withKey = endpoint.requests.filter(({ method, headers }) => method === 'POST' && JSON.stringify(headers).includes(endpoint.apiKey));
+  expectThat(withKey.length > 0, 'no question came with the key');
+  const others = new Set(withKey.map(({ body }) => String(body['model'])).filter((model) => model !== MODEL));
+  results.push({ name: 'model', ok: others.size === 0, ...(others.size > 0 && { note: `the model was ${[...others].join(', ')}` }) });
+});
+
+await check('effort', async () => {
+  await using own = await openAgentStage(adapter, cwd, { effort: 'high' });
+  await own.turn('Think hard');
+  const isAsked = own.endpoint.requests.some(({ body }) => /effort":"high"|"thinking":\{"type":"enabled"/.test(JSON.stringify(body)));
+  return isAsked ? undefined : 'not in the request';
 });
 
 await check('resume', async () => {
@@ -138,6 +153,12 @@ async function arrivalsOf(prompt: string): Promise<string[]> {
     return form;
   });
 }
+
+await check('ready', () => tryReadiness(adapter.id, userHome(process.env)));
+await check('crash', () => tryCrash(adapter.id, userHome(process.env)));
+await check('terminal', () => tryTerminal(adapter.id, userHome(process.env)));
+const { BRIVORA_TRY_PROGRAMS: programs, BRIVORA_TRY_NEWEST: newest } = process.env;
+if (programs && newest) await check('old', () => tryUpdate(adapter.id, userHome(process.env), programs, newest));
 
 await check('report', () => tryReport(adapter.id, userHome(process.env)));
 

@@ -1,7 +1,8 @@
 // The whole runtime with one workspace, as an owner has it who works with an agent already, and a stand-in for the model.
 import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { jsonValue } from '@corvask/base/json-value.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { modelEndpoint, type ModelEndpointOptions } from '@corvask/testing/model-endpoint.ts';
 import { addCredential } from '#src/core/credential-vault.ts';
@@ -14,14 +15,18 @@ export type Answer = any;
 
 export type WholeSystem = Awaited<ReturnType<typeof openWholeSystem>>;
 
-/** `user` is the home directory, and `programs` holds the agent's executable. */
-export async function openWholeSystem(
-  agent: string,
-  user: string,
-  { programs, ...model }: ModelEndpointOptions & { programs?: string } = {},
-) {
-  const home = join(user, 'brivora');
-  const exchanged = join(user, 'programs');
+export interface WholeSystemOptions extends ModelEndpointOptions {
+  /** Of the data home, below that of the user. */
+  name?: string;
+  /** Holds the agent's executable, which can be exchanged for another one then. */
+  programs?: string | undefined;
+}
+
+/** `user` is the home directory. */
+export async function openWholeSystem(agent: string, user: string, options: WholeSystemOptions = {}) {
+  const { name = 'brivora', programs, ...model } = options;
+  const home = join(user, name);
+  const exchanged = join(user, `${name}-programs`);
   await mkdir(home, { recursive: true });
   const endpoint = await modelEndpoint(model);
   const wires = { anthropic: endpoint.url, 'openai-chat': `${endpoint.url}/v1`, 'openai-responses': `${endpoint.url}/v1` };
@@ -68,14 +73,23 @@ export async function openWholeSystem(
       throw new Error('the run does not end');
     },
 
-    /** Begins a Session in a terminal, and waits until the model was asked. */
+    /** Begins a Session in a terminal, and says Enter to what the program asks first, until the model was asked. */
     async beginInTerminal(prompt: string): Promise<Answer> {
       const session = await call('POST', `workspaces/${workspace.id}/sessions/spawn`, { agent, initialPrompt: prompt });
-      for (let second = 0; second < 60; second += 1) {
-        if (timesSaid(prompt) > 0) return session;
-        await delay(1000);
+      const page = new WebSocket(`${runtime.url.replace('http', 'ws')}/api/workspaces/pty?session=${session.sessionId}&cols=120&rows=40`);
+      const screen: string[] = [];
+      page.binaryType = 'arraybuffer';
+      page.addEventListener('message', ({ data }) => data instanceof ArrayBuffer && screen.push(Buffer.from(data).toString()));
+      try {
+        for (let second = 1; second <= 60; second += 1) {
+          if (timesSaid(prompt) > 0) return session;
+          await delay(1000);
+          if (second % 6 === 0 && page.readyState === WebSocket.OPEN) page.send(Buffer.from('\r'));
+        }
+        throw new Error(`the first prompt never left the terminal: ${JSON.stringify(screen.join('').slice(-1000))}`);
+      } finally {
+        page.close();
       }
-      throw new Error('the first prompt never left the terminal');
     },
 
     timesSaid,
@@ -103,20 +117,18 @@ export async function openWholeSystem(
   }
 }
 
-/** What their owner answered when he started the programs for the first time. */
+/** What its owner answered when he started the program for the first time, and in a new workspace. */
 async function answerFirstQuestions(user: string, workspace: string): Promise<void> {
-  const files: Record<string, string> = {
-    '.codex/config.toml': `[projects."${workspace}"]\ntrust_level = "trusted"\n`,
-    '.claude.json': JSON.stringify({ hasCompletedOnboarding: true, projects: { [workspace]: { hasTrustDialogAccepted: true } } }),
+  const state = join(user, '.claude.json');
+  const { projects, ...answers } = (jsonValue(await readFile(state, 'utf8').catch(() => '')) ?? {}) as { projects?: object };
+  const trusted = { ...projects, [workspace]: { hasTrustDialogAccepted: true } };
+  await writeFile(state, JSON.stringify({ ...answers, hasCompletedOnboarding: true, projects: trusted }));
+  const others = {
     '.claude/settings.json': JSON.stringify({ skipDangerousModePermissionPrompt: true }),
+    '.omp/agent/config.yml': 'setupVersion: 1000\n',
   };
-  for (const [name, content] of Object.entries(files)) {
-    const file = join(user, name);
-    await mkdir(join(file, '..'), { recursive: true });
-    const isThere = await readFile(file).then(
-      () => true,
-      () => false,
-    );
-    if (!isThere) await writeFile(file, content);
+  for (const [name, content] of Object.entries(others)) {
+    await mkdir(dirname(join(user, name)), { recursive: true });
+    await writeFile(join(user, name), content);
   }
 }

@@ -10,6 +10,7 @@ export const AGENT_RUNTIME_EVENT_TYPES = [
   'runtime.stopped',
   'runtime.rejected',
   'runtime.turn.text',
+  'runtime.turn.waiting',
   'runtime.turn.tool',
   'runtime.turn.error',
   'dev.sonner_test',

@@ -24,6 +24,7 @@ test.for<[type: string, payload: object, age: number, mood: string, bubble: unkn
   ['runtime.turn.tool', { surface: 'terminal', ...tool }, 30, 'idle', null],
   ['runtime.turn.tool', { toolStatus: 'failed' }, 0, 'failed', null],
   ['runtime.turn.text', { text: 'Hm' }, 0, 'talking', { kind: 'text', text: 'Hm' }],
+  ['runtime.turn.waiting', { text: 'Waits: why' }, 0, 'working', { kind: 'text', text: 'Waits: why' }],
   ['runtime.spawn_failed', { error: 'No CLI' }, 900, 'failed', { kind: 'error', text: 'No CLI' }],
   ['runtime.turn.error', { message: 'Full', error: 'x' }, 0, 'failed', { kind: 'error', text: 'Full' }],
   ['runtime.rejected', {}, 900, 'waiting', { kind: 'rejected' }],

@@ -36,6 +36,7 @@ const events: Record<string, string> = {
   'runtime.stopped': 'An agent ended',
   'runtime.rejected': 'Nobody could be asked',
   'runtime.turn.text': 'An agent wrote',
+  'runtime.turn.waiting': 'An agent waits',
   'runtime.turn.tool': 'An agent used a tool',
   'runtime.turn.error': 'An agent failed',
   'inbox.received': 'A report came',
