@@ -146,8 +146,8 @@ export interface Situation {
   orders: readonly WaitingOrder[] | undefined;
 }
 
-/** What an operation leaves to the ones after it in its commit. Orders at the market count as filled, the others as waiting. */
-export function situationAfter({ positions, orders }: Situation, operation: JsonForm<Operation>): Situation {
+/** What an operation leaves to the ones after it in its commit. An order counts as filled when it `fillsAtOnce`, else it waits. */
+export function situationAfter({ positions, orders }: Situation, operation: JsonForm<Operation>, fillsAtOnce: boolean): Situation {
   switch (operation.action) {
     case 'cancelOrder':
       return { positions, orders: orders?.filter((one) => one.orderId !== operation.orderId && !isCancelledWith(one, operation.orderId)) };
@@ -156,7 +156,7 @@ export function situationAfter({ positions, orders }: Situation, operation: Json
       return { positions, orders: orders?.map((one) => (one.orderId === operation.orderId ? changed(one) : one)) };
     }
     case 'placeOrder': {
-      if (!isAtMarket(operation.order)) return { positions, orders: orders && [...orders, { ...operation, orderId: '' }] };
+      if (!fillsAtOnce) return { positions, orders: orders && [...orders, { ...operation, orderId: '' }] };
       return { positions: positions && withFill(positions, operation), orders: orders && [...orders, ...exitOf(operation)] };
     }
     case 'closePosition': {

@@ -11,10 +11,12 @@ import {
   type NamedOrder,
   type ShownOperation,
 } from './account-readings.ts';
+import type { Quote } from './broker.ts';
 import { currencyWorth, isDollar, needsRate } from './currency-worth.ts';
 import {
   exitGroups,
   givenAmount,
+  isAtMarket,
   isBound,
   isWorking,
   ordersLeftBehind,
@@ -24,6 +26,7 @@ import {
   type HeldPosition,
   type Situation,
 } from './holding.ts';
+import type { JsonForm } from './json-form.ts';
 import { limitAnswer, shareOf, type LimitAnswer } from './limit-answer.ts';
 import { numberLimit } from './limits.ts';
 import { exitProblem } from './order-abilities.ts';
@@ -31,7 +34,7 @@ import { moneyOf, type OrderMoney } from './order-money.ts';
 import { ordersInWords, plainFormats, wordsOf, type NumberFormats, type OperationWords } from './order-words.ts';
 import { tradeOf, type Measures, type PositionShare, type Trade } from './position-size.ts';
 import { closeRest } from './order-steps.ts';
-import { priceProblem, pricesNow } from './price-problem.ts';
+import { isPassed, priceProblem, pricesNow } from './price-problem.ts';
 import { valueOf } from './reading.ts';
 import { filledSince, replacedBy } from './replaced-orders.ts';
 
@@ -114,7 +117,11 @@ export function weigh(operations: readonly ShownOperation[], readings: AccountRe
       verdict.says === 'no' && `This account’s limit will refuse it: ${verdict.reason}.`,
       verdict.says === 'unknown' && !gaps.isComing && gaps.unread.length === 0 && `This account’s limit may refuse it: ${verdict.reason}.`,
     ].filter((text) => typeof text === 'string');
-    if (verdict.says !== 'no' && filled === undefined) situation = situationAfter(situation, isPaper ? withoutExits(operation) : operation);
+    if (verdict.says !== 'no' && filled === undefined) {
+      const fillsAtOnce =
+        operation.action === 'placeOrder' && (isAtMarket(operation.order) || (!isPaper && meetsOffer(operation.order, quote)));
+      situation = situationAfter(situation, isPaper ? withoutExits(operation) : operation, fillsAtOnce);
+    }
     return { ...money, operation, words, position, outliving, verdict, warnings, share: typeof share === 'string' ? undefined : share };
   });
   const cash = measures && cashIn(weighed, measures);
@@ -135,6 +142,16 @@ export function weigh(operations: readonly ShownOperation[], readings: AccountRe
     closes: closesOf(operations, readings.positions),
     ...gaps,
   };
+}
+
+/** Whether an order with a price finds it at once. A paper account looks at it only with the next price. */
+function meetsOffer(order: Extract<ShownOperation, { action: 'placeOrder' }>['order'], quote: JsonForm<Quote> | undefined): boolean {
+  const isPurchase = order.action === 'BUY';
+  const offer = givenAmount((isPurchase ? quote?.ask : quote?.bid) ?? quote?.last);
+  if (!offer || order.parentId || quote?.isDelayed) return false;
+  const limit = order.orderType === 'LMT' ? givenAmount(order.lmtPrice) : undefined;
+  if (limit) return isPurchase ? limit.gte(offer) : limit.lte(offer);
+  return order.orderType === 'STP' && isPassed(order, offer);
 }
 
 /** As a paper account takes it. */

@@ -87,8 +87,8 @@ const operation = fc.record({
   action: fc.constantFrom('BUY' as const, 'BUY' as const, 'SELL' as const),
   orderType: fc.constantFrom('MKT', 'MKT', 'LMT', 'STP'),
   quantity: fc.integer({ min: 1, max: 40 }),
-  /** In percent of the price: orders that wait. */
-  off: fc.integer({ min: 1, max: 9 }),
+  /** In percent of the price; below zero it doesn't wait. */
+  off: fc.integer({ min: -5, max: 9 }).filter((percent) => percent !== 0),
   hasExits: fc.boolean(),
   which: fc.nat({ max: 3 }),
 });
@@ -188,4 +188,37 @@ test.for(Object.keys(engines))('at %s no limit keeps a position from being guard
   account.stageClosePosition({ nerithId: order.nerithId });
   for (const { orderId } of account.git.getPendingOrderIds()) await account.cancelAtOnce({ orderId }, 'free it');
   expect((await account.push(account.commit('close').hash)).rejected).toEqual([]);
+});
+
+test.for(['Alpaca', 'the gateway', 'OKX'])('at %s two exits for half of a position leave the other half free to sell', async (name) => {
+  const engine = await engines[name]!();
+  await using opened = await open(engine, [sizeLimit]);
+  const { account, sdk } = opened;
+  const nerithId = `${engine.broker.id}|${engine.keys.at(name === 'OKX' ? 1 : 0)}`;
+  const order: PlaceOrderParams = { nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '10', tif: 'GTC' };
+  account.stagePlaceOrder({ ...order, takeProfit: { price: '120' }, stopLoss: { price: '80' } });
+  account.stagePlaceOrder(order);
+  expect((await account.push(account.commit('entries').hash)).rejected).toEqual([]);
+  const reads = async (totalQuantity: string) => {
+    account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'LMT', lmtPrice: '110', totalQuantity });
+    const { staged } = await sdk.status();
+    await account.reject('read', account.commit('sale').hash);
+    return (await weighOn(sdk, staged)).operations.map(({ words }) => words.terms.map((term) => term.name));
+  };
+  expect([await reads('10'), await reads('11')]).toEqual([[['valid']], [['valid', 'promised']]]);
+});
+
+test('five sales of all that is held come to no larger short position than the limit allows', async () => {
+  const engine = await engines['the gateway']!();
+  await using opened = await open(engine, [sizeLimit]);
+  const order: PlaceOrderParams = { nerithId: 'ibkr|265598', action: 'BUY', orderType: 'MKT', totalQuantity: '10', tif: 'GTC' };
+  const sale: PlaceOrderParams = { ...order, action: 'SELL', orderType: 'LMT', lmtPrice: '110' };
+  const { account } = opened;
+  const push = async (place: PlaceOrderParams) => {
+    account.stagePlaceOrder(place);
+    return (await account.push(account.commit('test').hash)).rejected.length;
+  };
+  const refused = [await push(order)];
+  for (let count = 0; count < 5; count += 1) refused.push(await push(sale));
+  expect(refused).toEqual([0, 0, 0, 0, 1, 1]); // 10 held, and 30 to sell
 });
