@@ -1,4 +1,6 @@
 // The first prompt of a Session that began in a terminal: whether its agent has had it. Said twice, "buy one share" buys two.
+import { systemClock } from '@corvask/base/clock.ts';
+import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { ProgramFit } from '../launch/program-fit.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
@@ -16,6 +18,8 @@ export interface FirstPromptOptions {
 
 /** An agent that is stopped so soon after its start has not read its prompt, unless it shows it. */
 const FIRST_MOMENTS_MS = 1000;
+/** The owner waits for the end of the Session meanwhile. */
+const ADVICE_MS = 3000;
 
 /** "not known": the agent may have had the prompt, and has no record of it. Then only its owner can tell. */
 export type FirstPromptState = { read: 'no'; prompt: string } | { read: 'yes' } | { read: 'not known'; problem: string };
@@ -81,7 +85,7 @@ export function createFirstPrompts(options: FirstPromptOptions) {
           'to begin anew. Nothing is said there by itself.';
         // Kept at once: another start must not say it again while the program is asked for its version.
         await sessionRegistry.update(workspaceId, recordId, { firstPromptProblem });
-        const advice = adapter && (await programFit.adviceOn(adapter));
+        const advice = adapter && (await resultIfWithin(programFit.adviceOn(adapter), ADVICE_MS, systemClock));
         if (advice !== undefined)
           await sessionRegistry.update(workspaceId, recordId, { firstPromptProblem: `${firstPromptProblem} ${advice}` });
       }
