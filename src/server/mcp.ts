@@ -9,10 +9,15 @@ import type { WorkspaceTools } from './workspace-tools.ts';
 export interface McpOptions {
   toolCenter: Pick<ToolCenter, 'getMcpTools'>;
   workspaceTools: WorkspaceTools | undefined;
+  /** How often a client is told that its call goes on (default 15 s). */
+  progressEveryMs?: number;
 }
 
+/** Clients give up a request after 60 s without a sign, and ask again while the work goes on. This is for those that want no signs. */
+const QUIET_WAIT_MS = 50_000;
+
 /** Loads the protocol's package only here, since few owners need it. */
-export async function createMcpRoutes({ toolCenter, workspaceTools }: McpOptions): Promise<Hono> {
+export async function createMcpRoutes({ toolCenter, workspaceTools, progressEveryMs = 15_000 }: McpOptions): Promise<Hono> {
   const { createMcpHandler, ProtocolError, ProtocolErrorCode, Server } = await import('@modelcontextprotocol/server');
 
   function answer(c: Context, name: string, tools: ReadonlyMap<string, Tool>): Promise<Response> {
@@ -25,13 +30,24 @@ export async function createMcpRoutes({ toolCenter, workspaceTools }: McpOptions
           inputSchema: { ...toolInputSchema(tool), type: 'object' as const },
         })),
       }));
-      server.setRequestHandler('tools/call', async ({ params }, { mcpReq: { signal } }) => {
+      server.setRequestHandler('tools/call', async ({ params }, { mcpReq: { signal, notify } }) => {
         describeWork(params.name);
         const tool = tools.get(params.name);
         if (tool === undefined) throw new ProtocolError(ProtocolErrorCode.InvalidParams, `Unknown tool: ${params.name}`);
         const checked = checkArguments(tool, params.arguments ?? {});
-        if ('data' in checked) return { ...(await wrapToolExecute(tool)(checked.data, { signal, by: 'a program that uses MCP' })) };
-        return { content: [{ type: 'text', text: `Validation failed\n${checked.problems}` }], isError: true };
+        if ('problems' in checked) return { content: [{ type: 'text', text: `Validation failed\n${checked.problems}` }], isError: true };
+        const progressToken = params._meta?.progressToken;
+        const mostWaitMs = progressToken === undefined ? QUIET_WAIT_MS : undefined;
+        let progress = 0;
+        const signs = setInterval(() => {
+          if (progressToken === undefined) return;
+          notify({ method: 'notifications/progress', params: { progressToken, progress: ++progress } }).catch(() => undefined);
+        }, progressEveryMs);
+        try {
+          return { ...(await wrapToolExecute(tool)(checked.data, { signal, mostWaitMs, by: 'a program that uses MCP' })) };
+        } finally {
+          clearInterval(signs);
+        }
       });
       return server;
     });

@@ -1,5 +1,6 @@
 // A call of one tool over HTTP, as the command lines make it.
 import { isRecord } from '@corvask/base/is-record.ts';
+import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
 import { describeWork } from '../core/at-work.ts';
 import { excessOfArguments } from '../core/door.ts';
@@ -46,7 +47,9 @@ export async function runToolCall(
 ): Promise<McpContentBlock[]> {
   const checked = checkArguments(tool, args);
   if ('problems' in checked) throw new HttpError(400, 'Validation failed', { details: checked.problems });
-  const { content, isError } = await wrapToolExecute(tool)(checked.data, { ...caller, signal: c.req.raw.signal, isShort });
+  // An interim answer: the agents' command says then what it waits for.
+  const onSessionInUse = () => (c.env as Partial<HttpBindings> | undefined)?.outgoing?.writeProcessing();
+  const { content, isError } = await wrapToolExecute(tool)(checked.data, { ...caller, signal: c.req.raw.signal, isShort, onSessionInUse });
   const text = content.map((block) => (block.type === 'text' ? block.text : '')).join('\n');
   if (isError) throw new HttpError(500, withCommandNames(text) || 'tool error');
   return content;

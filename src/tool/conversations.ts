@@ -16,6 +16,8 @@ import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 /** The longest timer there is, less some time for the caller's own, which has to end later. */
 const MAX_TIMEOUT_MS = 2 ** 31 - 1 - 5000;
 const MAX_PROMPT_CHARS = 16_000;
+/** After that, whoever asks is told that the Session is in use. */
+const LONG_WAIT_MS = 5000;
 
 const text = z.string().min(1).max(MAX_NAMED);
 const timeoutMs = z.int().positive().max(MAX_TIMEOUT_MS).optional();
@@ -169,16 +171,23 @@ export async function askAgent(
   { target, selection, subject, shownSubject }: Question,
   { prompt, agent, timeoutMs: limit, reconstruct, await: isAwaited }: AskArguments,
   context: WorkspaceToolContext,
-  { signal }: ToolCallOptions,
+  { signal, mostWaitMs, onSessionInUse }: ToolCallOptions,
 ): Promise<object> {
   const { conversation, workspaceId, beginWait } = context;
+  const waitsUntil = mostWaitMs === undefined ? undefined : Date.now() + mostWaitMs;
   const about = shownSubject && { subject: shownSubject };
   using waits = new DisposableStack();
   const waitFor = (resumeId: string) => {
     if (isAwaited) waits.defer(beginWait.forSession(resumeId));
   };
+  let notice: NodeJS.Timeout | undefined;
+  const beforeAsking = (resumeId: string) => {
+    waitFor(resumeId);
+    notice = setTimeout(() => onSessionInUse?.(), LONG_WAIT_MS);
+  };
   // The question is only sent once the Session is free. Its owner may keep it in use for days, so the wait for it ends with the limit.
-  const timeLimit = isAwaited && limit !== undefined ? AbortSignal.timeout(limit) : undefined;
+  const mostMs = Math.min(mostWaitMs ?? Infinity, (isAwaited ? limit : undefined) ?? Infinity);
+  const timeLimit = mostMs < Infinity ? AbortSignal.timeout(mostMs) : undefined;
   const callerGone = AbortSignal.any([signal, timeLimit].filter((each) => each !== undefined));
   const question = conversation.ask({
     prompt,
@@ -189,13 +198,15 @@ export async function askAgent(
     timeoutMs: limit,
     reconstruct,
     source: callingSession(context) ?? { kind: 'workspace', workspaceId },
-    beforeAsking: waitFor,
-    callerGone: callerGone,
+    beforeAsking,
+    callerGone,
   });
-  const dispatch = await question.catch((error: unknown) => {
-    if (!timeLimit?.aborted || errorCode(error) !== 'takeover_withdrawn') throw error;
-    throw new ToolRefusal(`the Session was in use for all of ${limit} ms, so nothing was asked`, { ...about });
-  });
+  const dispatch = await question
+    .catch((error: unknown) => {
+      if (!timeLimit?.aborted || errorCode(error) !== 'takeover_withdrawn') throw error;
+      throw new ToolRefusal(`the Session was in use for all of ${mostMs} ms, so nothing was asked`, { ...about });
+    })
+    .finally(() => clearTimeout(notice));
   if (dispatch.status === 'unavailable') {
     const { mode, reason } = dispatch.resolution;
     const desks = target.kind === 'workspace' && { desks: (await context.workspaceInventory()).map(({ id, tag }) => ({ id, tag })) };
@@ -207,10 +218,15 @@ export async function askAgent(
   if (!isAwaited) return started;
   const { taskId } = dispatch;
   waitFor(dispatch.resumeId);
-  const turn = await conversation.wait(taskId, { timeoutMs: limit, signal });
+  const restMs = waitsUntil === undefined ? undefined : Math.max(0, waitsUntil - Date.now());
+  const turn = await conversation.wait(taskId, { timeoutMs: shorterWait(limit, restMs), signal });
   if (turn === null) throw new ToolRefusal(`conversation task disappeared while awaiting: ${taskId}`, { ...about, taskId });
   return { ...started, ...awaitedTurn(turn, 'await') };
 }
+
+/** Of two limits of which each may be missing. */
+export const shorterWait = (one: number | undefined, other: number | undefined): number | undefined =>
+  one === undefined || other === undefined ? (one ?? other) : Math.min(one, other);
 
 /** A turn in short, and how to go on when it is not over yet. */
 export function awaitedTurn(turn: ConversationReadResult, next?: 'await' | 'read'): object {
@@ -256,10 +272,10 @@ export const conversationAwaitFactory = workspaceTool({
     taskId: text.describe('Short taskId returned by conversation create or ask.'),
     timeoutMs: timeoutMs.describe('Optional server-side wait budget in milliseconds. Omit to wait until the task finishes.'),
   }),
-  async execute({ taskId, timeoutMs: budget }, context, { signal }) {
+  async execute({ taskId, timeoutMs: budget }, context, { signal, mostWaitMs }) {
     using waits = new DisposableStack();
     waits.defer(context.beginWait.forTurn(taskId));
-    const turn = await context.conversation.wait(taskId, { timeoutMs: budget, signal });
+    const turn = await context.conversation.wait(taskId, { timeoutMs: shorterWait(budget, mostWaitMs), signal });
     if (turn === null) throw new ToolRefusal(unknownTask(taskId));
     return awaitedTurn(turn, 'read');
   },
@@ -275,11 +291,12 @@ export const conversationCollectFactory = workspaceTool({
     taskId: z.array(text).min(1).max(32).describe('Task id to collect. Repeat --task-id for multiple concurrent peers.'),
     timeoutMs: timeoutMs.describe('Optional server-side wait budget per task in milliseconds. Omit to wait until every task finishes.'),
   }),
-  async execute({ taskId: taskIds, timeoutMs: budget }, context, { signal }) {
+  async execute({ taskId: taskIds, timeoutMs: budget }, context, { signal, mostWaitMs }) {
+    const timeLimit = shorterWait(budget, mostWaitMs);
     const ids = [...new Set(taskIds)];
     using waits = new DisposableStack();
     for (const id of ids) waits.defer(context.beginWait.forTurn(id));
-    const turns = await Promise.all(ids.map((id) => context.conversation.wait(id, { timeoutMs: budget, signal })));
+    const turns = await Promise.all(ids.map((id) => context.conversation.wait(id, { timeoutMs: timeLimit, signal })));
     const count = (is: (turn: ConversationReadResult | null) => boolean) => turns.filter(is).length;
     const running = count((turn) => turn?.status === 'running');
     const missing = count((turn) => turn === null);

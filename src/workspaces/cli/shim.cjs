@@ -94,6 +94,10 @@ function request(system, method, name, body) {
         }
       });
     });
+    outgoing.on('information', ({ statusCode }) => {
+      if (statusCode !== 102) return;
+      say('That conversation is in use; waiting until it is free. `nerith conversation create --ws-id …` asks a fresh colleague.');
+    });
     outgoing.on('error', lost);
     outgoing.on('finish', () => (sent = method === 'POST')); // before that, the runtime can't have acted on it
     outgoing.end(content);
