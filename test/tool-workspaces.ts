@@ -46,6 +46,7 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
     sessionRegistry,
     sessionWaits: new SessionWaits(),
     templateUpgrades: { plan: refused, apply: refused },
+    sourceUpgrades: { plan: refused },
     nerithHarnessUpgrades: { plan: refused, apply: refused, upgradeNotice: refused },
     workspaceRuntimeActivity: () => ({ busy: false, sessions: [], headless: [] }),
     refreshSessionTitles: refused,

@@ -9,6 +9,7 @@ import type { WorkspaceMeta } from '../workspaces/lifecycle/workspace-registry.t
 import type { Backlinks } from '../workspaces/backlinks.ts';
 import type { SessionDirectory } from '../workspaces/sessions/session-directory.ts';
 import type { HarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts';
+import type { SourceUpgrades } from '../workspaces/upgrades/source-upgrades.ts';
 import type { EntityStore } from './entity-store.ts';
 import type { InboxOrigin } from './inbox-origin.ts';
 import type { InboxEntry, InboxStore } from './inbox-store.ts';
@@ -38,6 +39,8 @@ export interface WorkspaceToolContext {
   workspaceInventory: () => Promise<WorkspaceInventoryRow[]>;
   templateUpgrades: WorkspaceUpgrades;
   nerithHarnessUpgrades: WorkspaceUpgrades;
+  /** For workspaces that come from releases. */
+  sourceUpgrades: Pick<SourceUpgrades, 'plan'>;
 
   /** With the Session of the run or record that it names. */
   resolveInboxOrigin: (entry: InboxEntry) => InboxOrigin | undefined;

@@ -12,7 +12,7 @@ async function openMcp() {
     factories: [{ name: 'whoami', build: ({ origin }) => ({ ...whoami, execute: () => origin?.resumeId ?? 'nobody' }) }],
   });
   const double = tool({
-    description: 'Twice',
+    description: 'Twice --count, as git log --stat does',
     inputSchema: z.object({ count: z.int().describe('Of what') }),
     execute: ({ count }) => count * 2,
   });
@@ -49,7 +49,11 @@ test('MCP clients list the tools that are not switched off, and call them', asyn
   const started = await mcp.ask('/mcp', 'initialize', { protocolVersion: '2025-06-18', capabilities: {}, clientInfo });
   expect(started.result).toMatchObject({ serverInfo: { name: 'brivora', version: '1.0.0' }, capabilities: { tools: {} } });
   const properties = { count: { type: 'integer', description: 'Of what' } };
-  const described = { name: 'double', description: 'Twice', inputSchema: { type: 'object', properties, required: ['count'] } };
+  const described = {
+    name: 'double',
+    description: 'Twice count, as git log --stat does',
+    inputSchema: { type: 'object', properties, required: ['count'] },
+  };
   expect((await mcp.ask('/mcp', 'tools/list')).result.tools).toMatchObject([described]);
   const called = async (name: string, args: object) => mcp.ask('/mcp', 'tools/call', { name, arguments: args });
   expect((await called('double', { count: '4' })).result).toEqual({ content: [{ type: 'text', text: '8' }] });

@@ -16,6 +16,13 @@ export interface McpOptions {
 /** Clients give up a request after 60 s without a sign, and ask again while the work goes on. This is for those that want no signs. */
 const QUIET_WAIT_MS = 50_000;
 
+/** Tools' texts name flags of the command line. Here those are fields, and no text comes from a file. */
+const withFieldNames = (text: string, fields: ReadonlySet<string>): string =>
+  text.replace(/ CLI --[a-z]+-file [^.]*\./g, '').replace(/--([a-z]+(?:-[a-z]+)*)/g, (flag, name: string) => {
+    const field = name.replace(/-([a-z])/g, (_, letter: string) => letter.toUpperCase());
+    return fields.has(field) ? field : flag;
+  });
+
 /** Loads the protocol's package only here, since few owners need it. */
 export async function createMcpRoutes({ toolCenter, workspaceTools, progressEveryMs = 15_000 }: McpOptions): Promise<Hono> {
   const { createMcpHandler, ProtocolError, ProtocolErrorCode, Server } = await import('@modelcontextprotocol/server');
@@ -23,20 +30,23 @@ export async function createMcpRoutes({ toolCenter, workspaceTools, progressEver
   function answer(c: Context, name: string, tools: ReadonlyMap<string, Tool>): Promise<Response> {
     const handler = createMcpHandler(() => {
       const server = new Server({ name, version: '1.0.0' }, { capabilities: { tools: {} } });
-      server.setRequestHandler('tools/list', () => ({
-        tools: Array.from(tools, ([toolName, tool]) => ({
-          name: toolName,
-          ...(tool.description !== undefined && { description: tool.description }),
-          inputSchema: { ...toolInputSchema(tool), type: 'object' as const },
-        })),
-      }));
+      server.setRequestHandler('tools/list', () => {
+        const fields = new Set(Array.from(tools.values(), ({ inputSchema }) => Object.keys(inputSchema.shape)).flat());
+        return {
+          tools: Array.from(tools, ([toolName, tool]) => ({
+            name: toolName,
+            ...(tool.description !== undefined && { description: withFieldNames(tool.description, fields) }),
+            inputSchema: { ...JSON.parse(withFieldNames(JSON.stringify(toolInputSchema(tool)), fields)), type: 'object' as const },
+          })),
+        };
+      });
       server.setRequestHandler('tools/call', async ({ params }, { mcpReq: { signal, notify } }) => {
         describeWork(params.name);
         const tool = tools.get(params.name);
         if (tool === undefined) throw new ProtocolError(ProtocolErrorCode.InvalidParams, `Unknown tool: ${params.name}`);
         const checked = checkArguments(tool, params.arguments ?? {});
         if ('problems' in checked) return { content: [{ type: 'text', text: `Validation failed\n${checked.problems}` }], isError: true };
-        const progressToken = params._meta?.progressToken;
+        const { _meta: { progressToken } = {} } = params;
         const mostWaitMs = progressToken === undefined ? QUIET_WAIT_MS : undefined;
         let progress = 0;
         const signs = setInterval(() => {

@@ -21,6 +21,7 @@ export interface ToolWorkspaceService extends CallerRecords {
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append' | 'list'>;
   templateUpgrades: WorkspaceUpgrades;
+  sourceUpgrades: WorkspaceToolContext['sourceUpgrades'];
   nerithHarnessUpgrades: WorkspaceUpgrades & {
     /** What to tell agents that work with older skills. */
     upgradeNotice(workspaceId: string): Promise<string | undefined>;
@@ -51,7 +52,7 @@ export interface ToolContextInputs extends Pick<WorkspaceToolContext, 'log' | 'i
 
 /** What the tools of a workspace work with, the same for commands and for MCP. */
 export function workspaceToolContext({ service, workspace, origin, ...shared }: ToolContextInputs): WorkspaceToolContext {
-  const { registry, headlessTasks, resumeRegistry, provenanceStore, templateUpgrades, nerithHarnessUpgrades } = service;
+  const { registry, headlessTasks, resumeRegistry, provenanceStore, templateUpgrades, nerithHarnessUpgrades, sourceUpgrades } = service;
   return {
     ...shared,
     workspaceId: workspace.id,
@@ -63,6 +64,7 @@ export function workspaceToolContext({ service, workspace, origin, ...shared }: 
     workspaceInventory: () => Promise.all(registry.list().map((listed) => inventoryRow(service, listed))),
     templateUpgrades,
     nerithHarnessUpgrades,
+    sourceUpgrades,
     resolveInboxOrigin: (entry) => originOfInboxEntry(entry, service),
     resolveSessionIdentity(resumeId) {
       const identity = resumeRegistry.get(resumeId);

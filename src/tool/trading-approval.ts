@@ -124,7 +124,8 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
         const pushed = pending.map(async ({ account, status }) => {
           const { pendingHash } = status;
           if (!hasStaged(status, by)) return { source: account.id, error: pendingNotice(status, by) };
-          if (!pendingHash) return { source: account.id, error: 'Pending commit has no hash; refresh Zivuzid uv Ivu and approve there.' };
+          if (!pendingHash)
+            return { source: account.id, error: 'Pending commit has no hash; refresh Zivuzid uv Ivu ("Orders") and approve there.' };
           const orders = await operationLines(account, status.staged); // before the push, while the positions that they close can still be read
           try {
             // The hash that was read above: when another commit has taken its place since, the account refuses.

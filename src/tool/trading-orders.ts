@@ -1,4 +1,5 @@
 // Staging: what an agent wants done is put before the owner. Nothing here reaches a broker.
+import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { AddResult } from '@corvask/uta-protocol/ledger.ts';
@@ -80,7 +81,11 @@ async function stageAndMaybeCommit(
 
 export function createOrderTools(manager: UTAManagerSDK) {
   /** The account that is named, or else the one that the contract belongs to. */
-  const accountFor = (source: string | undefined, nerithId: string) => manager.resolveOne(source || (parseNerithId(nerithId)?.utaId ?? ''));
+  const accountFor = async (source: string | undefined, nerithId: string) => {
+    const id = source || parseNerithId(nerithId)?.utaId;
+    if (id) return manager.resolveOne(id);
+    throw new BrokerError('CONFIG', `Invalid nerithId "${nerithId}": it is ACCOUNT|SYMBOL, and \`nerith-uta contract search\` gives it.`);
+  };
 
   return {
     placeOrder: tool({

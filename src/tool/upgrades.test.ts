@@ -3,6 +3,7 @@ import type { InboxOrigin } from '../core/inbox-origin.ts';
 import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
 import { policyCommands } from '../server/cli-commands.ts';
 import { createHarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts';
+import { HarnessSourceUpgradeError } from '../workspaces/upgrades/source-upgrades.ts';
 import { createTemplateUpgrades } from '../workspaces/upgrades/template-upgrades.ts';
 import { openUpgradeWorkspace, text } from '../workspaces/upgrades/upgrade-fixture.ts';
 import { nerithHarnessUpgradeFactory, workspaceTemplateUpgradeFactory } from './upgrades.ts';
@@ -12,6 +13,7 @@ async function openUpgrades() {
   const managers = {
     templateUpgrades: createTemplateUpgrades(its.options),
     nerithHarnessUpgrades: createHarnessUpgrades({ ...its.options, commands: policyCommands }),
+    sourceUpgrades: { plan: () => Promise.reject(new HarnessSourceUpgradeError('unsupported', 'no release')) },
   };
   const caller =
     (factory: typeof workspaceTemplateUpgradeFactory) =>
@@ -90,4 +92,22 @@ test('a workspace at work is not upgraded', async () => {
   await using its = await openUpgrades();
   its.activity.busy = true;
   expect(await its.upgrade({ apply: true })).toMatchObject({ error: { code: 'blocked' }, preview: { blockers: ['active_sessions'] } });
+});
+
+test('an update that waits says which files are in the way, and how to go on', async () => {
+  await using its = await openUpgrades();
+  const commit = 'c'.repeat(40);
+  const plan = {
+    template: 'verdane-v2',
+    fromVersion: '1.0.0',
+    toVersion: '1.1.0',
+    toCommit: commit,
+    changedPaths: ['strategies/_new/rules.md'],
+  };
+  const blocked = { blocked: true, blockers: ['merge_conflicts'], conflictedPaths: ["it's", ...plan.changedPaths] };
+  const sourceUpgrades = { plan: async () => ({ ...plan, ...blocked }) };
+  const next = expect.stringContaining(`git checkout ${commit} -- 'it'\\''s' strategies/_new/rules.md\``);
+  const preview = { status: 'blocked', toVersion: '1.1.0', commit, conflicts: blocked.conflictedPaths, next };
+  expect(await its.upgrade({}, { sourceUpgrades })).toMatchObject({ ok: true, action: 'preview', preview });
+  expect(await its.upgrade({ apply: true }, { sourceUpgrades })).toMatchObject({ ok: false, error: { code: 'automatic' }, preview });
 });

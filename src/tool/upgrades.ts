@@ -42,7 +42,7 @@ export const workspaceTemplateUpgradeFactory = workspaceTool({
   name: 'workspace_template_upgrade',
   description: description('managed template upgrade'),
   inputSchema,
-  execute: (input, context) => upgrade(input, context, context.templateUpgrades),
+  execute: async (input, context) => (await releaseUpgrade(input, context)) ?? upgrade(input, context, context.templateUpgrades),
 });
 
 export const nerithHarnessUpgradeFactory = workspaceTool({
@@ -56,6 +56,38 @@ export const nerithHarnessUpgradeFactory = workspaceTool({
 
 const refusal = (code: string, message: string, preview?: object, details: object = {}) =>
   new ToolRefusal(message, { error: { code, message, ...details }, ...(preview && { preview }) });
+
+/** Undefined for a workspace that doesn't come from releases. The others are kept on the newest one by the system itself. */
+async function releaseUpgrade({ id, apply }: UpgradeInput, { workspaceId, sourceUpgrades }: WorkspaceToolContext) {
+  const plan = await sourceUpgrades.plan(id ?? workspaceId, false).catch((error: unknown) => {
+    const code = errorCode(error);
+    if (code === 'unsupported' || code === 'not_found') return undefined;
+    if (code === 'no_update') return null;
+    throw refusal(code ?? 'upgrade_failed', errorMessage(error));
+  });
+  if (plan === undefined) return undefined;
+  if (plan === null) return { action: apply ? 'noop' : 'preview', preview: { status: 'current' } };
+  const { template, fromVersion, toVersion, toCommit: commit, blockers, changedPaths: changes, conflictedPaths: conflicts } = plan;
+  const itself = 'The workspace then moves to the release by itself, once no Session, background work or Studio runs in it.';
+  const files = conflicts.map((path) => (/^[\w./-]+$/.test(path) ? path : `'${path.replaceAll("'", `'\\''`)}'`)).join(' ');
+  const next =
+    conflicts.length === 0
+      ? itself
+      : `Both sides changed the same lines of these files. Copy what you want to keep of yours, take those of the release with \`git checkout ${commit} -- ${files}\`, and commit. ${itself}`;
+  const preview = {
+    status: plan.blocked ? 'blocked' : 'ready',
+    template,
+    fromVersion,
+    toVersion,
+    commit,
+    blockers,
+    changes,
+    conflicts,
+    next,
+  };
+  if (apply) throw refusal('automatic', next, preview);
+  return { action: 'preview', preview };
+}
 
 async function upgrade(input: UpgradeInput, { workspaceId, origin }: WorkspaceToolContext, upgrades: WorkspaceUpgrades) {
   const { id = workspaceId, apply, keepWorkspace = [], useTemplate = [], skill, action } = input;

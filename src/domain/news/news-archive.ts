@@ -132,8 +132,9 @@ const toItem = ({ seq, pubTs, title, content, metadata }: NewsRecord): NewsItem 
   metadata,
 });
 
-/** A date, which means its first moment in UTC, or a date with a time, also in UTC unless it names a zone. */
+/** A date, which means its first moment in UTC, or a date with a time, which is one of this computer's zone unless it names another. */
 export function parseInstant(text: string): Date | undefined {
-  const date = /^\s*\d{4}-\d{2}-\d{2}/.test(text) ? instantOf(text) : undefined;
+  const local = /^\s*(\d{4}-\d{2}-\d{2})[T ](\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?)\s*$/.exec(text);
+  const date = local ? new Date(`${local[1]}T${local[2]}`) : /^\s*\d{4}-\d{2}-\d{2}/.test(text) ? instantOf(text) : undefined;
   return date === undefined || Number.isNaN(date.getTime()) ? undefined : date;
 }

@@ -110,7 +110,7 @@ export async function isAsReviewed(
 function fitting(remarks: string[]): string[] {
   let length = 0;
   const fit = remarks.map((remark) => inOneLine(remark, longestLine)).filter((remark) => (length += remark.length) <= longestRemarks);
-  return fit.length === remarks.length ? fit : [...fit, 'There is more to mind: see it in Brivora → Zivuzid uv Ivu (Orders).'];
+  return fit.length === remarks.length ? fit : [...fit, 'There is more to mind: see it in Brivora → Orders.'];
 }
 
 const nothingWaiting: Pick<JsonForm<WalletStatus>, 'pendingMessage' | 'pendingHash' | 'staged'> = {

@@ -164,7 +164,9 @@ function readFlags(flags, { properties = {}, required = [] }) {
       args.set(name, fromFile ? readFileSync(given === '-' ? 0 : given, 'utf8') : valueOf(given, schema));
     }
   }
-  const missing = required.filter((name) => !args.has(name)).map(flagOf);
+  const missing = required
+    .filter((name) => !args.has(name))
+    .map((name) => flagOf(name) + (properties[name].enum ? ` (${whatFits(properties[name])})` : ''));
   if (missing.length > 0) throw misused(`There must be ${missing.join(' and ')}.`);
   return Object.fromEntries(args);
 }

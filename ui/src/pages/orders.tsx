@@ -10,10 +10,7 @@ export function Orders() {
   return (
     <>
       <header class="title">
-        <header>
-          <h1>Orders</h1>
-          <span class="quiet small">Agents call this page “Zivuzid uv Ivu”</span>
-        </header>
+        <h1>Orders</h1>
       </header>
       {data === undefined && <Problem error={error} />}
       <div class="order-cards">

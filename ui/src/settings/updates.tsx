@@ -11,6 +11,7 @@ import { dateAndTime } from '../format.ts';
 import { isOwnSystem } from '../relay.ts';
 import { updates } from '../window-updates.ts';
 import { nameOf, useWorkspaces, workspaceHref } from '../workspaces/workspace-queries.ts';
+import { blockerText } from '../workspaces/update-blockers.ts';
 import { WindowUpdate } from './window-update.tsx';
 
 const switches: Record<keyof UpdatePreferences, string> = {
@@ -81,11 +82,13 @@ const phases: Record<WorkspaceUpdateState['phase'], string> = {
 
 function Workspace({ state: { workspaceId, phase, checkedAt, fromVersion, toVersion, reason } }: { state: WorkspaceUpdateState }) {
   const workspace = useWorkspaces().data?.find(({ id }) => id === workspaceId);
+  // Of a blocked update they are the names of what stands in the way.
+  const why = phase === 'blocked' ? reason?.split(', ').map(blockerText).join(' ') : reason;
   const versions = toVersion === undefined ? fromVersion : `${fromVersion} to ${toVersion}`;
   return (
     <li>
       <a href={workspaceHref(workspaceId, 'updates')}>{workspace ? nameOf(workspace) : workspaceId}</a>
-      <span class="quiet">{[phases[phase], versions, reason, checkedAt && dateAndTime(checkedAt)].filter(Boolean).join(' · ')}</span>
+      <span class="quiet">{[phases[phase], versions, why, checkedAt && dateAndTime(checkedAt)].filter(Boolean).join(' · ')}</span>
     </li>
   );
 }

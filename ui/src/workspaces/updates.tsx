@@ -10,6 +10,7 @@ import { useLate } from '../late.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { FileChoices, type PlannedFile } from './file-choices.tsx';
 import { Stickers } from './stickers.tsx';
+import { blockerText } from './update-blockers.ts';
 import { nameOf, useWorkspaces, type Workspace } from './workspace-queries.ts';
 
 /** Everything that changes a workspace's own files is a plan first, which the owner reads before it is applied. */
@@ -106,7 +107,7 @@ export function ManagedPlan({ path, projection, onApplied }: ManagedPlanProps) {
               status === 'conflict' ? { workspace: 'Keep mine', ...(canUseTemplate && { template: 'Take the new one' }) } : undefined,
           }),
         )}
-        blockers={plan.blockers.map((blocker) => blockerTexts[blocker])}
+        blockers={plan.blockers.map(blockerText)}
         isPending={apply.isPending}
         error={apply.error}
         apply={(resolutions) => apply.mutate(resolutions)}
@@ -119,18 +120,6 @@ const operations: Record<string, string> = { add: 'comes', update: 'changes', re
 
 /** Without the fingerprint of the files. */
 const shortVersion = (version: string): string => version.split('+', 1)[0] ?? version;
-
-const blockerTexts: Record<string, string> = {
-  active_sessions: 'Pause its Sessions and background work first.',
-  staged_changes: 'Commit what is staged in it first.',
-  active_runtime: 'Stop its Sessions, background work and Studio first.',
-  working_tree_changes: 'Commit or discard its changes first.',
-  merge_conflicts: 'The release contradicts commits of this workspace: an agent has to bring them together.',
-  incompatible_manifest: 'The release needs a newer Brivora.',
-  source_active_sessions: 'Pause the Sessions of the other workspace first.',
-  target_active_sessions: 'Pause the Sessions of this workspace first.',
-  target_staged_changes: 'Commit what is staged in this workspace first.',
-};
 
 function SourceUpgrade({ path }: { path: string }) {
   const { data, error } = useQuery(planQuery<HarnessSourceUpgradePlan>(path));
@@ -155,7 +144,7 @@ function SourceUpgrade({ path }: { path: string }) {
               path: file,
               about: plan.conflictedPaths.includes(file) ? 'contradicts yours' : 'changes',
             }))}
-            blockers={plan.blockers.map((blocker) => blockerTexts[blocker])}
+            blockers={plan.blockers.map(blockerText)}
             isPending={apply.isPending}
             error={apply.error}
             apply={() => apply.mutate()}
@@ -222,7 +211,7 @@ function Absorb({ workspace }: { workspace: Workspace }) {
                     }
                   : undefined,
             }))}
-          blockers={plan.blockers.map((blocker) => blockerTexts[blocker])}
+          blockers={plan.blockers.map(blockerText)}
           isPending={apply.isPending}
           error={apply.error}
           apply={(resolutions) => apply.mutate(resolutions)}
