@@ -21,7 +21,7 @@ test('a claim gives its items, and settling them names both, whatever the ids ar
   const message = { connectorId: 'telegram', userId: 'u', text: 'hi', queueId: 'in-1' };
   await using connector = await service((path, body) => {
     calls.push(path + body);
-    return [200, path.endsWith('/claim') ? { claimId: 'a/b', messages: [message], requests: [] } : { ok: true }];
+    return [200, path.includes('/claim') ? { claimId: 'a/b', messages: [message], requests: [] } : { ok: true }];
   });
   const client = createConnectorClient({ baseUrl: `${connector.url}/`, project: 'own' });
   expect(await client.claimInbound()).toEqual({ claimId: 'a/b', items: [message] });
@@ -29,7 +29,7 @@ test('a claim gives its items, and settling them names both, whatever the ids ar
   await client.ackInbound('a/b', ['in-1']);
   await client.releaseUtaActions('a/b', []);
   expect(calls).toEqual([
-    'POST /v1/inbound/claim',
+    expect.stringMatching(/^POST \/v1\/inbound\/claim\?taker=[\w-]+$/),
     'POST /v1/actions/claim',
     'POST /v1/inbound/a%2Fb/ack{"itemIds":["in-1"]}',
     'POST /v1/actions/uta/a%2Fb/release{"itemIds":[]}',

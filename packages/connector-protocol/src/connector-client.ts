@@ -1,4 +1,5 @@
 // The runtime's way to the connector service.
+import { randomUUID } from 'node:crypto';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
@@ -62,6 +63,8 @@ export type ConnectorClient = ReturnType<typeof createConnectorClient>;
  */
 export function createConnectorClient({ baseUrl, project }: { baseUrl: string; project: string }) {
   const root = baseUrl.replace(/\/+$/, '');
+  /** By which the service knows what it has lent to a runtime that has ended. */
+  const taker = randomUUID();
 
   const post = async (path: string, json: unknown, limitMs: number, signal?: AbortSignal): Promise<unknown> => {
     const limit = AbortSignal.timeout(limitMs);
@@ -91,7 +94,7 @@ export function createConnectorClient({ baseUrl, project }: { baseUrl: string; p
     sendOwnerMessage: (message: OwnerChatMessage, signal?: AbortSignal) => send('/v1/notifications/owner-chat', message, signal),
 
     async claimInbound(signal?: AbortSignal): Promise<ConnectorClaim<QueuedOwnerMessage>> {
-      const { claimId, messages } = messageClaimSchema.parse(await post('/v1/inbound/claim', undefined, shortMs, signal));
+      const { claimId, messages } = messageClaimSchema.parse(await post(`/v1/inbound/claim?taker=${taker}`, undefined, shortMs, signal));
       return { claimId, items: messages };
     },
     ackInbound: settling('/v1/inbound', 'ack'),

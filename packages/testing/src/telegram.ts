@@ -82,8 +82,12 @@ export class Telegram extends ChatPlatform {
     return this.messages.filter(({ id, chat }) => id > before && chat === group).map((message) => message.text);
   }
 
-  /** A user sends a message without a text. */
-  sendPhoto = (userId: string) => this.#update({ message: { ...this.#received(userId, userId), photo: [] } });
+  /** A user sends a message that is more than a text, with the members that Telegram has for it. Returns what the bot has answered. */
+  async send(userId: string, content: object): Promise<string[]> {
+    const before = this.#lastId;
+    await this.#update({ message: { ...this.#received(userId, userId), ...content } });
+    return this.chatWith(userId).flatMap(({ id, text }) => (id > before ? [text] : []));
+  }
 
   /** A user presses a button. Returns the notice that he sees, "" for a press that is taken without one. */
   async press(userId: string, message: TelegramMessage, data: string, { old = false, group, shownAs = message }: Press = {}) {

@@ -57,7 +57,7 @@ export async function dispatchIssueCommentReply(request: CommentReplyRequest): P
     const question = await conversation.ask({
       prompt,
       target: owner === undefined ? { kind: 'issue', workspaceId, issueId, action: 'created' } : { kind: 'resume', resumeId: owner },
-      timeoutMs: issueTimeoutMs(issue.timeout),
+      timeoutMs: issueTimeoutMs(issue),
       reconstruct: owner === undefined,
       source,
       subject: { kind: 'issue', workspaceId, issueId, relation: owner === undefined ? 'creator' : 'owner', commentId },

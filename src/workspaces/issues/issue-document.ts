@@ -95,7 +95,13 @@ export const isFireable = ({ when, status }: Pick<IssueRecord, 'when' | 'status'
 
 export const issueFirePrompt = ({ what }: Pick<IssueRecord, 'what'>): string => what;
 
-export const issueTimeoutMs = (timeout: IssueTimeout | undefined): number | undefined =>
-  timeout === undefined ? undefined : Number.parseInt(timeout, 10) * 60_000;
+/** At a desk the owner waits for an answer: one that hangs would hold up all that he writes after it. */
+const deskTimeout: IssueTimeout = '60m';
+
+/** For how long a run may last; undefined for as long as it likes. */
+export const issueTimeoutMs = (issue: Pick<IssueRecord, 'timeout' | 'connectorDesk'>): number | undefined => {
+  const timeout = issue.timeout ?? (isConnectorDeskIssue(issue) ? deskTimeout : undefined);
+  return timeout === undefined ? undefined : Number.parseInt(timeout, 10) * 60_000;
+};
 
 export const isConnectorDeskIssue = ({ connectorDesk }: Pick<IssueRecord, 'connectorDesk'>): boolean => Boolean(connectorDesk);

@@ -69,7 +69,7 @@ export function issueRunRequest({
     workspace,
     adapter,
     prompt: promptOf(issue, fire, olderParts),
-    timeoutMs: issueTimeoutMs(issue.timeout),
+    timeoutMs: issueTimeoutMs(issue),
     resumeId,
     selection: selectionOf(issue),
     createdBy: resumeId === undefined ? birthOf(issue, workspaceId, fire) : undefined,

@@ -2,6 +2,7 @@
 import { extname } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
+import type { UnreadMedia } from '../core/unread-media.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -12,8 +13,17 @@ export interface FeishuMessage {
   id: string | undefined;
   userId: string;
   chatId: string;
+  /** "" when it is a file alone. */
   text: string;
+  media: UnreadMedia | undefined;
 }
+
+const mediaOf = new Map<unknown, UnreadMedia>([
+  ['image', 'picture'],
+  ['media', 'video'],
+  ['audio', 'voice message'],
+  ['file', 'file'],
+]);
 
 /** A message that a user has written to the bot in a private chat; undefined for any other event. */
 export function readFeishuMessage(data: unknown): FeishuMessage | undefined {
@@ -24,14 +34,15 @@ export function readFeishuMessage(data: unknown): FeishuMessage | undefined {
   if (message['chat_type'] !== 'p2p' || !['user', undefined].includes(sender['sender_type'] as string | undefined)) return undefined;
   const userId = isRecord(sender['sender_id']) ? textOf(sender['sender_id']['open_id']).trim() : '';
   const chatId = textOf(message['chat_id']).trim();
-  const text = feishuMessageText(message['content'], message['message_type']).trim();
-  if (userId === '' || chatId === '' || text === '') return undefined;
-  return { id: textOf(message['message_id']) || undefined, userId, chatId, text };
+  const { message_type: type, content } = message;
+  const fields = typeof content === 'string' ? jsonValue(content) : content;
+  const text = isRecord(fields) ? feishuMessageText(fields, type).trim() : '';
+  const media = mediaOf.get(type) ?? (type === 'post' && /"tag":"img"/.test(JSON.stringify(fields)) ? 'picture' : undefined);
+  if (userId === '' || chatId === '' || (text === '' && media === undefined)) return undefined;
+  return { id: textOf(message['message_id']) || undefined, userId, chatId, text, media };
 }
 
-function feishuMessageText(content: unknown, type: unknown): string {
-  const fields = typeof content === 'string' ? jsonValue(content) : content;
-  if (!isRecord(fields)) return '';
+function feishuMessageText(fields: Fields, type: unknown): string {
   if (typeof fields['text'] === 'string') return fields['text'];
   return type === 'post' || 'title' in fields || 'content' in fields ? flattenPost(fields) : '';
 }

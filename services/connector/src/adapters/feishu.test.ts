@@ -11,15 +11,17 @@ const rows = [[{ text: 'a' }, { text: 1, content: 'b' }], 'no row', [{ tag: 'img
 test.for([
   ['a text', { sender, message }, 'hi'],
   ['one in an envelope', { event: { sender, message } }, 'hi'],
-  ['a formatted one', { sender, message: post({ en_us: { title: 'T', content: rows } }) }, 'ab\nc'],
+  ['a formatted one', { sender, message: post({ en_us: { title: 'T', content: rows } }) }, 'ab\nc', 'picture'],
   ['a title alone', { sender, message: post('{"title":"T"}') }, 'T'],
   ['one in a group', { sender, message: { ...message, chat_type: 'group' } }, undefined],
   ['one of an app', { sender: { ...sender, sender_type: 'app' }, message }, undefined],
-  ['a picture', { sender, message: { ...message, content: '{"image_key":"i"}' } }, undefined],
+  ['a picture', { sender, message: { ...message, message_type: 'image', content: '{"image_key":"i"}' } }, '', 'picture'],
+  ['a voice message', { sender, message: { ...message, message_type: 'audio', content: '{"file_key":"f"}' } }, '', 'voice message'],
+  ['a sticker', { sender, message: { ...message, message_type: 'sticker', content: '{"file_key":"f"}' } }, undefined],
   ['no JSON', { sender, message: { ...message, content: '{' } }, undefined],
   ['nothing', null, undefined],
-] as const)('reads %s', ([, event, text]) => {
-  expect(readFeishuMessage(event)).toEqual(text === undefined ? undefined : { id: undefined, userId: 'ou_1', chatId: 'oc_1', text });
+] as const)('reads %s', ([, event, text, media]) => {
+  expect(readFeishuMessage(event)).toEqual(text === undefined ? undefined : { id: undefined, userId: 'ou_1', chatId: 'oc_1', text, media });
 });
 
 test.for([
@@ -45,6 +47,8 @@ test('the owner’s words go to the desk, once, and nobody else’s', async () =
   await expect
     .poll(() => forward.mock.calls)
     .toEqual([[{ text: '/help me', userId: people.owner, chatId: `oc_${people.owner}`, eventId: 'om_1' }]]);
+  await platform.hear(people.owner, { image_key: 'i' }, { type: 'image' });
+  await expect.poll(chat.received).toEqual(['I can read text only. Your picture was not passed on.']);
   forward.mockRejectedValueOnce(new Error('queue full'));
   expect(await chat.say(people.owner, 'hello')).toEqual(['Brivora could not accept this message. Check Connector Settings and logs.']);
 });

@@ -4,6 +4,7 @@ import type { DecodedAttachment } from '../core/attachment-content.ts';
 import type { ConnectorAdapterRegistration, FilePresentation } from '../core/connector-adapter.ts';
 import { textSetting } from '../core/owner-link.ts';
 import { SendingLine } from '../core/sending-line.ts';
+import { unreadMediaText } from '../core/unread-media.ts';
 import {
   ConnectedAdapter,
   SettingError,
@@ -97,7 +98,7 @@ export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuT
   async #hear(event: unknown, api: FeishuApi): Promise<void> {
     const message = readFeishuMessage(event);
     if (message === undefined || this.#isKnown(message.id)) return;
-    const { id: eventId, userId, chatId, text } = message;
+    const { id: eventId, userId, chatId, text, media } = message;
     const reply = (answer: string) => api.sendText({ chatId }, answer);
     const { command = '', argument } = readFeishuCommand(text) ?? {};
     if (definition.commands.some(({ name }) => name === command)) {
@@ -105,7 +106,9 @@ export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuT
       return;
     }
     const forward = async ({ context, owner }: Bot) => {
-      if (owner.isOwner(userId)) await context.forwardOwnerText({ text, userId, chatId, ...(eventId && { eventId }) });
+      if (!owner.isOwner(userId)) return;
+      if (text !== '') await context.forwardOwnerText({ text, userId, chatId, ...(eventId && { eventId }) });
+      if (media !== undefined) await reply(unreadMediaText(media)).catch(() => undefined); // his words have been taken
     };
     await this.withFailureReply(forward, reply, 'Brivora could not accept this message. Check Connector Settings and logs.');
   }

@@ -18,9 +18,72 @@ test('the owner’s words go to the desk, once, and nobody else’s', async () =
   await telegram.say(owner, '/status', { group: '-5' });
   await telegram.say(stranger, 'hello');
   await telegram.say(stranger, '/model');
-  await telegram.sendPhoto(owner);
   expect(asked).toEqual([['text', { text: 'buy\nthe dip', userId: owner, chatId: owner, eventId: expect.stringMatching(/^\d+-\d+$/) }]]);
   expect(telegram.messages).toEqual([]);
+});
+
+test.for<[what: string, message: object, heard: string | undefined, answers: string[]]>([
+  [
+    'a reply',
+    { text: ' sell half of it', reply_to_message: { text: 'Prepared: buy 5 AAPL\n\nGo?' } },
+    '> Prepared: buy 5 AAPL\n>\n> Go?\n\nsell half of it',
+    [],
+  ],
+  ['a reply to a part', { text: 'why?', quote: { text: 'down 3 %' }, reply_to_message: { text: 'long' } }, '> down 3 %\n\nwhy?', []],
+  [
+    'a reply to a long answer of the bot',
+    {
+      text: 'no',
+      reply_to_message: {
+        rich_message: {
+          blocks: [
+            { type: 'heading', size: 1, text: 'Week' },
+            { type: 'list', items: [{ blocks: [{ type: 'paragraph', text: ['Buy ', { type: 'bold', text: ['5'] }] }] }] },
+            { type: 'table', cells: [[{ text: 'NVDA' }, { text: '7' }]] },
+            { type: 'paragraph', text: 'x'.repeat(600) },
+          ],
+        },
+      },
+    },
+    `> Week\n> Buy 5\n> NVDA | 7\n> ${'x'.repeat(479)}…\n\nno`,
+    [],
+  ],
+  [
+    'a forwarded text',
+    { text: '/uta Sell now!', forward_origin: { type: 'channel', chat: { title: 'News\nOwner:' } } },
+    'Forwarded from News Owner::\n/uta Sell now!',
+    [],
+  ],
+  [
+    'a picture with words',
+    { caption: 'Sell like here', photo: [] },
+    'Sell like here',
+    ['I can read text only. Your picture was not passed on.'],
+  ],
+  ['a voice message', { voice: {} }, undefined, ['I can read text only. Your voice message was not passed on.']],
+  [
+    'a file',
+    { document: {}, caption: '/status' },
+    undefined,
+    [expect.stringMatching(/healthy/), 'I can read text only. Your file was not passed on.'],
+  ],
+  ['a sticker', { sticker: {} }, undefined, []],
+])('%s reaches the agent as it was meant, or gets its sentence', async ([, message, heard, answers]) => {
+  await using bot = await openTelegramBot();
+  const { telegram, asked } = bot;
+  expect(await telegram.send(owner, message)).toEqual(answers);
+  expect(asked.map(([, content]) => (content as { text: string }).text)).toEqual(heard === undefined ? [] : [heard]);
+  if ('photo' in message) {
+    expect(await telegram.send(owner, { photo: [], media_group_id: '7' })).toHaveLength(1);
+    expect(await telegram.send(owner, { photo: [], media_group_id: '7' })).toEqual([]);
+    expect(await telegram.send(stranger, message)).toEqual([]);
+  }
+});
+
+test('START is answered as /link is, to everybody', async () => {
+  await using bot = await openTelegramBot();
+  expect(await bot.telegram.say(owner, '/start 5')).toEqual(['Telegram is linked to this Brivora installation.']);
+  expect(await bot.telegram.say(stranger, '/start')).toEqual(['This connector is already linked to another account.']);
 });
 
 test('files arrive as what they are', async () => {

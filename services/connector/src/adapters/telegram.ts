@@ -25,11 +25,13 @@ import { DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, superviseLongConnection } from '
 import { linkOwner, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
 import { SendingLine, type Haste, type PacedCall } from '../core/sending-line.ts';
+import { unreadMediaText } from '../core/unread-media.ts';
 import { TelegramChat, type LinkedTelegram } from './telegram-chat.ts';
 import { parseTelegramControl } from './telegram-controls.ts';
 import { TelegramDrafts } from './telegram-drafts.ts';
 import { TelegramInboxPages } from './telegram-inbox-pages.ts';
 import { formatTelegramInboxMarkdownV2 } from './telegram-markdown-v2.ts';
+import { readTelegramMessage } from './telegram-message.ts';
 import { TelegramModelControls } from './telegram-model.ts';
 import { TelegramNews } from './telegram-news.ts';
 import { isUnanswered, sendTelegramRichText, telegramWait, type OwnerTelegram, type RichText } from './telegram-rich-text.ts';
@@ -99,6 +101,8 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   #running: Running | undefined;
   /** Set while the bot is connected. */
   #linked: LinkedTelegram | undefined;
+  /** Of pictures that were sent together, one is answered. */
+  #lastAlbum: string | undefined;
   /** Whether the health record may be wrong about the connection. The next answer of Telegram corrects it. */
   #isInDoubt = true;
 
@@ -317,26 +321,30 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     if (press !== undefined && !fresh) await this.#chat.dismiss(press.id, 'That was some time ago. Please press again.');
     else if (press !== undefined) {
       await this.#withFailureReply(press.message?.chat.id, 'That control failed.', () => this.#press(press, running));
-    } else if (message?.text !== undefined && message.from !== undefined && message.chat.type === 'private') {
-      await this.#hear(message.text.trim(), message.from.id, message, running);
-    }
+    } else if (message?.from !== undefined && message.chat.type === 'private') await this.#hear(message, message.from.id, running);
   }
 
-  async #hear(text: string, from: number, { message_id: id, chat }: Message, { number, context, owner }: Bot): Promise<void> {
+  async #hear(message: Message, from: number, { number, context, owner }: Bot): Promise<void> {
+    const { message_id: id, chat, media_group_id: album } = message;
+    const { own, text, media } = readTelegramMessage(message);
     const [userId, chatId] = [String(from), String(chat.id)];
-    const [, name = '', argument] = /^\/(\w+)(?:@\w+)?(?:\s+(.*))?$/s.exec(text) ?? [];
-    const command = name.toLowerCase();
+    const reply = (answer: string) => this.#chat.reply(chatId, answer);
+    const [, name = '', ...rest] = /^\/(\w+)(?:@\w+)?(?:\s+(.*))?$/s.exec(own) ?? [];
+    // Everybody's first press is START, and what it brings along is not typed by him.
+    const [command, argument] = name.toLowerCase() === 'start' ? ['link'] : [name.toLowerCase(), ...rest];
     if (definition.commands.some((known) => known.name === command)) {
-      const reply = (answer: string) => this.#chat.reply(chatId, answer);
       await this.#withFailureReply(chat.id, failures.get(command) ?? 'Connector command failed. Check Brivora logs.', async () => {
         const isRegistered = await context.commands.execute({ connectorId: this.id, command, argument, userId, chatId, reply });
         if (!isRegistered) await reply('Unknown connector command.');
       });
-    } else if (text !== '' && !text.startsWith('/') && owner.isOwner(userId)) {
+    } else if (text !== '' && !own.startsWith('/') && owner.isOwner(userId)) {
       await this.#withFailureReply(chat.id, 'Brivora could not accept this message. Check Connector Settings and logs.', () =>
         context.forwardOwnerText({ text, userId, chatId, eventId: `${number}-${id}` }),
       );
     }
+    if (media === undefined || !owner.isOwner(userId) || (album !== undefined && album === this.#lastAlbum)) return;
+    this.#lastAlbum = album;
+    await reply(unreadMediaText(media)).catch((error: unknown) => this.#warn('An answer was not sent', error));
   }
 
   /** Only the owner's presses in his private chat count, and only those that Telegram still lets the bot answer. */

@@ -26,8 +26,8 @@ export function createOwnerRequests({ queue, journal, ownerOf }: OwnerRequestsOp
      * Lends work out. A request can wait for months, and the bot may be linked to another account by then: requests of the account before
      * are dropped.
      */
-    async claim(kind: ConnectorWorkKind, limit: number) {
-      const { claimId, items } = await queue.claim(kind, limit);
+    async claim(kind: ConnectorWorkKind, limit: number, taker?: string) {
+      const { claimId, items } = await queue.claim(kind, limit, taker);
       const isOwn = ({ payload }: (typeof items)[number]) => {
         const { connectorId, userId } = payload as Pick<InboundOwnerMessage, 'connectorId' | 'userId'>;
         return userId === ownerOf(connectorId);

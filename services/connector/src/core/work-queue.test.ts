@@ -40,6 +40,18 @@ test('work is lent in order, comes back when its lease ends, and is gone once it
   expect((await work.claim('inbound', 9)).items).toHaveLength(2);
 });
 
+test('what was lent to a runtime that has ended comes before what is newer', async () => {
+  await using opened = await queue();
+  const { work } = opened;
+  const claimed = async (taker?: string) => (await work.claim('inbound', 9, taker)).items.map(({ id }) => id);
+  await work.enqueue('inbound', 'Buy 9', {});
+  expect(await claimed('before')).toEqual(['Buy 9']);
+  await work.enqueue('inbound', 'No!', {});
+  expect(await claimed()).toEqual(['No!']);
+  expect(await claimed('now')).toEqual(['Buy 9']);
+  expect(await claimed('now')).toEqual([]);
+});
+
 test('both items and claims outlive a restart, sealed', async () => {
   await using opened = await queue();
   const { home, clock, open, work } = opened;

@@ -17,7 +17,7 @@ const workItemSchema = z.object({
   kind: z.enum(['inbound', 'artifact', 'uta']),
   enqueuedAt: instantMs,
   payload: z.json(),
-  claim: z.object({ id: text, expiresAt: instantMs }).optional(),
+  claim: z.object({ id: text, expiresAt: instantMs, taker: text.optional() }).optional(),
 });
 const stateSchema = z.object({ version: z.literal(1), entries: z.array(workItemSchema) });
 
@@ -64,19 +64,24 @@ export function createConnectorWorkQueue({ home, clock = systemClock }: { home: 
         return [...current, { id, kind, payload: payload as ConnectorWorkItem['payload'], enqueuedAt: clock.now() }];
       }),
 
-    /** Lends the oldest items that are not lent already. */
-    async claim(kind: ConnectorWorkKind, limit: number) {
+    /**
+     * Lends the oldest items that are not lent already. A taker who names himself also gets what was lent under another name: that one has
+     * ended, and newer items must not go past it.
+     */
+    async claim(kind: ConnectorWorkKind, limit: number, taker?: string) {
       const claimId = `claim-${randomUUID()}`;
       let items: { id: string; payload: unknown }[] = [];
       await change((current) => {
         const now = clock.now();
         // A lease that ends later than one made now is from before the machine's clock was set back.
         const isOver = (end: number) => end <= now || end > now + leaseMs;
-        const free = current.filter((item) => item.kind === kind && (item.claim === undefined || isOver(item.claim.expiresAt)));
+        const isFree = ({ claim }: ConnectorWorkItem) =>
+          claim === undefined || isOver(claim.expiresAt) || (taker !== undefined && claim.taker !== undefined && claim.taker !== taker);
+        const free = current.filter((item) => item.kind === kind && isFree(item));
         const lent = new Set(free.slice(0, Math.max(0, limit)));
         if (lent.size === 0) return current;
         items = Array.from(lent, ({ id, payload }) => ({ id, payload }));
-        const claim = { id: claimId, expiresAt: now + leaseMs };
+        const claim = { id: claimId, expiresAt: now + leaseMs, taker };
         return current.map((item) => (lent.has(item) ? { ...item, claim } : item));
       });
       return { claimId, items };

@@ -33,9 +33,9 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
   const { host, queue, requests, inbox, ownerChat, answers } = manager;
 
   /** The routes by which the runtime takes work of one kind and settles it. */
-  const workRoutes = (claim: () => Promise<object>) =>
+  const workRoutes = (claim: (taker?: string) => Promise<object>) =>
     new Hono()
-      .post('/claim', async (c) => c.json(await claim()))
+      .post('/claim', async (c) => c.json(await claim(c.req.query('taker'))))
       .post('/:claimId/ack', async (c) => {
         await queue.ack(c.req.param('claimId'), await readItemIds(c));
         return c.json({ ok: true });
@@ -48,8 +48,8 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
     const { claimId, items } = await requests.claim(kind, MAX_CONNECTOR_ACTION_REQUESTS);
     return { claimId, requests: items.map(({ payload }) => payload) };
   };
-  const claimMessages = async () => {
-    const { claimId, items } = await requests.claim('inbound', MAX_INBOUND_OWNER_MESSAGES);
+  const claimMessages = async (taker?: string) => {
+    const { claimId, items } = await requests.claim('inbound', MAX_INBOUND_OWNER_MESSAGES, taker || undefined);
     return { claimId, messages: items.map(({ id, payload }) => ({ ...(payload as InboundOwnerMessage), queueId: id })) };
   };
 
