@@ -1,4 +1,5 @@
-import { formatsOf, inOneLine, quoted, type NumberFormats } from '@corvask/uta-protocol/order-words.ts';
+import { formatsOf, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
+import { inOneLine, quoted } from '@corvask/uta-protocol/order-words.ts';
 import { plainText } from './report-title.ts';
 
 /** The formats of numbers and times in one language. Decimal texts are formatted exactly, without rounding through a number. */
@@ -7,7 +8,6 @@ const allFormats = (locale?: string) => ({
   words: formatsOf(locale),
   amount: new Intl.NumberFormat(locale, { minimumFractionDigits: 2, maximumFractionDigits: 2 }),
   typed: new Intl.NumberFormat(locale, { useGrouping: false, maximumFractionDigits: 100 }),
-  share: new Intl.NumberFormat(locale, { style: 'percent', minimumFractionDigits: 1, maximumFractionDigits: 1 }),
   figure: new Intl.NumberFormat(locale, { maximumSignificantDigits: 6 }),
   clocks: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
   times: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
@@ -29,14 +29,13 @@ export const wordFormats = (): NumberFormats => formats.words;
 type Decimal = Intl.StringNumericLiteral;
 const minus = (text: string) => text.replace('-', '−');
 
-export const money = (decimal: string, currency = ''): string =>
-  `${minus(formats.amount.format(decimal as Decimal))}${currency && ` ${currency}`}`;
+export const money = (decimal: string, currency = ''): string => `${minus(formats.words.money(decimal))}${currency && ` ${currency}`}`;
 export const price = (decimal: string): string => minus(formats.words.price(decimal));
 export const number = (decimal: string): string => minus(formats.words.number(decimal));
 /** What an agent has written about an order. It may be as long as he likes; every field has it whole. */
 export const quotedText = (text: string): string => quoted(plainText(inOneLine(text)));
 /** `part` is a fraction: 0.25 is 25%. */
-export const percentage = (part: number): string => formats.share.format(part);
+export const percentage = (part: number): string => formats.words.share(part);
 /** For reading, not for money. */
 export const figure = (value: number): string => formats.figure.format(value);
 export const clock = (time: number): string => formats.clocks.format(time);

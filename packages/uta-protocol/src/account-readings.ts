@@ -6,7 +6,7 @@ import { givenAmount, positionOf, signedSize, type HeldPosition, type WaitingOrd
 import type { JsonForm } from './json-form.ts';
 import type { Operation } from './ledger.ts';
 import type { LimitSetting } from './limits.ts';
-import type { NumberFormats } from './order-words.ts';
+import type { NumberFormats } from './number-formats.ts';
 import { valueOf, type Reading } from './reading.ts';
 
 export type ShownOperation = JsonForm<Operation>;

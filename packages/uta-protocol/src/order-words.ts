@@ -6,17 +6,8 @@ import { Decimal } from 'decimal.js';
 import { givenAmount, holdingOf, isBound, isCancelledWith, isWorking, ordersInTheWay, ordersMet, restOf } from './holding.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation, OperationResult, WireOrder } from './ledger.ts';
+import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { parseNerithId } from './nerith-id.ts';
-
-/** How decimals are written. They come as texts, some with an exponent. */
-export interface NumberFormats {
-  number: (decimal: string) => string;
-  price: (decimal: string) => string;
-  /** To the cent. */
-  money: (decimal: string) => string;
-  /** A quarter, 0.25, as "25.0%". */
-  share: (part: number) => string;
-}
 
 /** An operation inside the trading service, or as it leaves it. */
 export type WordedOperation = Operation<WireOrder> | JsonForm<Operation>;
@@ -61,25 +52,6 @@ export interface OperationWords {
   /** Something that matters is not known, so the words alone are not enough to approve it. */
   isIncomplete: boolean;
 }
-
-const most = { maximumFractionDigits: 100 };
-/** As readers of this language write them; without one, as the machine does. */
-export function formatsOf(locale?: string, options: Intl.NumberFormatOptions = {}): NumberFormats {
-  const written = (given: Intl.NumberFormatOptions) => {
-    const format = new Intl.NumberFormat(locale, { ...given, ...options });
-    return (decimal: number | string) => format.format(decimal as Intl.StringNumericLiteral);
-  };
-  return {
-    number: written(most),
-    price: written({ ...most, minimumFractionDigits: 2 }),
-    money: written({ minimumFractionDigits: 2, maximumFractionDigits: 2 }),
-    share: written({ style: 'percent', minimumFractionDigits: 1, maximumFractionDigits: 1 }),
-  };
-}
-
-const plain = formatsOf('en', { useGrouping: false });
-/** All digits and a point, for readers who have chosen no format. */
-export const plainFormats: NumberFormats = { ...plain, price: plain.number };
 
 /**
  * In one line, without what would make a reader see another order of characters, lines that are none, or accents that are piled up over

@@ -1,5 +1,5 @@
 // What chat and agents read of weighed operations besides their words. The page lays the same out by itself.
-import { plainFormats, type NumberFormats } from './order-words.ts';
+import { plainFormats, type NumberFormats } from './number-formats.ts';
 import type { Weighed } from './weigh.ts';
 
 /** What could not be read, and what that may lead to. */

@@ -13,7 +13,8 @@ import {
 import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { isWaiting, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
-import { formatsOf, inOneLine as inPlainLine, inWords, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
+import { formatsOf } from '@corvask/uta-protocol/number-formats.ts';
+import { inOneLine as inPlainLine, inWords, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { readingOf } from '@corvask/uta-protocol/reading.ts';
 import { closesOf } from '@corvask/uta-protocol/account-readings.ts';
 import { moneyWords, unreadWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';

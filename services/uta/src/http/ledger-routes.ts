@@ -1,7 +1,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { AddResult } from '@corvask/uta-protocol/ledger.ts';
-import { formatsOf } from '@corvask/uta-protocol/order-words.ts';
+import { formatsOf } from '@corvask/uta-protocol/number-formats.ts';
 import type { PriceChange } from '@corvask/uta-protocol/price-simulation.ts';
 import { Hono, type Context } from 'hono';
 import * as z from 'zod';

@@ -1,5 +1,5 @@
 import type { GitCommit, Operation, WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import { formatsOf } from '@corvask/uta-protocol/order-words.ts';
+import { formatsOf } from '@corvask/uta-protocol/number-formats.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { commitLog } from './commit-log.ts';

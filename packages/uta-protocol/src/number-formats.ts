@@ -1,0 +1,28 @@
+/** How decimals are written. They come as texts, some with an exponent. */
+export interface NumberFormats {
+  number: (decimal: string) => string;
+  price: (decimal: string) => string;
+  /** To the cent. */
+  money: (decimal: string) => string;
+  /** A quarter, 0.25, as "25.0%". */
+  share: (part: number) => string;
+}
+
+const most = { maximumFractionDigits: 100 };
+/** As readers of this language write them; without one, as the machine does. */
+export function formatsOf(locale?: string, options: Intl.NumberFormatOptions = {}): NumberFormats {
+  const written = (given: Intl.NumberFormatOptions) => {
+    const format = new Intl.NumberFormat(locale, { ...given, ...options });
+    return (decimal: number | string) => format.format(decimal as Intl.StringNumericLiteral);
+  };
+  return {
+    number: written(most),
+    price: written({ ...most, minimumFractionDigits: 2 }),
+    money: written({ minimumFractionDigits: 2, maximumFractionDigits: 2 }),
+    share: written({ style: 'percent', minimumFractionDigits: 1, maximumFractionDigits: 1 }),
+  };
+}
+
+const plain = formatsOf('en', { useGrouping: false });
+/** All digits and a point, for readers who have chosen no format. */
+export const plainFormats: NumberFormats = { ...plain, price: plain.number };
