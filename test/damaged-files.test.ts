@@ -2,7 +2,7 @@
 // good file back, the next start has everything. Every damage of every file takes some minutes:
 //   EVERY_DAMAGE=1 npx vitest run test/damaged-files.test.ts
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
-import { chmod, cp, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { chmod, cp, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -13,7 +13,7 @@ import { createEntityStore } from '#src/core/entity-store.ts';
 import { installFileVenue } from './file-venue/file-venue.ts';
 import { hostileAgent } from './hostile-agent.ts';
 import { recordedLogger } from './recorded-logger.ts';
-import { openRuntime, openUTA } from './servers.ts';
+import { openRuntime, openUTA, startSystem } from './servers.ts';
 
 const DAY_MS = 86_400_000;
 
@@ -98,6 +98,8 @@ type System = Awaited<ReturnType<typeof start>>;
 const tags = (list: { tag: string }[]) => list.map(({ tag }) => tag).toSorted();
 const isLater = ({ nextDueAtMs }: { nextDueAtMs: number }) => nextDueAtMs > Date.now() + DAY_MS / 2;
 
+const aiKeysIn = ({ credentials }: { credentials: { hasApiKey: boolean }[] }) => credentials.filter(({ hasApiKey }) => hasApiKey).length;
+
 /** What the owner sees on his pages. */
 async function stateOf(system: System) {
   const body = async (path: string) => (await system.get(path)).body;
@@ -122,7 +124,7 @@ async function stateOf(system: System) {
     tools: settings.tools.disabled,
     snapshots: settings.snapshot.every,
     marketKey: settings.marketData.providerKeys.fred,
-    aiKeys: (await body('/api/config/credentials')).credentials.length,
+    aiKeys: aiKeysIn(await body('/api/config/credentials')),
     connectors: chats.adapters.telegram.configuredSecrets,
     chatsAreOn: chats.serviceEnabled,
     tracked: (await body('/api/entities')).entities.length,
@@ -138,7 +140,10 @@ async function stateOf(system: System) {
 const make = async (system: System, tag: string): Promise<string> => {
   const { workspace } = (await system.post('/api/workspaces', { tag, template: 'chat' })).body;
   await mkdir(join(workspace.dir, '.nerith/issues'), { recursive: true });
-  await writeFile(join(workspace.dir, '.nerith/issues/daily.md'), '---\ntitle: Buy\nwhen: { kind: every, every: 24h }\n---\nBuy\n');
+  await writeFile(
+    join(workspace.dir, '.nerith/issues/daily.md'),
+    '---\ntitle: Buy\nassignee: "@new-each-run"\nwhen: { kind: every, every: 24h }\n---\nBuy\n',
+  );
   return workspace.id;
 };
 
@@ -267,4 +272,44 @@ test('one damaged file costs what it held, and nothing more', { timeout: 1_800_0
       expect.soft(JSON.stringify([book(), runs()]), `${what}: orders and runs`).toBe(done);
     }
   }
+});
+
+/** What the owner has of all that is locked with the machine's key. */
+const lockedThings = async (system: Awaited<ReturnType<typeof startSystem>>) => ({
+  accounts: (await system.get('/api/trading/config')).body.utas.length,
+  trading: await eventually(async () => {
+    const { state, reason } = (await system.get('/api/trading/status')).body;
+    expect(reason).not.toBe('unreachable');
+    return state;
+  }),
+  aiKeys: aiKeysIn((await system.get('/api/config/credentials')).body),
+  chats: (await system.get('/api/connectors')).body.config.adapters.telegram.configuredSecrets,
+});
+
+test('with the key back, one start brings accounts, trading, AI access and chats', { timeout: 120_000 }, async () => {
+  await using disk = await tempHome();
+  const [home, key] = [disk.path('home'), disk.path('home/sealing.key')];
+  const whole = { accounts: 1, trading: 'available', aiKeys: 1, chats: ['botToken'] };
+  {
+    await using system = await startSystem(home);
+    await system.post('/api/trading/config/uta', { presetId: 'mock-simulator' });
+    const credential = { vendor: 'custom', apiKey: 'sk-1234567890', wires: { 'openai-chat': 'https://models.example/v1' } };
+    await system.post('/api/config/credentials', credential);
+    await system.patch('/api/connectors/telegram', { setSecrets: { botToken: '123456789:a-secret-of-the-bot' } });
+    await eventually(async () => expect(await lockedThings(system)).toEqual(whole));
+  }
+  await rename(key, `${key}.away`);
+  {
+    await using system = await startSystem(home);
+    expect(await lockedThings(system)).toMatchObject({ accounts: 0, aiKeys: 0, chats: [] });
+    await eventually(async () => {
+      const { notices } = (await system.get('/api/notices')).body;
+      expect(notices).toEqual([
+        expect.objectContaining({ text: expect.stringMatching(/sealing\.key .*trading accounts, chat connections, AI keys/) }),
+      ]);
+    });
+  }
+  await rename(`${key}.away`, key);
+  await using system = await startSystem(home);
+  expect(await lockedThings(system)).toEqual(whole);
 });

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
+import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { ToolCenter } from '#src/core/tool-center.ts';
@@ -69,4 +70,18 @@ test('the system runs on when nobody can read its messages, ends with its runtim
   expect(await system.ended).toEqual([1, null]);
   const ownDirectory = `brivora-${createHash('sha256').update(home.root).digest('hex').slice(0, 8)}-`;
   expect((await readdir(tmpdir())).filter((name) => name.startsWith(ownDirectory))).toEqual([]);
+});
+
+test('a trading service that dies is told at once, and is started again by itself', { timeout: 60_000 }, async () => {
+  await using home = await tempHome();
+  await using system = await startSystem(home.root);
+  await system.post('/api/trading/config/uta', { presetId: 'mock-simulator' });
+  const status = async () => (await system.get('/api/trading/status')).body;
+  await vi.waitFor(async () => expect(await status()).toMatchObject({ utas: 1 }), { timeout: 15_000 });
+  process.kill((await lockHolder(accountServiceLock(home.root)))!.pid, 'SIGKILL');
+  await vi.waitFor(async () => expect(await status()).toMatchObject({ reason: 'stopped' }), { timeout: 3000 });
+  expect((await system.get('/api/trading/uta')).body).toMatchObject({ error: 'UTA unavailable', reason: 'stopped' });
+  await vi.waitFor(async () => expect(await status()).toMatchObject({ utas: 1 }), { timeout: 20_000 });
+  const text = expect.stringMatching(/^The trading service ended unexpectedly on .*, and was started again\.$/);
+  await vi.waitFor(async () => expect((await system.get('/api/notices')).body.notices).toMatchObject([{ text }]));
 });

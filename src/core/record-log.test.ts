@@ -133,6 +133,7 @@ test.for<[what: string, change: (path: string) => Promise<unknown>, notice: stri
     async (path) => truncate(path, (await readFile(path, 'utf8')).lastIndexOf('{')),
     'the latest changes',
   ],
+  ['with zeros in its last change', async (path) => fillWithZeros(path, -10), 'the latest changes'],
   ['with a line of a newer release', (path) => appendFile(path, '{"key":"c"}\n'), undefined],
   ['with a line that a kill has cut short', (path) => appendFile(path, '{"id":"e","at'), undefined],
 ])('the owner is told of lost records: a log %s', async ([, change, notice]) => {

@@ -111,8 +111,8 @@ export class RecordLog<T extends object> {
   hasAllRecords = true;
   /** Lines that are no JSON, as far as the files were read. */
   #damagedLines = 0;
-  /** What the index had before it was made anew, and whether a file was longer then. */
-  #before = { records: 0, isShorter: false };
+  /** What the index had before it was made anew. */
+  #before = { records: 0, bytes: 0 };
   #hasToldLoss = false;
   #isEndChecked = false;
   /** The first portion that the index may not have whole. */
@@ -342,7 +342,7 @@ export class RecordLog<T extends object> {
     this.#options.log.warn('record_log.index_made_anew', { path: this.#options.path, reason });
     this.#before = {
       records: Math.max(this.#before.records, this.#index.count('')),
-      isShorter: this.#before.isShorter || this.#portions.some(({ path, indexed }) => path !== '' && bytesOf(path) < indexed),
+      bytes: Math.max(this.#before.bytes, this.#indexedBytes()),
     };
     this.#damagedLines = 0;
     this.#index.clear();
@@ -392,11 +392,16 @@ export class RecordLog<T extends object> {
     }
   }
 
+  /** Of the files that can be read. */
+  #indexedBytes(): number {
+    return sum(this.#portions.map(({ path, indexed }) => (path === '' ? 0 : indexed)));
+  }
+
   #tellLoss(): void {
     const { path, log } = this.#options;
-    const { records, isShorter } = this.#before;
+    const { records, bytes } = this.#before;
     const missing = Math.max(this.#damagedLines, records - this.#index.count(''));
-    if (this.#hasToldLoss || (missing <= 0 && !isShorter)) return;
+    if (this.#hasToldLoss || (missing <= 0 && this.#indexedBytes() >= bytes)) return;
     this.#hasToldLoss = true;
     const what = missing > 0 ? `${missing} ${missing === 1 ? 'record is' : 'records are'}` : 'the latest changes of its records are';
     log.tellOwner('record_log.damaged', `${path} is damaged or an older copy: ${what} missing. A backup may have them.`);

@@ -43,6 +43,11 @@ export class DirectoryLockedError extends CodedError<'directory_locked'> {
   }
 }
 
+/** The message says whose the lock is, and what helps. */
+class ForeignLockError extends Error {
+  override name = 'ForeignLockError';
+}
+
 const ownerFile = /^owner-[0-9a-f]+\.json$/;
 
 /** Takes the lock or throws `DirectoryLockedError`; a holder in this process counts like any other. */
@@ -50,7 +55,9 @@ export async function acquireDirectoryLock(directory: string, details?: Record<s
   try {
     return await takeDirectory(directory, details);
   } catch (error) {
-    throw error instanceof DirectoryLockedError ? error : new FileWriteError(directory, error);
+    if (error instanceof DirectoryLockedError || error instanceof ForeignLockError) throw error;
+    const advice = errorCode(error) === 'EACCES' ? foreignOwner(directory) : undefined;
+    throw advice === undefined ? new FileWriteError(directory, error) : new ForeignLockError(advice, { cause: error });
   }
 }
 
@@ -142,15 +149,18 @@ function ownerFileNames(directory: string): string[] {
     return readdirSync(directory).filter((name) => ownerFile.test(name));
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return [];
-    throw errorCode(error) === 'EACCES' ? new Error(foreignLock(directory), { cause: error }) : error;
+    const advice = errorCode(error) === 'EACCES' ? foreignOwner(directory) : undefined;
+    throw advice === undefined ? error : new ForeignLockError(advice, { cause: error });
   }
 }
 
-/** As after a start with sudo that was killed. */
-function foreignLock(directory: string): string {
-  const uid = statSync(directory, { throwIfNoEntry: false })?.uid;
-  const home = dirname(dirname(directory));
-  return `${directory} belongs to ${uid === 0 ? 'root' : `user ${uid}`}, so it can't be seen whether Brivora runs there. Once it has ended, this gives you your files back: sudo chown -R "$USER" "${home}"`;
+/** What helps after a start with sudo: the lock, or the directory that it is to lie in, is another user's. Locks lie two levels below a home. */
+function foreignOwner(directory: string): string | undefined {
+  const owned = [directory, dirname(directory)].map((path) => ({ path, uid: statSync(path, { throwIfNoEntry: false })?.uid }));
+  const foreign = owned.find(({ uid }) => uid !== undefined && uid !== process.getuid?.());
+  if (foreign === undefined) return undefined;
+  const owner = foreign.uid === 0 ? 'root' : `user ${foreign.uid}`;
+  return `${foreign.path} belongs to ${owner}, as after a start with sudo. This gives your files back to you: sudo chown -R "$USER" "${dirname(dirname(directory))}"`;
 }
 
 function liveOwner(path: string): LockOwner | undefined {

@@ -28,7 +28,7 @@ export interface EnsuredSession {
 }
 
 export interface SessionCoordinatorOptions {
-  resumeRegistry: Pick<ResumeRegistry, 'hasAllRecords' | 'caughtUp' | 'get' | 'each' | 'ensure'>;
+  resumeRegistry: Pick<ResumeRegistry, 'hasAllRecords' | 'caughtUp' | 'get' | 'each' | 'ensure' | 'bindAgentSessionId'>;
   sessionRegistry: SessionRegistry;
   log: Pick<StructuredLogger, 'info' | 'warn' | 'tellOwner'>;
   clock?: Clock;
@@ -123,10 +123,10 @@ export class ProductSessionCoordinator {
     const { id: recordId, resumeId, wsId, agent, resumeHint } = session;
     if (this.#resumeRegistry.get(resumeId) === undefined) await this.#resumeRegistry.caughtUp();
     const identity = this.#resumeRegistry.get(resumeId);
+    const agentSessionId = identity?.agentSessionId ?? resumeHint?.value ?? fallbackForResume?.(resumeId).agentSessionId;
     if (identity === undefined) {
       // The file of identities may be older than the rosters, such as after a restore.
       this.#log.warn('product_session.identity_rebuilt', { wsId, recordId, resumeId, agent });
-      const agentSessionId = resumeHint?.value ?? fallbackForResume?.(resumeId).agentSessionId;
       await this.#resumeRegistry.ensure({ resumeId, wsId, agent, agentSessionId }).catch((err: unknown) => {
         this.#log.warn('product_session.identity_missing', { wsId, recordId, resumeId, err });
       });
@@ -136,6 +136,8 @@ export class ProductSessionCoordinator {
       this.#log.tellOwner('product_session.conflict', message);
       return false;
     }
+    // The change that told of the conversation was lost.
+    if (agentSessionId !== undefined) await this.#resumeRegistry.bindAgentSessionId(resumeId, agentSessionId);
     return true;
   }
 

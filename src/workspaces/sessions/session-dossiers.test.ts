@@ -43,16 +43,19 @@ test.for<[string, unknown, string]>([
   ['of another agent', dossier({ agent: 'pi' }), 'Session dossier'],
   ['with an access that is none', dossier({ ai: null }), 'Session AI config'],
   ['far too large', dossier({ displayName: 'x'.repeat(70_000) }), 'too large'],
-])('a dossier %s is told and left as it is', async ([, content, message]) => {
+])('a dossier %s is told and left as it is, until the owner chooses an access anew', async ([, content, message]) => {
   await using at = await opened({ 'w1/.nerith/sessions/resume-a.json': content });
   const { dossiers, text } = at;
   const before = await text();
   expect(() => dossiers.read(owner)).toThrow(message);
-  const attempts = [dossiers.ensure(owner, native), dossiers.replace(owner, native), dossiers.setDisplayName(owner, 'B')];
+  const attempts = [dossiers.ensure(owner, native), dossiers.setDisplayName(owner, 'B')];
   for (const attempt of await Promise.allSettled(attempts)) {
     expect(attempt).toMatchObject({ status: 'rejected', reason: { message: expect.stringContaining(message) } });
   }
   expect(await text()).toBe(before);
+  if (message === 'too large') return; // what has grown there is no damage
+  await dossiers.replace(owner, native);
+  expect(dossiers.read(owner)).toEqual(dossier({ ai: native }));
 });
 
 test('what others wrote is taken as far as it makes sense', async () => {

@@ -1,7 +1,7 @@
 // What a Session starts with travels with its workspace: each has a small file there with its AI access and its name. Agents may
 // read and change it, so anything may stand in it.
 import { join } from 'node:path';
-import { CodedError } from '@corvask/base/error-code.ts';
+import { CodedError, errorCode } from '@corvask/base/error-code.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
@@ -92,9 +92,18 @@ export class SessionDossiers {
     });
   }
 
-  /** For a Session that does not run. */
+  /** For a Session that does not run. The owner has chosen its access anew, so a damaged dossier is replaced as well. */
   replace(owner: DossierOwner, ai: SessionRuntimeBinding): Promise<void> {
-    return this.#writes.run(async () => this.#write(owner, { ...this.read(owner), ai }));
+    return this.#writes.run(async () => this.#write(owner, { ...this.#readUsable(owner), ai }));
+  }
+
+  #readUsable(owner: DossierOwner): SessionDossier | undefined {
+    try {
+      return this.read(owner);
+    } catch (error) {
+      if (errorCode(error) === 'unusable') return undefined;
+      throw error;
+    }
   }
 
   /** Gives the name as it is stored; no name or a blank one takes it away. */
@@ -148,5 +157,8 @@ function parseDossier(text: string, { resumeId, agent }: DossierOwner): SessionD
   const { data, error } = dossierSchema.safeParse(jsonValue(text));
   if (data?.resumeId === resumeId && data.agent === agent) return data;
   const part = error?.issues.every(({ path }) => path[0] === 'ai') ? 'AI config' : 'dossier';
-  throw new SessionDossierError('unusable', `Session ${part} ${resumeId} has an unsupported shape; repair its file in the workspace`);
+  throw new SessionDossierError(
+    'unusable',
+    `Session ${part} ${resumeId} has an unsupported shape; choose its AI access anew, or repair its file in the workspace`,
+  );
 }
