@@ -67,6 +67,7 @@ test('records are found by id and in their lists, whatever has become of them an
   expect(ids(log.newest({ before: 'e', limit: 1 }))).toBe('c');
   expect(ids(log.newest({ list: 'x', before: 'e', limit: 5 }))).toBe('c');
   expect(ids(log.each())).toBe('aecb');
+  expect([log.ids(), log.ids('x')].map((list) => list.join(''))).toEqual(['aecb', 'ec']);
   const files = (await readdir(home.root)).filter((name) => name.endsWith('.jsonl'));
   expect(files.toSorted()).toEqual(['runs.2.jsonl', 'runs.jsonl']);
   expect(await readFile(path, 'utf8')).not.toContain('"d"');

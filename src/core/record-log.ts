@@ -227,6 +227,13 @@ export class RecordLog<T extends object> {
     return { items };
   }
 
+  /** The ids of a whole list, the newest first. The records themselves are not read. */
+  ids(list = ''): string[] {
+    const unindexed = [...this.#unindexed].filter(([, { record }]) => record !== undefined && this.#listsOf(record).has(list));
+    const indexed = this.#index.newest(list, undefined, -1).filter(({ id }) => !this.#unindexed.has(id));
+    return [...unindexed.map(([id]) => id).toReversed(), ...indexed.map(({ id }) => id)];
+  }
+
   count(list = ''): number {
     let count = this.#index.count(list);
     for (const [id, { record }] of this.#unindexed) {

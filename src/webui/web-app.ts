@@ -56,6 +56,7 @@ const repeatedLists = [
   'headless',
   'trading/uta',
   'workspaces/:id/files',
+  'trading/uta/:id/trade-history',
 ];
 
 const revalidated: MiddlewareHandler = async (c, next) => {

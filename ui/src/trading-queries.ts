@@ -10,6 +10,7 @@ import type { SimulatorState } from '../../services/uta/src/domain/trading/broke
 import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
 import { every, get, queries, SOON, tradingHasStopped, tradingIsStarting } from './api.ts';
+import type { ListPart } from './long-list.tsx';
 import { confirmed } from './dialog.tsx';
 import { quotedText } from './format.ts';
 import type { FormSchema } from './schema-fields.tsx';
@@ -167,11 +168,16 @@ export const positionsQuery = (accountId: string) => ({
 });
 export const usePositions = (accountId: string) => useQuery(positionsQuery(accountId));
 
-/** What was bought and sold lately, the newest first. */
-export const tradesQuery = (accountId: string, limit: number) => ({
-  queryKey: ['trading', 'trades', accountId, limit],
-  queryFn: () => get<{ trades: TradeHistoryEntry[] }>(`${accountPath(accountId)}/trade-history?limit=${limit}`),
-});
+/** What was bought and sold, the newest first; of older ones than `before`, which is a time. */
+export async function readTrades(accountId: string, limit: number, before = ''): Promise<ListPart<TradeHistoryEntry>> {
+  const path = `${accountPath(accountId)}/trade-history?limit=${limit + 1}&before=${before}`;
+  const { trades } = await get<{ trades: TradeHistoryEntry[] }>(path);
+  const oldest = trades.at(-1);
+  if (trades.length <= limit || oldest === undefined) return { items: trades };
+  // What happened in one moment stays together.
+  const items = trades.filter(({ timestamp }) => timestamp !== oldest.timestamp);
+  return items.length === 0 ? readTrades(accountId, 10 * limit, before) : { items, before: items.at(-1)?.timestamp };
+}
 
 export const useEquity = (isOpen: boolean) =>
   useQuery({ queryKey: ['trading', 'equity'], queryFn: () => get<JsonForm<AggregatedEquity>>('/trading/equity'), enabled: isOpen });

@@ -40,7 +40,8 @@ export function workspaceLifecycleRoutes({ service: { lifecycle }, log }: { serv
     .get('/:id/offboarding', async (c) => {
       const assessment = await lifecycle.assess(validIds(c.req.param()).id);
       if (assessment === undefined) throw refusal(404, 'not_found');
-      return c.json({ assessment });
+      // The page shows their number.
+      return c.json({ assessment: c.req.query('brief') === '1' ? { ...assessment, resumeIds: [] } : assessment });
     })
     .post('/:id/offboard', async (c) => {
       const { id } = validIds(c.req.param());

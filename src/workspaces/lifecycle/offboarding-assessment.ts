@@ -21,7 +21,7 @@ export interface OffboardingAssessment {
   untrackedHeadlessActive: boolean;
   runningSessions: number;
   sessionRecords: number;
-  /** The last changed first, at most a hundred; also of retired Sessions. */
+  /** The last changed first; also of retired Sessions. */
   resumeIds: string[];
   openIssueIds: string[];
   scheduledIssueIds: string[];

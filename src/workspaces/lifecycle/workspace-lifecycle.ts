@@ -37,7 +37,7 @@ export interface WorkspaceLifecycleOptions {
   headlessTasks: Pick<HeadlessTaskRegistry, 'each'>;
   headlessActivity: Pick<WorkspaceHeadlessActivityTracker, 'has'>;
   executions: Pick<SessionExecutionManager, 'stopIn'>;
-  resumeRegistry: Pick<ResumeRegistry, 'get' | 'each' | 'retireWorkspace' | 'recallWorkspace' | 'flush'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get' | 'idsOf' | 'retireWorkspace' | 'recallWorkspace' | 'flush'>;
   /** The live terminals, by the id of their Session record. */
   terminals: { get(recordId: string): { dumpReplayBuffer(): Uint8Array } | undefined };
   scrollback: { dump(wsId: string, recordId: string, output: Uint8Array): Promise<string>; removeAllFor(wsId: string): Promise<void> };
@@ -113,7 +113,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
       untrackedHeadlessActive,
       runningSessions: sessionRegistry.running(id).length,
       sessionRecords: sessionRegistry.count(id),
-      resumeIds: Array.from(resumeRegistry.each(id), ({ resumeId }) => resumeId),
+      resumeIds: resumeRegistry.idsOf(id),
       openIssueIds: openIssues.map((issue) => issue.id),
       scheduledIssueIds: openIssues.filter(({ when }) => when !== undefined).map((issue) => issue.id),
       git: status,

@@ -185,9 +185,14 @@ export class ResumeRegistry {
     return true;
   }
 
-  /** All of a workspace or of the home, the last changed first; none may change meanwhile. */
-  each(wsId?: string): Iterable<StoredIdentity> {
-    return this.#records.each(wsId === undefined ? undefined : inWorkspace(wsId));
+  /** All of them, the last changed first; none may change meanwhile. */
+  each(): Iterable<StoredIdentity> {
+    return this.#records.each();
+  }
+
+  /** Those of a workspace, the last changed first. */
+  idsOf(wsId: string): string[] {
+    return this.#records.ids(inWorkspace(wsId));
   }
 
   count(): number {

@@ -2,10 +2,11 @@ import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import type { JSX } from 'preact';
 import { useState } from 'preact/hooks';
+import { every, LATER } from '../api.ts';
 import { moment, money, number, price } from '../format.ts';
 import { issueOfRun, readIssueRuns, type ShownIssue } from '../issues/issue-queries.ts';
 import { reportHref, titleOf } from '../report-title.ts';
-import { tradesQuery, useAccounts } from '../trading-queries.ts';
+import { readTrades, useAccounts } from '../trading-queries.ts';
 import { tradeWords } from '../trading/trade-words.ts';
 import { DAY_MS } from '../trading/worth-queries.ts';
 import { readReports } from '../waiting-queries.ts';
@@ -22,29 +23,42 @@ interface DatedLine {
 /** Trades, reports that were read, and scheduled runs that went well: what needs the owner stands elsewhere on the page. */
 export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
   const { data: accounts = [] } = useAccounts();
-  const trades = useQueries({
-    queries: accounts.map(({ id }) => ({ queryKey: ['trading', 'trades', id, 'day'], queryFn: () => readTradesOfDay(id) })),
-  });
-  const { data: reports = [] } = useQuery({
-    queryKey: ['inbox', 'day'],
-    queryFn: () =>
-      readDay(
-        (before) => readReports({ before, limit: 100 }),
-        (report) => report.ts,
-      ),
-  });
-  const { data: runs = [] } = useQuery({
-    queryKey: ['runs', 'day'],
-    queryFn: () =>
-      readDay(
-        (before) => readIssueRuns({ status: 'done', before, limit: 100 }),
-        (run) => run.startedAt,
-      ),
-  });
+  /** A day can bring thousands of lines, which are fetched only when they are asked for. */
   const [isWhole, setWhole] = useState(false);
+  const dayQuery = <T,>(name: string, read: (before?: string) => Promise<ListPart<T>>, timeOf: (item: T) => number) => ({
+    queryKey: [name, 'day', isWhole],
+    queryFn: () => readDay(read, timeOf, isWhole),
+    refetchInterval: every(isWhole ? 60_000 : LATER),
+    placeholderData: (before: ListPart<T> | undefined) => before,
+  });
+  const trades = useQueries({
+    queries: accounts.map(({ id }) => ({
+      ...dayQuery(
+        'trading',
+        (before) => readTrades(id, 50, before),
+        ({ timestamp }) => Date.parse(timestamp),
+      ),
+      queryKey: ['trading', 'day', id, isWhole],
+    })),
+  });
+  const reports = useQuery(
+    dayQuery(
+      'inbox',
+      (before) => readReports({ before, limit: 50 }),
+      ({ ts }) => ts,
+    ),
+  );
+  const runs = useQuery(
+    dayQuery(
+      'runs',
+      (before) => readIssueRuns({ status: 'done', before, limit: 50 }),
+      ({ startedAt }) => startedAt,
+    ),
+  );
+  const hasMore = [...trades, reports, runs].some(({ data }) => data?.before !== undefined);
   const all: DatedLine[] = [
     ...accounts.flatMap(({ id, label, isReal }, index) =>
-      (trades[index]?.data ?? []).filter(isNews).map((trade) => ({
+      (trades[index]?.data?.items ?? []).filter(isNews).map((trade) => ({
         at: Date.parse(trade.timestamp),
         line: (
           <Trade
@@ -56,7 +70,7 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
         ),
       })),
     ),
-    ...reports
+    ...(reports.data?.items ?? [])
       .filter(({ readAt }) => readAt !== undefined)
       .map(({ id, ts, body, workspaceLabel }) => ({
         at: ts,
@@ -70,7 +84,7 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
           />
         ),
       })),
-    ...runs.map((run) => {
+    ...(runs.data?.items ?? []).map((run) => {
       const { taskId, startedAt, finishedAt = startedAt } = run;
       const { title, href, tag } = issueOfRun(run, issues);
       const about = ['Ran well', tag, moment(finishedAt)].filter(Boolean).join(' · ');
@@ -83,10 +97,10 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
     <Lines
       title="Since yesterday"
       foot={
-        latest.length < ofDay.length && (
+        (latest.length < ofDay.length || hasMore) && (
           <footer>
-            <button type="button" onClick={() => setWhole(true)}>
-              {ofDay.length - latest.length} more
+            <button type="button" disabled={isWhole} onClick={() => setWhole(true)}>
+              {hasMore ? 'More' : `${ofDay.length - latest.length} more`}
             </button>
           </footer>
         )
@@ -101,21 +115,17 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
 /** What an account held from the beginning is none. */
 const isNews = ({ isFirstReading }: TradeHistoryEntry): boolean => isFirstReading !== true;
 
-/** What has happened since yesterday, of a list with the newest first. */
-async function readDay<T>(read: (before?: string) => Promise<ListPart<T>>, timeOf: (item: T) => number): Promise<T[]> {
-  const isOfDay = (item: T) => timeOf(item) > Date.now() - DAY_MS;
+/** Of a list with the newest first, what has happened since yesterday: all of it, or the first part. */
+async function readDay<T>(
+  read: (before?: string) => Promise<ListPart<T>>,
+  timeOf: (item: T) => number,
+  isWhole: boolean,
+): Promise<ListPart<T>> {
   const items: T[] = [];
   for (let part = await read(); ; part = await read(part.before)) {
     items.push(...part.items);
-    if (part.before === undefined || !part.items.every(isOfDay)) return items;
-  }
-}
-
-async function readTradesOfDay(accountId: string): Promise<TradeHistoryEntry[]> {
-  for (let limit = 20; ; limit *= 5) {
-    const { trades } = await tradesQuery(accountId, limit).queryFn();
-    const oldest = trades.at(-1);
-    if (trades.length < limit || oldest === undefined || Date.parse(oldest.timestamp) < Date.now() - DAY_MS) return trades;
+    if (part.before === undefined || !part.items.every((item) => timeOf(item) > Date.now() - DAY_MS)) return { items };
+    if (!isWhole) return { items, before: part.before };
   }
 }
 

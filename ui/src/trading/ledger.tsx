@@ -1,4 +1,4 @@
-import type { CommitLogEntry } from '@corvask/uta-protocol/history.ts';
+import type { CommitLogEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit } from '@corvask/uta-protocol/ledger.ts';
 import { inOneLine } from '@corvask/uta-protocol/order-words.ts';
@@ -7,12 +7,12 @@ import { useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
 import { moment, money, number, price, pageLocale, dateAndTime } from '../format.ts';
+import { useLongList } from '../long-list.tsx';
 import { everyField } from '../orders/every-field.tsx';
 import { plainText } from '../report-title.ts';
-import { accountPath, tradesQuery } from '../trading-queries.ts';
+import { accountPath, readTrades } from '../trading-queries.ts';
 import { tradeWords } from './trade-words.ts';
 
-/** One more is asked for than is shown, so that it is known whether there are more. */
 const PAGE = 20;
 
 /** The marks at the head of commit messages that the ledger writes by itself, and their words on the page. */
@@ -36,7 +36,7 @@ export function Ledger({ id }: { id: string }) {
   const [limit, setLimit] = useState(PAGE);
   const log = useQuery({
     queryKey: ['trading', 'log', id, limit],
-    queryFn: () => get<{ commits: CommitLogEntry[] }>(`${accountPath(id)}/wallet/log?limit=${limit + 1}&locale=${pageLocale()}`),
+    queryFn: () => get<{ commits: CommitLogEntry[] }>(`${accountPath(id)}/wallet/log?limit=${limit + 1}&locale=${pageLocale()}`), // one more than is shown tells whether there are more
     placeholderData: (before) => before,
   });
   return (
@@ -94,18 +94,23 @@ function Record({ id, hash }: { id: string; hash: string }) {
   );
 }
 
+const keyOf = ({ timestamp, commitHash, orderId, side, contract, quantity }: TradeHistoryEntry): string =>
+  [timestamp, commitHash, orderId, side, contract.nerithId, quantity].join(' ');
+
 function Trades({ id }: { id: string }) {
-  const [limit, setLimit] = useState(PAGE);
-  const trades = useQuery({
-    ...tradesQuery(id, limit + 1),
-    placeholderData: (before) => before,
-    ...(limit > PAGE && { refetchInterval: false }), // the list may have thousands of trades
+  const trades = useQuery({ queryKey: ['trading', 'trades', id], queryFn: () => readTrades(id, PAGE) });
+  const { items: all, button } = useLongList({
+    first: trades.data,
+    idOf: keyOf,
+    read: (before, limit) => readTrades(id, limit, before),
+    queryKey: ['trading', 'trades', id],
+    more: 'Older ones',
   });
   return (
     <section class="card">
       <h2>Trades</h2>
       <Answer of={trades}>
-        {({ trades: all }) =>
+        {() =>
           all.length === 0 ? (
             <p class="quiet">No trades yet.</p>
           ) : (
@@ -123,8 +128,8 @@ function Trades({ id }: { id: string }) {
                     </tr>
                   </thead>
                   <tbody>
-                    {all.slice(0, limit).map((trade) => (
-                      <tr key={`${trade.timestamp} ${trade.orderId} ${trade.side} ${trade.contract.nerithId}`}>
+                    {all.map((trade) => (
+                      <tr key={keyOf(trade)}>
                         <th scope="row">
                           {tradeWords(trade)}
                           <span class="small quiet">{moment(Date.parse(trade.timestamp))}</span>
@@ -137,11 +142,7 @@ function Trades({ id }: { id: string }) {
                   </tbody>
                 </table>
               </div>
-              {all.length > limit && (
-                <button type="button" onClick={() => setLimit(10 * limit)}>
-                  Older ones
-                </button>
-              )}
+              {button}
             </>
           )
         }

@@ -118,7 +118,7 @@ function Offboarding({ workspace: { id, tag } }: { workspace: Workspace }) {
   const { route } = useLocation();
   const assessment = useQuery({
     queryKey: ['workspaces', id, 'offboarding'],
-    queryFn: () => get<{ assessment: OffboardingAssessment }>(`/workspaces/${id}/offboarding`),
+    queryFn: () => get<{ assessment: OffboardingAssessment }>(`/workspaces/${id}/offboarding?brief=1`),
   });
   const leave = async () => {
     const text = 'Its Sessions end and its schedules stop. Its files are kept, and it can come back.';
