@@ -11,7 +11,7 @@ import {
   type ProvenanceAction,
   type ProvenanceRecord,
 } from './provenance.ts';
-import { RecordLog } from './record-log.ts';
+import { RecordLog, type ListPage } from './record-log.ts';
 
 /** The window within which repeated updates by one actor count as one. */
 export const ACTIVITY_UPDATE_COALESCE_MS = 900_000;
@@ -69,6 +69,11 @@ export class ArtifactProvenanceStore {
   list({ limit, ...query }: ProvenanceQuery & { limit: number }): ProvenanceRecord[] {
     const { list, isWanted } = selectionOf(query);
     return inOrder(this.#records.pageOf({ list, limit, isWanted }).items);
+  }
+
+  /** Part of the acts on an artifact; `before` is the id of the record after which the list goes on. */
+  pageOf(query: ProvenanceQuery & { artifact: ArtifactRef; before?: string | undefined; limit: number }): ListPage<ProvenanceRecord> {
+    return this.#records.pageOf({ ...selectionOf(query), before: query.before, limit: query.limit });
   }
 
   /** In the same order. */

@@ -24,10 +24,10 @@ echo '{"type":"result","result":"All is well."}'
 
 /** What the open pages ask for; those of the first line again and again. */
 const requests = `
-  /workspaces /agent-runtime?pageSize=1 /inbox/history?brief=1&limit=100 /inbox/history?brief=1&limit=100&unread=1 /workspaces/agent-requests /issues/${BUSY.wsId}/${BUSY.id} /issues?open=1 /office/floor /office/day
+  /workspaces /agent-runtime?pageSize=1 /inbox/history?brief=1&limit=100 /inbox/history?brief=1&limit=100&unread=1 /workspaces/agent-requests /issues/${BUSY.wsId}/${BUSY.id}?brief=1 /issues?open=1 /office/floor?brief=1 /office/day
   /schedule /agent-runtime?page=1&pageSize=50 /agent-conversations?page=1&pageSize=50 /agent-status?page=1&pageSize=50
-  /news /workspaces/manager /workspaces/departed /workspaces/agents /workspaces/session-takeovers /workspaces/project-setup
-  /workspaces/${BUSY.wsId}/git/status /workspaces/${BUSY.wsId}/offboarding /workspaces/${BUSY.wsId}/files?path= /entities /config /tools
+  /news /workspaces/manager?brief=1 /workspaces/departed /workspaces/agents /workspaces/session-takeovers /workspaces/project-setup
+  /workspaces/${BUSY.wsId}/git/status /workspaces/${BUSY.wsId}/offboarding?brief=1 /workspaces/${BUSY.wsId}/files?path= /entities /config /tools
 `
   .trim()
   .split(/\s+/);

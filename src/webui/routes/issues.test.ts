@@ -23,6 +23,7 @@ async function board(replaced: Partial<IssueRouteService> = {}) {
     issueRuns,
     earlierIssueRuns: () => ({ items: [] }),
     earlierIssueReports: async () => ({ items: [] }),
+    earlierIssueChanges: () => ({ items: [] }),
     ...replaced,
   };
   return { ...at, call: routeClient(createIssuesRoutes(service, at.log)), [Symbol.asyncDispose]: () => at[Symbol.asyncDispose]() };

@@ -6,7 +6,7 @@ import type { StructuredLogger } from '../../core/logger.ts';
 import type { IssueBoardRow } from '../../workspaces/issues/issue-board.ts';
 import type { IssueChangeTracker } from '../../workspaces/issues/issue-change-tracker.ts';
 import { updateIssueFields } from '../../workspaces/issues/issue-changes.ts';
-import { readOlderComments } from '../../workspaces/issues/issue-comments.ts';
+import { listIssueComments } from '../../workspaces/issues/issue-comments.ts';
 import type { IssueComment } from '../../workspaces/issues/issue-thread.ts';
 import { bareIssueDetail, type IssueDetail } from '../../workspaces/issues/issue-detail.ts';
 import type { IssueDiscussion } from '../../workspaces/issues/issue-discussion.ts';
@@ -24,7 +24,9 @@ import type { WorkspaceService } from '../../workspaces/service/workspace-servic
 const MAX_COMMENT = 16_000;
 
 export interface IssueRouteService
-  extends IssueEditOptions, Pick<WorkspaceService, 'issuesSnapshot' | 'issueDetail' | 'earlierIssueRuns' | 'earlierIssueReports'> {
+  extends
+    IssueEditOptions,
+    Pick<WorkspaceService, 'issuesSnapshot' | 'issueDetail' | 'earlierIssueRuns' | 'earlierIssueReports' | 'earlierIssueChanges'> {
   registry: Pick<WorkspaceRegistry, 'get'>;
   issueTracker: Pick<IssueChangeTracker, 'change'>;
   issueDiscussion: Pick<IssueDiscussion, 'post'>;
@@ -95,7 +97,7 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       return c.json({ ...board, workspaces: board.workspaces.map((one) => ({ ...one, issues: one.issues.filter(isOpen) })) });
     })
     .get('/:wsId/:id', async (c) => {
-      const detail = await service.issueDetail(c.req.param('wsId'), c.req.param('id'));
+      const detail = await service.issueDetail(c.req.param('wsId'), c.req.param('id'), { isBrief: c.req.query('brief') === '1' });
       if (detail === undefined) throw refusal(404, 'not_found');
       return longAnswer({ ...detail, runs: shownRuns(c, detail.runs) });
     })
@@ -106,10 +108,16 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
     })
     .get('/:wsId/:id/comments', async (c) => {
       const { wsId, id } = issueIds(c.req.param());
-      const older = await readOlderComments(workspaceOf(wsId).dir, id, c.req.query('before') ?? '', limitOf(c)).catch((error: unknown) => {
+      const request = { before: c.req.query('before'), limit: limitOf(c) };
+      const page = await listIssueComments(workspaceOf(wsId).dir, id, request).catch((error: unknown) => {
         throw refusal(500, 'comments_unreadable', errorMessage(error));
       });
-      return longAnswer({ comments: older.items, before: older.before });
+      return longAnswer({ comments: page.items, before: page.before });
+    })
+    .get('/:wsId/:id/changes', (c) => {
+      const { wsId, id } = issueIds(c.req.param());
+      const { items: changes, before } = service.earlierIssueChanges(wsId, id, c.req.query('before') ?? '', limitOf(c));
+      return longAnswer({ changes, before });
     })
     .get('/:wsId/:id/reports', async (c) => {
       const { wsId, id } = issueIds(c.req.param());

@@ -4,9 +4,9 @@ import { expect, test } from 'vitest';
 import { renderIssueCommentPrompt } from './comment-prompt.ts';
 import {
   appendIssueComment,
+  listIssueComments,
   olderThreadParts,
   readIssueComments,
-  readOlderComments,
   updateIssueCommentDelivery,
   updateIssueCommentProgress,
 } from './issue-comments.ts';
@@ -116,16 +116,18 @@ test('a chat goes on after its 20,000th message, the first can still be read, an
   await using home = await tempHome({ '.nerith/issues/a.md': '---\ntitle: T\n---\n', [thread]: full });
   const listed = async () => {
     const newest = await readIssueComments(home.root, 'a');
-    const ids = newest.ok ? newest.comments.map(({ id }) => id).toReversed() : [];
     const parts = await olderThreadParts(home.root, 'a');
-    for (let before: string | undefined = String(parts); before !== undefined;) {
-      const page = await readOlderComments(home.root, 'a', before, 7000);
+    const ids: string[] = [];
+    for (let before: string | undefined = '0'; before !== undefined;) {
+      const page = await listIssueComments(home.root, 'a', { before, limit: 7000 });
       ids.push(...page.items.map(({ id }) => id));
       ({ before } = page);
     }
     return { parts, newest: newest.ok && newest.comments.length, all: ids.length, different: new Set(ids).size, last: ids.at(-1) };
   };
+  const { before } = await listIssueComments(home.root, 'a', { limit: 15_000 });
   expect(await appendIssueComment(home.root, 'a', 'human', 'one more')).toMatchObject({ ok: true, created: true });
+  expect((await listIssueComments(home.root, 'a', { before, limit: 1 })).items).toMatchObject([{ id: 'c4999' }]); // it has moved
   const moved = { parts: 1, newest: 10_002, all: 20_001, different: 20_001, last: 'c0' };
   expect(await listed()).toEqual(moved);
   await writeFile(home.path(thread), full); // as a crash between the two files leaves it

@@ -40,22 +40,31 @@ export async function olderThreadParts(workspace: string, issueId: string): Prom
   return parts;
 }
 
-/** The comments of the older parts, the newest first. `before` tells the part, and how many of its comments are not listed yet. */
-export async function readOlderComments(
+/**
+ * Comments of the whole thread, the newest first. `before` names the part and the comment after which the list goes on; part 0 is the
+ * file with the newest ones.
+ */
+export async function listIssueComments(
   workspace: string,
   issueId: string,
-  before: string,
-  limit: number,
+  { before = '0', limit }: { before?: string | undefined; limit: number },
 ): Promise<ListPage<IssueComment>> {
-  const [part = 0, unlisted = Infinity] = before.split('-').map(Number);
-  if (!(part > 0)) return { items: [] };
-  const [older, newer] = await Promise.all([readThreadFile({ workspace, issueId, part }), readIssueComments(workspace, issueId)]);
-  if (!older.ok) throw new Error(`${threadPath(issueId, part)} cannot be read: ${older.error}`);
-  // A crash while they moved leaves them in both files.
-  const newerIds = new Set(newer.ok ? newer.comments.map(({ id }) => id) : []);
-  const comments = older.comments.filter(({ id }) => !newerIds.has(id)).slice(0, unlisted);
-  const rest = Math.max(0, comments.length - limit);
-  return { items: comments.slice(rest).toReversed(), before: rest > 0 ? `${part}-${rest}` : part > 1 ? `${part - 1}` : undefined };
+  const [place = '', commentId] = before.split(/-(.*)/s);
+  const parts = await olderThreadParts(workspace, issueId);
+  const newest = await readIssueComments(workspace, issueId);
+  const newestIds = new Set(newest.ok ? newest.comments.map(({ id }) => id) : []);
+  // It has moved to the next part since the list began.
+  const hasMoved = place === '0' && commentId !== undefined && !newestIds.has(commentId);
+  const part = hasMoved ? parts : Math.min(parts, Number(place) || 0);
+  const thread = part === 0 ? newest : await readThreadFile({ workspace, issueId, part });
+  if (!thread.ok) throw new Error(`${threadPath(issueId, part || undefined)} cannot be read: ${thread.error}`);
+  const end = commentId === undefined ? thread.comments.length : thread.comments.findIndex(({ id }) => id === commentId);
+  const earlier = thread.comments.slice(0, Math.max(0, end));
+  // A crash while comments moved leaves them in both files.
+  const comments = part === 0 ? earlier : earlier.filter(({ id }) => !newestIds.has(id));
+  const items = comments.slice(-limit).toReversed();
+  const next = part === 0 ? parts : part - 1;
+  return { items, before: items.length < comments.length ? `${part}-${items.at(-1)?.id}` : next > 0 ? `${next}` : undefined };
 }
 
 async function readThreadFile(file: ThreadFile): Promise<IssueThread> {

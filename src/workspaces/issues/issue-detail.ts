@@ -24,7 +24,7 @@ export interface IssueDetail {
   runs: IssueRunRecord[];
   inboxReports: InboxEntry[];
   /** After which record each of these lists goes on; only of those that do. */
-  earlier: { runs?: string | undefined; inboxReports?: string | undefined; comments?: string | undefined };
+  earlier: Partial<Record<'runs' | 'inboxReports' | 'comments' | 'changes', string | undefined>>;
   provenance: IssueProvenanceEntry[];
   activity: IssueActivityEntry[];
 }

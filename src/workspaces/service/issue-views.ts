@@ -19,7 +19,13 @@ import {
   type ScheduleStanding,
 } from '../issues/issue-board.ts';
 import { olderThreadParts, readIssueComments } from '../issues/issue-comments.ts';
-import { detailIssue, issueActivityRecords, issueProvenanceRecords, type IssueDetail } from '../issues/issue-detail.ts';
+import {
+  detailIssue,
+  issueActivityRecords,
+  issueProvenanceRecords,
+  type IssueActivityEntry,
+  type IssueDetail,
+} from '../issues/issue-detail.ts';
 import { isConnectorDeskIssue, type IssueRecord } from '../issues/issue-document.ts';
 import { issueRunFailure, issueRunRecord, type IssueRunRecord } from '../issues/issue-runs.ts';
 import { readWorkspaceIssues } from '../issues/workspace-issues.ts';
@@ -38,6 +44,7 @@ import type { ResumeClaims } from './resume-claims.ts';
 
 const NEWEST_REPORTS = 20;
 const RUNS_AT_ONCE = 50;
+const SHOWN_ACTS = 50;
 
 export interface IssueViewOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
@@ -52,7 +59,7 @@ export interface IssueViewOptions {
   claims: Pick<ResumeClaims, 'has'>;
   executions: { admission: Pick<SessionAdmission, 'blocks'> };
   observation: Pick<IssueObservation, 'observeIssueRecords'>;
-  provenanceStore: Pick<ArtifactProvenanceStore, 'all'>;
+  provenanceStore: Pick<ArtifactProvenanceStore, 'all' | 'pageOf'>;
   inboxStore: Pick<InboxStore, 'read'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock?: Pick<Clock, 'now'> | undefined;
@@ -182,8 +189,8 @@ export function createIssueViews(options: IssueViewOptions) {
       return { workspaces, duplicateNames: annotateNameCollisions(workspaces) };
     },
 
-    /** Undefined when there is no such Issue to be read. */
-    async issueDetail(workspaceId: string, issueId: string): Promise<IssueDetail | undefined> {
+    /** Undefined when there is no such Issue to be read. In brief, the activity alone tells the newest comments and changes. */
+    async issueDetail(workspaceId: string, issueId: string, { isBrief = false } = {}): Promise<IssueDetail | undefined> {
       const workspace = registry.get(workspaceId);
       const issueFiles = workspace && (await read(workspace));
       const issue = issueFiles?.ok ? issueFiles.issues.find(({ id }) => id === issueId) : undefined;
@@ -198,16 +205,31 @@ export function createIssueViews(options: IssueViewOptions) {
       ]);
       if (!thread.ok) log.warn('issue.comments_invalid', { wsId: workspaceId, issueId, error: thread.error });
       const comments = thread.ok ? thread.comments : [];
-      const provenance = issueProvenanceRecords(options.provenanceStore.all({ artifact: { kind: 'issue', workspaceId, issueId } }));
-      return {
+      const artifact = { kind: 'issue', workspaceId, issueId } as const;
+      const common = {
         issue: detailIssue(issue, schedules.get(issueId)),
         assigneeSession: assigneeSession(issue),
-        comments,
         runs: runs.map(publicRun),
         inboxReports: reports?.items ?? [],
-        earlier: { runs: before, inboxReports: reports?.before, comments: olderParts > 0 ? String(olderParts) : undefined },
-        provenance,
-        activity: issueActivityRecords(provenance, comments),
+      };
+      const earlier = { runs: before, inboxReports: reports?.before, comments: olderParts > 0 ? String(olderParts) : undefined };
+      if (!isBrief) {
+        const provenance = issueProvenanceRecords(options.provenanceStore.all({ artifact }));
+        return { ...common, comments, earlier, provenance, activity: issueActivityRecords(provenance, comments) };
+      }
+      const newest = comments.slice(-SHOWN_ACTS);
+      const changes = options.provenanceStore.pageOf({ artifact, action: 'updated', limit: SHOWN_ACTS });
+      const creation = options.provenanceStore.all({ artifact, action: 'created' });
+      return {
+        ...common,
+        comments: [],
+        earlier: {
+          ...earlier,
+          ...(newest.length < comments.length && { comments: `0-${newest[0]?.id}` }),
+          changes: changes.before,
+        },
+        provenance: [],
+        activity: issueActivityRecords(issueProvenanceRecords([...changes.items, ...creation]), newest),
       };
     },
 
@@ -217,6 +239,11 @@ export function createIssueViews(options: IssueViewOptions) {
       return { ...page, items: page.items.map(publicRun) };
     },
     earlierIssueReports: issueReports,
+    earlierIssueChanges(workspaceId: string, issueId: string, before: string, limit: number): ListPage<IssueActivityEntry> {
+      const artifact = { kind: 'issue', workspaceId, issueId } as const;
+      const page = options.provenanceStore.pageOf({ artifact, action: 'updated', before, limit });
+      return { ...page, items: issueActivityRecords(issueProvenanceRecords(page.items), []).toReversed() };
+    },
 
     /** The Issues with that id or title, whatever the case. */
     async resolveIssuesByName(name: string): Promise<IssueNameMatch[]> {

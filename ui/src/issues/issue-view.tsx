@@ -125,7 +125,7 @@ function Details({
         <Task wsId={wsId} issue={issue} />
         {inboxReports.length > 0 && <IssueReports path={path} newest={{ items: inboxReports, before: earlier.inboxReports }} />}
         {runs.length > 0 && <Runs path={path} newest={{ items: runs, before: earlier.runs }} />}
-        {activity.length > 0 && <Activity wsId={wsId} path={path} activity={activity} before={earlier.comments} />}
+        {activity.length > 0 && <Activity wsId={wsId} path={path} activity={activity} earlier={earlier} />}
         <Questions
           path={`/inquiries${path}`}
           comment={(text) => post(`${path}/comments`, { text })}
@@ -280,34 +280,46 @@ function Runs({ path, newest }: { path: string; newest: ListPart<IssueRunRecord>
   );
 }
 
-type CommentEntry = Extract<IssueActivityEntry, { kind: 'comment' }>;
-const entryOf = (comment: IssueComment): CommentEntry => ({ kind: 'comment', id: comment.id, at: Date.parse(comment.at), comment });
+const entryOf = (comment: IssueComment): IssueActivityEntry => ({ kind: 'comment', id: comment.id, at: Date.parse(comment.at), comment });
 
 interface ActivityProps {
   wsId: string;
   path: string;
   activity: IssueActivityEntry[];
-  /** Where the comments go on. */
-  before: string | undefined;
+  earlier: IssueDetail['earlier'];
 }
 
 /** The oldest first. */
-function Activity({ wsId, path, activity, before }: ActivityProps) {
-  const { items: comments, button } = useLongList({
-    first: { items: activity.filter((entry) => entry.kind === 'comment').toReversed(), before },
+function Activity({ wsId, path, activity, earlier }: ActivityProps) {
+  const newestFirst = activity.toReversed();
+  const comments = useLongList({
+    first: { items: newestFirst.filter(({ kind }) => kind === 'comment'), before: earlier.comments },
     idOf: ({ id }) => id,
     read: async (last, limit) => {
-      const older = await get<{ comments: IssueComment[]; before?: string }>(`${path}/comments?before=${last}&limit=${limit}`);
+      const older = await get<{ comments: IssueComment[]; before?: string }>(
+        `${path}/comments?before=${encodeURIComponent(last)}&limit=${limit}`,
+      );
       return { items: older.comments.map(entryOf), before: older.before };
     },
     queryKey: ['issues', path, 'comments'],
-    more: 'Earlier ones',
+    more: 'Earlier comments',
   });
-  const all = [...activity.filter(({ kind }) => kind !== 'comment'), ...comments].toSorted((a, b) => a.at - b.at);
+  const changes = useLongList({
+    first: { items: newestFirst.filter(({ kind }) => kind === 'change'), before: earlier.changes },
+    idOf: ({ id }) => id,
+    read: async (last, limit) => {
+      const older = await get<{ changes: IssueActivityEntry[]; before?: string }>(`${path}/changes?before=${last}&limit=${limit}`);
+      return { items: older.changes, before: older.before };
+    },
+    queryKey: ['issues', path, 'changes'],
+    more: 'Earlier changes',
+  });
+  const all = [...changes.items, ...comments.items].toSorted((a, b) => a.at - b.at);
   return (
     <section>
       <h3>What happened</h3>
-      {button}
+      {comments.button}
+      {changes.button}
       <ol class="list">
         {all.map((entry) => (
           <li key={`${entry.kind} ${entry.id}`}>
