@@ -1,6 +1,7 @@
 // Requests to model endpoints. Each carries a key of the owner, so a redirect is refused: it could lead the key elsewhere.
 import { bodyUpTo } from '@corvask/base/response-body.ts';
 import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
+import { innermostCause } from '@corvask/base/innermost-cause.ts';
 
 const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
 
@@ -51,9 +52,7 @@ export async function requestEndpoint(url: string | URL, { headers, body, signal
   } catch (error) {
     if (error instanceof EndpointRequestError) throw error;
     if (signal.aborted) throw new EndpointRequestError('timeout', 'The endpoint did not answer in time.', error);
-    // fetch says only "fetch failed"; the reason is in its cause.
-    const reason = errorMessage(error instanceof Error && error.cause !== undefined ? error.cause : error);
-    throw new EndpointRequestError('unreachable', `Could not reach the endpoint: ${reason}`, error);
+    throw new EndpointRequestError('unreachable', `Could not reach the endpoint: ${errorMessage(innermostCause(error))}`, error);
   }
 }
 

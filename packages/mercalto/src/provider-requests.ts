@@ -1,5 +1,6 @@
 // How providers are asked: a few requests at a time, each within its call's time, and failures told in one way.
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { innermostCause } from '@corvask/base/innermost-cause.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { redact } from '@corvask/base/redact.ts';
@@ -75,7 +76,7 @@ export function providerFetch({ provider, fetch, turns, signal, onWait }: Reques
       body = await bodyUpTo(mostMegabytes * 1_000_000, response);
     } catch (error) {
       signal.throwIfAborted();
-      const cause = error instanceof Error && error.cause !== undefined ? error.cause : error;
+      const cause = innermostCause(error);
       const reason = errorCode(cause) ?? redact(errorMessage(cause)); // it may name the address, with the login of a hub
       throw new MarketDataError('unreachable', `cannot reach ${provider} (${reason})`, { cause: error });
     } finally {

@@ -2,6 +2,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { innermostCause } from '@corvask/base/innermost-cause.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
@@ -77,7 +78,7 @@ export class AlpacaClient {
   readonly reasonOf = (error: unknown): string => {
     if (error instanceof ApiError && error.status === 429) return 'Alpaca has had too many requests: try again in a minute';
     if (error instanceof ApiError && /^\s*(<|$)/.test(error.message)) return `Alpaca answered ${error.status}`;
-    const told = error instanceof FetchError ? (error.cause.cause ?? error.cause) : error;
+    const told = error instanceof FetchError ? innermostCause(error.cause) : error;
     return redact(this.#secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), errorMessage(told))).slice(0, 300);
   };
 

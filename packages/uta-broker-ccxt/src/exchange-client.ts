@@ -1,6 +1,7 @@
 // The connection to one exchange: the library, set up so that it sends what we say and nothing else.
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Clock } from '@corvask/base/clock.ts';
+import { innermostCause } from '@corvask/base/innermost-cause.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
@@ -234,6 +235,11 @@ function enterDemo(exchange: Exchange, demoTrading: boolean): void {
 /** Headers by which the library's makers earn on the owner's orders. */
 const partnerHeaders = ['Referer', 'X-CHANNEL-API-CODE'];
 
+/** The library tells one cause of a request that failed. */
+function failWithCause(error: unknown): never {
+  throw error instanceof TypeError ? new TypeError(error.message, { cause: innermostCause(error) }) : error;
+}
+
 /** Node's own fetch, which knows the proxy of the environment. */
 function exactFetch(fetch: Fetch, forbidden: string[]): Fetch {
   return async (url, init) => {
@@ -241,6 +247,6 @@ function exactFetch(fetch: Fetch, forbidden: string[]): Fetch {
     if (forbidden.includes(host)) throw new BrokerError('CONFIG', `A demo account must not ask ${host}`);
     const headers = new Headers(init?.headers);
     for (const name of partnerHeaders) headers.delete(name);
-    return wholeAnswer(await fetch(url, { ...init, headers, redirect: 'error' }));
+    return wholeAnswer(await fetch(url, { ...init, headers, redirect: 'error' }).catch(failWithCause));
   };
 }

@@ -22,6 +22,13 @@ export interface HeadlessOutcome {
   misfit?: ProgramMisfit | undefined;
 }
 
+/** The reason of runs that the runtime has ended since it stops itself. */
+export const RUNTIME_STOP = 'plugin-shutdown';
+
+/** Whether a run was cut off by the end of the runtime. One that had no time to give a reason gives none. */
+export const endedWithRuntime = ({ status, interruptionReason = RUNTIME_STOP }: HeadlessOutcome): boolean =>
+  status === 'interrupted' && interruptionReason === RUNTIME_STOP;
+
 /** Why a run failed or was interrupted, in one short text without keys; undefined for any other status. */
 export function headlessFailureSummary(outcome: HeadlessOutcome): string | undefined {
   if (outcome.status !== 'failed' && outcome.status !== 'interrupted') return undefined;

@@ -19,6 +19,7 @@ import { createGit } from '../git.ts';
 import type { CliCommands } from '../harness/harness-policy.ts';
 import { HarnessSurfaceManager } from '../harness/harness-surfaces.ts';
 import { removeOldLogs } from '../headless/old-logs.ts';
+import { RUNTIME_STOP } from '../headless/run-failure.ts';
 import { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { createProgramFit } from '../launch/program-fit.ts';
 import { startDeskInbound } from '../issues/desk-inbound.ts';
@@ -464,7 +465,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       await (async () => stop())().catch((err: unknown) => log.error('workspaces.dispose_failed', { step, err }));
     };
     const agents = async () => {
-      await stopping('executions', () => executions.stopAll('plugin-shutdown'));
+      await stopping('executions', () => executions.stopAll(RUNTIME_STOP));
       await stopping('dispatches', () => Promise.all([scanner.waitForDispatches(), dispatches.settled(FOLLOW_UP_MS)]));
       await stopping('transcripts', () => transcriptWatcher.disposeAll());
     };

@@ -118,7 +118,7 @@ test('what a stopped runtime has not told is told at the next start, a part at a
   const { delivery } = await chat.open();
   await delivery.reconcile();
   expect(chat.sent.splice(0).map(({ text: said }) => said)).toEqual(
-    Array.from({ length: 32 }, () => 'The Agent could not complete this reply: interrupted.'),
+    Array.from({ length: 32 }, () => 'The Agent could not complete this reply: Brivora was restarted. Please ask again.'),
   );
   await delivery.reconcile();
   expect(chat.sent).toHaveLength(8);

@@ -4,6 +4,7 @@ import { errorCode, errorText } from '@corvask/base/error-code.ts';
 import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import { OWNER_CHAT_TEXT_MAX, type OwnerChatMessage, type OwnerChatPhase } from '@corvask/connector-protocol/owner-chat.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
+import { endedWithRuntime } from '../headless/run-failure.ts';
 import type { HeadlessTurnProgress } from '../headless/run-progress.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry, TerminalDelivery } from '../headless/task-registry.ts';
 
@@ -65,7 +66,8 @@ export class DispatchDelivery {
   async finish(task: HeadlessTaskRecord, text?: string | null): Promise<void> {
     this.#live.delete(task.taskId);
     if (task.status === 'running' || task.terminalDelivery !== undefined) return;
-    const failure = `The Agent could not complete this reply: ${task.error ?? task.status}.`;
+    const reason = endedWithRuntime(task) ? 'Brivora was restarted. Please ask again' : (task.error ?? task.status);
+    const failure = `The Agent could not complete this reply: ${reason.replace(/\.$/, '')}.`;
     const message = task.status === 'done' ? messageOf(task, 'final', { text }) : messageOf(task, 'failed', { text: failure });
     if (message !== undefined) await this.#end(task, message);
   }

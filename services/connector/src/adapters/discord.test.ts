@@ -36,11 +36,15 @@ test('a report comes before its files, and a file that cannot be sent is named',
     createdAt: '2030-01-01T00:00:00Z',
     workspaceId: 'w',
     title: 'Weekly',
-    body: '</uta:5> ||x|| `a||b`',
+    body: '</uta:5> ||x|| `a||b`\n|a|b|\n|-|-|\n|<c>|d|',
     attachments,
   };
   await bot.adapter.deliver(report);
-  expect(chat.received()).toEqual(['**Weekly**\nWorkspace: w\n\n\\</uta:5> \\|\\|x\\|\\| `a||b`', 'file a.md', 'file b.md']);
+  expect(chat.received()).toEqual([
+    '**Weekly**\nWorkspace: w\n\n\\</uta:5> \\|\\|x\\|\\| `a||b`\n```\na    b\n<c>  d\n```',
+    'file a.md',
+    'file b.md',
+  ]);
   chat.platform.fileLimit = 1;
   await expect(
     bot.adapter.deliver({ ...report, attachments: [attachmentOf('big_1.md', 'long'), attachmentOf('c.md', 'z')] }),

@@ -15,6 +15,7 @@ import {
   type LinkedBot,
   type OwnerAccount,
 } from './connected-adapter.ts';
+import { withTablesAsCode } from './markdown-table.ts';
 import { createDiscordApi, DiscordRefusal, type DiscordApi, type DiscordFile } from './discord-api.ts';
 import { openDiscordGateway } from './discord-gateway.ts';
 
@@ -56,7 +57,7 @@ export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
 
   protected override async writeText(chat: string, { api }: DiscordLink, markdown: string): Promise<void> {
     // Two bars would hide a text, and in angle brackets Discord has mentions and commands.
-    await api('POST', `/channels/${chat}/messages`, { content: truncate(escapeSigns(markdown, '<', '||'), textMax) });
+    await api('POST', `/channels/${chat}/messages`, { content: truncate(escapeSigns(withTablesAsCode(markdown), '<', '||'), textMax) });
   }
 
   protected override async writeFile(chat: string, { api }: DiscordLink, file: DiscordFile): Promise<void> {

@@ -1,5 +1,6 @@
 // Markdown as the blocks of a rich message. Telegram reads no marks in them, so that a text is shown as it was written.
 import type { Api } from 'grammy';
+import { cellsOf, isTable } from './markdown-table.ts';
 import { readInline } from './telegram-markdown.ts';
 
 /** One without files of its own, which a draft may be too. */
@@ -89,16 +90,6 @@ function readBlocks(lines: readonly string[], depth = 0): Block[] {
 }
 
 const indentOf = (line: string): number => line.length - line.trimStart().length;
-
-const cellsOf = (row: string): string[] =>
-  row
-    .trim()
-    .replace(/^\||(?<!\\)\|$/g, '')
-    .split(/(?<!\\)\|/)
-    .map((cell) => cell.trim().replaceAll('\\|', '|'));
-
-const isTable = (header: string, rule = ''): boolean =>
-  header.includes('|') && rule.includes('-') && cellsOf(rule).every((cell) => /^:?-+:?$/.test(cell));
 
 /** One that is too wide for Telegram is shown as it was written. */
 function readTable(rows: string[]): Block {

@@ -2,6 +2,7 @@
 // does.
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
 import { layOutInboxNotification } from '../core/inbox-message.ts';
+import { withTablesAsCode } from './markdown-table.ts';
 import { plainOf, readInline, type Inline } from './telegram-markdown.ts';
 
 export const escapeTelegramMarkdownV2 = (text: string): string => text.replace(/[_*[\]()~>#+\-=|{}.!`\\]/g, '\\$&');
@@ -10,7 +11,8 @@ export const escapeTelegramMarkdownV2Url = (url: string): string => url.replace(
 
 const fence = '```';
 
-export function toTelegramMarkdownV2(markdown: string): string {
+export function toTelegramMarkdownV2(text: string): string {
+  const markdown = withTablesAsCode(text);
   let converted = '';
   let done = 0;
   for (;;) {

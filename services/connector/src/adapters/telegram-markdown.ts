@@ -27,6 +27,7 @@ const deepest = 3;
 /** Telegram refuses a text with a link to nowhere. */
 const webAddress = /^(https?:\/\/|mailto:)[^\s<>]+$/i;
 const bareAddress = /https?:\/\/[^\s<>()[\]*`]*[^\s<>()[\]*`.,;:!?'"]/y;
+const bracketedAddress = /<((?:https?:\/\/|mailto:)[^\s<>]+)>/y;
 const escaped = /\\([!-/:-@[-`{-~])/y;
 
 export function readInline(text: string, depth = 0): Inline[] {
@@ -78,6 +79,11 @@ export function readInline(text: string, depth = 0): Inline[] {
     const [address] = (sign === 'h' && !isWord(text[at - 1]) && matched(bareAddress)) || [];
     if (address !== undefined) {
       addPiece({ type: 'url', text: [address], url: address }, at + address.length);
+      continue;
+    }
+    const [bracketed, inner] = (sign === '<' && matched(bracketedAddress)) || [];
+    if (bracketed !== undefined && inner !== undefined) {
+      addPiece({ type: 'url', text: [inner], url: inner }, at + bracketed.length);
       continue;
     }
     const [taken, meant] = (sign === '\\' && matched(escaped)) || [sign, sign];

@@ -27,6 +27,12 @@ test.for([
     '**[doc](http://a.b/x_y_z)** ![chart](https://a.b "x") [file](a/b.md)',
     '*[doc](http://a.b/x_y_z)* [chart](https://a.b) file \\(a/b\\.md\\)',
   ],
+  ['See <https://a.b/c?d=1>.', 'See https://a\\.b/c?d\\=1\\.'],
+  [
+    'Held:\n| Share | Price |\n|---|--:|\n| **NVDA** | 1,187.20 |\n| `A` | 5 |\nEnd',
+    'Held:\n```\nShare     Price\nNVDA   1,187.20\nA             5\n```\nEnd',
+  ],
+  ['```\n|a|\n|-|\n```', '```\n|a|\n|-|\n```'],
   ['see http://a.b/_c_.', 'see http://a\\.b/\\_c\\_\\.'],
   ['**a `b` __c__**, \\$5', '*a b c*, $5'],
   ['[x] (y) [a', '\\[x\\] \\(y\\) \\[a'],

@@ -48,6 +48,7 @@ export function neverLeft(error: unknown): boolean {
     const { syscall } = next as { syscall?: unknown };
     if (syscall === 'connect' || syscall === 'getaddrinfo') return true;
     if (syscall === undefined && faultsBeforeSending.test(errorCode(next) ?? '')) return true;
+    if (errorMessage(next).startsWith('Proxy response (')) return true; // to the request for a way; its code stands for all that was cut off
   }
   return false;
 }

@@ -72,6 +72,11 @@ test.for([
   ['no name', Object.assign(new Error('getaddrinfo'), { syscall: 'getaddrinfo', code: 'ENOTFOUND' }), 1],
   ['a cause', new TypeError('fetch failed', { cause: Object.assign(new Error(''), { code: 'ECONNREFUSED' }) }), 1],
   ['the login page of a hotel', Object.assign(new Error('altnames'), { code: 'ERR_TLS_CERT_ALTNAME_INVALID' }), 1],
+  [
+    'a proxy that finds no way',
+    new Error('Request was cancelled.', { cause: new Error('Proxy response (503) !== 200 when HTTP Tunneling') }),
+    1,
+  ],
   ['a connection that broke', Object.assign(new Error('read'), { syscall: 'read', code: 'EHOSTUNREACH' }), 0],
   ['an answer that was lost', new Error('cut'), 0],
 ] as const)('after %s a message is sent %s', async ([, fault, times]) => {
