@@ -126,6 +126,7 @@ export class UnifiedTradingAccount {
       ...file,
       clock,
       executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn }), {
+        clock,
         fx: options.fx,
         entryOf: (orderId) => this.git.entryOf(orderId),
       }),

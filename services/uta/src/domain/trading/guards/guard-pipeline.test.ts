@@ -27,7 +27,7 @@ const waiting = { contract: stock('AAPL'), order: copyOrder({ action: 'BUY', ord
 /** What a push hears for each operation: "sent", or the refusal. */
 function guarded(
   configs: LimitSetting[],
-  { baseCurrency = 'USD', netLiquidation = '10000', positions = [held(20)], open = [] as OpenOrder[] } = {},
+  { baseCurrency = 'USD', netLiquidation = '10000', positions = [held(20)], open = [] as OpenOrder[], filledQty = '0' } = {},
 ) {
   const clock = manualClock();
   const warnings: string[] = [];
@@ -53,7 +53,7 @@ function guarded(
   };
   const guards = resolveGuards(configs, { clock, warn: (line) => warnings.push(line) });
   const fx = new FxService({ warn: () => undefined });
-  const pipeline = createGuardPipeline(async () => ({ error: 'sent' }), broker, guards, { fx });
+  const pipeline = createGuardPipeline(async () => ({ error: 'sent', filledQty }), broker, guards, { fx, clock });
   const push = async (operation: Operation) => ((await pipeline(operation)) as { error: string }).error;
   return { push, clock, warnings, reads: () => reads };
 }
@@ -174,6 +174,16 @@ test('a symbol rests after each order that passed', async () => {
   expect([await push(aapl), await push(aapl)]).toEqual(['sent', resting('AAPL', 60)]);
   expect(await push({ action: 'closePosition', contract: stock('MSFT') })).toBe('sent');
   expect(await push({ action: 'cancelOrder', orderId: '1' })).toBe('sent');
+});
+
+const stop = (quantity: number) => placing('SELL', quantity, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(80) });
+
+test('what was just bought may be guarded at once, before the broker counts it as held', async () => {
+  const { push, clock } = guarded([{ type: 'cooldown' }], { positions: [], filledQty: '10' });
+  expect([await push(placing('BUY', 10)), await push(stop(11)), await push(stop(10))]).toEqual(['sent', resting('AAPL', 60), 'sent']);
+  await push(placing('BUY', 10));
+  await clock.advance(20_000);
+  expect(await push(stop(10))).toBe(resting('AAPL', 40));
 });
 
 test('a position is closed and an order cancelled without a question about the account, which may fail', async () => {

@@ -1,4 +1,6 @@
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
+import { givenAmount } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { limits, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import { LimitGuard } from './limit-guard.ts';
@@ -24,14 +26,22 @@ export function createGuardPipeline(
   dispatch: Dispatch,
   broker: GuardContext['broker'],
   guards: readonly TradingGuard[],
-  ledger: Pick<GuardContext, 'fx' | 'entryOf'> = {},
+  { clock = systemClock, ...ledger }: Pick<GuardContext, 'fx' | 'entryOf'> & { clock?: Pick<Clock, 'elapsed'> } = {},
 ): Dispatch {
   if (guards.length === 0) return dispatch;
+  let last: { fill: GuardContext['lastFill']; at: number } | undefined;
   return async (operation) => {
+    const lastFill = last && clock.elapsed() - last.at < lateMs ? last.fill : undefined;
     for (const guard of guards) {
-      const refusal = await guard.check({ operation, broker, ...ledger });
+      const refusal = await guard.check({ operation, broker, lastFill, ...ledger });
       if (refusal !== undefined) return { success: false, error: `[guard:${guard.name}] ${refusal}` };
     }
-    return dispatch(operation);
+    const answer = await dispatch(operation);
+    const quantity = isRecord(answer) ? givenAmount(String(answer['filledQty'])) : undefined;
+    last = { fill: quantity?.gt(0) ? { operation, quantity } : undefined, at: clock.elapsed() };
+    return answer;
   };
 }
+
+/** So long may a broker take to count a fill among the positions. */
+const lateMs = 10_000;

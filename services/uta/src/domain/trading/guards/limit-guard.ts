@@ -1,6 +1,7 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import { positionOf, signedSize, situationAfter, type HeldPosition } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { getOperationSymbol, type Operation } from '@corvask/uta-protocol/ledger.ts';
 import { assertLimit, numberLimit, type LimitType } from '@corvask/uta-protocol/limits.ts';
@@ -76,7 +77,7 @@ function jsonOf<T extends object>({ broker }: GuardContext, record: T): JsonForm
   }) as JsonForm<T>;
 }
 
-const holdingsOf: Reader = async (context, operation) => {
+const holdingsOf: Reader = async (context, operation, { limits }) => {
   const { broker } = context;
   const named: Reading<NamedOrder[]> =
     'orderId' in operation
@@ -95,8 +96,21 @@ const holdingsOf: Reader = async (context, operation) => {
         )
       : there([]),
   ]);
-  return { namedOrders: named, positions, openOrders };
+  const isSizeLimited = limits.some(({ type }) => type === 'max-position-size'); // which may not count more than there is
+  return { namedOrders: named, positions: isSizeLimited ? positions : withLastFill(context, positions), openOrders };
 };
+
+/** At least what the order before has just filled is held. */
+function withLastFill(context: GuardContext, positions: Reading<HeldPosition[]>): Reading<readonly HeldPosition[]> {
+  const { operation, quantity } = context.lastFill ?? {};
+  const order = operation && (jsonOf(context, projectOperation(operation)) as JsonForm<Operation>);
+  if (order?.action !== 'placeOrder' || quantity === undefined || positions.state !== 'there') return positions;
+  const size = signedSize(positionOf(positions.value, order.contract)).mul(order.order.action === 'SELL' ? -1 : 1);
+  const missing = quantity.sub(size);
+  if (size.lt(0) || missing.lte(0)) return positions;
+  const fill = { ...order, order: { ...order.order, totalQuantity: missing.toFixed() } };
+  return there(situationAfter({ positions: positions.value, orders: [] }, fill, true).positions ?? []);
+}
 
 function orderOf(context: GuardContext, open: OpenOrder): NamedOrder {
   const attachedTo = context.entryOf?.(open.orderId);

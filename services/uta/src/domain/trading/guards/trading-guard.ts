@@ -1,5 +1,6 @@
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
+import type { Decimal } from 'decimal.js';
 import type { Rates } from '../currency-worth.ts';
 
 export interface GuardContext {
@@ -10,6 +11,8 @@ export interface GuardContext {
   fx?: Rates | undefined;
   /** The order that has to fill before this one does anything: the ledger knows it where the broker doesn't tell. */
   entryOf?: ((orderId: string) => string | undefined) | undefined;
+  /** What the order before it has filled a moment ago. The broker may not count it among the positions yet. */
+  lastFill?: { operation: Operation; quantity: Decimal } | undefined;
 }
 
 /** A risk rule of one account. It sees every operation of a push before the broker does. */
