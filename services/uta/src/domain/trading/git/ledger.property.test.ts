@@ -191,6 +191,14 @@ const toldBy = (git: TradingGit) =>
     }),
   );
 
+/** Everything that a commit tells of, whatever became of it. */
+const unitsIn = (git: TradingGit) =>
+  git
+    .exportState()
+    .commits.flatMap(({ operations }) =>
+      operations.flatMap((operation) => (operation.action === 'placeOrder' ? [operation.order.totalQuantity?.toFixed()] : [])),
+    );
+
 test('whatever overlaps and whenever it all stops, each operation goes out at most once and is told by exactly one commit', async () => {
   type Call = 'stage' | 'commit' | 'push' | 'past' | 'reject' | 'sync' | 'reconcile' | 'reconnect' | 'take over';
   const step = fc.record({
@@ -270,7 +278,7 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
 
       const told = toldBy(git);
       expect(new Set(sent).size).toBe(sent.length);
-      expect(new Set(told.map(({ units }) => units)).size).toBe(told.length);
+      expect(new Set(unitsIn(git)).size).toBe(unitsIn(git).length);
       for (const units of sent) expect(told).toContainEqual(expect.objectContaining({ units }));
       for (const { units, certain } of told) if (certain) expect(sent).toContain(units);
       await git.close();
@@ -278,7 +286,7 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
       for (const { sent: before, root } of crashes) {
         const ledger = await open(root);
         const units = toldBy(ledger).map((order) => order.units);
-        expect(new Set(units).size).toBe(units.length);
+        expect(new Set(unitsIn(ledger)).size).toBe(unitsIn(ledger).length);
         expect(units).toEqual(expect.arrayContaining(before));
         await ledger.close();
       }
