@@ -29,9 +29,12 @@ export async function tryWebConversation(adapter: CliAdapter, cwd: string): Prom
   await using stage = await openAgentStage(adapter, cwd, { command: 'sleep 600' });
   await using conversation = await openConversation(adapter, stage, agentSessionId);
   const again = inShort(conversation.shown());
-  if (!isDeepStrictEqual(again, live)) throw new Error(`${live.join(' | ')} was shown again as ${again.join(' | ')}`);
+  const spoken = live.filter((line) => !/^(?:toolResult|assistant toolCall)/.test(line));
+  const isWhole = isDeepStrictEqual(again, live);
+  if (!isWhole && !isDeepStrictEqual(again, spoken)) throw new Error(`${live.join(' | ')} was shown again as ${again.join(' | ')}`);
   await conversation.turn('Wait', true);
-  return `called off: ${inShort(conversation.shown()).slice(live.length).join(' | ')}`;
+  const calledOff = `called off: ${inShort(conversation.shown()).slice(again.length).join(' | ')}`;
+  return isWhole ? calledOff : `old tool steps are not shown again; ${calledOff}`;
 }
 
 export async function openConversation(adapter: CliAdapter, stage: AgentStage, resumedId?: string) {

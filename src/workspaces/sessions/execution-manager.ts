@@ -11,6 +11,7 @@ import {
   executionRequestSchema,
   isAtWork,
   isFinished,
+  PROMPT_SHOWN,
   recordText,
   REFUSED_TO_START,
   type ExecutionOrigin,
@@ -472,7 +473,7 @@ export class SessionExecutionManager {
     if (!this.#isLive(live) || (isStopping(live) && !isStopRequest)) return;
     this.#live.delete(record.resumeId);
     const reasonText = recordText(reason) ?? phase;
-    if (misfit === 'refused') record.activity = REFUSED_TO_START;
+    if (misfit === 'refused' && record.activity !== PROMPT_SHOWN) record.activity = REFUSED_TO_START;
     // Only failures of the agent itself count: not a requested stop, nor a start that failed before the agent was launched.
     const counts = live.launch !== 'unasked' && (phase === 'failed' || (phase === 'ended' && !isStopRequest));
     const results = await Promise.allSettled([
