@@ -7,19 +7,24 @@ import { openInboxStore } from '#src/core/inbox-store.ts';
 import { readWorkspaceBytes } from '#src/workspaces/workspace-files.ts';
 import { startInboxConnectorBridge } from './inbox-bridge.ts';
 
-test('each new entry is told of at once, and how that went can be seen', async () => {
+test('each new entry is told of as soon as the service runs, and how that went can be seen', async () => {
   await using home = await tempHome({ 'data/config/connector-service.json': { enabled: false }, 'w/a.md': 'report' });
   const answer = { status: 'degraded', startedAt: '2030-01-01T00:00:00Z', adapters: [], project: 'own' };
   await using service = await httpPeer((_, response) => response.end(JSON.stringify(answer)));
   const inboxStore = await openInboxStore({ home: home.root, log: { warn: () => undefined, tellOwner: () => undefined } });
   const pushed: InboxNotification[] = [];
+  let calls = 0;
   const bridge = startInboxConnectorBridge({
     home: home.root,
     inboxStore,
     workspaces: { directoryOf: () => home.path('w'), readFile: readWorkspaceBytes },
     address: { baseUrl: service.url, project: 'own' },
     client: {
-      pushInbox: async (notification) => void pushed.push(notification),
+      async pushInbox(notification) {
+        calls += 1;
+        if (calls === 1) throw new Error('not running', { cause: Object.assign(new Error('refused'), { code: 'ECONNREFUSED' }) });
+        pushed.push(notification);
+      },
     },
     publicUrl: 'https://me.example//',
     warn: () => undefined,

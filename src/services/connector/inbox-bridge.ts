@@ -1,5 +1,6 @@
-// Sends each new Inbox entry to the owner's chats, once and at once. When that fails, the entry is still in the Inbox.
-import { errorMessage } from '@corvask/base/error-code.ts';
+// Sends each new Inbox entry to the owner's chats, once, as soon as their service runs. When that fails, the entry is still in the Inbox.
+import { setTimeout as pause } from 'node:timers/promises';
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { MAX_CONNECTOR_ATTACHMENTS, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import type { ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import { connectorServiceHealthSchema, type ConnectorServiceHealth } from '@corvask/connector-protocol/connector-health.ts';
@@ -35,12 +36,31 @@ export interface InboxBridgeOptions {
   warn?: (line: string) => void;
 }
 
+/** A service that has died is started again within this time, unless the owner has switched it off. */
+const serviceWaitMs = 10 * 60_000;
+const serviceLookMs = 3000;
+
 export type InboxConnectorBridge = ReturnType<typeof startInboxConnectorBridge>;
 
 export function startInboxConnectorBridge(options: InboxBridgeOptions) {
   const { home, inboxStore, workspaces, address, client, publicUrl, warn = console.warn } = options;
   const health: ConnectorBridgeHealth = { enabled: false, status: 'disabled' };
   const warnUndelivered = (text: string) => warn(`[connector] Inbox notification delivery unavailable: ${text}`);
+
+  const ending = new AbortController();
+  /** A service that is not there has surely not taken it; after any other failure it may have. */
+  const push = async (notification: InboxNotification): Promise<void> => {
+    const until = performance.now() + serviceWaitMs;
+    for (;;) {
+      try {
+        return await client.pushInbox(notification);
+      } catch (error) {
+        const isAway = error instanceof Error && errorCode(error.cause) === 'ECONNREFUSED';
+        if (!isAway || performance.now() > until || !(await readConnectorServiceEnabled(home))) throw error;
+        await pause(serviceLookMs, undefined, { signal: ending.signal, ref: false });
+      }
+    }
+  };
 
   const deliver = async (entry: InboxEntry): Promise<void> => {
     if (!(await readConnectorServiceEnabled(home))) return;
@@ -51,7 +71,7 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
       warnUndelivered(text);
     });
     try {
-      await client.pushInbox(toNotification(entry, attachments, publicUrl));
+      await push(toNotification(entry, attachments, publicUrl));
     } catch (error) {
       Object.assign(health, { status: 'degraded', lastError: errorMessage(error) });
       warnUndelivered(errorMessage(error));
@@ -64,6 +84,10 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
       lastError: troubled ? warnings.join('; ') : undefined,
     });
   };
+
+  const stopListening = inboxStore.onAppended((entry) => {
+    deliver(entry).catch((error: unknown) => warnUndelivered(errorMessage(error)));
+  });
 
   return {
     /** Looks at the service now. */
@@ -85,9 +109,10 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
       return { ...health };
     },
     /** No further entry is sent. */
-    stop: inboxStore.onAppended((entry) => {
-      deliver(entry).catch((error: unknown) => warnUndelivered(errorMessage(error)));
-    }),
+    stop(): void {
+      ending.abort();
+      stopListening();
+    },
   };
 }
 

@@ -10,7 +10,7 @@ import { AdapterHealthTracker } from '../core/adapter-health.ts';
 import { decodeConnectorAttachment, decodeInboxAttachments, type DecodedAttachment } from '../core/attachment-content.ts';
 import type { CommandContext, ConnectorAdapter, ConnectorAdapterContext, FilePresentation } from '../core/connector-adapter.ts';
 import { escapeMarkdown, formatInboxNotification, formatPlainInboxNotification } from '../core/inbox-message.ts';
-import { superviseLongConnection } from '../core/long-connection.ts';
+import { MAX_CONNECTION_RETRY_DELAY_MS, superviseLongConnection } from '../core/long-connection.ts';
 import { linkOwner, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import type { ConnectorProxyTransport } from '../core/proxy-transport.ts';
 import type { Haste, PacedCall, SendingLine } from '../core/sending-line.ts';
@@ -67,6 +67,7 @@ export class SettingError extends Error {}
 export abstract class ConnectedAdapter<Link extends Connection, Chat = string> implements ConnectorAdapter {
   readonly id: string;
   protected readonly options: ConnectedAdapterOptions;
+  protected readonly longestRetryDelayMs: number = MAX_CONNECTION_RETRY_DELAY_MS;
   readonly #definition: ConnectorDefinition;
   readonly #clock: Clock;
   readonly #health: AdapterHealthTracker;
@@ -168,6 +169,8 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
         await this.#follow(link, bot, up);
       },
       disconnect: () => this.#disconnect(),
+      steadyMs: STEADY_MS,
+      longestRetryDelayMs: this.longestRetryDelayMs,
       ...(this.options.retryDelayMs !== undefined && { retryDelayMs: this.options.retryDelayMs }),
     });
   }

@@ -49,6 +49,8 @@ interface DiscordLink extends Connection {
 }
 
 export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
+  /** Discord allows a bot 1,000 logins a day. */
+  protected override readonly longestRetryDelayMs = 120_000;
   #isPublished = false;
 
   protected override async openChat({ id }: OwnerAccount, { api }: DiscordLink): Promise<string> {

@@ -41,7 +41,10 @@ test.for([
   expect(classifyNetworkStartFailure(error)).toBe(expected);
 });
 
-test('sessions that do not come up are tried ever more rarely, and one that did is soon followed by the next', async () => {
+test.for([
+  ['is soon followed by the next', 0, 5000],
+  ['but did not last long enough is none', 1, 60_000],
+] as const)('sessions that do not come up are tried ever more rarely, and one that did %s', async ([, steadyMs, lastPause]) => {
   const clock = manualClock();
   const health = new AdapterHealthTracker('telegram', clock);
   const end = new AbortController();
@@ -52,6 +55,7 @@ test('sessions that do not come up are tried ever more rarely, and one that did 
     signal: end.signal,
     clock,
     random: () => 0.5,
+    steadyMs,
     log: () => undefined,
     disconnect: () => new Promise(() => undefined), // a client that waits for ever
     runSession: async (up) => {
@@ -67,7 +71,7 @@ test('sessions that do not come up are tried ever more rarely, and one that did 
     pauses.push(Date.parse(nextAttemptAt) - clock.now());
     await clock.advance(pauses.at(-1) ?? 0);
   }
-  expect(pauses).toEqual([5000, 10_000, 20_000, 40_000, 60_000, 60_000, 5000]);
+  expect(pauses).toEqual([5000, 10_000, 20_000, 40_000, 60_000, 60_000, lastPause]);
   end.abort();
   await supervision;
 });

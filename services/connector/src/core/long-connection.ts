@@ -12,10 +12,13 @@ export interface LongConnection {
   health: AdapterHealthTracker;
   /** Ends the supervision. A session has to end by itself then. */
   signal: AbortSignal;
-  /** Settles when the session ends. Calls `up` once it has come up, so that the next attempt after it comes soon. */
+  /** Settles when the session ends. Calls `up` whenever a connection has come up, so that the next attempt after it comes soon. */
   runSession: (up: () => void) => Promise<void>;
   disconnect: () => Promise<void> | void;
   retryDelayMs?: number;
+  longestRetryDelayMs?: number;
+  /** How long a connection has to last for that: platforms count logins. */
+  steadyMs?: number;
   clock?: Clock;
   /** From 0 up to 1. */
   random?: () => number;
@@ -25,9 +28,20 @@ export interface LongConnection {
 /** Keeps a platform's long connection up, one session after another, with longer pauses while none comes up. Never fails. */
 export async function superviseLongConnection(connection: LongConnection): Promise<void> {
   const { label, health, signal, runSession, disconnect, clock = systemClock, random = Math.random, log = console.warn } = connection;
+  const {
+    retryDelayMs = DEFAULT_CONNECTION_RETRY_DELAY_MS,
+    longestRetryDelayMs = MAX_CONNECTION_RETRY_DELAY_MS,
+    steadyMs = 0,
+  } = connection;
   let failures = 0;
+  let upSince: number | undefined;
+  const forgetFailures = () => {
+    if (upSince !== undefined && clock.elapsed() - upSince >= steadyMs) failures = 0;
+    upSince = undefined;
+  };
   const up = () => {
-    failures = 0;
+    forgetFailures();
+    upSince = clock.elapsed();
   };
   while (!signal.aborted) {
     health.attempt();
@@ -36,6 +50,7 @@ export async function superviseLongConnection(connection: LongConnection): Promi
       (error: unknown) => error,
     );
     if (signal.aborted) return;
+    forgetFailures();
     failures += 1;
     health.degraded(failure);
     log(`[connector] ${label} session failed: ${health.describe(failure)}`);
@@ -43,10 +58,7 @@ export async function superviseLongConnection(connection: LongConnection): Promi
     const disconnected = (async () => disconnect())().catch(() => undefined);
     await Promise.race([disconnected, pause(DISCONNECT_LIMIT_MS, signal, clock)]);
     if (signal.aborted) return;
-    const delay = Math.min(
-      (connection.retryDelayMs ?? DEFAULT_CONNECTION_RETRY_DELAY_MS) * 2 ** (failures - 1),
-      MAX_CONNECTION_RETRY_DELAY_MS,
-    );
+    const delay = Math.min(retryDelayMs * 2 ** (failures - 1), longestRetryDelayMs);
     const spread = Math.round(delay * (1 + (2 * random() - 1) * jitterRatio));
     health.retryScheduled(spread, failures);
     log(`[connector] ${label} reconnect in ${spread}ms`);
