@@ -11,9 +11,23 @@ try {
   // There is nothing yet, or another run removes it.
 }
 
+const asMac = `--import=${new URL('test/other-system.mjs', import.meta.url).href}`;
+
 export default defineConfig({
   test: {
-    include: ['{src,packages,services,apps,test,scripts,ui}/**/*.test.ts'],
+    projects: [
+      { extends: true, test: { name: 'here', include: ['{src,packages,services,apps,test,scripts,ui}/**/*.test.ts'] } },
+      {
+        extends: true,
+        test: {
+          name: 'as a Mac',
+          include: ['packages/{base,guardian-runtime}/**/*.test.ts'],
+          exclude: ['**/spawn-child.test.ts'], // it opens terminals
+          execArgv: [asMac],
+          env: { NODE_OPTIONS: asMac, AS_COMPUTER: '4C5A0F21' },
+        },
+      },
+    ],
     exclude: ['**/node_modules/**'],
     pool: 'forks',
     isolate: false,

@@ -1,8 +1,9 @@
 // Older installations kept the owner's data beside the window's own profile. It moves into the home once.
-import { constants, copyFile, cp, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { constants, copyFile, cp, mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileExists, syncTree } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
+import { movePath } from '@corvask/base/move-path.ts';
 
 /** Can be interrupted and run again: the old store stays complete until the new one is. */
 export async function relocateLegacyData(legacyRoot: string, newRoot: string): Promise<'moved' | 'skipped'> {
@@ -17,14 +18,14 @@ export async function relocateLegacyData(legacyRoot: string, newRoot: string): P
     if (!['ENOENT', 'EEXIST'].includes(errorCode(error) ?? '')) throw error;
   });
   try {
-    await rename(legacy, target);
+    await movePath(legacy, target);
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') throw error;
     await cp(legacy, copy, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true });
     await syncTree(copy);
-    await rename(copy, target);
+    await movePath(copy, target);
     // From here on the new store counts. The old one is kept, if need be under its old name.
-    await rename(legacy, join(legacyRoot, 'data.relocated')).catch(() => undefined);
+    await movePath(legacy, join(legacyRoot, 'data.relocated')).catch(() => undefined);
   }
   const notice = `Brivora user data moved to ${target} on ${new Date().toISOString()}\n`;
   await writeFile(join(legacyRoot, 'DATA-MOVED.txt'), notice).catch(() => undefined); // the move is complete without this notice

@@ -1,7 +1,8 @@
 // From this file the next start learns whether the installer took over. The shell has ended by then and can't report it.
-import { rename, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { InvalidFileError, readJson, writeJson } from '@corvask/base/json-file.ts';
+import { movePath } from '@corvask/base/move-path.ts';
 import * as z from 'zod';
 
 /** In the application's own directory of this user. */
@@ -66,5 +67,5 @@ export async function inspectPreviousUpdateAttempt(
 
 async function moveOver(path: string, target: string): Promise<void> {
   await rm(target, { force: true });
-  await rename(path, target);
+  await movePath(path, target);
 }

@@ -1,9 +1,10 @@
 // Every file that the system replaces goes through here: a reader sees the old content or the new, never half of one.
 // Names and modes are seen to at once: handing something that small to another thread takes longer than the thing itself.
-import { closeSync, constants, lstatSync, mkdirSync, openSync, realpathSync, renameSync, rmSync } from 'node:fs';
-import { copyFile, link, open, readdir, readlink, rename, rm, stat, symlink } from 'node:fs/promises';
+import { closeSync, constants, lstatSync, mkdirSync, openSync, realpathSync, rmSync } from 'node:fs';
+import { copyFile, link, open, readdir, readlink, rm, stat, symlink } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode } from './error-code.ts';
+import { movePath } from './move-path.ts';
 import { pidExists } from './process-identity.ts';
 
 export interface WriteOptions {
@@ -88,11 +89,9 @@ export async function writeFileAtomic(
       } finally {
         await rm(temporary, { force: true });
       }
-    } else if (options.onlyIf?.() === false) {
+    } else if (!(await movePath(temporary, target, options.onlyIf))) {
       await rm(temporary, { force: true });
       return false;
-    } else {
-      renameSync(temporary, target);
     }
     if (options.sync !== false) await syncDirectory(directory);
     return true;
@@ -122,7 +121,7 @@ async function addName(path: string, name: string): Promise<boolean> {
 export async function writeLinkAtomic(path: string, target: string): Promise<void> {
   const temporary = await temporarySibling(path);
   await symlink(target, temporary);
-  await rename(temporary, path);
+  await movePath(temporary, path);
 }
 
 /** Where a write to `path` goes. A link that leads nowhere is as a rule one to a disk that is not there now: it must not be lost. */
@@ -199,7 +198,7 @@ export async function setAside(path: string, label = 'unreadable'): Promise<stri
       throw error;
     }
     try {
-      renameSync(path, target); // a second name for another user's file is forbidden on Linux
+      await movePath(path, target); // a second name for another user's file is forbidden on Linux
       return target;
     } catch (error) {
       rmSync(target, { force: true });

@@ -2,13 +2,14 @@
 // and renamed into place, so it is never seen without its holder; a dead holder is removed by removing exactly that
 // file, so two takers can never break each other's fresh lock. Each step is too small to be worth another thread.
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { FileWriteError, temporarySibling } from './atomic-file.ts';
 import { canonicalPath } from './canonical-path.ts';
 import { CodedError, errorCode } from './error-code.ts';
 import { isRecord } from './is-record.ts';
+import { movePath } from './move-path.ts';
 import { bootId, currentProcessStartedAt, processAlive } from './process-identity.ts';
 
 export interface LockOwner {
@@ -48,7 +49,8 @@ class ForeignLockError extends Error {
   override name = 'ForeignLockError';
 }
 
-const ownerFile = /^owner-[0-9a-f]+\.json$/;
+/** Older releases gave every holder the same name. */
+const ownerFile = /^owner(?:-[0-9a-f]+)?\.json$/;
 
 /** Takes the lock or throws `DirectoryLockedError`; a holder in this process counts like any other. */
 export async function acquireDirectoryLock(directory: string, details?: Record<string, unknown>): Promise<DirectoryLock> {
@@ -72,14 +74,11 @@ async function takeDirectory(directory: string, details?: Record<string, unknown
     writeFileSync(join(building, name), JSON.stringify(owner), { mode: 0o600 });
     for (let attempt = 0; ; attempt += 1) {
       try {
-        renameSync(building, directory);
+        await movePath(building, directory, () => isFree(directory));
         break;
       } catch (error) {
-        // Windows says EPERM or EACCES for a directory that is there; a real refusal ends the loop below.
-        if (!['EEXIST', 'ENOTEMPTY', 'EPERM', 'EACCES'].includes(errorCode(error) ?? '')) throw error;
-        const holder = removeDeadHolder(directory);
-        if (holder !== undefined) throw new DirectoryLockedError(directory, holder);
-        if (attempt >= 20) throw error;
+        // another process has taken it at this moment: the next attempt finds its holder
+        if (!['EEXIST', 'ENOTEMPTY'].includes(errorCode(error) ?? '') || attempt >= 20) throw error;
       }
     }
   } catch (error) {
@@ -101,7 +100,7 @@ async function takeDirectory(directory: string, details?: Record<string, unknown
       if (released) return;
       released = true;
       rmSync(join(directory, name), { force: true });
-      removeDirectoryIfEmpty(directory);
+      removeIfFree(directory);
     },
   };
 }
@@ -126,18 +125,21 @@ export function isCopied(path: string, place: string | undefined): boolean {
   }
 }
 
-function removeDeadHolder(directory: string): LockOwner | undefined {
+/** Removes what a dead holder has left, and throws for a live one. */
+function isFree(directory: string): true {
   for (const name of ownerFileNames(directory)) {
     const owner = liveOwner(join(directory, name));
-    if (owner !== undefined) return owner;
+    if (owner !== undefined) throw new DirectoryLockedError(directory, owner);
     rmSync(join(directory, name), { force: true });
   }
-  removeDirectoryIfEmpty(directory);
-  return undefined;
+  removeIfFree(directory);
+  return true;
 }
 
-function removeDirectoryIfEmpty(directory: string): void {
+/** What other programs have put there doesn't count: a Mac leaves a file in each directory that its owner looks into. */
+function removeIfFree(directory: string): void {
   try {
+    for (const name of readdirSync(directory)) if (!ownerFile.test(name)) rmSync(join(directory, name), { recursive: true, force: true });
     rmdirSync(directory);
   } catch {
     // Another process may have taken the lock already.

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import * as z from 'zod';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { setAside, temporarySibling, writeFileAtomic } from './atomic-file.ts';
-import { acquireDirectoryLock, DirectoryLockedError, withDirectoryLock } from './directory-lock.ts';
+import { acquireDirectoryLock, DirectoryLockedError, withDirectoryLock, type DirectoryLock } from './directory-lock.ts';
 import { updateJson } from './json-file.ts';
 import { JsonLinesWriter, readJsonLines, readJsonLinesBackwards } from './json-lines.ts';
 
@@ -130,8 +130,43 @@ test('a lock is exclusive, also in one process, and only a dead holder loses it'
   // The holder's process id was given to another process since: only its start time tells.
   await mkdir(directory);
   await writeFile(home.path('x.lock', 'owner-0123456789abcdef.json'), JSON.stringify({ pid: process.ppid, startedAt: 12345 }));
+  await writeFile(home.path('x.lock', '.DS_Store'), 'of the Finder');
   const taken = await Promise.allSettled([1, 2, 3, 4, 5].map(() => acquireDirectoryLock(directory)));
-  expect(taken.filter(({ status }) => status === 'fulfilled')).toHaveLength(1);
+  const [next, ...others] = taken.filter(({ status }) => status === 'fulfilled') as PromiseFulfilledResult<DirectoryLock>[];
+  expect(others).toEqual([]);
+  await writeFile(home.path('x.lock', '.DS_Store'), 'of the Finder');
+  await next!.value.release();
+  expect(await readdir(home.root)).toEqual([]);
+});
+
+test('Windows may refuse to rename what a virus scanner looks at, for a moment', async () => {
+  await using home = await tempHome({ a: 'old' });
+  const script = `
+    import fs from 'node:fs';
+    import { syncBuiltinESMExports } from 'node:module';
+    const { renameSync } = fs;
+    let refusals = ['EPERM', 'EACCES', 'EBUSY'];
+    fs.renameSync = (...names) => {
+      const code = refusals.pop();
+      if (code) throw Object.assign(new Error(code), { code });
+      refusals = ['EBUSY'];
+      renameSync(...names);
+    };
+    syncBuiltinESMExports();
+    const { writeFileAtomic } = await import('${new URL('atomic-file.ts', import.meta.url).href}');
+    const { withDirectoryLock } = await import('${new URL('directory-lock.ts', import.meta.url).href}');
+    process.chdir(process.argv[1]);
+    await writeFileAtomic('a', 'new');
+    await withDirectoryLock('a.lock', () => writeFileAtomic('b', 'new'));
+    let asked = 0;
+    console.log(await writeFileAtomic('a', 'newest', { onlyIf: () => ++asked === 1 }));`;
+  const asWindows = new URL('../../../test/other-system.mjs', import.meta.url).href;
+  const { stdout } = await promisify(execFile)(process.execPath, ['--import', asWindows, '--input-type=module', '-e', script, home.root], {
+    env: { ...process.env, NODE_OPTIONS: '', AS_PLATFORM: 'win32' },
+  });
+  expect(stdout).toBe('false\n');
+  expect(await readFile(home.path('a'), 'utf8')).toBe('new');
+  expect(await readdir(home.root)).toEqual(['a', 'b']);
 });
 
 test('a log goes on below a line that a crash cut short', async () => {

@@ -1,27 +1,42 @@
 // A process id alone does not name a process: ids are given out again, in a container at once. With the start time it does.
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { errorCode } from './error-code.ts';
 
-/** When a running process started, as a positive whole number that only the same process has; undefined when it is gone. */
+/**
+ * When a running process started, as a positive whole number that only the same process has; undefined when it is gone, and on Windows
+ * also when that can't be told. Elsewhere it throws then.
+ */
 export function processStartedAt(pid: number): number | undefined {
   if (process.platform === 'linux') {
     const found = linuxProcess(pid);
     // Ticks since boot; never 0, so that the value can travel as a positive number.
     return found === undefined || found.ended ? undefined : found.startTicks + 1;
   }
+  return process.platform === 'win32' ? startedAtOnWindows(pid) : startedAtByList(pid);
+}
+
+function startedAtOnWindows(pid: number): number | undefined {
   try {
-    const text =
-      process.platform === 'win32'
-        ? execFileSync('powershell', ['-NoProfile', '-Command', `(Get-Process -Id ${pid}).StartTime.ToString('o')`], {
-            encoding: 'utf8',
-            stdio: ['ignore', 'pipe', 'ignore'],
-          })
-        : execFileSync('ps', ['-o', 'lstart=', '-p', String(pid)], { encoding: 'utf8', env: { LC_ALL: 'C' } });
+    const script = `(Get-Process -Id ${pid}).StartTime.ToString('o')`;
+    const text = execFileSync('powershell', ['-NoProfile', '-Command', script], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] });
     return Date.parse(text.trim()) || undefined;
   } catch {
     return undefined;
   }
+}
+
+/** `ps` writes a time in its own zone and without naming it, and processes on a journey have several: so it is told one. */
+function startedAtByList(pid: number): number | undefined {
+  const { status, stdout, stderr, error } = spawnSync('ps', ['-o', 'stat=,lstart=', '-p', String(pid)], {
+    encoding: 'utf8',
+    env: { LC_ALL: 'C', TZ: 'UTC0' },
+  });
+  const [, state, time = ''] = /^(\S+)\s+(.+)$/.exec(stdout?.trim() ?? '') ?? [];
+  const startedAt = Date.parse(`${time} UTC`);
+  if (startedAt > 0) return state?.startsWith('Z') ? undefined : startedAt; // ended, and its parent has not asked for its status
+  if (status === 1 && stderr === '') return undefined;
+  throw error ?? new Error(`ps does not tell when process ${pid} started: ${stderr}`);
 }
 
 /** Whether a file below /proc is missing: its process has ended, or belongs to another user, or the system hides such files. */
@@ -65,8 +80,16 @@ const PF_EXITING = 4;
 let own: number | undefined;
 
 export function currentProcessStartedAt(): number {
-  own ??= processStartedAt(process.pid) ?? Math.round(performance.timeOrigin);
+  own ??= ownStart();
   return own;
+}
+
+function ownStart(): number {
+  try {
+    return processStartedAt(process.pid) ?? Math.round(performance.timeOrigin);
+  } catch {
+    return Math.round(performance.timeOrigin);
+  }
 }
 
 /** Changes with every boot, so that a start time counted from the boot cannot match one of an earlier boot. Empty where it is not shown. */
@@ -91,7 +114,7 @@ export function processAlive(identity: { pid: number; startedAt?: number | undef
     const boots = [identity.bootId, bootId()];
     if (boots.every(Boolean) && boots[0] !== boots[1]) return false;
     const startedAt = identity.pid === process.pid ? currentProcessStartedAt() : processStartedAt(identity.pid);
-    if (startedAt === undefined) return process.platform !== 'linux';
+    if (startedAt === undefined) return process.platform === 'win32';
     return identity.startedAt === undefined || identity.startedAt === startedAt;
   } catch {
     return true;

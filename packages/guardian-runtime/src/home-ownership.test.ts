@@ -7,6 +7,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { inspectBrivoraInstance } from './existing-owner.ts';
 import { acquireBrivoraRuntimeLocks, acquireGuardianRuntime, type OwnershipOptions } from './home-ownership.ts';
 import { RuntimeAlreadyRunningError } from './runtime-lock.ts';
+import { thisComputer } from './this-computer.ts';
 
 const module = new URL('./home-ownership.ts', import.meta.url).href;
 
@@ -25,7 +26,10 @@ async function ownerProcess(operation: string, root: string, onSignal = 'process
     await ${operation}({ userDataHome: process.argv[1], launcherRoot: process.argv[1] + '/workspaces', launcher: 'other', guardianPid: ${guardianPid}, onOwnershipLost() {} });
     console.log('owned');
     setInterval(() => {}, 1000);`;
-  const child = spawn(process.execPath, ['--input-type=module', '-e', script, root], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const child = spawn(process.execPath, ['--input-type=module', '-e', script, root], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+    env: { ...process.env, TZ: 'Pacific/Kiritimati' }, // another terminal, or a journey: it is the same process for all
+  });
   await once(child.stdout, 'data');
   return { pid: child.pid!, [Symbol.dispose]: () => child.kill('SIGKILL') };
 }
@@ -102,6 +106,18 @@ test('a home that another computer has open is taken only when its owner says so
   await expect(acquireGuardianRuntime(optionsFor(home.root))).rejects.toThrow(refusal);
   await (await acquireGuardianRuntime({ ...optionsFor(home.root), takeover: true })).release();
   await (await acquireBrivoraRuntimeLocks(optionsFor(home.root))).release(); // asked once
+});
+
+test.runIf(process.platform === 'darwin').for([
+  ['this Mac under another name', { hostname: 'hotel.example' }, undefined],
+  ['another Mac of the same name', { computerId: 'other' }, /open on/],
+] as const)('a home that was last open on %s', async ([, difference, question]) => {
+  const computer = { ...thisComputer(), ...difference };
+  const lock = { pid: 999_999_999, details: { launcher: 'guardian-cli', ...computer } };
+  await using home = await tempHome({ 'state/guardian.lock/owner-0a.json': lock });
+  const start = acquireGuardianRuntime(optionsFor(home.root));
+  if (question) await expect(start).rejects.toThrow(question);
+  else await (await start).release();
 });
 
 test('the owner is told once when its lock is gone', async () => {

@@ -1,12 +1,12 @@
 // Who a lock directory belongs to, for those who only look. Older releases wrote `owner.json`; others may run another release.
 import { readdir, stat } from 'node:fs/promises';
-import { hostname as localHostname } from 'node:os';
 import { join } from 'node:path';
 import { isCopied } from '@corvask/base/directory-lock.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { bootId as thisBoot, processAlive } from '@corvask/base/process-identity.ts';
+import { isSameComputer, thisComputer } from './this-computer.ts';
 
 export interface LockRecord {
   pid: number;
@@ -34,7 +34,7 @@ export interface LockRecordOptions {
 /** Undefined for a free lock. */
 export async function readLockRecord(
   directory: string,
-  { hostname = localHostname(), isProcessAlive }: LockRecordOptions = {},
+  { hostname, isProcessAlive }: LockRecordOptions = {},
 ): Promise<LockRecord | undefined> {
   const names = await readdir(directory).catch((error: unknown) => {
     if (errorCode(error) === 'ENOENT') return [];
@@ -48,12 +48,17 @@ export async function readLockRecord(
   });
   if (stored === undefined) return undefined; // given back meanwhile
   const record = isRecord(stored) && isRecord(stored['details']) ? { ...stored['details'], ...stored } : stored;
-  const { pid, launcher, hostname: host, acquiredAt, startedAt, bootId, place } = isRecord(record) ? record : {};
+  const { pid, launcher, hostname: host, computerId, acquiredAt, startedAt, bootId, place } = isRecord(record) ? record : {};
   if (typeof pid !== 'number' || !Number.isInteger(pid) || typeof launcher !== 'string') {
     throw new LockRecordError(`Runtime owner metadata is invalid at ${path}`);
   }
-  // A container has a new name each time, and some laptops one for each network.
-  const isHere = typeof host !== 'string' || nameOf(host) === nameOf(hostname) || (bootId !== '' && bootId === thisBoot());
+  const isHere =
+    typeof host !== 'string' ||
+    isSameComputer(
+      { hostname: host, ...(typeof computerId === 'string' && { computerId }) },
+      { ...thisComputer(), ...(hostname && { hostname }) },
+    ) ||
+    (bootId !== '' && bootId === thisBoot()); // a container has a new name each time, and some laptops one for each network
   const isAlive = () =>
     isProcessAlive?.(pid) ??
     processAlive({ pid, ...(typeof startedAt === 'number' && { startedAt }), ...(typeof bootId === 'string' && { bootId }) });
@@ -68,8 +73,6 @@ export async function readLockRecord(
     ...(!isHere && { elsewhere: { host, seenAt: (await stat(path)).mtime } }),
   };
 }
-
-const nameOf = (hostname: string) => hostname.split('.', 1)[0]!.toLowerCase();
 
 /** What to ask the owner: only he knows whether the home has moved or lies on both computers. */
 export const elsewhereWarning = ({ host, seenAt }: NonNullable<LockRecord['elsewhere']>): string =>

@@ -1,5 +1,5 @@
-import { hostname } from 'node:os';
 import { acquireDirectoryLock, DirectoryLockedError, type DirectoryLock, type LockOwner } from '@corvask/base/directory-lock.ts';
+import { thisComputer } from './this-computer.ts';
 
 export interface RuntimeOwner {
   launcher: string;
@@ -42,7 +42,7 @@ export async function acquireRuntimeLock(
   { launcher = 'standalone', guardianPid, guardianStartedAt }: RuntimeLockOptions = {},
 ): Promise<DirectoryLock> {
   try {
-    const since = { hostname: hostname(), acquiredAt: new Date().toISOString() };
+    const since = { ...thisComputer(), acquiredAt: new Date().toISOString() };
     return await acquireDirectoryLock(lockDir, { launcher, ...since, guardianPid, guardianStartedAt });
   } catch (error) {
     if (!(error instanceof DirectoryLockedError)) throw error;

@@ -74,11 +74,8 @@ export async function installBrokerPack(engine: InstallableBrokerEngine, options
 }
 
 async function takeInstallLock(engine: InstallableBrokerEngine, root: string): Promise<DirectoryLock> {
-  const directory = join(root, '.install.lock');
-  // Older releases named the lock's holder here. A home has one runtime, so a file that is left has no live holder.
-  await rm(join(directory, 'owner.json'), { force: true });
   try {
-    return await acquireDirectoryLock(directory);
+    return await acquireDirectoryLock(join(root, '.install.lock'));
   } catch (error) {
     if (!(error instanceof DirectoryLockedError)) throw error;
     throw new Error(`Another ${engine} broker-pack install is already running`, { cause: error });

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { mkdir, readdir, readlink, rename } from 'node:fs/promises';
+import { mkdir, readdir, readlink } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { fileExists, syncDirectory, syncTree } from '@corvask/base/atomic-file.ts';
+import { movePath } from '@corvask/base/move-path.ts';
 import { brokerPackReleasesRoot } from './pack-layout.ts';
 import type { InstalledBrokerPackManifest } from './pack-records.ts';
 import { resolveActiveBrokerPack, resolveBrokerPackRelease, type ResolvedBrokerPack } from './resolve-pack.ts';
@@ -30,7 +31,7 @@ export async function placeRelease(payload: string, manifest: InstalledBrokerPac
   const repair = `${preferred}-repair-${Date.now()}-${process.pid}`;
   for (const id of [preferred, ...Array.from({ length: 100 }, (_, attempt) => `${repair}-${attempt}`)]) {
     if (await fileExists(join(releases, id))) continue;
-    await rename(payload, join(releases, id));
+    await movePath(payload, join(releases, id));
     await syncDirectory(releases);
     return id;
   }

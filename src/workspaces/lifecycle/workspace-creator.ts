@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, rename, rm, stat, statfs, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat, statfs, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { movePath } from '@corvask/base/move-path.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { workspacesRoot } from '#src/core/workspace-places.ts';
 import { prepareAgentRuntimeWorkspace, type AdapterRegistry } from '../adapter-registry.ts';
@@ -232,7 +233,7 @@ async function cleanupIncompleteWorkspace(dir: string, log: StructuredLogger): P
     await removeDirectory(dir);
   } catch (cleanupError) {
     const quarantine = `${dir}.bootstrap-failed-${Date.now()}`;
-    await rename(dir, quarantine).then(
+    await movePath(dir, quarantine).then(
       () => log.warn('bootstrap.quarantined', { dir, quarantine, cleanupError }),
       (quarantineError: unknown) => log.error('bootstrap.cleanup_failed', { dir, cleanupError, quarantineError }),
     );

@@ -1,9 +1,10 @@
 // Where the directories of workspaces lie, and how one gets from place to place without losing a file.
 import { lstatSync } from 'node:fs';
-import { chmod, cp, lstat, mkdir, readdir, realpath, rename, rm, symlink } from 'node:fs/promises';
+import { chmod, cp, lstat, mkdir, readdir, realpath, rm, symlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isTemporaryName, syncDirectory, syncTree, temporarySibling } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
+import { movePath } from '@corvask/base/move-path.ts';
 import { departedRoot, workspacesRoot } from '#src/core/workspace-places.ts';
 
 /** Whether there is anything at the path, even a link to a drive that isn't connected. */
@@ -19,7 +20,7 @@ export async function settleDirectory({ from, to }: { from: string; to: string }
   if (isPathTaken(to)) {
     const hasArrived = isPathTaken(join(to, '.git')) || !isPathTaken(join(from, '.git'));
     const other = hasArrived ? from : to;
-    await rename(other, `${other}.leftover-${Date.now()}`);
+    await movePath(other, `${other}.leftover-${Date.now()}`);
     if (hasArrived) return true;
   }
   await moveDirectory(from, to);
@@ -37,7 +38,7 @@ export async function moveDirectory(source: string, destination: string): Promis
     await symlink(await realpath(source), destination);
     await rm(source);
   } else {
-    await rename(source, destination).catch((error: unknown) => {
+    await movePath(source, destination).catch((error: unknown) => {
       if (errorCode(error) !== 'EXDEV') throw error;
       return moveAcrossDrives(source, destination);
     });
@@ -59,7 +60,7 @@ async function moveAcrossDrives(source: string, destination: string): Promise<vo
       },
     });
     await syncTree(copy);
-    await rename(copy, destination);
+    await movePath(copy, destination);
   } catch (error) {
     await removeDirectory(copy).catch(() => undefined);
     throw error;
@@ -67,7 +68,7 @@ async function moveAcrossDrives(source: string, destination: string): Promise<vo
   await syncDirectory(dirname(destination));
   // In one step, so that no half-deleted directory is ever taken for the workspace.
   const discarded = await temporarySibling(source);
-  await rename(source, discarded);
+  await movePath(source, discarded);
   await removeDirectory(discarded).catch(() => undefined); // the next start tries again
 }
 

@@ -1,10 +1,11 @@
 // Sets of small images that an agent may send in conversation: those that ship with the system, and those of the owner.
 import { hash, randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileExists } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { jsonText, readJson, writeJson } from '@corvask/base/json-file.ts';
+import { movePath } from '@corvask/base/move-path.ts';
 import * as z from 'zod';
 import { dataPath, defaultPath } from '#src/core/paths.ts';
 
@@ -201,7 +202,7 @@ export function createStickerPacks({ home, appHome }: { home: string; appHome: s
         const revision = sha256(pack.revision);
         const revisions = join(importedRoot, id, 'revisions');
         await mkdir(revisions, { recursive: true });
-        await rename(staging, join(revisions, revision)).catch(async (error: unknown) => {
+        await movePath(staging, join(revisions, revision)).catch(async (error: unknown) => {
           if (!(await fileExists(join(revisions, revision)))) throw error; // else it was imported before
         });
         await writeJson(join(importedRoot, id, 'current.json'), { revision });

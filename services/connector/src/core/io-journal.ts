@@ -1,9 +1,10 @@
 // What the service received and sent, one line an event: evidence of each step, without the files and ids themselves.
 import { hash, randomUUID } from 'node:crypto';
-import { mkdir, rename, stat } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { JsonLinesWriter } from '@corvask/base/json-lines.ts';
+import { movePath } from '@corvask/base/move-path.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import type { ConnectorArtifactDelivery } from '@corvask/connector-protocol/inbox-file-request.ts';
@@ -70,7 +71,7 @@ export class ConnectorIOJournal implements ConnectorIORecorder {
           () => 0,
         );
         const added = Buffer.byteLength(JSON.stringify(event)) + 1;
-        if (size > 0 && size + added > this.#maxBytes) await rename(this.#path, `${this.#path}.1`);
+        if (size > 0 && size + added > this.#maxBytes) await movePath(this.#path, `${this.#path}.1`);
         await this.#log.append(event);
       } catch (error) {
         this.#warn(`Connector I/O journal unavailable: ${errorMessage(error)}`);
