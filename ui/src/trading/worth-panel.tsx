@@ -4,6 +4,7 @@ import { Choice } from '../choice.tsx';
 import { gainOrLoss, clock, day, money, number, percentage } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { positionsQuery, type Account } from '../trading-queries.ts';
+import { AskedWorth } from './asked-worth.tsx';
 import { Curve, rangeOf } from './curve.tsx';
 import { partsOf } from './parts.ts';
 import { Total } from './total.tsx';
@@ -18,6 +19,7 @@ export function WorthPanel() {
   const [span, setSpan] = useState<Span>('Day');
   const length = spans[span];
   const { accounts = [], equity, worths } = useWorths(length);
+  if (worths === undefined && accounts.length > 0) return <AskedWorth accounts={accounts} />;
   const [worth] = worths ?? [];
   if (worth === undefined) return null;
   const { isReal, total, openGains, isOld, missing, accountCount, past } = worth;

@@ -38,6 +38,20 @@ test.for<[name: string, stored: unknown, rows: Record<string, unknown>[] | undef
   }
 });
 
+test('after a start without a network the listing comes with a later search', async () => {
+  await using home = await tempHome();
+  const own = manualClock();
+  let isOffline = true;
+  const search = async () => (isOffline ? Promise.reject(new Error('no network')) : (listing as Record<string, unknown>[]));
+  const log = { info: () => undefined, warn: () => undefined };
+  const index = createSymbolIndex({ home: home.root, equityClient: { search }, log, clock: own });
+  await index.load();
+  isOffline = false;
+  expect(await index.search('new')).toEqual([]);
+  await own.advance(10_000);
+  expect(await index.search('new')).toHaveLength(1);
+});
+
 test('an expired listing can be searched while the new one comes', async () => {
   await using home = await tempHome({ [file]: cache(hours(-48)) });
   const { promise, resolve } = Promise.withResolvers<object[]>();

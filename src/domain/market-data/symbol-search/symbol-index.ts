@@ -10,6 +10,8 @@ import { searchEntries } from './entry-search.ts';
 
 const sources = ['sec'];
 const freshMs = 24 * 3_600_000;
+/** How long a listing that could not be read is left alone. */
+const retryMs = 10_000;
 
 const entrySchema = z.looseObject({ symbol: z.string().min(1), name: z.string(), source: z.string() });
 export type SymbolEntry = z.infer<typeof entrySchema>;
@@ -25,15 +27,17 @@ interface SymbolIndexOptions {
   home: string;
   equityClient: Pick<MarketDataClient<'equity'>, 'search'>;
   log: { info: (line: string) => void; warn: (line: string) => void };
-  clock?: Pick<Clock, 'now'>;
+  clock?: Pick<Clock, 'now' | 'elapsed'>;
 }
 
 export type SymbolIndex = ReturnType<typeof createSymbolIndex>;
 
-/** Empty until it is loaded. */
+/** Loaded by the first search, if not before. */
 export function createSymbolIndex({ home, equityClient, log, clock = systemClock }: SymbolIndexOptions) {
   const file = cacheFile(home);
   let entries: readonly SymbolEntry[] = [];
+  let loading: Promise<void> | undefined;
+  let triedAt = Number.NEGATIVE_INFINITY;
 
   async function fetchEntries(): Promise<SymbolEntry[]> {
     const bySymbol = new Map<string, SymbolEntry>();
@@ -54,33 +58,45 @@ export function createSymbolIndex({ home, equityClient, log, clock = systemClock
     return [...bySymbol.values()];
   }
 
-  return {
-    /** Never fails. What an old file holds can be searched while the new listing comes. */
-    async load(): Promise<void> {
-      const cache = await readJson(file, cacheSchema.optional(), undefined).catch(() => undefined);
-      entries = cache?.entries ?? [];
-      const age = cache === undefined ? Infinity : clock.now() - Date.parse(cache.cachedAt);
-      if (cache !== undefined && age >= 0 && age <= freshMs) {
-        log.info(`equity: loaded ${entries.length} symbols from cache (${cache.sources.join(', ')})`);
-        return;
-      }
-      try {
-        entries = await fetchEntries();
-      } catch (error) {
-        log.warn(`equity: API fetch failed: ${errorMessage(error)}`);
-        log.warn(
-          cache === undefined
-            ? 'equity: no symbol data available, starting with empty index'
-            : `equity: using expired cache (${cache.cachedAt}), ${entries.length} symbols`,
-        );
-        return;
-      }
-      log.info(`equity: fetched ${entries.length} symbols from API (${sources.join(', ')})`);
-      const content = { cachedAt: new Date(clock.now()).toISOString(), sources, count: entries.length, entries };
-      await writeFileAtomic(file, JSON.stringify(content)).catch(() => undefined); // it only spares the next start a request
-    },
+  async function readListing(): Promise<void> {
+    const cache = await readJson(file, cacheSchema.optional(), undefined).catch(() => undefined);
+    entries = cache?.entries ?? [];
+    const age = cache === undefined ? Infinity : clock.now() - Date.parse(cache.cachedAt);
+    if (cache !== undefined && age >= 0 && age <= freshMs) {
+      log.info(`equity: loaded ${entries.length} symbols from cache (${cache.sources.join(', ')})`);
+      return;
+    }
+    try {
+      entries = await fetchEntries();
+    } catch (error) {
+      log.warn(`equity: API fetch failed: ${errorMessage(error)}`);
+      log.warn(
+        cache === undefined
+          ? 'equity: no symbol data available, starting with empty index'
+          : `equity: using expired cache (${cache.cachedAt}), ${entries.length} symbols`,
+      );
+      return;
+    }
+    log.info(`equity: fetched ${entries.length} symbols from API (${sources.join(', ')})`);
+    const content = { cachedAt: new Date(clock.now()).toISOString(), sources, count: entries.length, entries };
+    await writeFileAtomic(file, JSON.stringify(content)).catch(() => undefined); // it only spares the next start a request
+  }
 
-    search: (pattern: string, limit?: number): Promise<SymbolEntry[]> =>
-      searchEntries(entries, ({ symbol, name }) => [symbol, name], pattern, limit),
+  /** Never fails. What an old file holds can be searched while the new listing comes. */
+  const load = (): Promise<void> => {
+    loading ??= readListing().finally(() => {
+      loading = undefined;
+      triedAt = clock.elapsed();
+    });
+    return loading;
+  };
+
+  return {
+    load,
+    /** After a start without a network the listing comes with the first search that finds none. */
+    async search(pattern: string, limit?: number): Promise<SymbolEntry[]> {
+      if (entries.length === 0 && clock.elapsed() - triedAt >= retryMs) await load();
+      return searchEntries(entries, ({ symbol, name }) => [symbol, name], pattern, limit);
+    },
   };
 }

@@ -26,11 +26,14 @@ export interface SymbolSearchResult extends Row {
 
 const mostResults = 100;
 
-/** Failures of the moment. Others, such as a vendor without a search, are there each time and say nothing about an empty result. */
+/** Failures of the moment. Others, such as a key that is refused, are there each time and say nothing about what the rest has answered. */
 const temporaryErrors = new Set(['unreachable', 'rate_limited']);
 const keyOf = (sourceId: string, symbol: string): string => `${sourceId}|${symbol.toUpperCase()}`;
 
-/** Best match first. A source that fails is left out; when nothing is found and one could not be reached, its error says so. */
+/**
+ * Best match first. A source that fails is left out; when nothing is found, and one could not be reached or none has answered, an error
+ * says so.
+ */
 export async function aggregateSymbolSearch(search: MarketSearch, query: string, limit = 20): Promise<SymbolSearchResult[]> {
   const trimmedQuery = query.trim();
   if (trimmedQuery === '') return [];
@@ -39,11 +42,18 @@ export async function aggregateSymbolSearch(search: MarketSearch, query: string,
   const primary = vendors[0] ?? 'yfinance';
 
   const failures: unknown[] = [];
-  const rowsOrNone = (rows: Promise<Row[]>): Promise<Row[]> =>
-    rows.catch((error: unknown) => {
-      if (temporaryErrors.has(errorCode(error) ?? '')) failures.push(error);
-      return [];
-    });
+  let answers = 0;
+  const rowsOrNone = (asked: Promise<Row[]>): Promise<Row[]> =>
+    asked.then(
+      (rows) => {
+        answers += 1;
+        return rows;
+      },
+      (error: unknown) => {
+        if (errorCode(error) !== 'not_supplied') failures.push(error); // a vendor without a search was not asked
+        return [];
+      },
+    );
   const common = { query: trimmedQuery, provider: 'yfinance' };
   const [coins, currencies, ...shares] = await Promise.all([
     rowsOrNone(search.cryptoClient.search(common)),
@@ -75,7 +85,8 @@ export async function aggregateSymbolSearch(search: MarketSearch, query: string,
     ...currencies.map((row) => ({ ...row, assetClass: 'currency' as const })),
     ...goods.map((row) => ({ ...row, assetClass: 'commodity' as const })),
   ];
-  if (all.length === 0 && failures.length > 0) throw failures[0];
+  const failure = failures.find((error) => answers === 0 || temporaryErrors.has(errorCode(error) ?? ''));
+  if (all.length === 0 && failure !== undefined) throw failure;
   return all
     .map((row) => ({ row, score: matchScore(trimmedQuery, row) }))
     .toSorted((a, b) => b.score - a.score)

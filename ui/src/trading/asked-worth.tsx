@@ -1,0 +1,21 @@
+import { Outline } from '../answer.tsx';
+import { useLate } from '../late.ts';
+import { MoneyTag } from '../money-tag.tsx';
+import type { Account } from '../trading-queries.ts';
+
+/** In the place of what the owner has, while an account is slow to say so. */
+export function AskedWorth({ accounts }: { accounts: readonly Account[] }) {
+  const isLate = useLate();
+  if (!isLate) return <Outline />;
+  return (
+    <section class="card" aria-label="What you own">
+      {[true, false]
+        .filter((isReal) => accounts.some((account) => account.isReal === isReal))
+        .map((isReal) => (
+          <p key={isReal}>
+            <MoneyTag of={{ isReal }} /> <span class="quiet">is being asked</span>
+          </p>
+        ))}
+    </section>
+  );
+}
