@@ -114,7 +114,10 @@ test.concurrent('the owner ends a position while an agent commits without pause 
   const stop = { ...own, action: 'SELL', orderType: 'LMT', totalQuantity: '2', lmtPrice: '150' };
   const [waiting] = (await service.post(`${wallet}/place-order`, stop)).body.submitted;
   await prepare(service, order);
-  venue.fail({ method: 'getAccount', act: 'drop', lasting: true });
+  venue.fail({ method: 'getAccount', act: 'timeout', lasting: true });
+  await vi.waitFor(async () => expect((await service.get(`${uta}/account`)).body.health).toMatchObject({ status: 'offline' }), slow);
+  expect((await service.get(`${uta}/positions`)).body.positions).toMatchObject([{ quantity: '2' }]);
+  expect((await service.get(`${uta}/orders`)).body.orders).toMatchObject([{ orderId: waiting.orderId }]);
   const agent = setInterval(() => void service.post(`${wallet}/commit`, { message: 'Again' }), 20);
   const closed = await service.post(`${wallet}/close-position`, { ...own, cancelFirst: [waiting.orderId] });
   clearInterval(agent);

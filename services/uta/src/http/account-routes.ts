@@ -24,13 +24,15 @@ export function accountRoutes(context: UTARouteContext) {
     .get('/uta/:id/positions', (c) => {
       const uta = account(c);
       const isFresh = c.req.query('fresh') !== undefined;
-      return query(uta, async () => ({ positions: await uta.reader.getPositions(c.req.query('subAccountId') || undefined, { isFresh }) }));
+      return queryHoldings(uta, async () => ({
+        positions: await uta.reader.getPositions(c.req.query('subAccountId') || undefined, { isFresh }),
+      }));
     })
     .get('/uta/:id/orders', (c) => {
       const uta = account(c);
       const given = c.req.query('ids');
       const ids = given ? given.split(',') : uta.git.getPendingOrderIds().map(({ orderId }) => orderId);
-      return query(uta, async () => ({ orders: await uta.reader.getOrders(ids) }));
+      return queryHoldings(uta, async () => ({ orders: await uta.reader.getOrders(ids) }));
     })
     .get('/uta/:id/market-clock', (c) => {
       const uta = account(c);
@@ -87,10 +89,15 @@ function timeOf(text: unknown): Date {
 
 /** Reads from the broker. Its failure tells the caller whether to try again; an offline account is asked to come back at once. */
 async function query(account: UnifiedTradingAccount, read: () => Promise<unknown>): Promise<Response> {
-  if (account.health === 'offline') {
-    account.connection.nudgeRecovery();
-    throw new HttpError(503, 'Account temporarily unavailable', { health: account.connection.getHealthInfo() });
-  }
+  if (account.health !== 'offline') return readNow(read);
+  account.connection.nudgeRecovery();
+  throw new HttpError(503, 'Account temporarily unavailable', { health: account.connection.getHealthInfo() });
+}
+
+/** The same for what the owner can close or cancel, which he sees as long as the broker can be reached. */
+const queryHoldings: typeof query = (account, read) => (account.connection.isBehindAccount ? readNow(read) : query(account, read));
+
+async function readNow(read: () => Promise<unknown>): Promise<Response> {
   try {
     return answer(await read());
   } catch (error) {

@@ -13,7 +13,7 @@ import { WalletPositions } from './wallet-positions.ts';
 export interface AccountReaderOptions {
   broker: IBroker;
   git: TradingGit;
-  connection: Pick<BrokerConnection, 'ask' | 'call'>;
+  connection: Pick<BrokerConnection, 'ask' | 'call' | 'isBehindAccount'>;
   identity: ContractIdentity;
   unanswered: UnansweredOrders;
   clock: Clock;
@@ -63,9 +63,10 @@ export class AccountReader {
   }
 
   async #readPositions(subAccountId: string | undefined): Promise<Position[]> {
-    const { broker, git, identity } = this.#options;
+    const { broker, git, identity, connection } = this.#options;
     const commitsBefore = git.commitCount;
-    const positions = (await this.#readOf(subAccountId, () => broker.getPositions(subAccountId))).map(identity.stampIn);
+    const read = () => broker.getPositions(subAccountId);
+    const positions = (await (connection.isBehindAccount ? read() : this.#readOf(subAccountId, read))).map(identity.stampIn);
     const isWhole = subAccountId === undefined;
     await this.wallet.reconcile(positions, () => isWhole && !git.inflightWrite && git.commitCount === commitsBefore);
     return positions;
@@ -73,7 +74,8 @@ export class AccountReader {
 
   async getOrders(orderIds: string[]): Promise<OpenOrder[]> {
     const { broker, git, connection, identity } = this.#options;
-    const orders = await connection.ask(() => broker.getOrders(orderIds), orderIds.join());
+    const read = () => broker.getOrders(orderIds);
+    const orders = await (connection.isBehindAccount ? read() : connection.ask(read, orderIds.join()));
     return orders.map((order) => {
       const attachedTo = git.entryOf(order.orderId);
       return { ...identity.stampIn(order), ...(attachedTo !== undefined && { attachedTo }) };

@@ -112,6 +112,11 @@ export class BrokerConnection {
     return this.#pass(run, (error) => isTransportFailure(error, asked));
   }
 
+  /** Whether the broker answers although the account cannot be read. What is held there can be seen and closed then. */
+  get isBehindAccount(): boolean {
+    return this.health === 'offline' && this.#reach !== 'down' && !this.#disabled && !this.#closed;
+  }
+
   /** Runs the probe that is waited for at once; the pauses start again at the shortest. */
   nudgeRecovery(): void {
     if (this.#cancelProbe === undefined) return;
