@@ -31,6 +31,15 @@ export const moods: Record<Worker['mood'], string> = {
   review: 'is done',
 };
 
+/** What agents at work wait for, such as an AI provider. Only those say something while they work. */
+export const agentWaits = (floor: Floor | undefined): string[] => [
+  ...new Set(
+    (floor?.offices ?? []).flatMap(({ employees }) =>
+      employees.flatMap(({ mood, bubble }) => (mood === 'working' && bubble?.kind === 'text' ? bubble.text : [])),
+    ),
+  ),
+];
+
 export function bubbleWords(bubble: OfficeBubble | null): string | undefined {
   if (bubble === null) return undefined;
   return bubble.kind === 'tool' ? `uses ${bubble.name}` : bubble.kind === 'rejected' ? 'was refused' : bubble.text;

@@ -9,7 +9,7 @@ import { allIssues, issueHref, troubleOf, unreadIssues, useIssues, type ShownIss
 import { StartRun } from '../issues/start-run.tsx';
 import { useLate } from '../late.ts';
 import { Line, type LineProps } from '../line.tsx';
-import { useFloor } from '../office/floor-queries.ts';
+import { agentWaits, useFloor } from '../office/floor-queries.ts';
 import { OrderCards, OtherOrders } from '../orders/order-cards.tsx';
 import { AtWork } from '../overview/at-work.tsx';
 import { SinceYesterday } from '../overview/since-yesterday.tsx';
@@ -40,7 +40,7 @@ export function Overview() {
     <>
       <header class="title">
         <h1>Overview</h1>
-        <State waiting={waiting} board={board} />
+        <State waiting={waiting} board={board} agents={agentWaits(floor.data)} />
       </header>
       <Problem error={waiting.error} />
       <WorthCard of={worth} />
@@ -63,13 +63,17 @@ export function Overview() {
 function State({
   waiting: { offline = [], failed = [], error, isKnown },
   board,
+  agents,
 }: {
   waiting: WaitingNow;
   board: IssueBoardSnapshot | undefined;
+  /** What agents at work wait for. */
+  agents: readonly string[];
 }) {
   if (!isKnown || error || board === undefined) return null;
   const troubles = [
     ...offline.map(({ id, label }) => ({ text: `${label} is offline`, href: `/portfolio/${encodeURIComponent(id)}` })),
+    ...agents.map((text) => ({ text, href: '/office' })),
     ...unreadIssues(board).map(({ name }) => ({ text: `${name} can't be read`, href: '/issues' })),
     ...failed.map((issue) => ({ text: `“${issue.title}” ${troubleOf(issue)}`, href: issueHref(issue.wsId, issue.id) })),
   ];
