@@ -38,9 +38,12 @@ export async function tryTerminal(agent: string, user: string): Promise<void> {
 /** A conversation of this version goes on with the newest one. */
 export async function tryUpdate(agent: string, user: string, programs: string, newest: string): Promise<void> {
   await using system = await openWholeSystem(agent, user, { name: 'update', programs });
-  const { resumeId } = await system.run(FIRST);
+  const task = await system.run(FIRST);
+  const session = task.status === 'done' ? task : await system.beginInTerminal(`${FIRST}, in a terminal`);
+  await delay(5000);
+  if (session.sessionId !== undefined) await system.call('POST', `workspaces/${system.workspace.id}/sessions/${session.sessionId}/pause`);
   await system.exchangeProgram(newest);
-  await goOn(system, resumeId);
+  await goOn(system, session.resumeId);
 }
 
 async function doneRun(system: WholeSystem, prompt: string, resumeId?: string): Promise<Answer> {
