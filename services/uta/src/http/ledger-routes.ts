@@ -45,11 +45,15 @@ export function ledgerRoutes(context: UTARouteContext) {
     })
     .get('/uta/:id/wallet/log', (c) => {
       const { symbol, hash, before, locale } = c.req.query();
-      const options = { limit: limitOf(c, 20), before, hash, ...(symbol && { symbol }) };
+      const options = { limit: limitOf(c, 20), before: before || undefined, hash, ...(symbol && { symbol }) };
       return answerOrFail(400, () => ({ commits: account(c).git.log({ ...options, ...(locale && { formats: formatsOf(locale) }) }) }));
     })
-    .get('/uta/:id/order-history', (c) => answer({ orders: account(c).git.orderHistory(limitOf(c, 50), c.req.query('before')) }))
-    .get('/uta/:id/trade-history', (c) => answer({ trades: account(c).git.tradeHistory(limitOf(c, 50), c.req.query('before')) }))
+    .get('/uta/:id/order-history', (c) =>
+      answer({ orders: account(c).git.orderHistory(limitOf(c, 50), c.req.query('before') || undefined) }),
+    )
+    .get('/uta/:id/trade-history', (c) =>
+      answer({ trades: account(c).git.tradeHistory(limitOf(c, 50), c.req.query('before') || undefined) }),
+    )
     .get('/uta/:id/wallet/show/:hash', (c) => {
       const commit = account(c).git.show(c.req.param('hash'));
       if (commit === null) throw new HttpError(404, 'Commit not found');
