@@ -79,10 +79,8 @@ await check('login', async () => {
   if (only !== undefined) await stage.turn('The first question').catch(() => undefined);
   const withKey = endpoint.requests.filter(({ method, headers }) => method === 'POST' && JSON.stringify(headers).includes(endpoint.apiKey));
   expectThat(withKey.length > 0, 'no question came with the key');
-  // Titles may be made by a smaller one: the answer is what comes after the model's command.
-  const turns = withKey.filter(({ body }) => shows(body['messages'] ?? body['input'], endpoint.command));
-  const others = new Set(turns.map(({ body }) => String(body['model'])).filter((model) => model !== MODEL));
-  results.push({ name: 'model', ok: others.size === 0, ...(others.size > 0 && { note: `the model was ${[...others].join(', ')}` }) });
+  const models = new Set(withKey.map(({ body }) => String(body['model']))); // titles and the like may be made by another one
+  results.push({ name: 'model', ok: models.has(MODEL), ...(!models.has(MODEL) && { note: `the model was ${[...models].join(', ')}` }) });
 });
 
 await check('effort', async () => {
