@@ -21,7 +21,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'as a Mac',
-          include: ['packages/{base,guardian-runtime}/**/*.test.ts'],
+          include: ['packages/{base,guardian-runtime}/**/*.test.ts', 'packages/supervisor/src/ports.test.ts'],
           exclude: ['**/spawn-child.test.ts'], // it opens terminals
           execArgv: [asMac],
           env: { NODE_OPTIONS: asMac, AS_COMPUTER: '4C5A0F21' },

@@ -131,8 +131,11 @@ if (!installed()) install();
 
 const [name, ...args] = process.argv.slice(2);
 const ownNode = join(modules, '.bin', 'node');
-const command = name === 'node' && !windows && existsSync(ownNode) ? ownNode : name; // without /proc, a Node knows itself by this path alone
-const child = spawn(command, args, { cwd: process.cwd(), env: withTools(modules), stdio: 'inherit', shell: windows });
+const isNode = name === 'node';
+const nodePath = !windows && existsSync(ownNode) ? ownNode : process.execPath; // without /proc, a Node knows itself by this path alone
+const command = isNode ? nodePath : name;
+// On Windows only a shell finds the tools, and it takes a path apart at its blanks.
+const child = spawn(command, args, { cwd: process.cwd(), env: withTools(modules), stdio: 'inherit', shell: windows && !isNode });
 // The terminal sends Ctrl-C to the whole group; a signal sent to this process alone is passed on.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => {

@@ -7,11 +7,11 @@ import { promisify } from 'node:util';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 
-const checkout = async () =>
+const checkout = async (below = '.') =>
   tempHome({
-    'scripts/run.mjs': await readFile(join(import.meta.dirname, 'run.mjs'), 'utf8'),
-    'package-lock.json': 'lock',
-    'node_modules/.installed-lock': hash('sha256', 'lock'),
+    [`${below}/scripts/run.mjs`]: await readFile(join(import.meta.dirname, 'run.mjs'), 'utf8'),
+    [`${below}/package-lock.json`]: 'lock',
+    [`${below}/node_modules/.installed-lock`]: hash('sha256', 'lock'),
   });
 
 test('what npm started ends with it', async () => {
@@ -28,6 +28,16 @@ test('what npm started ends with it', async () => {
   shell.kill('SIGTERM');
   await once(shell.stdout, 'end'); // once the last process that could write has gone
   expect(output).toBe('up\nstopped in order\n');
+});
+
+test('on Windows, a checkout may lie below a name with a blank', async () => {
+  await using home = await checkout('John Smith');
+  const directory = home.path('John Smith');
+  await writeFile(join(directory, 'start.mjs'), 'console.log(process.argv[2]);');
+  const asWindows = ['--import', join(import.meta.dirname, '../test/other-system.mjs')];
+  const command = [join(directory, 'scripts/run.mjs'), 'node', join(directory, 'start.mjs'), 'a & b'];
+  const env = { ...process.env, AS_PLATFORM: 'win32' };
+  expect((await promisify(execFile)(process.execPath, [...asWindows, ...command], { env })).stdout).toBe('a & b\n');
 });
 
 test.skipIf(process.platform !== 'linux')('the Node that came with the packages runs, also where npm took its link away', async () => {

@@ -1,7 +1,7 @@
 // The commands on the agents' PATH, as an agent runs them.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { stat } from 'node:fs/promises';
+import { stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { Hono } from 'hono';
@@ -10,6 +10,7 @@ import * as z from 'zod';
 import { listen } from '#src/core/listen.ts';
 import { cliBinPath } from '#src/core/paths.ts';
 import { tool } from '#src/core/tool-center.ts';
+import { findExecutableOnPath } from '#src/workspaces/launch/agent-detection.ts';
 import { ptyBackend } from '#src/workspaces/terminal/pty-backend.ts';
 import { publishCliEndpoint } from '#src/server/cli-endpoint.ts';
 import { project, toolWorkspaces } from './tool-workspaces.ts';
@@ -118,6 +119,20 @@ test('flags become arguments, whatever characters they hold', async () => {
     const { status, out } = await commands.run([...quote, ...flags], { input });
     expect([status, JSON.parse(out)]).toEqual([0, { apply: false, count: 1, ...args }]);
   }
+});
+
+test('on Windows, where a batch file starts each command, the help names what `cmd` takes out of a text', async () => {
+  for (const program of ['nerith', 'nerith-workspace', 'nerith-uta', 'helmspar']) {
+    const path = findExecutableOnPath(program, { env: { PATH: programs }, platform: 'win32' });
+    expect(path).toBe(join(programs, `${program}.cmd`));
+  }
+  await using commands = await openCommands();
+  const asWindows = join(import.meta.dirname, 'other-system.mjs');
+  const node = commands.home.path('node');
+  await writeFile(node, `#!/bin/sh\nexec '${process.execPath}' --import '${asWindows}' "$@"\n`, { mode: 0o755 });
+  const env = { ...commands.launch, BRIVORA_NODE: node, AS_PLATFORM: 'win32' };
+  const { out } = await commands.run(['nerith-uta', 'contract', 'quote', '--help'], { env });
+  expect(out).toContain('any of & | < > ^ % " or a line end in it, can come from a file');
 });
 
 test('help comes step by step from what the system offers, and warnings beside it', async () => {

@@ -49,6 +49,7 @@ const serverEnvironment = (name: ServerName, env: NodeJS.ProcessEnv, home: strin
   childEnvironment(name, {
     env,
     ports: { webPort: port, utaPort: port, connectorPort: port, utaUrl: 'http://127.0.0.1:1', connectorUrl: 'http://127.0.0.1:1' },
+    toolSocket: resolve(home, 'tools.sock'),
     webTransport: 'http',
     launcher: 'standalone',
     launcherRoot: resolve(home, 'workspaces'),

@@ -1,7 +1,5 @@
 // The whole system on a fresh home, from the first account to a fill that survives kill -9.
-import { createHash } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -68,8 +66,7 @@ test('the system runs on when nobody can read its messages, ends with its runtim
   await vi.waitFor(async () => expect((await system.get('/api/trading/status')).body).toMatchObject({ utas: 1 }), { timeout: 15_000 });
   process.kill((await lockHolder(home.path('state/runtime.lock')))!.pid, 'SIGKILL');
   expect(await system.ended).toEqual([1, null]);
-  const ownDirectory = `brivora-${createHash('sha256').update(home.root).digest('hex').slice(0, 8)}-`;
-  expect((await readdir(tmpdir())).filter((name) => name.startsWith(ownDirectory))).toEqual([]);
+  expect((await readdir(home.path('state'))).filter((name) => name.endsWith('.sock'))).toEqual([]);
 });
 
 test('a trading service that dies is told at once, and is started again by itself', { timeout: 60_000 }, async () => {

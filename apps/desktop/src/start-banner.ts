@@ -1,5 +1,4 @@
 import type { GuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
-import { toolSocketPath } from '@corvask/supervisor/server-environment.ts';
 import type { SelectedPorts } from '@corvask/supervisor/ports.ts';
 
 export interface StartFacts {
@@ -9,10 +8,11 @@ export interface StartFacts {
   managedRuntime: Record<string, string>;
   trading: GuardianTradingMode;
   ports: SelectedPorts;
+  toolSocket: string;
 }
 
 /** Prints to the terminal what starts, and at which addresses. */
-export function printBanner({ mode, home, appHome, managedRuntime, trading, ports }: StartFacts): void {
+export function printBanner({ mode, home, appHome, managedRuntime, trading, ports, toolSocket }: StartFacts): void {
   const { BRIVORA_MANAGED_PI_PATH: pi, BRIVORA_MANAGED_PI_NODE_PATH: piHost } = managedRuntime;
   const lines = {
     mode: `${mode}; trading=${trading.mode} (${trading.source}${trading.envLocked ? ', env-locked' : ''})`,
@@ -22,7 +22,7 @@ export function printBanner({ mode, home, appHome, managedRuntime, trading, port
     UTA: trading.mode === 'lite' ? 'disabled (trading mode lite)' : ports.utaUrl,
     Connector: `${ports.connectorUrl} (optional)`,
     Nerith: 'app://brivora (desktop message channel)',
-    Tools: toolSocketPath(home),
+    Tools: toolSocket,
     MCP: ports.mcpPort === undefined ? 'disabled' : `http://127.0.0.1:${ports.mcpPort}/mcp`,
   };
   const text = Object.entries(lines).map(([label, value]) => `[guardian] ${label.padEnd(9)}→  ${value}`);

@@ -1,6 +1,9 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { canonicalPath } from './canonical-path.ts';
-import { ifShown } from './process-identity.ts';
+import { isRecord } from './is-record.ts';
+import { loadJsonFile } from './json-file.ts';
+import { ifShown, processStartTime } from './process-identity.ts';
 import { terminateProcessTree } from './process-tree.ts';
 import { turn } from './turns.ts';
 
@@ -32,8 +35,38 @@ export async function startedForHome(
   return pids.includes(process.pid) ? [] : pids; // started by hand in such a Session, this process would end what started it
 }
 
+/** What a runtime notes of an agent that it starts: when it was asked to, and when the agent ran. */
+export interface NotedAgent {
+  pid?: number | undefined;
+  requestedAt: number;
+  startedAt?: number | undefined;
+  finishedAt?: number | undefined;
+}
+
+const TOLERANCE_MS = 2000;
+
+/** For systems that don't tell what a process was started for. Ids are used again: a process that began at another time is not the agent. */
+export function notedProcess({ pid, requestedAt, startedAt = requestedAt }: NotedAgent): number[] {
+  const began = pid === undefined ? undefined : processStartTime(pid);
+  const isSameProcess = began !== undefined && began >= requestedAt - TOLERANCE_MS && began <= startedAt + TOLERANCE_MS;
+  return isSameProcess && pid !== undefined ? [pid] : [];
+}
+
+/** Where the runtime notes them, beside the workspaces. */
+export const agentRecordsPath = (launcherRoot: string): string => join(launcherRoot, 'state/session-executions.json');
+
 /** For a runtime that could not end its agents itself: they would work on with nobody to stop or to show them. */
-export async function endAgentsOf(home: string): Promise<void> {
-  const agents = await startedForHome(home, (session) => session !== undefined);
+export async function endAgentsOf(home: string, launcherRoot: string): Promise<void> {
+  const agents =
+    process.platform === 'linux'
+      ? await startedForHome(home, (session) => session !== undefined)
+      : (await notedAgents(launcherRoot)).flatMap(notedProcess);
   await Promise.allSettled(agents.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));
+}
+
+/** A file that can't be used is seen to by the next runtime. */
+async function notedAgents(launcherRoot: string): Promise<NotedAgent[]> {
+  const file = await loadJsonFile(agentRecordsPath(launcherRoot)).catch(() => undefined);
+  const records: unknown[] = isRecord(file) && Array.isArray(file['records']) ? file['records'] : [];
+  return records.filter((record): record is NotedAgent => isRecord(record) && record['finishedAt'] === undefined);
 }

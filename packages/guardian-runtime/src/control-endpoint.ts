@@ -7,14 +7,14 @@ import { dirname, join, resolve } from 'node:path';
 export const GUARDIAN_CONTROL_PROTOCOL = 1;
 
 /** A longer path cannot be the address of a socket everywhere. */
-const longestSocketPath = 96;
+export const LONGEST_SOCKET_PATH = 96;
 
 export function guardianControlEndpoint(home: string, platform: string = process.platform): string {
   const canonical = resolve(home);
   const id = createHash('sha256').update(canonical).digest('hex').slice(0, 20);
   if (platform === 'win32') return `\\\\.\\pipe\\brivora-guardian-${id}`;
   const inside = join(canonical, 'state/guardian-control.sock');
-  return Buffer.byteLength(inside) <= longestSocketPath ? inside : join(sharedDirectory(), `${id}.sock`);
+  return Buffer.byteLength(inside) <= LONGEST_SOCKET_PATH ? inside : join(sharedDirectory(), `${id}.sock`);
 }
 
 /** Of this user's systems, whatever homes they run. */

@@ -5,6 +5,7 @@ import { dirname } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
+import { keepTemporary } from '@corvask/base/keep-temporary.ts';
 import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoint, isOwnEndpoint } from './control-endpoint.ts';
 
 const longestRequest = 65_536;
@@ -49,7 +50,9 @@ export async function startControlServer({ home, methods, log }: ControlServerOp
     log(`[guardian] no launcher can ask this system how it is: ${errorMessage(error)}`);
     return async () => undefined;
   }
+  const stopKeeping = isPipe ? undefined : keepTemporary(endpoint);
   return async () => {
+    stopKeeping?.();
     const closed = new Promise((done) => server.close(done));
     // Time for an answer that is on its way.
     const cut = setTimeout(() => sockets.forEach((socket) => socket.destroy()), 200);

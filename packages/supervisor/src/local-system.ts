@@ -1,6 +1,5 @@
 // Runs one data home on this machine: for `npm start` with a browser, and for the desktop shell with its window.
 import type { ChildProcess } from 'node:child_process';
-import { rm } from 'node:fs/promises';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { errorDetails } from '@corvask/base/error-code.ts';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
@@ -14,9 +13,9 @@ import { portClaims } from './port-claims.ts';
 import { selectPorts, webUrlOf, type SelectedPorts } from './ports.ts';
 import { startRuntimeControl, type RuntimeControlOptions } from './runtime-control.ts';
 import { serverChildren, type ServerChildren, type ServerChildrenOptions } from './server-children.ts';
-import { toolSocketPath } from './server-environment.ts';
 import { readConnectorServiceEnabled, ServerProcesses } from './server-processes.ts';
 import { startServers } from './start-servers.ts';
+import { openToolSocket, type ToolSocket } from './tool-socket.ts';
 
 export const READY_TIMEOUT_MS = 30_000;
 
@@ -84,6 +83,7 @@ export function localSystem(options: LocalSystemOptions) {
   /** The step that acquires the home or its ports just now: `release` waits for it, and gives them back. */
   let acquisition: Promise<unknown> | undefined;
   let ports: SelectedPorts | undefined;
+  let toolSocket: ToolSocket | undefined;
   let children: ServerChildren | undefined;
   let servers: ServerProcesses | undefined;
   let runtime: ChildProcess | undefined;
@@ -115,11 +115,12 @@ export function localSystem(options: LocalSystemOptions) {
     });
 
   /** Selects the ports and builds the programs that `run` starts the servers with. */
-  const prepare = async (): Promise<{ trading: GuardianTradingMode; ports: SelectedPorts }> => {
+  const prepare = async (): Promise<{ trading: GuardianTradingMode; ports: SelectedPorts; toolSocket: string }> => {
     const trading = await resolveGuardianTradingMode(env, home);
     const isHttp = web.transport === 'http';
     const selectedPorts = await acquire(() => selectPorts({ home, env, tradingMode: trading.mode, web: isHttp, claims }));
     ports = selectedPorts;
+    const tools = await acquire(async () => (toolSocket = await openToolSocket(home)));
     const [programOf, proxy] = await Promise.all([serverPrograms(appHome), web.proxyEnv(), makeInterface(appHome)]);
     children = serverChildren({
       ...web,
@@ -127,6 +128,7 @@ export function localSystem(options: LocalSystemOptions) {
       shared: {
         env,
         ports: selectedPorts,
+        toolSocket: tools.path,
         managedRuntime,
         proxy,
         webTransport: web.transport,
@@ -138,7 +140,7 @@ export function localSystem(options: LocalSystemOptions) {
         cache,
       },
     });
-    return { trading, ports: selectedPorts };
+    return { trading, ports: selectedPorts, toolSocket: tools.path };
   };
 
   /** The runtime watches the locks of the home too, and ends when they are lost: that is no exit to report. */
@@ -181,18 +183,18 @@ export function localSystem(options: LocalSystemOptions) {
     state = 'stopping';
     period.abort(new SystemStoppedError());
     await servers?.stopAll();
-    if (servers?.hasLeftAgents) await endAgentsOf(home);
+    if (servers?.hasLeftAgents) await endAgentsOf(home, launcherRoot);
     runtime = undefined;
-    await rm(toolSocketPath(home), { force: true }).catch(() => undefined); // a runtime that was killed leaves it
   };
 
   /** Releases the home and its ports. A failure is only logged. */
   const release = async (): Promise<void> => {
     await acquisition?.catch(() => undefined);
-    const acquired = { ownership, stopControl };
-    ownership = stopControl = undefined;
+    const acquired = { ownership, stopControl, toolSocket };
+    ownership = stopControl = toolSocket = undefined;
     try {
       await claims.release();
+      await acquired.toolSocket?.release();
       await acquired.stopControl?.();
       await acquired.ownership?.release();
     } catch (error) {

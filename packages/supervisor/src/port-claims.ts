@@ -21,6 +21,8 @@ interface PortClaimOptions {
 /** The ports of one system, until it has ended. */
 export function portClaims({ log = console.log, signal = () => undefined }: PortClaimOptions = {}) {
   const claims = new Map<number, DirectoryLock | undefined>();
+  /** The locks lie in the temporary directory, which a Mac clears of what has not been touched for three days. */
+  let touching: NodeJS.Timeout | undefined;
   /** All ports of a start are waited for together. */
   let deadline: number | undefined;
 
@@ -54,10 +56,13 @@ export function portClaims({ log = console.log, signal = () => undefined }: Port
         if (!isFree) await lock?.release();
       }
       if (isFree) claims.set(port, lock);
+      touching ??= setInterval(() => claims.forEach((each) => each?.touch()), 3_600_000).unref();
       return isFree;
     },
     async release(): Promise<void> {
       deadline = undefined;
+      clearInterval(touching);
+      touching = undefined;
       const locks = [...claims.values()];
       claims.clear();
       for (const lock of locks) await lock?.release().catch(() => undefined);

@@ -13,13 +13,22 @@ export async function probeFreePort(
   throw new Error(`probeFreePort: no free port in range ${start}..${end}`);
 }
 
-/** A listener on one address may open beside another's wildcard listener, and the other way round: only all four tell. */
+/**
+ * A listener on one address may open beside another's wildcard listener, and the other way round: only all four tell. On a Mac and on Windows
+ * a listener that other machines could reach makes the system ask the owner; a connection finds out as much.
+ */
 export async function isPortFree(port: number): Promise<boolean> {
-  for (const host of ['0.0.0.0', '127.0.0.1', '::', '::1']) {
+  const isAsked = process.platform === 'darwin' || process.platform === 'win32';
+  for (const host of isAsked ? loopbacks : ['0.0.0.0', '::', ...loopbacks]) {
     if (!(await bindable(port, host))) return false;
   }
-  return true;
+  return !isAsked || !(await connections(port, QUICK_MS)).includes('open');
 }
+
+const loopbacks = ['127.0.0.1', '::1'];
+
+/** Listeners of this machine answer at once, while Windows takes seconds to refuse a connection. */
+const QUICK_MS = 300;
 
 /** Whether a listener opens there; an address family that the machine lacks is no obstacle. */
 export function bindable(port: number, host: string): Promise<boolean> {
@@ -31,18 +40,23 @@ export function bindable(port: number, host: string): Promise<boolean> {
 }
 
 /** Whether a program listens on a port of this machine. One that is too busy to answer counts as well. */
-export async function hasListener(port: number): Promise<boolean> {
-  const refusals = ['127.0.0.1', '::1'].map(
-    (host) =>
-      new Promise<boolean>((resolve) => {
-        const socket = connect({ port, host, timeout: 1000 });
-        const settle = (isRefused: boolean) => {
-          socket.destroy();
-          resolve(isRefused);
-        };
-        socket.once('connect', () => settle(false)).once('timeout', () => settle(false));
-        socket.once('error', (error) => settle(['ECONNREFUSED', 'EADDRNOTAVAIL', 'EAFNOSUPPORT'].includes(errorCode(error) ?? '')));
-      }),
+export const hasListener = async (port: number): Promise<boolean> => (await connections(port, 3000)).some((state) => state !== 'refused');
+
+/** What becomes of a connection to each loopback address. */
+const connections = (port: number, timeout: number): Promise<('open' | 'refused' | 'silent')[]> =>
+  Promise.all(
+    loopbacks.map(
+      (host) =>
+        new Promise<'open' | 'refused' | 'silent'>((resolve) => {
+          const socket = connect({ port, host, timeout });
+          const settle = (state: 'open' | 'refused' | 'silent') => {
+            socket.destroy();
+            resolve(state);
+          };
+          socket.once('connect', () => settle('open')).once('timeout', () => settle('silent'));
+          socket.once('error', (error) =>
+            settle(['ECONNREFUSED', 'EADDRNOTAVAIL', 'EAFNOSUPPORT'].includes(errorCode(error) ?? '') ? 'refused' : 'silent'),
+          );
+        }),
+    ),
   );
-  return !(await Promise.all(refusals)).every(Boolean);
-}

@@ -3,6 +3,7 @@ import { childEnvironment } from './server-environment.ts';
 
 const shared = {
   ports: { utaPort: 1, connectorPort: 2, utaUrl: 'http://127.0.0.1:1', connectorUrl: 'http://127.0.0.1:2' },
+  toolSocket: '/home/state/tools.sock',
   webTransport: 'http' as const,
   launcher: 'standalone',
   launcherRoot: '/home/workspaces',

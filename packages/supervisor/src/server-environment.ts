@@ -1,6 +1,4 @@
-import { createHash } from 'node:crypto';
-import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync } from 'node:fs';
 import { basename, delimiter, join } from 'node:path';
 import { isInside } from '@corvask/base/inside-directory.ts';
 import type { SelectedPorts } from './ports.ts';
@@ -11,6 +9,8 @@ export interface SharedEnvironment {
   /** The supervisor's own environment, which the children's are made from. */
   env: Record<string, string | undefined>;
   ports: SelectedPorts;
+  /** Where the runtime listens for agents' commands and for the owner's chats. */
+  toolSocket: string;
   /** How the runtime is reached: over TCP by a browser, or only over its message channel by a window. */
   webTransport: 'http' | 'ipc';
   launcher: string;
@@ -23,34 +23,6 @@ export interface SharedEnvironment {
   managedRuntime: Record<string, string>;
   /** Unset are those that name no proxy. */
   proxy: Record<string, string | undefined>;
-}
-
-let socketDirectory: string | undefined;
-
-/** The socket of this system's tools, in a directory that only this user can write to. */
-export function toolSocketPath(home: string): string {
-  if (process.platform === 'win32') return `\\\\.\\pipe\\brivora-${process.pid}-tools`;
-  socketDirectory ??= ownDirectory(home);
-  return join(socketDirectory, 'tools.sock');
-}
-
-/** Called once the home is this process's own, so what has its name was left by a supervisor that was killed. */
-function ownDirectory(home: string): string {
-  const prefix = `brivora-${createHash('sha256').update(home).digest('hex').slice(0, 8)}-`;
-  for (const name of readdirSync(tmpdir())) {
-    if (name.startsWith(prefix)) removeIfOwn(join(tmpdir(), name));
-  }
-  const directory = mkdtempSync(join(tmpdir(), prefix));
-  process.once('exit', () => rmSync(directory, { recursive: true, force: true }));
-  return directory;
-}
-
-function removeIfOwn(directory: string): void {
-  try {
-    rmSync(directory, { recursive: true, force: true });
-  } catch {
-    // another user's
-  }
 }
 
 /**
@@ -87,12 +59,12 @@ const ownEngines = (appHome: string): Record<string, string> =>
 
 /** The environment of one server process: where everything lies and how the processes reach each other. */
 export function childEnvironment(name: ServerName, shared: SharedEnvironment): Record<string, string | undefined> {
-  const { ports, webTransport } = shared;
+  const { ports, toolSocket, webTransport } = shared;
   const own: Record<ServerName, Record<string, string>> = {
     uta: { BRIVORA_UTA_PORT: String(ports.utaPort) },
-    connector: { BRIVORA_CONNECTOR_PORT: String(ports.connectorPort), BRIVORA_TOOL_SOCKET: toolSocketPath(shared.home) },
+    connector: { BRIVORA_CONNECTOR_PORT: String(ports.connectorPort), BRIVORA_TOOL_SOCKET: toolSocket },
     nerith: {
-      BRIVORA_TOOL_SOCKET: toolSocketPath(shared.home),
+      BRIVORA_TOOL_SOCKET: toolSocket,
       BRIVORA_WEB_TRANSPORT: webTransport,
       ...(ports.webPort !== undefined && { BRIVORA_WEB_PORT: String(ports.webPort) }),
       ...(ports.mcpPort !== undefined && { BRIVORA_MCP_PORT: String(ports.mcpPort) }),

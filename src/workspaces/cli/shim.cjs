@@ -205,8 +205,11 @@ function commandHelp(command, { description, schema: { properties = {}, required
     return [flagOf(name), `${field.description || ''} (${notes.join('; ')})`.trim()];
   });
   const lines = [command, '', description];
-  if (flags.length > 0)
-    lines.push('', ...table(flags), '', 'A long text can come from a file, or from standard input for "-": --NAME-file PATH');
+  if (flags.length > 0) {
+    // A batch file starts this program there, and `cmd` reads its arguments once more.
+    const text = process.platform === 'win32' ? 'A long text, or one with any of & | < > ^ % " or a line end in it,' : 'A long text';
+    lines.push('', ...table(flags), '', `${text} can come from a file, or from standard input for "-": --NAME-file PATH`);
+  }
   if (examples.length > 0) lines.push('', 'For example:');
   for (const args of examples) {
     lines.push(`  ${[command, ...Object.entries(args).map(([name, value]) => `${flagOf(name)} ${quoted(value)}`)].join(' ')}`);

@@ -1,14 +1,11 @@
 // Ends the agents that a killed runtime has left running, with all that they have started.
-import { processStartTime } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
-import { startedForHome } from '@corvask/base/started-for-home.ts';
+import { notedProcess, startedForHome } from '@corvask/base/started-for-home.ts';
 import type { SessionExecutionRecord } from './execution.ts';
-
-const TOLERANCE_MS = 2000;
 
 /** Throws when one cannot be ended. `home` is the data home whose execution it is. */
 export async function endLeftProcess(record: SessionExecutionRecord, home: string): Promise<void> {
-  const pids = process.platform === 'linux' ? await processesOf(record, home) : recordedProcess(record);
+  const pids = process.platform === 'linux' ? await processesOf(record, home) : notedProcess(record);
   await Promise.all(pids.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));
 }
 
@@ -19,10 +16,3 @@ export async function endLeftProcess(record: SessionExecutionRecord, home: strin
  */
 const processesOf = ({ pid: noted, resumeId }: SessionExecutionRecord, home: string): Promise<number[]> =>
   startedForHome(home, (session, pid) => session === resumeId || (session === undefined && pid === noted));
-
-/** Process ids are used again: a process that began at another time is not the agent. */
-function recordedProcess({ pid, requestedAt, startedAt = requestedAt }: SessionExecutionRecord): number[] {
-  const began = pid === undefined ? undefined : processStartTime(pid);
-  const isSameProcess = began !== undefined && began >= requestedAt - TOLERANCE_MS && began <= startedAt + TOLERANCE_MS;
-  return isSameProcess && pid !== undefined ? [pid] : [];
-}

@@ -1,0 +1,24 @@
+import { spawn } from 'node:child_process';
+import { expect, test } from 'vitest';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { writeJson } from './json-file.ts';
+import { processStartedAt } from './process-identity.ts';
+import { agentRecordsPath, endAgentsOf } from './started-for-home.ts';
+
+const sleep = (env = {}) => spawn('sleep', ['600'], { detached: true, stdio: 'ignore', env: { ...process.env, ...env } }).pid!;
+
+test('agents that a runtime has left are ended, and no process that was given the id of one', async () => {
+  await using home = await tempHome();
+  const [agent, other] = [sleep({ BRIVORA_HOME: home.root, BRIVORA_RESUME_ID: 'amber-fox' }), sleep()];
+  const now = Date.now();
+  const records = [
+    { pid: agent, requestedAt: now },
+    { pid: other, requestedAt: now - 3_600_000, startedAt: now - 3_599_000 },
+    { pid: other, requestedAt: now, finishedAt: now },
+    { requestedAt: now },
+  ];
+  await writeJson(agentRecordsPath(home.root), { version: 1, records });
+  await endAgentsOf(home.root, home.root);
+  expect([agent, other].map((pid) => processStartedAt(pid) !== undefined)).toEqual([false, true]);
+  process.kill(other);
+});
