@@ -43,26 +43,17 @@ const removingServiceWorker = `
     for (const page of await clients.matchAll({ type: 'window' })) page.navigate(page.url);
   }`;
 
-/**
- * Pages ask for these lists every few seconds. Where nothing has changed, the browser takes the answer that it has. Only for lists: the
- * whole answer is read before its first byte leaves.
- */
-const repeatedLists = [
-  'workspaces',
-  'workspaces/manager',
-  'office/floor',
-  'issues',
-  'inbox/history',
-  'headless',
-  'trading/uta',
-  'workspaces/:id/files',
-  'trading/uta/:id/trade-history',
-];
+/** Pages ask for these lists every few seconds. Where nothing has changed, the browser takes the answer that it has. */
+const repeatedLists = ['workspaces', 'issues', 'trading/uta', 'trading/uta/:id/trade-history', 'workspaces/:id/files'];
+/** The same for what pages ask for in brief. The whole answer is read before its first byte leaves, so long ones are left alone. */
+const repeatedInBrief = ['workspaces/manager', 'office/floor', 'inbox/history', 'headless', 'issues/:wsId/:id'];
 
+const tagged = etag();
 const revalidated: MiddlewareHandler = async (c, next) => {
-  await next();
+  await tagged(c, next);
   c.res.headers.set('cache-control', 'private, no-cache');
 };
+const revalidatedInBrief: MiddlewareHandler = (c, next) => (c.req.query('brief') === '1' ? revalidated(c, next) : next());
 
 /** The web API and the interface behind the login: one application for every listener. */
 export function createWebApp({ project, settings, sessions, home, interfaceBundle, workspaces, routes, cli }: WebAppOptions): WebApp {
@@ -77,7 +68,8 @@ export function createWebApp({ project, settings, sessions, home, interfaceBundl
   if (cli !== undefined) open.route('/cli', cli);
   for (const app of [guarded, open]) {
     app.onError(errorHandler('web'));
-    for (const list of repeatedLists) app.get(`/api/${list}`, revalidated, etag());
+    for (const path of repeatedLists) app.get(`/api/${path}`, revalidated);
+    for (const path of repeatedInBrief) app.get(`/api/${path}`, revalidatedInBrief);
     for (const [path, mayChange, router] of rows) {
       if (mayChange === 'owner') app.use(`${path}/*`, refuseAgentChanges(home));
       app.route(path, router);

@@ -169,8 +169,8 @@ export const positionsQuery = (accountId: string) => ({
 export const usePositions = (accountId: string) => useQuery(positionsQuery(accountId));
 
 /** What was bought and sold, the newest first; of older ones than `before`, which is a time. */
-export async function readTrades(accountId: string, limit: number, before = ''): Promise<ListPart<TradeHistoryEntry>> {
-  const path = `${accountPath(accountId)}/trade-history?limit=${limit + 1}&before=${before}`;
+export async function readTrades(accountId: string, limit: number, before?: string): Promise<ListPart<TradeHistoryEntry>> {
+  const path = `${accountPath(accountId)}/trade-history?limit=${limit + 1}${before === undefined ? '' : `&before=${before}`}`;
   const { trades } = await get<{ trades: TradeHistoryEntry[] }>(path);
   const oldest = trades.at(-1);
   if (trades.length <= limit || oldest === undefined) return { items: trades };

@@ -318,8 +318,10 @@ function Activity({ wsId, path, activity, earlier }: ActivityProps) {
   return (
     <section>
       <h3>What happened</h3>
-      {comments.button}
-      {changes.button}
+      <div class="actions">
+        {comments.button}
+        {changes.button}
+      </div>
       <ol class="list">
         {all.map((entry) => (
           <li key={`${entry.kind} ${entry.id}`}>
