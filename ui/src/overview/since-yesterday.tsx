@@ -25,6 +25,7 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
   const { data: accounts = [] } = useAccounts();
   /** A day can bring thousands of lines, which are fetched only when they are asked for. */
   const [isWhole, setWhole] = useState(false);
+  const limit = isWhole ? 500 : 50;
   const dayQuery = <T,>(name: string, read: (before?: string) => Promise<ListPart<T>>, timeOf: (item: T) => number) => ({
     queryKey: [name, 'day', isWhole],
     queryFn: () => readDay(read, timeOf, isWhole),
@@ -35,7 +36,7 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
     queries: accounts.map(({ id }) => ({
       ...dayQuery(
         'trading',
-        (before) => readTrades(id, 50, before),
+        (before) => readTrades(id, limit, before),
         ({ timestamp }) => Date.parse(timestamp),
       ),
       queryKey: ['trading', 'day', id, isWhole],
@@ -44,14 +45,14 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
   const reports = useQuery(
     dayQuery(
       'inbox',
-      (before) => readReports({ before, limit: 50 }),
+      (before) => readReports({ before, limit }),
       ({ ts }) => ts,
     ),
   );
   const runs = useQuery(
     dayQuery(
       'runs',
-      (before) => readIssueRuns({ status: 'done', before, limit: 50 }),
+      (before) => readIssueRuns({ status: 'done', before, limit }),
       ({ startedAt }) => startedAt,
     ),
   );
