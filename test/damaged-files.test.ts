@@ -69,6 +69,7 @@ const rows: Record<string, Row> = {
   'data/office/day.json': { untold: ['deleted'], costs: ['day'] },
   'data/state/order-bans.json': worthless,
   'data/trading/mine/commit.json': { costs: ['trades'] },
+  'runtime/broker-packs/ccxt/active.json': { costs: ['trades'], untold: ['older'] },
   'workspaces/workspaces.json': {},
   'workspaces/state/agent-runtime.jsonl': {},
   'workspaces/state/artifact-provenance.jsonl': {},
@@ -185,7 +186,7 @@ async function usedHome(disk: Awaited<ReturnType<typeof tempHome>>) {
   await writeFile(markers, (await readFile(markers, 'utf8')).replace(/"fired": (\d+)/g, dayBefore));
 
   await use(async (system) => {
-    await make(system, 'new');
+    await system.patch(`/api/issues/${await make(system, 'new')}/daily`, { priority: 'high' });
     const { entry } = (await system.post('/api/inbox/seed', { workspaceId: ids[0], body: 'Read' })).body;
     await system.post('/api/inbox/seed', { workspaceId: ids[0], body: 'Unread' });
     await system.put(`/api/inbox/${entry.id}/read`, {});
@@ -212,14 +213,15 @@ async function usedHome(disk: Awaited<ReturnType<typeof tempHome>>) {
 }
 
 const isLeftOut = (name: string) =>
-  /\/\.git(\/|$)|^(runtime|file-venue|bin|logs|agent-runs)|^\.|_backup|\.index|\.lock|headless-logs|\/snapshots\//.test(name) ||
-  /^workspaces\/(departed-)?workspaces\/|config\/(auth|news)\.json/.test(name); // the tests write these two at each start
+  /\/\.git(\/|$)|^(runtime\/.*\/releases|file-venue|bin|logs|agent-runs)|^\.|_backup|\.index|\.lock|headless-logs|\/snapshots\//.test(
+    name,
+  ) || /^workspaces\/(departed-)?workspaces\/|config\/(auth|news)\.json/.test(name); // the tests write these two at each start
 
 const filesIn = (home: string): string[] =>
   readdirSync(home, { recursive: true, encoding: 'utf8' }).filter((name) => !isLeftOut(name) && statSync(join(home, name)).isFile());
 
 const namesIn = (home: string) =>
-  readdirSync(home, { recursive: true, encoding: 'utf8' }).filter((name) => !/\/\.git(\/|$)|^runtime|^bin/.test(name));
+  readdirSync(home, { recursive: true, encoding: 'utf8' }).filter((name) => !/\/\.git(\/|$)|^bin/.test(name));
 
 /** Gives a home the content of another one. The files stay the same ones: an index knows its own by its number. */
 function restore(from: string, to: string): void {
@@ -245,10 +247,7 @@ test('one damaged file costs what it held, and nothing more', { timeout: 1_800_0
   const { state: whole, notices: before } = await look();
   expect(before).toBe('');
   expect(whole).toMatchObject({ workspaces: ['desk', 'new'], departed: ['lab'], schedules: [true, true], trades: 2, mode: 'readonly' });
-  expect(
-    filesIn(home).filter((name) => rows[name] === undefined),
-    'files without a row',
-  ).toEqual([]);
+  expect(filesIn(home).toSorted(), 'a row for each file').toEqual(Object.keys(rows).toSorted());
   await cp(home, disk.path('whole'), { recursive: true });
   const done = JSON.stringify([book(), runs()]);
 

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { systemClock } from '@corvask/base/clock.ts';
 import { parseDuration } from '@corvask/base/duration.ts';
 import { errorMessage, fatalText } from '@corvask/base/error-code.ts';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { releaseHeldPort } from '@corvask/base/loopback-client.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
@@ -95,12 +96,14 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
     existingIds: new Set(ownAccounts.map(({ id }) => id)),
   });
   if (dataAccounts.length > 0) console.log(`[uta] keyless data sources enabled: ${dataAccounts.map(({ id }) => id).join(', ')}`);
+  const notices = ownerNotices(home);
   for (const account of [...dataAccounts, ...ownAccounts]) {
     if (!account.enabled) continue;
     try {
       await utaManager.initUTA(account);
     } catch (error) {
       console.warn(`[uta] failed to init "${account.id}": ${errorMessage(error)}`);
+      if (ownAccounts.includes(account)) await notices.tell(`The account ${account.id} was not started. ${errorMessage(error)}`);
     }
   }
 
