@@ -69,7 +69,7 @@ const rows: Record<string, Row> = {
   'data/office/day.json': { untold: ['deleted'], costs: ['day'] },
   'data/state/order-bans.json': worthless,
   'data/trading/mine/commit.json': { costs: ['trades'] },
-  'runtime/broker-packs/ccxt/active.json': { costs: ['trades'], untold: ['older'] },
+  'runtime/broker-packs/ccxt/active.json': { costs: ['trades'], untold: ['deleted', 'older'] },
   'workspaces/workspaces.json': {},
   'workspaces/state/agent-runtime.jsonl': {},
   'workspaces/state/artifact-provenance.jsonl': {},

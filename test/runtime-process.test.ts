@@ -164,7 +164,7 @@ test('a silent peer keeps no agent running after the end', async () => {
   const silent = Promise.withResolvers<void>();
   await using connector = await httpPeer(({ url }, response) => {
     if (url?.endsWith('/ack')) silent.resolve();
-    if (url !== '/v1/inbound/claim') return;
+    if (!url?.startsWith('/v1/inbound/claim')) return;
     response.setHeader('content-type', 'application/json');
     response.end(JSON.stringify({ claimId: 'c-1', messages: isAgentUp ? [message] : [] }));
   });

@@ -62,7 +62,8 @@ export async function readConfig(
 ): Promise<ConfigSections> {
   const files = validSections.filter((name) => name !== 'ports' && name !== 'trading').map((name) => sectionPath(name, home));
   const missing = hasRunBefore ? files.filter((path) => !existsSync(path)) : [];
-  if (missing.length > 0)
+  // A home of an older release lacks more of them.
+  if (missing.length === 1 || missing.length === 2)
     withoutLog(home).tellOwner('config.files_lost', `What these files hold is missing, and the defaults count: ${missing.join(', ')}`);
   const stored = await Promise.all(validSections.map((name) => read(name, home)));
   const sections = validSections.map(async (name, index) => {

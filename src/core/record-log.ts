@@ -408,7 +408,7 @@ export class RecordLog<T extends object> {
     const { path, log } = this.#options;
     const { records, bytes } = this.#before;
     const missing = Math.max(this.#damagedLines, records - this.#index.count(''));
-    if (this.#hasToldLoss || (missing <= 0 && this.#indexedBytes() >= bytes)) return;
+    if (!this.hasAllRecords || this.#hasToldLoss || (missing <= 0 && this.#indexedBytes() >= bytes)) return;
     this.#hasToldLoss = true;
     const what = missing > 0 ? `${missing} ${missing === 1 ? 'record is' : 'records are'}` : 'the latest changes of its records are';
     log.tellOwner('record_log.damaged', `${path} is damaged or an older copy: ${what} missing. A backup may have them.`);

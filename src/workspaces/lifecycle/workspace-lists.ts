@@ -39,8 +39,10 @@ export async function openWorkspaceLists({ launcherRoot, hasSessions, log }: Wor
   const lists: Lists = { active: byId(registryFile.stored ?? []), records: byId(catalogFile.stored ?? []), notices: [] };
   await addFromElsewhere(launcherRoot, lists);
   followDirectories(launcherRoot, lists, { hasCatalog: catalogFile.wasThere });
-  await addDeparted(launcherRoot, lists);
-  if (registryFile.stored === undefined && catalogFile.stored === undefined) await addActive(launcherRoot, lists, hasSessions);
+  if (!registryFile.isUnreadable && !catalogFile.isUnreadable) {
+    await addDeparted(launcherRoot, lists);
+    if (registryFile.stored === undefined && catalogFile.stored === undefined) await addActive(launcherRoot, lists, hasSessions);
+  }
   if (lists.notices.length > 0) {
     const reason =
       'The lists of workspaces, workspaces.json and state/workspace-catalog.json, did not fit the directories that are there: one is an older copy, damaged or missing. It was put right.';
@@ -71,13 +73,15 @@ async function openList<T>(
   const wasThere = existsSync(path);
   const stored = await readStored(path, parse, log);
   const file = new OwnFile(path, onForeignFile);
+  /** What is in it is as it was, and comes back with the right to read it. */
+  const isUnreadable = stored === undefined && existsSync(path);
   return {
     wasThere,
     stored,
+    isUnreadable,
     file,
     async save(list: readonly T[]): Promise<void> {
-      const isCurrent = stored === undefined ? existsSync(path) : JSON.stringify(list) === JSON.stringify(stored); // an unreadable one stays
-      if (isCurrent) return;
+      if (isUnreadable || (stored !== undefined && JSON.stringify(list) === JSON.stringify(stored))) return;
       const text = JSON.stringify({ version: 1, workspaces: list }, null, 2);
       await file.replace(text).catch((err: unknown) => log.warn('workspaces.list_not_written', { path, err })); // the next change writes it
     },
