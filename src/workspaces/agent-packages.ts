@@ -9,7 +9,7 @@ export const agentPackages: Readonly<Record<string, string>> = {
 
 /** The versions with which everything works, newest first, by adapter. `npm run try:agents` shows it for any version. */
 export const triedVersions: Readonly<Record<string, readonly [newest: string, ...older: string[]]>> = {
-  claude: ['2.1.358', '2.1.282', '2.1.191'],
+  claude: ['2.1.358', '2.1.282', '2.1.191', '2.1.162'],
   codex: ['0.177.3', '0.156.1', '0.142.0'],
   grok: ['1.0.41'],
   omp: ['18.2.3', '14.9.9'],
