@@ -84,7 +84,7 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   const ledger = home.path('data/trading', utas[0]?.id ?? '', 'commit.json');
   await rename(ledger, `${ledger}.late`);
   await page.getByRole('button', { name: 'Save' }).click();
-  await page.getByText('It is not in service. Its ledger is missing').waitFor();
+  await page.getByText('Not connected. Its ledger is missing').waitFor();
   await pictured(page, 'account-without-ledger');
   await rename(`${ledger}.late`, ledger);
   await page.getByRole('button', { name: 'Reconnect' }).click();

@@ -3,6 +3,7 @@ import { holdingFrom } from '@corvask/uta-protocol/venue-writes.ts';
 import { PAGE_HEADER } from '@corvask/base/page-header.ts';
 import { QueryClient } from '@tanstack/preact-query';
 import { pageKey } from './page-key.ts';
+import { plain } from './plain-words.ts';
 
 const TRADING_AWAY = 'UTA unavailable';
 
@@ -25,7 +26,9 @@ export class ApiError extends Error {
     const refusal = [issue?.message && (field ? `${field}: ${issue.message}` : issue.message), message, error].find(
       (text) => typeof text === 'string' && text !== '',
     );
-    super(typeof refusal === 'string' ? refusalInWords(refusal) : `The server answered ${status}`);
+    super(
+      typeof refusal === 'string' ? plain(refusalInWords(refusal)) : 'That did not work. Look whether it was done before you try it again.',
+    );
     this.status = status;
     this.answer = answer;
   }
@@ -70,7 +73,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
     // The answer comes from the desktop window or a proxy, which could not reach the system.
     if (response.status >= 500) unanswered();
     // A path that the server does not know leads to a page.
-    throw new ApiError(404, { error: 'This part of the system is not there.' });
+    throw new ApiError(404, { error: 'This page and Brivora do not fit together. Stop Brivora, start it again, and load this page anew.' });
   }
   const answer = (await response.json().catch(unanswered)) as T;
   // Behind a relay: another system has taken the place of the one that was asked.

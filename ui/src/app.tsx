@@ -85,12 +85,12 @@ function Guarded({ Content }: { Content: ComponentType }) {
 function Bar() {
   const { path: current } = useLocation();
   const layout = useQuery({ queryKey: ['layout'], queryFn: () => get<UiLayout>('/ui-layout'), refetchInterval: false });
-  const { reports = [], unlistedReports, commits = [], assigned = [], failed = [], total } = useWaiting();
+  const { reports = [], unlistedReports, commits = [], assigned = [], troubles, total } = useWaiting();
   const counts: Record<string, number> = {
     '/': total,
     '/orders': commits.length,
     '/inbox': reports.length + unlistedReports,
-    '/issue': assigned.length + failed.length,
+    '/issue': assigned.length + troubles.filter(({ href }) => href.startsWith('/issue')).length,
   };
   const list = useRef<HTMLElement>(null);
   useEffect(() => list.current?.hidePopover?.(), [current]);

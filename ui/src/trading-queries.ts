@@ -53,25 +53,31 @@ function settingOf(name: string, stored: UTAConfig | undefined, presets: Preset[
   return stored?.presetConfig[name] ?? preset?.schema.properties?.[name]?.default;
 }
 
-async function readAccounts(): Promise<Account[]> {
-  // Without an account there is no trading service to ask.
-  const { reason } = await get<{ reason?: string }>('/trading/status');
-  if (reason === 'lite_mode') return [];
-  if (reason === 'unreachable') throw tradingIsStarting();
-  if (reason === 'stopped') throw tradingHasStopped();
-  return (await get<{ utas: Account[] }>('/trading/uta')).utas;
+interface RunningAccounts {
+  utas: Account[];
+  /** Why accounts are not in service although the owner uses them, by their ids. */
+  startFailures: Record<string, string>;
 }
 
-/** Why accounts are not in service although the owner uses them. */
-export const useStartFailures = () =>
-  useQuery({
-    queryKey: ['trading', 'start failures'],
-    queryFn: async () => (await get<{ startFailures: Record<string, string> }>('/trading/uta')).startFailures,
-  });
+async function readAccounts(): Promise<RunningAccounts> {
+  // Without an account there is no trading service to ask.
+  const { reason } = await get<{ reason?: string }>('/trading/status');
+  if (reason === 'lite_mode') return { utas: [], startFailures: {} };
+  if (reason === 'unreachable') throw tradingIsStarting();
+  if (reason === 'stopped') throw tradingHasStopped();
+  return get<RunningAccounts>('/trading/uta');
+}
 
-const accountsQuery = { queryKey: ['trading', 'accounts'], queryFn: readAccounts };
+const accountsQuery = { queryKey: ['trading', 'accounts'], queryFn: readAccounts, refetchInterval: every(SOON) };
 
-export const useAccounts = () => useQuery({ ...accountsQuery, refetchInterval: every(SOON) });
+export const useAccounts = () => useQuery({ ...accountsQuery, select: ({ utas }) => utas });
+
+/** The accounts that the owner uses and that could not be started, with the reason. */
+export function useStartFailures(): { id: string; label: string; reason: string }[] {
+  const { data: failures = {} } = useQuery({ ...accountsQuery, select: ({ startFailures }) => startFailures });
+  const { data: stored = [] } = useStoredAccounts();
+  return stored.flatMap(({ id, label = id, enabled }) => (enabled && failures[id] ? [{ id, label, reason: failures[id] }] : []));
+}
 
 export interface WaitingWallet {
   account: Account;
@@ -82,7 +88,7 @@ const isPending = ({ wallet }: WaitingWallet) => isWaiting(wallet);
 
 /** The wallets of all accounts that answer, with their pending and dropped commits. */
 const readWallets = async (): Promise<WaitingWallet[]> => {
-  const accounts = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON }); // mostly from the cache
+  const { utas: accounts } = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON }); // mostly from the cache
   const wallets = await Promise.allSettled(
     accounts.map(async (account) => ({
       account,
@@ -123,7 +129,7 @@ export function useDroppedCommits(): { accountId: string; hash: string }[] {
 
 /** The paper accounts in which something has happened: it lives in the trading service's memory alone. */
 async function readUsedPaper(accountId?: string): Promise<Account[]> {
-  const [accounts, { utas: stored }, presets] = await Promise.all([
+  const [{ utas: accounts }, { utas: stored }, presets] = await Promise.all([
     queries.fetchQuery({ ...accountsQuery, staleTime: SOON }),
     queries.fetchQuery({ ...storedQuery, staleTime: SOON }),
     queries.fetchQuery(presetsQuery),

@@ -3,6 +3,7 @@ import type { InboxEntry } from '../../src/core/inbox-store.ts';
 import { moment } from './format.ts';
 import type { IconName } from './icon.tsx';
 import { issueHref, troubleOf, type ShownIssue } from './issues/issue-queries.ts';
+import { plain, plainWords } from './plain-words.ts';
 import { reportHref, titleOf } from './report-title.ts';
 import type { Account } from './trading-queries.ts';
 
@@ -11,23 +12,138 @@ export interface WaitingLine {
   title: string;
   about: string;
   href: string;
-  isTrouble?: boolean;
+  isTrouble?: true;
 }
 
-export const offlineLine = ({ id, label, health: { lastSuccessAt } }: Account): WaitingLine => ({
+export interface AccountState {
+  words: string;
+  dot: '' | 'rest' | 'wrong';
+  /** The account goes on only with the owner: where he can help. */
+  help?: 'settings' | 'reconnect';
+  /** Its key or its settings are refused, so no order gets through. */
+  isRefused?: true;
+}
+
+/** How an account is, for every page that speaks of it. */
+export function accountState({ health }: Pick<Account, 'health'>): AccountState {
+  const { status, connecting, disabled, lastError = '', lastSuccessAt } = health;
+  if (connecting) return { words: 'is being connected', dot: 'rest' };
+  if (status === 'healthy') return { words: 'connected', dot: '' };
+  // After an answer of the broker's own, one refusal may pass; then the account goes on trying, and is not disabled.
+  const isKeyRefused = /\brefuses the key\b/.test(lastError);
+  if (disabled || isKeyRefused) {
+    const why = isKeyRefused ? 'the broker refuses the key' : 'something in its settings is wrong';
+    return { words: `not connected: ${why}`, dot: 'wrong', help: 'settings', isRefused: true };
+  }
+  if (status === 'degraded') return { words: 'has not answered lately', dot: 'wrong' };
+  const since = lastSuccessAt === undefined ? '' : ` since ${moment(Date.parse(lastSuccessAt))}`;
+  return { words: `does not answer${since}`, dot: 'wrong', help: 'reconnect' };
+}
+
+/** Something that is wrong until the owner sees to it. */
+export interface Trouble extends WaitingLine {
+  isTrouble: true;
+  /** What it is about, and how that stands: the same words mean the same trouble. */
+  subject: string;
+  state: string;
+  /** Beside the title of the first page. */
+  short: string;
+  help?: { reconnect: string } | { start: ShownIssue } | { href: string; label: string };
+}
+
+export const accountSettings = (id: string): string => `/portfolio/${encodeURIComponent(id)}/settings`;
+
+/** An account that doesn't go on by itself. */
+export function accountTrouble(account: Account): Trouble[] {
+  const { id, label, health } = account;
+  const { words, help, isRefused } = accountState(account);
+  if (help === undefined) return [];
+  return [
+    {
+      subject: `account ${id}`,
+      state: `${isRefused ? 'refused' : 'offline'} since ${health.lastSuccessAt ?? 'always'}`,
+      icon: 'connectors',
+      isTrouble: true,
+      title: `${label} ${isRefused ? 'is ' : ''}${words}`,
+      short: `${label} ${isRefused ? 'is not connected' : 'does not answer'}`,
+      about: isRefused
+        ? 'No order gets through until this is mended. What you own is still at the broker.'
+        : 'What you own is still at the broker. Brivora keeps trying.',
+      href: `/portfolio/${encodeURIComponent(id)}`,
+      help: help === 'settings' ? { href: accountSettings(id), label: 'Settings' } : { reconnect: id },
+    },
+  ];
+}
+
+/** An account that could not even be started. */
+export const startTrouble = (id: string, label: string, reason: string): Trouble => ({
+  subject: `account ${id}`,
+  state: `not started: ${reason}`,
   icon: 'connectors',
   isTrouble: true,
-  title: `${label} is offline`,
-  about: lastSuccessAt ? `The broker has not answered since ${moment(Date.parse(lastSuccessAt))}` : 'The broker does not answer',
+  title: `${label} is not connected`,
+  short: `${label} is not connected`,
+  about: `${plain(reason).replace(/[^.!?]$/, '$&.')} What you own is still at the broker.`,
   href: `/portfolio/${encodeURIComponent(id)}`,
+  help: { href: accountSettings(id), label: 'Settings' },
 });
 
-export const failedLine = (issue: ShownIssue): WaitingLine => ({
+/** Accounts whose key file is lost. */
+export const closedTrouble = (paths: readonly string[]): Trouble[] =>
+  paths.length === 0
+    ? []
+    : [
+        {
+          subject: 'accounts',
+          state: `closed: ${paths.join(' ')}`,
+          icon: 'connectors',
+          isTrouble: true,
+          title: 'Earlier accounts cannot be opened on this computer',
+          short: 'earlier accounts cannot be opened',
+          about: 'What you own is still at your broker. On the page Trading you read how to get them back.',
+          href: '/portfolio',
+          help: { href: '/portfolio', label: 'Look' },
+        },
+      ];
+
+export const failedTrouble = (issue: ShownIssue): Trouble => {
+  const { wsId, id, title, automationHealth: health } = issue;
+  return {
+    subject: `issue ${wsId} ${id}`,
+    state: `${health?.state} ${health?.latestTaskId ?? ''}`.trim(),
+    icon: 'waits',
+    isTrouble: true,
+    title,
+    short: `“${title}” ${troubleOf(issue)}`,
+    about: plainWords(health?.message ?? '') ?? `It ${troubleOf(issue)}. Its page shows what the agent said last.`,
+    href: issueHref(wsId, id),
+    help: { start: issue },
+  };
+};
+
+/** An Issue's file that can't be read, so its schedule rests. */
+export const unreadTrouble = ({ name, problem }: { name: string; problem: string }): Trouble => ({
+  subject: `file ${name}`,
+  state: 'unread',
+  icon: 'issues',
+  isTrouble: true,
+  title: problem,
+  short: `${name} can’t be read`,
+  about: 'Its work rests until an agent has repaired the file.',
+  href: '/issue',
+  help: { href: '/chat', label: 'Ask an agent' },
+});
+
+/** What an agent at work waits for, such as its AI provider. */
+export const agentTrouble = (reason: string): Trouble => ({
+  subject: `agents ${reason}`,
+  state: 'waits',
   icon: 'waits',
   isTrouble: true,
-  title: issue.title,
-  about: `It ${troubleOf(issue)}. ${issue.automationHealth?.message ?? ''}`,
-  href: issueHref(issue.wsId, issue.id),
+  title: `An agent ${reason.replace(/^W/, 'w')}`,
+  short: `an agent ${reason.replace(/^W/, 'w')}`,
+  about: 'It goes on by itself once that has changed.',
+  href: '/office',
 });
 
 export const assignedLine = ({ wsId, id, title, tag }: ShownIssue): WaitingLine => ({

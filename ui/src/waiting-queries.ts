@@ -3,9 +3,11 @@ import type { InboxEntry } from '../../src/core/inbox-store.ts';
 import { get } from './api.ts';
 import type { ListPart } from './long-list.tsx';
 import { useAgentRequests } from './conversation/conversation-queries.ts';
-import { allIssues, troubleOf, useIssues } from './issues/issue-queries.ts';
+import { allIssues, troubleOf, unreadIssues, useIssues, type ShownIssue } from './issues/issue-queries.ts';
+import { agentWaits, useFloor } from './office/floor-queries.ts';
 import { useTakeovers } from './sessions/takeover-queries.ts';
-import { useAccounts, usePendingCommits } from './trading-queries.ts';
+import { useAccounts, useClosedAccounts, usePendingCommits, useStartFailures } from './trading-queries.ts';
+import { accountTrouble, agentTrouble, closedTrouble, failedTrouble, startTrouble, unreadTrouble } from './waiting-lines.ts';
 
 interface Reports {
   entries: InboxEntry[];
@@ -28,36 +30,59 @@ export async function readReports(query: {
 const useUnreadReports = () =>
   useQuery({ queryKey: ['inbox', 'unread'], queryFn: () => get<Reports>('/inbox/history?brief=1&limit=100&unread=1') });
 
+const isOpen = ({ status }: ShownIssue) => status !== 'done' && status !== 'canceled';
+
+/** What keeps things from going on: the one list that all pages show. */
+function useTroubles() {
+  const accounts = useAccounts().data;
+  const startFailures = useStartFailures();
+  const closed = useClosedAccounts().data;
+  const board = useIssues().data;
+  const floor = useFloor().data;
+  const failed = board && allIssues(board).filter((issue) => isOpen(issue) && troubleOf(issue) !== undefined);
+  return {
+    troubles: [
+      ...closedTrouble(closed ?? []),
+      ...(accounts ?? []).flatMap(accountTrouble),
+      ...startFailures.map(({ id, label, reason }) => startTrouble(id, label, reason)),
+      ...(failed ?? []).map(failedTrouble),
+      ...(board ? unreadIssues(board) : []).map(unreadTrouble),
+      ...agentWaits(floor).map(agentTrouble),
+    ],
+    isComplete: accounts !== undefined && failed !== undefined && closed !== undefined,
+    /** Each account was asked, and answers. */
+    isHealthy:
+      accounts !== undefined && accounts.length > 0 && accounts.every(({ health }) => health.status === 'healthy' && !health.connecting),
+  };
+}
+
 /** Everything that goes on only with the owner. */
 export function useWaiting() {
   const commits = usePendingCommits();
   const inbox = useUnreadReports();
   const { data: takeovers } = useTakeovers();
   const questions = useAgentRequests();
-  const accounts = useAccounts();
   const board = useIssues();
+  const { troubles, isComplete, isHealthy } = useTroubles();
   const reports = inbox.data?.entries;
-  const unlistedReports = (inbox.data?.unread ?? 0) - (reports?.length ?? 0);
-  const offline = accounts.data?.filter(({ health }) => health.status === 'offline' && !health.disabled);
-  const open = board.data && allIssues(board.data).filter(({ status }) => status !== 'done' && status !== 'canceled');
-  const assigned = open?.filter(({ assignee }) => assignee === '@human');
-  const failed = open?.filter((issue) => troubleOf(issue) !== undefined);
-  const all = [commits.data, questions, reports, takeovers, offline, assigned, failed];
+  const unlistedReports = Math.max(0, (inbox.data?.unread ?? 0) - (reports?.length ?? 0));
+  const assigned = board.data && allIssues(board.data).filter((issue) => isOpen(issue) && issue.assignee === '@human');
+  const lists = [commits.data, questions, reports, takeovers, assigned];
   return {
     commits: commits.data,
     questions,
     reports,
     /** So many more are unread. */
-    unlistedReports: Math.max(0, unlistedReports),
+    unlistedReports,
     takeovers,
-    offline,
     assigned,
-    failed,
+    troubles,
+    isHealthy,
     /** Why the commits that wait in the accounts can't be read. */
     error: commits.data === undefined ? commits.error : null,
-    total: all.reduce((sum, list) => sum + (list?.length ?? 0), Math.max(0, unlistedReports)),
+    total: lists.reduce((sum, list) => sum + (list?.length ?? 0), unlistedReports + troubles.length),
     /** At least one of the lists has been read. */
-    isKnown: all.some((list) => list !== undefined),
-    isComplete: all.every((list) => list !== undefined),
+    isKnown: troubles.length > 0 || lists.some((list) => list !== undefined),
+    isComplete: isComplete && lists.every((list) => list !== undefined),
   };
 }

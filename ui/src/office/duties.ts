@@ -5,7 +5,7 @@ import { allIssues, useIssues } from '../issues/issue-queries.ts';
 import { reportHref } from '../report-title.ts';
 import { sessionTitle } from '../sessions/session-queries.ts';
 import { takeoverWords } from '../sessions/takeover-queries.ts';
-import { assignedLine, failedLine, offlineLine, reportLine, type WaitingLine } from '../waiting-lines.ts';
+import { assignedLine, reportLine, type WaitingLine } from '../waiting-lines.ts';
 import { useWaiting } from '../waiting-queries.ts';
 
 /** Identifies a state that lasts after the owner has looked at it: its subject, and a fingerprint that changes with the state. */
@@ -32,7 +32,7 @@ export function useDuties(): { duties: Duty[]; isComplete: boolean } {
   const waiting = useWaiting();
   const { data: board } = useIssues();
   const followUps = useFollowUps();
-  const { commits = [], questions = [], takeovers = [], offline = [], failed = [], assigned = [], reports = [] } = waiting;
+  const { commits = [], questions = [], takeovers = [], troubles, assigned = [], reports = [] } = waiting;
   const issues = board ? allIssues(board) : [];
   const duties: Duty[] = [
     ...commits.map(({ account, wallet }) => ({
@@ -56,20 +56,8 @@ export function useDuties(): { duties: Duty[]; isComplete: boolean } {
       about: 'It waits for your word',
       href: '/',
     })),
-    ...offline.map((account) =>
-      dailyDuty({
-        ...offlineLine(account),
-        evidence: { subjectKey: `account ${account.id}`, fingerprint: `offline since ${account.health.lastSuccessAt ?? 'always'}` },
-      }),
-    ),
-    ...failed.map((issue) =>
-      dailyDuty({
-        ...failedLine(issue),
-        evidence: {
-          subjectKey: `issue ${issue.wsId} ${issue.id}`,
-          fingerprint: `${issue.automationHealth?.state} ${issue.automationHealth?.latestTaskId ?? ''}`.trim(),
-        },
-      }),
+    ...troubles.map(({ subject, state, icon, isTrouble, title, about, href }) =>
+      dailyDuty({ icon, isTrouble, title, about, href, evidence: { subjectKey: subject, fingerprint: state } }),
     ),
     ...(followUps.data?.followUps ?? []).map(({ inboxEntryId, issueWorkspaceId, issueId, reportTs }) =>
       dailyDuty({

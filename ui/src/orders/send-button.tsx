@@ -1,5 +1,6 @@
 import type { Account } from '../trading-queries.ts';
 import { useTradingMode } from '../trading-queries.ts';
+import { accountState } from '../waiting-lines.ts';
 import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
 
 /** Says what happens, and with whose money. */
@@ -13,8 +14,10 @@ export function sendLabel({ isReal }: Account, { operations }: Weighed): string 
 }
 
 /** Why nothing can be sent from here. */
-export function useWhyReadOnly({ health }: Account): string | undefined {
+export function useWhyReadOnly(account: Account): string | undefined {
   const { data: policy } = useTradingMode();
   if (policy?.mode === 'readonly') return 'Trading is set to “Only look”, so nothing can be sent.';
-  return health.tier === 'trading' ? undefined : 'This account is set to “Only look”, so nothing can be sent.';
+  const { words, isRefused } = accountState(account);
+  if (isRefused) return `This account is ${words}. Nothing can be sent until that is mended in its settings.`;
+  return account.health.tier === 'trading' ? undefined : 'This account is set to “Only look”, so nothing can be sent.';
 }

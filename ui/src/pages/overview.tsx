@@ -1,15 +1,14 @@
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
-import type { IssueBoardSnapshot } from '../../../src/workspaces/issues/issue-board.ts';
 import { Outline, Problem } from '../answer.tsx';
 import { AgentRequest } from '../conversation/agent-request.tsx';
 import { moment, number } from '../format.ts';
 import { Icon } from '../icon.tsx';
-import { allIssues, issueHref, troubleOf, unreadIssues, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
+import { allIssues, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
 import { StartRun } from '../issues/start-run.tsx';
 import { useLate } from '../late.ts';
 import { Line, type LineProps } from '../line.tsx';
-import { agentWaits, useFloor } from '../office/floor-queries.ts';
+import { useFloor } from '../office/floor-queries.ts';
 import { OrderCards, OtherOrders } from '../orders/order-cards.tsx';
 import { AtWork } from '../overview/at-work.tsx';
 import { SinceYesterday } from '../overview/since-yesterday.tsx';
@@ -18,7 +17,7 @@ import { sessionTitle } from '../sessions/session-queries.ts';
 import { TakeoverCard } from '../sessions/takeover-card.tsx';
 import { Reconnect } from '../trading/reconnect.tsx';
 import { useWorths } from '../trading/worth-queries.ts';
-import { assignedLine, failedLine, offlineLine, reportLine } from '../waiting-lines.ts';
+import { assignedLine, reportLine, type Trouble } from '../waiting-lines.ts';
 import { useWaiting } from '../waiting-queries.ts';
 
 type WaitingNow = ReturnType<typeof useWaiting>;
@@ -40,7 +39,7 @@ export function Overview() {
     <>
       <header class="title">
         <h1>Overview</h1>
-        <State waiting={waiting} board={board} agents={agentWaits(floor.data)} />
+        <State waiting={waiting} />
       </header>
       <Problem error={waiting.error} />
       <WorthCard of={worth} />
@@ -59,34 +58,20 @@ export function Overview() {
   );
 }
 
-/** Whether anything is wrong, in one line. */
-function State({
-  waiting: { offline = [], failed = [], error, isKnown },
-  board,
-  agents,
-}: {
-  waiting: WaitingNow;
-  board: IssueBoardSnapshot | undefined;
-  /** What agents at work wait for. */
-  agents: readonly string[];
-}) {
-  if (!isKnown || error || board === undefined) return null;
-  const troubles = [
-    ...offline.map(({ id, label }) => ({ text: `${label} is offline`, href: `/portfolio/${encodeURIComponent(id)}` })),
-    ...agents.map((text) => ({ text, href: '/office' })),
-    ...unreadIssues(board).map(({ name }) => ({ text: `${name} can't be read`, href: '/issues' })),
-    ...failed.map((issue) => ({ text: `“${issue.title}” ${troubleOf(issue)}`, href: issueHref(issue.wsId, issue.id) })),
-  ];
+/** Whether anything is wrong, in one line. That all is well is said only where it was looked at. */
+function State({ waiting: { troubles, isHealthy, isComplete, error } }: { waiting: WaitingNow }) {
   return (
     <>
-      {troubles.slice(0, 2).map(({ text, href }) => (
-        <a key={text} class="state needs" href={href}>
-          <i class="dot wrong" /> {text}
+      {troubles.slice(0, 2).map(({ subject, short, href }) => (
+        <a key={subject} class="state needs" href={href}>
+          <i class="dot wrong" /> {short}
         </a>
       ))}
-      <span class="state">
-        <i class="dot" /> {troubles.length === 0 ? 'everything works' : 'everything else works'}
-      </span>
+      {troubles.length === 0 && isHealthy && isComplete && !error && (
+        <span class="state">
+          <i class="dot" /> all accounts answer
+        </span>
+      )}
     </>
   );
 }
@@ -96,8 +81,7 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
     commits,
     questions = [],
     takeovers = [],
-    offline = [],
-    failed = [],
+    troubles,
     assigned = [],
     reports = [],
     unlistedReports,
@@ -147,15 +131,8 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
             <TakeoverCard request={request} />
           </Opening>
         ))}
-        {offline.map((account) => (
-          <Line key={account.id} {...offlineLine(account)}>
-            <Reconnect accountId={account.id} />
-          </Line>
-        ))}
-        {failed.map((issue) => (
-          <Line key={`${issue.wsId}/${issue.id}`} {...failedLine(issue)}>
-            <StartRun issue={issue} />
-          </Line>
+        {troubles.map((trouble) => (
+          <TroubleLine key={`${trouble.subject} ${trouble.state}`} trouble={trouble} />
         ))}
         {assigned.map((issue) => (
           <Line key={`${issue.wsId}/${issue.id}`} {...assignedLine(issue)} />
@@ -166,6 +143,21 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
         {unlistedReports > 0 && <Line icon="inbox" title={`${number(String(unlistedReports))} more reports`} href="/inbox" />}
       </ul>
     </>
+  );
+}
+
+/** What is wrong, with the button that helps. */
+function TroubleLine({ trouble: { icon, isTrouble, title, about, href, help } }: { trouble: Trouble }) {
+  return (
+    <Line icon={icon} isTrouble={isTrouble} title={title} about={about} href={href}>
+      {help && 'reconnect' in help && <Reconnect accountId={help.reconnect} />}
+      {help && 'start' in help && <StartRun issue={help.start} />}
+      {help && 'href' in help && (
+        <a class="button" href={help.href}>
+          {help.label}
+        </a>
+      )}
+    </Line>
   );
 }
 

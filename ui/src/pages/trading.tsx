@@ -13,11 +13,12 @@ import { ClosedAccounts } from '../trading/closed-accounts.tsx';
 import { FirstAccount } from '../trading/first-account.tsx';
 import { IdleAccounts } from '../trading/idle-accounts.tsx';
 import { Positions } from '../trading/positions.tsx';
-import { Reconnect } from '../trading/reconnect.tsx';
+import { AccountHelp } from '../trading/reconnect.tsx';
 import { WorthPanel } from '../trading/worth-panel.tsx';
 import { useWorths } from '../trading/worth-queries.ts';
 import type { Worth } from '../trading/worth.ts';
 import { positionsQuery, useAccounts, usePendingCommits, type Account } from '../trading-queries.ts';
+import { accountState } from '../waiting-lines.ts';
 
 /** What the money does; an account's own page lies below. */
 export function Trading() {
@@ -84,10 +85,10 @@ interface AccountCardProps {
 }
 
 function AccountCard({ account, last }: AccountCardProps) {
-  const { id, label, health } = account;
+  const { id, label } = account;
   const { data: worth } = useWorth(id);
   const readOnly = useWhyReadOnly(account);
-  const isOffline = health.status === 'offline' && !health.disabled;
+  const { help } = accountState(account);
   return (
     <section class="card account" aria-label={label}>
       <header>
@@ -101,8 +102,8 @@ function AccountCard({ account, last }: AccountCardProps) {
             last !== undefined && <span class="quiet">last {money(String(last), 'USD')}</span>
           )}
         </span>
-        {isOffline ? (
-          <Reconnect accountId={id} />
+        {help !== undefined ? (
+          <AccountHelp account={account} />
         ) : (
           readOnly === undefined && (
             <a class="button" href={`/portfolio/${encodeURIComponent(id)}#order`}>
@@ -111,7 +112,7 @@ function AccountCard({ account, last }: AccountCardProps) {
           )
         )}
       </header>
-      {!isOffline && <Positions account={account} />}
+      {help === undefined && <Positions account={account} />}
     </section>
   );
 }

@@ -1,6 +1,6 @@
-import { moment } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import type { Account } from '../trading-queries.ts';
+import { accountState } from '../waiting-lines.ts';
 
 /** Which account it is, whose money it moves and how it is. */
 export function AccountTitle({ account, isLink = false }: { account: Account; isLink?: boolean }) {
@@ -15,30 +15,16 @@ export function AccountTitle({ account, isLink = false }: { account: Account; is
         <h1>{label}</h1>
       )}
       <MoneyTag of={account} />
-      <Health of={account.health} />
+      <Health of={account} />
     </>
   );
 }
 
-function Health({ of: { status, connecting, disabled, lastSuccessAt } }: { of: Account['health'] }) {
-  if (disabled || connecting) {
-    return (
-      <span class="state">
-        <i class="dot rest" /> {disabled ? 'switched off' : 'is being connected'}
-      </span>
-    );
-  }
-  if (status === 'healthy') {
-    return (
-      <span class="state">
-        <i class="dot" /> connected
-      </span>
-    );
-  }
-  const since = lastSuccessAt === undefined ? '' : ` since ${moment(Date.parse(lastSuccessAt))}`;
+function Health({ of }: { of: Account }) {
+  const { words, dot } = accountState(of);
   return (
-    <span class="state needs">
-      <i class="dot wrong" /> {status === 'offline' ? `offline${since}` : 'answers slowly'}
+    <span class={`state ${dot === 'wrong' ? 'needs' : ''}`}>
+      <i class={`dot ${dot}`} /> {words}
     </span>
   );
 }

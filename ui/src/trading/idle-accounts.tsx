@@ -1,5 +1,6 @@
 import type { ComponentChildren, JSX } from 'preact';
 import { Answer } from '../answer.tsx';
+import { plain } from '../plain-words.ts';
 import { Reconnect } from './reconnect.tsx';
 import { useStartFailures, useStoredAccounts, useTradingMode, type Account } from '../trading-queries.ts';
 
@@ -15,7 +16,7 @@ interface IdleAccountsProps {
 export function IdleAccounts({ running, id, children }: IdleAccountsProps): JSX.Element {
   const stored = useStoredAccounts();
   const { data: policy } = useTradingMode();
-  const { data: failures } = useStartFailures();
+  const failures = useStartFailures();
   const Heading = id === undefined ? 'h2' : 'h1';
   return (
     <Answer of={stored}>
@@ -30,24 +31,27 @@ export function IdleAccounts({ running, id, children }: IdleAccountsProps): JSX.
             </p>
           );
         }
-        return idle.map(({ id: idleId, label = idleId, enabled }) => (
-          <section key={idleId} class="card" aria-label={label}>
-            <div class="title">
-              <Heading>{label}</Heading>
-              <a class="button" href={`/portfolio/${encodeURIComponent(idleId)}/settings`}>
-                Settings
-              </a>
-            </div>
-            {enabled && failures?.[idleId] ? (
-              <>
-                <p>It is not in service. {failures[idleId]}</p>
-                <Reconnect accountId={idleId} />
-              </>
-            ) : (
-              <p class="quiet">{enabled ? 'It is being connected.' : 'It is not in use: nothing is read or ordered there.'}</p>
-            )}
-          </section>
-        ));
+        return idle.map(({ id: idleId, label = idleId, enabled }) => {
+          const failure = failures.find((one) => one.id === idleId);
+          return (
+            <section key={idleId} class="card" aria-label={label}>
+              <div class="title">
+                <Heading>{label}</Heading>
+                <a class="button" href={`/portfolio/${encodeURIComponent(idleId)}/settings`}>
+                  Settings
+                </a>
+              </div>
+              {failure ? (
+                <>
+                  <p>Not connected. {plain(failure.reason)}</p>
+                  <Reconnect accountId={idleId} />
+                </>
+              ) : (
+                <p class="quiet">{enabled ? 'It is being connected.' : 'It is not in use: nothing is read or ordered there.'}</p>
+              )}
+            </section>
+          );
+        });
       }}
     </Answer>
   );

@@ -1,0 +1,39 @@
+import { FileWriteError } from '@corvask/base/atomic-file.ts';
+import { describe, expect, test } from 'vitest';
+import { launchError } from '../../src/workspaces/headless/agent-launch.ts';
+import { plain, plainWords } from './plain-words.ts';
+
+const full = new FileWriteError('/home/me/commit.json.journal', Object.assign(new Error('no space'), { code: 'ENOSPC' })).message;
+const missing = launchError('codex', import.meta.dirname, Object.assign(new Error('none'), { code: 'ENOENT' })).message;
+
+test.each([
+  [`Nothing was sent: ${full}`, 'The disk is full, so nothing was sent.'],
+  [full, 'The disk is full, so this was not saved.'],
+  [`Process did not start: ${missing}`, 'Codex is not installed on this computer.'],
+  [
+    'BrokerError: Account "Real" is disabled due to configuration error: Alpaca refuses the key: forbidden.',
+    'Nothing was sent: Real is not connected. Alpaca refuses the key: forbidden. Enter the key again',
+  ],
+  ['Account "Real" is still connecting to the broker. Data will be available shortly.', 'Real is still being connected.'],
+  [
+    'Nothing was sent: Account "Real" is still connecting to the broker. Data will be available shortly.',
+    'Nothing was sent: Real is still being connected.',
+  ],
+  ['[guard:cooldown] Cooldown active for AAPL: 588s remaining', 'Your own limit stopped it: the next order for AAPL'],
+  ['socket hang up — outcome unknown: check open orders before placing this again', 'No answer came, so the order may be with the broker.'],
+  ['okx GET https://www.okx.com/api/v5/public/time fetch failed: other side closed', 'Okx does not answer.'],
+])('%s', (text, words) => {
+  expect(plain(text).slice(0, words.length)).toBe(words);
+});
+
+describe('a text that says more than a phrase knows stays as it is', () => {
+  test.each([
+    `${full} (orders were sent, see commit 1a2b3c4d)`,
+    'Error: the moon is full',
+    'insufficient buying power for 2 of 3 orders',
+    '',
+  ])('%s', (text) => {
+    expect(plain(text)).toBe(text);
+    expect(plainWords(text)).toBeUndefined();
+  });
+});

@@ -1,0 +1,165 @@
+// Texts that programs and agents rely on, and answers of brokers and vendors, in the owner's language. They stay as they are where they
+// arise. Each pattern takes the whole text: an end like "(orders were sent …)" turns its meaning round.
+
+const notSent = '(Nothing was sent: )?';
+const keyAgain = 'Enter the key again in the account’s settings.';
+const logIn = 'The agent is not logged in. Give it a key in Settings, AI access, then press “Try again”.';
+const cannotGoOn = 'The conversation that did this cannot go on. Ask an agent in Chat to give this Issue to a new one.';
+const stopped = 'The agent stopped before the work was done. Press “Try again”.';
+const slept = 'The computer slept, or Brivora was stopped, before this was done. Press “Try again” to have it done.';
+const atWork = 'The agent is still at work here. Wait for its answer, or press “Stop” first.';
+const badKey = 'The vendor does not accept this key. Copy it again, all of it.';
+const threeTimes = 'The agent failed three times in a row, so it is not started any more.';
+const makeRoom = 'Delete something you no longer need, and try again.';
+
+const phrases: [pattern: RegExp, words: string][] = [
+  // Orders that were not sent
+  [
+    /^A commit is awaiting approval\. Push or reject it before staging more operations\.$/,
+    'Nothing was sent: an agent’s order for this account waits for you. Send or reject that one first, then press this again.',
+  ],
+  [/^A wallet write is already in progress$/, 'Nothing was sent: another order for this account is on its way. Try again in a moment.'],
+  [
+    /^(?:Nothing was sent: )?Account "(.*)" is disabled due to configuration error\.$/,
+    `Nothing was sent: $1 is not connected. ${keyAgain}`,
+  ],
+  [
+    /^(?:Nothing was sent: )?Account "(.*)" is disabled due to configuration error: (.*?)\.?$/s,
+    `Nothing was sent: $1 is not connected. $2. ${keyAgain}`,
+  ],
+  [
+    /^(?:Nothing was sent: )?Account "(.*)" is offline(?: and reconnecting\. Try again shortly|\. Cannot execute trades)\.$/,
+    'Nothing was sent: $1 does not answer. Brivora keeps trying; its page shows when it is back.',
+  ],
+  [
+    new RegExp(`^${notSent}Account "(.*)" is still connecting to the broker\\. Data will be available shortly\\.$`),
+    '$1$2 is still being connected. Try again in a minute.',
+  ],
+  [new RegExp(`^${notSent}Account "(.*)" was closed\\. Try again shortly\\.$`), '$1$2 is being connected anew. Try again in a minute.'],
+  [
+    /^Nothing was sent: Could not write .*: the disk is full\. The file is as it was\.$/s,
+    `The disk is full, so nothing was sent. ${makeRoom}`,
+  ],
+  [/^Could not write .*: the disk is full\. The file is as it was\.$/s, `The disk is full, so this was not saved. ${makeRoom}`],
+  [
+    /^.*\boutcome unknown: check open orders before placing this again\)?$/s,
+    'No answer came, so the order may be with the broker. Look at “Working orders” before you send it again.',
+  ],
+
+  // The owner's limits
+  [
+    /^Position for (.*) would be ([\d.]+)% of equity \(limit: ([\d.]+)%\)$/,
+    'Your own limit stopped it: $1 would be $2% of this account, and you allow $3%.',
+  ],
+  [
+    /^Position for (.*) would be ([\d.]+)% of equity \(limit: ([\d.]+)%\), with the orders that wait for it$/,
+    'Your own limit stopped it: $1 would be $2% of this account, and you allow $3%. Orders that wait count too.',
+  ],
+  [/^Cooldown active for (.*): (\d+)s remaining$/, 'Your own limit stopped it: the next order for $1 is allowed in $2 seconds.'],
+  [
+    /^Symbol (.*) is not in the allowed list$/,
+    'Your own limit stopped it: $1 is not among the symbols that this account may trade. They stand in its settings.',
+  ],
+
+  // Brokers
+  [/^Account temporarily unavailable$/, 'The broker gives no answer, so this cannot be shown now.'],
+  [/^insufficient buying power\.?$/i, 'There is not enough cash for it.'],
+  [
+    /^insufficient qty available for order \(requested: [\d.]+, available: ([\d.]+)\)$/,
+    'Only $1 can be sold now. Other orders may hold the rest.',
+  ],
+  [
+    /^(.*)Other orders to (buy|sell) still wait, for more than this one leaves\. Cancel them, or they open a new position: .*$/s,
+    '$1Another order to $2 still waits at the broker, for more than you need. Cancel it under “Working orders”.',
+  ],
+  [/^A UTA already exists for this broker identity$/, 'You have this account already. Open it on the page Trading to change its settings.'],
+  [
+    /^(\w+): using (?:default rate \S+ \(last updated |the rate \S+ of )([\d-]+)\)?$/,
+    '$1 is counted at an old rate, of $2, so the sum is not exact.',
+  ],
+
+  // What does not answer
+  [/^(\w+) [A-Z]+ https?:\S+.*\b(?:fetch failed|timed out|socket hang up)\b.*$/s, '$1 does not answer. Are you connected to the internet?'],
+  [/^(\w+) did not answer: .*$/s, '$1 does not answer. Are you connected to the internet?'],
+  [/^cannot reach (.*) \([^)]*\)$/i, '$1 does not answer. Are you connected to the internet?'],
+
+  // Keys and logins
+  [/^(?:Not logged in|Invalid API key)\b.{0,100}$/i, logIn],
+  [/^(?:.{0,20} )?401: .*$/s, badKey],
+  [/^Model API returned HTTP 401$/, badKey],
+  [
+    /^(Telegram) startup \[\w+\] .*\(401: Unauthorized\).*$/s,
+    '$1 does not accept the bot’s token. Copy it again from the chat with @BotFather.',
+  ],
+
+  // Agents and their schedules
+  [
+    /^Agent executable "(.*)" was not found\. .*$/s,
+    '$1 is not installed on this computer. Ask an agent in Chat to give this Issue to one that is.',
+  ],
+  [
+    /^(.*) is not installed or not on PATH\. Install it before the next scheduled run\.$/,
+    '$1 is not installed on this computer. Ask an agent in Chat to give this Issue to one that is.',
+  ],
+  [/^Assigned Session (?:does not exist|is retired|is deleted|has no resumable|Workspace is unavailable).*$/, cannotGoOn],
+  [
+    /^Schedule has no future fire\. Check its expression and timestamp\.$/,
+    'It has no time at which it would run again. Ask an agent in Chat for one, such as “every weekday at 8:00”.',
+  ],
+  [
+    /^Three consecutive executions failed\. .* Open its Session to decide\.$/s,
+    `${threeTimes} Open its conversation in Chat, look at its last words there, then press “Allow it again”.`,
+  ],
+  [/^Three consecutive executions failed\. .*$/s, `${threeTimes} Look at its last words below, then press “Allow it again”.`],
+  [/^The \w+(?: \w+)? watchdog ran .* late\. .*$/, slept],
+  [/^Brivora stopped while .* was active\. It was not automatically retried\.$/, slept],
+  [/^This run was interrupted \(.*\)\. Session admission controls when another run is allowed\.$/s, stopped],
+  [
+    /^The agent did not finish within the (\d+)m execution limit\.$/,
+    'The agent was stopped because it took longer than $1 minutes. Press “Try again”, or ask for less at a time.',
+  ],
+  [
+    /^The agent did not finish within the (.*) execution limit\.$/,
+    'The agent was stopped because it took longer than $1. Press “Try again”, or ask for less at a time.',
+  ],
+  [/^The agent process ended with .* before completing the work\.$/, stopped],
+  [/^The agent runtime ended without a successful final response\. .*$/, stopped],
+  [/^The agent process did not start\.$/, 'The agent could not be started. Press “Try again”.'],
+  [/^Latest scheduled run failed\. .*$/, stopped],
+  [/^Latest scheduled run completed\.$/, 'Its last run went well.'],
+  [/^Schedule is valid and has not run yet\.$/, 'It has not run yet.'],
+  [/^The schedule is due and waiting to dispatch\.$/, 'It starts in a moment.'],
+  [/^A scheduled run is in progress\.$/, 'An agent is at work on it.'],
+  [/^Checking runtime with a headless probe\.$/, 'Waiting for its greeting. This can take a minute.'],
+
+  // Conversations and workspaces that are busy
+  [/^this conversation already has a running turn$/, atWork],
+  [/^\w+(?: \w+)? is still working on the previous prompt$/, atWork],
+  [/^Pause this Session before changing its credential, model, or effort$/, atWork],
+  [/^A background turn is at work in this Session\.$/, atWork],
+  [/^(?:The )?workspace is busy with .*$/, 'This workspace is being changed. Try again in a minute.'],
+  [/^headless capacity reached \(\d+ tasks running\)$/, 'Too many agents are at work. Try again when one has finished.'],
+  [/^tag in use: (.*)$/, 'There is a workspace “$1” already. Choose another name.'],
+
+  // What is done on another computer
+  [/^install remote Brivora CLI$/, 'Brivora is installed there.'],
+  [/^update remote Brivora CLI$/, 'Brivora is updated there.'],
+  [/^start remote Brivora Server$/, 'Brivora is started there.'],
+  [/^restart remote Brivora Server: .*$/, 'Brivora is started anew there: agents at work stop, and orders that wait for you are not sent.'],
+  [/^clone Brivora source \(.*\)$/, 'The sources of Brivora are copied there.'],
+];
+
+/** What stands before a text and says only where it comes from. */
+const heads = /^(?:\w*Error: |\[guard:[\w-]+\] |Process did not start: |The last scheduled run did not start: )+/;
+
+/** The owner's words for a text, where there are any. */
+export function plainWords(text: string): string | undefined {
+  const core = text.trim().replace(heads, '');
+  const phrase = phrases.find(([pattern]) => pattern.test(core));
+  if (phrase === undefined) return undefined;
+  const words = core.replace(...phrase);
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+/** The same, or the text as it was. */
+export const plain = (text: string): string => plainWords(text) ?? text;
