@@ -133,7 +133,7 @@ export const issueShowFactory = workspaceTool({
       : { issue, ...(mode === 'detailed' ? history : historyInShort(history)), runs: shownRuns };
     return {
       mode,
-      ...(next !== undefined && { hasMore: true, before: next, note: 'There are older runs: "before" gives them' }),
+      ...(next !== undefined && { hasMore: true, before: next }),
       ...(!page && earlier.inboxReports !== undefined && { olderReports: 'nerith inbox read --limit 500 has the older reports, too' }),
       ...(withLocalTimes(shown) as object),
     };

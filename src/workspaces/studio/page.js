@@ -1,5 +1,6 @@
 const number = (digits, options) => new Intl.NumberFormat(undefined, { maximumFractionDigits: digits, ...options });
 const signed = number(1, { minimumFractionDigits: 1, signDisplay: 'exceptZero' });
+const precise = number(1, { minimumFractionDigits: 1 });
 const plain = number(8);
 const whole = number(0);
 const scoring = number(2, { minimumFractionDigits: 2 });
@@ -23,7 +24,7 @@ const percent = (value) => el(value > 0 ? 'span.gain' : value < 0 ? 'span.loss' 
 const more = (id, title, ...content) => el('details', { id }, el('summary', title), content);
 const separated = (...parts) => parts.filter(Boolean).flatMap((part, index) => (index > 0 ? [' · ', part] : [part]));
 
-/** Texts in columns stand at the left, numbers at the right. */
+/** Texts in columns stand at the left, numbers at the right. `about` stands above the cells of its row, over the whole width. */
 function table(columns, rows) {
   const cells = (tag, row) =>
     el(
@@ -35,9 +36,8 @@ function table(columns, rows) {
     el(
       'table',
       el('thead', cells('th', columns)),
-      el(
-        'tbody',
-        rows.map((row) => cells('td', row)),
+      rows.map(({ about, row }) =>
+        el('tbody', about && el('tr.about', el('td.text', about, { colSpan: columns.length })), cells('td', row)),
       ),
     ),
   );
@@ -77,6 +77,8 @@ const empty = (sentence, ...requests) =>
 
 const stages = { testing: 'in the test', paper: 'on paper', live: 'with real money' };
 const phases = { test: 'Test', paper: 'On paper', live: 'Real money', no: 'Not traded' };
+/** The Studio sees files only. */
+const remarks = { live: 'as written by the agent; Trading has what the broker says' };
 
 const draw = (name, attributes, ...children) => {
   const element = document.createElementNS('http://www.w3.org/2000/svg', name);
@@ -87,7 +89,7 @@ const draw = (name, attributes, ...children) => {
 
 /** The sum of results after each trade, from zero. */
 function course(curve) {
-  const [width, height] = [96, 24];
+  const [width, height] = [48, 24];
   const values = [0, ...curve];
   const lowest = Math.min(...values);
   const span = Math.max(...values) - lowest || 1;
@@ -98,24 +100,46 @@ function course(curve) {
 
 const priced = (price) => (price === undefined ? 'the next opening' : plain.format(price));
 
-function strategy({ id, name, status, version, universe, tested, costs, text, last, signalCount, signals, results, problems }) {
-  const resultRows = results.map(({ phase, trades, won, average, sum, fall, curve }) => [
-    phases[phase],
-    whole.format(trades),
-    `${whole.format((won / trades) * 100)} %`,
-    percent(sum),
-    percent(-fall),
-    percent(average),
-    course(curve),
-  ]);
-  const signalRows = signals.map(({ opened, symbol, side, price, traded, result, note }) => [
-    day(opened),
-    `${symbol} ${side}`,
-    result === undefined ? 'open' : percent(result),
-    priced(price),
-    phases[traded],
-    note,
-  ]);
+/** A phase with what its figures leave open. */
+const phaseLine = ({ phase, version, open, oldestOpen, withoutPrice }, isOther) =>
+  separated(
+    isOther ? `${phases[phase]}, version ${version}` : phases[phase],
+    remarks[phase] && el('span.quiet', remarks[phase]),
+    open > 0 &&
+      el(
+        'span.quiet',
+        `${whole.format(open)} open, the oldest since `,
+        day(oldestOpen),
+        withoutPrice > 0 && `, ${whole.format(withoutPrice)} without a price now`,
+      ),
+  );
+
+const resultTable = (results, isOther = false) =>
+  table(
+    ['Closed', 'Won', 'Sum', 'Fall between exits', 'Average', 'Course'],
+    results.map((result) => {
+      const { closed, won, average, standardError, sum, fall, curve } = result;
+      const figures =
+        curve.length === 0
+          ? ['', '', '', '', '']
+          : [
+              `${whole.format((won / curve.length) * 100)} %`,
+              percent(sum),
+              percent(-fall),
+              [percent(average), standardError !== undefined && el('div.quiet', `±${precise.format(standardError)}`)],
+              course(curve),
+            ];
+      return { about: phaseLine(result, isOther), row: [whole.format(closed), ...figures] };
+    }),
+  );
+
+function strategy(shownStrategy) {
+  const { id, name, status, version, universe, tested, compared, costs, text, last, signalCount, signals, problems } = shownStrategy;
+  const { results, otherResults } = shownStrategy;
+  const signalRows = signals.map(({ opened, closed, symbol, side, price, traded, result, note }) => ({
+    about: el('span.quiet', separated(day(opened), phases[traded], note)),
+    row: [`${symbol} ${side}`, priced(price), result === undefined ? 'open' : [closed === undefined && 'open, ', percent(result)]],
+  }));
   const lastSignal = last && [
     day(last.opened),
     `, ${last.symbol} ${last.side} at ${priced(last.price)}, ${phases[last.traded].toLowerCase()}`,
@@ -125,20 +149,22 @@ function strategy({ id, name, status, version, universe, tested, costs, text, la
     el('header', el('h3', name ?? id), status && el('span.quiet', separated(stages[status] ?? status, `version ${version}`, universe))),
     el('p', 'Last signal: ', lastSignal ?? 'none yet'),
     problemList(problems),
-    resultRows.length > 0 && [
-      table([' ', 'Trades', 'Won', 'Sum', 'Deepest fall', 'Average', 'Course'], resultRows),
+    results.length > 0 && [
+      resultTable(results),
       el(
         'p.quiet.small',
-        `Equal stakes, added up, after costs of ${plain.format(costs ?? 0)} % a trade.`,
+        `Equal stakes, added up, after costs of ${plain.format(costs ?? 0)} % a trade. Open trades count at the price now.`,
         tested && ` Tested on ${tested}.`,
+        compared && ` Compared with holding: ${compared}.`,
       ),
     ],
+    otherResults.length > 0 && more(`${id}/versions`, 'Other versions, at today\u2019s costs', resultTable(otherResults, true)),
     text && more(`${id}/rules`, 'Rules', prose(text)),
     signalRows.length > 0 &&
       more(
         `${id}/signals`,
         count(signalCount, 'signal', 'signals'),
-        table([' Signal', ' Symbol', 'Result', 'Price', ' Followed', ' Note'], signalRows),
+        table([' Signal', 'Price', 'Result'], signalRows),
         signalCount > signals.length && el('p.quiet.small', `The latest ${signals.length}.`),
       ),
   );
@@ -174,7 +200,7 @@ const bar = (share, mark, label) =>
     'div.bar',
     { role: 'img', ariaLabel: label, title: label },
     el('i', { style: `width: ${share}%` }),
-    el('b', { style: `left: ${mark}%` }),
+    el('b', { style: `left: min(${mark}%, 100% - 2px)` }),
   );
 
 function decidedBy(source) {
@@ -216,16 +242,21 @@ const settledForecast = (forecast) =>
 
 const figure = (value, meaning) => el('div', el('strong', value), el('span.quiet', meaning));
 
-function record({ settled, first, last, baseRate, calibration }) {
+function record({ settled, void: undecided, first, last, baseRate, calibration }) {
+  if (settled === 0) return el('article', el('p', `${whole.format(undecided)} void, none settled.`));
   const rows = calibration.map(({ said, count: all, cameTrue }) => {
     const share = (cameTrue / all) * 100;
-    return [`about ${said} %`, `${cameTrue} of ${all}`, bar(share, said, `${whole.format(share)} % came true`)];
+    const label = `${whole.format(share)} % came true, ${whole.format(said)} % was said`;
+    return { row: [`about ${whole.format(said)} %`, `${cameTrue} of ${all}`, bar(share, said, label)] };
   });
   return el(
     'article',
     el(
       'div.figures',
-      figure(whole.format(settled), settled === 1 ? 'forecast settled' : 'forecasts settled'),
+      figure(whole.format(settled), [
+        settled === 1 ? 'forecast settled' : 'forecasts settled',
+        undecided > 0 && `, ${whole.format(undecided)} void`,
+      ]),
       figure(scoring.format(first), 'score of what was said first'),
       figure(scoring.format(last), 'score after all changes'),
       figure(scoring.format(baseRate), 'score of the base rates alone'),
@@ -234,14 +265,15 @@ function record({ settled, first, last, baseRate, calibration }) {
     table([' Said', 'Came true', ' '], rows),
     el(
       'p.quiet.small',
-      'The bar is what came true, the mark what was said. 30 % for yes counts as 70 % for no. A few forecasts say little.',
+      'The bar is what came true, the mark the mean of what was said. 30 % for yes counts as 70 % for no. A few forecasts say little.',
     ),
   );
 }
 
 const section = (title, content) => content.length > 0 && [title, content];
 
-const isDue = ({ deadline }) => daysUntil(deadline) <= 0;
+/** What happens on the last day is known on the next. */
+const isDue = ({ deadline }) => daysUntil(deadline) < 0;
 
 function forecastsPage({ forecasts, record: results, problems }) {
   const open = forecasts.filter(({ outcome }) => !outcome);

@@ -7,26 +7,35 @@ const problems = [
   ...(forecasts?.problems ?? []),
 ];
 const today = new Date().toLocaleDateString('sv');
+// What happens on the last day is known on the next.
 const open = forecasts?.forecasts.filter(({ outcome }) => !outcome) ?? [];
 const idsOf = (some) => some.map(({ id }) => id);
 const shown = 20;
 const rounded = (value) => Math.round(value * 100) / 100;
-const resultOf = ({ phase, trades, won, average, sum, fall }) => {
-  return { phase, trades, won, average: rounded(average), sum: rounded(sum), fall: rounded(fall) };
-};
+const resultOf = (result) =>
+  Object.fromEntries(
+    Object.entries(result).flatMap(([name, value]) =>
+      name === 'curve' ? [] : [[name, typeof value === 'number' ? rounded(value) : value]],
+    ),
+  );
 const summary = {
   ...(strategies.length > 0 && {
-    strategies: strategies.map(({ id, status, open: running, results }) => {
-      return { id, status, open: running.slice(0, shown), results: results.map(resultOf) };
-    }),
+    strategies: strategies.map(({ id, status, open: running, results, otherResults }) => ({
+      id,
+      status,
+      open: running.slice(0, shown).map(resultOf),
+      ...(running.length > shown && { moreOpen: running.length - shown }),
+      results: results.map(resultOf),
+      ...(otherResults.length > 0 && { otherVersions: otherResults.map(resultOf) }),
+    })),
   }),
   ...(strategies.some(({ results }) => results.length > 0) && {
     units:
-      'Results of closed trades, in percent of one stake, after costs. They are added up, not compounded: "fall", the deepest from a high, can pass 100.',
+      'Results are in percent of one stake, after costs of today. Trades that are open count at the price in "exit", those "withoutPrice" not at all. They are added up, not compounded: "fall", the deepest from a high between exits, can pass 100.',
   }),
   ...(forecasts && {
-    due: idsOf(open.filter(({ deadline }) => deadline <= today)),
-    open: idsOf(open.filter(({ deadline }) => deadline > today)),
+    due: idsOf(open.filter(({ deadline }) => deadline < today)),
+    open: idsOf(open.filter(({ deadline }) => deadline >= today)),
     record: forecasts.record && {
       ...forecasts.record,
       units:

@@ -5,6 +5,8 @@ import { list, parseDocument, parseTable, readDay, readNumber, readText } from '
 /** Where a signal was followed, in the order in which a strategy earns trust. */
 const phases = ['test', 'paper', 'live', 'no'];
 const latest = 30;
+/** Of a result beyond that many percent, more are mistakes than luck. */
+const likely = 50;
 /** What matters most stands last here and first on the page. */
 const stages = ['stopped', 'idea', 'testing', 'paper', 'live'];
 const rank = ({ status }) => stages.indexOf(status);
@@ -27,16 +29,27 @@ async function readStrategy(directory, id) {
   };
   const rules = await attempt('rules.md', (text) => readRules(parseDocument(text ?? missing())));
   // A young strategy has no signals yet.
-  const rows = await attempt('signals.csv', (text) => (text ? parseTable(text) : []));
-  const signals = [];
-  for (const row of rows ?? []) {
+  const rows = (await attempt('signals.csv', (text) => (text ? parseTable(text) : []))) ?? [];
+  const read = new Map();
+  for (const row of rows) {
+    const problem = (text) => problems.push(`signals.csv, line ${row.line}: ${text}`);
     try {
-      signals.push(readSignal(row, rules?.costs ?? 0));
+      const signal = readSignal(row, rules?.costs ?? 0);
+      const same = ['opened', 'version', 'symbol', 'side', 'price', 'traded'].map(row.cell).join();
+      const earlier = read.get(same);
+      if (earlier) problem(`is the trade of line ${earlier.line} again, and counts once`);
+      if (Math.abs(signal.result) > likely && !signal.note)
+        problem(`a result of ${Math.round(signal.result)} %: split or slip? Mend it, or say why in its note`);
+      read.set(same, { line: row.line, signal });
     } catch (error) {
-      problems.push(`signals.csv, line ${row.line}: ${error.message}`);
+      problem(error.message);
     }
   }
+  const signals = Array.from(read.values(), ({ signal }) => signal);
   const newestFirst = signals.toSorted((a, b) => b.opened.localeCompare(a.opened));
+  const current = rules?.version ?? newestFirst[0]?.version;
+  const ofVersions = Map.groupBy(newestFirst, ({ version }) => version);
+  const resultsOf = (version) => phases.flatMap((phase) => resultOf(version, phase, ofVersions.get(version) ?? []));
   return {
     id,
     ...rules,
@@ -44,7 +57,9 @@ async function readStrategy(directory, id) {
     signalCount: signals.length,
     signals: newestFirst.slice(0, latest),
     open: newestFirst.filter(({ traded, closed }) => traded !== 'test' && closed === undefined),
-    results: phases.flatMap((phase) => resultOf(phase, signals)),
+    results: resultsOf(current),
+    /** A rule that was changed is another rule. */
+    otherResults: [...ofVersions.keys()].filter((version) => version !== current).flatMap(resultsOf),
     problems,
   };
 }
@@ -53,12 +68,15 @@ const missing = () => {
   throw new Error('is missing');
 };
 
+const versionOf = (text = '1') => text.replace(/^v(?=\d)/i, '');
+
 const readRules = ({ field, body }) => ({
   name: field('name'),
   status: field('status') ?? 'idea',
-  version: field('version') ?? '1',
+  version: versionOf(field('version')),
   universe: field('universe') ?? '',
   tested: field('tested') ?? '',
+  compared: field('compared') ?? '',
   costs: readNumber(field('costs') ?? '0', 'costs'),
   text: body,
 });
@@ -72,30 +90,53 @@ function readSignal({ cell }, costs) {
   const isOpen = !cell('closed') && !cell('exit');
   // A signal is written down before there is a price to buy at.
   const price = isOpen && !cell('price') ? undefined : readNumber(cell('price') ?? '', 'price');
-  const signal = { opened, version: cell('version'), symbol: cell('symbol') ?? '?', side, traded, price, note: cell('note') };
+  const signal = { opened, version: versionOf(cell('version')), symbol: cell('symbol') ?? '?', side, traded, price, note: cell('note') };
   if (isOpen) return signal;
   const exit = readNumber(cell('exit') ?? '', 'exit');
   if (price <= 0) throw new Error('price must be above 0');
   const change = ((exit - price) / price) * 100;
-  return { ...signal, closed: readDay(cell('closed') ?? '', 'closed'), exit, result: (side === 'long' ? change : -change) - costs };
+  const result = (side === 'long' ? change : -change) - costs;
+  // The price now, of a trade that goes on.
+  if (!cell('closed')) return { ...signal, exit, result };
+  const closed = readDay(cell('closed'), 'closed');
+  if (closed < opened) throw new Error(`closed ${closed} is before opened ${opened}`);
+  // In some time zones it is tomorrow already.
+  const tomorrow = new Date(Date.now() + 86_400_000).toISOString().slice(0, 10);
+  if (closed > tomorrow) throw new Error(`closed ${closed} is yet to come`);
+  return { ...signal, closed, exit, result };
 }
 
-/** Results in percent of equal stakes, after costs, in the order in which the trades ended. */
-function resultOf(phase, signals) {
-  const ended = signals
-    .filter(({ traded, result }) => traded === phase && result !== undefined)
-    .toSorted((a, b) => a.closed.localeCompare(b.closed));
-  if (ended.length === 0) return [];
+/**
+ * What came of one version in one phase, in percent of equal stakes and after costs. Trades that go on count at their price now: else
+ * a rule that never sells its losers would look like one that has none.
+ */
+function resultOf(version, phase, signals) {
+  const trades = signals.filter(({ traded }) => traded === phase);
+  if (trades.length === 0) return [];
+  const open = trades.filter(({ closed }) => closed === undefined);
+  const priced = trades.filter(({ result }) => result !== undefined).toSorted((a, b) => (a.closed ?? '9').localeCompare(b.closed ?? '9'));
   let sum = 0;
   let highest = 0;
   let fall = 0;
-  const curve = ended.map(({ result }) => {
+  const curve = priced.map(({ result }) => {
     sum += result;
     highest = Math.max(highest, sum);
     fall = Math.max(fall, highest - sum);
     return sum;
   });
+  const average = sum / priced.length;
+  const spread = priced.reduce((squares, { result }) => squares + (result - average) ** 2, 0) / (priced.length - 1);
   return [
-    { phase, trades: ended.length, won: ended.filter(({ result }) => result > 0).length, average: sum / ended.length, sum, fall, curve },
+    {
+      version,
+      phase,
+      closed: trades.length - open.length,
+      open: open.length,
+      oldestOpen: open.at(-1)?.opened, // the newest stand first
+      withoutPrice: trades.length - priced.length,
+      ...(priced.length > 0 && { won: priced.filter(({ result }) => result > 0).length, average, sum, fall }),
+      ...(priced.length > 1 && { standardError: Math.sqrt(spread / priced.length) }),
+      curve,
+    },
   ];
 }

@@ -50,8 +50,9 @@ test('results are counted after costs, apart for test, simulation and missed sig
       last: { opened: '2026-02-02', symbol: 'IAU' },
       signalCount: 4,
       results: [
-        { phase: 'test', trades: 2, won: 1, sum: -1, average: -0.5, fall: 10.5, curve: [9.5, -1] },
-        { phase: 'no', trades: 1, won: 0, sum: -2.5 },
+        { phase: 'test', closed: 2, open: 0, won: 1, sum: -1, average: -0.5, standardError: 10, fall: 10.5, curve: [9.5, -1] },
+        { phase: 'paper', closed: 0, open: 1, oldestOpen: '2026-02-01', withoutPrice: 1, curve: [] },
+        { phase: 'no', closed: 1, won: 0, sum: -2.5 },
       ],
       problems: ['signals.csv, line 6: opened "2026-02-30" is no date like 2026-03-02', expect.stringMatching(/^signals.csv, line 7: /)],
     },
@@ -62,23 +63,73 @@ test('results are counted after costs, apart for test, simulation and missed sig
   expect(report.strategies[0].open).toEqual([{ opened: '2026-02-01', version: '1', symbol: 'GLD', side: 'long', traded: 'paper' }]);
 });
 
+const signalLine = (month: string, version: number, ...rest: string[]) => `2026-${month}-05,${version},IAU,long,100,${rest.join(',')}`;
+
+test('losers that are still held count, and so does each version by itself', async () => {
+  await using home = await tempHome({
+    'strategies/dip/rules.md': '---\nname: Dip\nversion: 2\ncompared: 12 % by holding\n---\n',
+    'strategies/dip/signals.csv': [
+      'opened,version,symbol,side,price,traded,closed,exit,note',
+      signalLine('01', 1, 'paper', '2026-01-09', '90', ''),
+      signalLine('02', 2, 'paper', '2026-02-09', '102', ''),
+      signalLine('03', 2, 'paper', '2026-03-09', '102', ''),
+      signalLine('04', 2, 'paper', '', '70', ''),
+      signalLine('05', 2, 'paper', '', '80', ''),
+      signalLine('06', 2, 'paper', '', '', ''),
+      signalLine('02', 2, 'paper', '2026-02-09', '102', ''),
+      signalLine('03', 2, 'test', '2026-03-01', '102', ''),
+      signalLine('03', 2, 'test', '2999-03-01', '102', ''),
+      signalLine('07', 2, 'test', '2026-07-09', '10', ''),
+      signalLine('08', 2, 'test', '2026-08-09', '300', 'a takeover'),
+    ].join('\n'),
+  });
+  const [dip] = (await studioData(home.root)).strategies;
+  expect(dip.results).toMatchObject([
+    { phase: 'test', closed: 2 },
+    {
+      phase: 'paper',
+      closed: 2,
+      open: 3,
+      oldestOpen: '2026-04-05',
+      withoutPrice: 1,
+      won: 2,
+      sum: -46,
+      fall: 50,
+      curve: [2, 4, expect.any(Number), -46],
+    },
+  ]);
+  expect(dip.otherResults).toMatchObject([{ version: '1', phase: 'paper', closed: 1, sum: -10 }]);
+  expect(dip.problems).toEqual([
+    'signals.csv, line 8: is the trade of line 3 again, and counts once',
+    'signals.csv, line 9: closed 2026-03-01 is before opened 2026-03-05',
+    'signals.csv, line 10: closed 2999-03-01 is yet to come',
+    expect.stringMatching(/^signals.csv, line 11: a result of -90 %: split or slip\?/),
+  ]);
+  const report = JSON.parse(spawnSync(process.execPath, [program('report.mjs')], { cwd: home.root, encoding: 'utf8' }).stdout);
+  expect(report.strategies[0]).toMatchObject({
+    results: [{ phase: 'test' }, { phase: 'paper', open: 3, oldestOpen: '2026-04-05', sum: -46 }],
+    otherVersions: [{ version: '1', sum: -10 }],
+  });
+});
+
 const forecast = (outcome: string, baseRate: number, ...steps: string[]) =>
   `---\nquestion: Will it?\ndeadline: 2026-03-01\nsource: the gazette\nbase-rate: ${baseRate}\noutcome: ${outcome}\n---\n${steps.join('\n')}\n`;
 
 test('forecasts are scored by what was said first, last and by the base rate', async () => {
   await using home = await tempHome({
-    'forecasts/a.md': forecast('yes', 50, '- 2026-01-20: 90 %, sure', '- 2026-01-10: 70 %, it seems so'),
+    'forecasts/a.md': forecast('yes', 50, '- 2026-01-10: 70 %, it seems so', '- 2026-01-20: 90 %, sure'),
     'forecasts/b.md': forecast('no', 50, '- 2026-01-10: 30%'),
     'forecasts/c.md': forecast('No', 0, '- 2026-01-10: 70 %'),
     'forecasts/d.md': forecast('void', 50, '- 2026-01-10: 99 %'),
     'forecasts/e.md': forecast('', 50, '- 2026-01-10: 120 %'),
     'forecasts/f.md': forecast('maybe', 50, '- 2026-01-10: 50 %'),
-    'forecasts/late.md': forecast('', 50, '- 2026-01-10: 50 %').replace('2026-03-01', '2020-03-01'),
+    'forecasts/late.md': forecast('', 50, '- 2020-01-10: 50 %').replace('2026-03-01', '2020-03-01'),
     'forecasts/open.md': forecast('', 50, '- 2026-01-10: 50 %').replace('2026-03-01', '2999-03-01'),
   });
   const { forecasts } = await studioData(home.root);
   expect(forecasts.record).toEqual({
     settled: 3,
+    void: 1,
     first: expect.closeTo((0.09 + 0.09 + 0.49) / 3),
     last: expect.closeTo((0.01 + 0.09 + 0.49) / 3),
     baseRate: expect.closeTo(0.5 / 3),
@@ -93,6 +144,47 @@ test('forecasts are scored by what was said first, last and by the base rate', a
     record: { ...forecasts.record, units: expect.stringContaining('scores') },
     problems: forecasts.problems,
   });
+});
+
+test('only what was said under "Forecast" and before the deadline is scored, and what was meant so is named', async () => {
+  const today = new Date().toLocaleDateString('sv');
+  await using home = await tempHome({
+    'forecasts/a.md': forecast(
+      'no',
+      50,
+      '# Forecast\n',
+      '- 2026-02-10: 70 %, it seems so',
+      '- 2026-02-20: **75 %**, sure',
+      '- 2026-02-28: 90 %, very sure',
+      '- 2026-02-27: 80 %, less so',
+      '- 2026-03-02: 1 %, it has happened\n',
+      '# Reasons\n',
+      '- 2026-01-05: 3.1 % inflation in December',
+    ),
+    'forecasts/today.md': forecast('', 50, '- 2026-01-10: 50 %').replace('2026-03-01', today),
+  });
+  const { forecasts } = await studioData(home.root);
+  expect(forecasts.record).toMatchObject({ first: expect.closeTo(0.49), last: expect.closeTo(0.64) });
+  expect(forecasts.problems).toEqual([
+    expect.stringMatching(/^forecasts\/a.md "- 2026-02-20: \*\*75 %\*\*, sure" does not count/),
+    expect.stringMatching(/^forecasts\/a.md "- 2026-02-27: .*older than the line above/),
+    expect.stringMatching(/^forecasts\/a.md "- 2026-03-02: .*after the deadline/),
+  ]);
+  const report = JSON.parse(spawnSync(process.execPath, [program('report.mjs')], { cwd: home.root, encoding: 'utf8' }).stdout);
+  expect(report).toMatchObject({ due: [], open: ['today'] });
+});
+
+test('whoever is right as often as he says is shown so', async () => {
+  const said = [75, 85, 95].flatMap((percent) =>
+    Array.from({ length: 20 }, (_, index) => [percent, index < percent / 5 ? 'yes' : 'no'] as const),
+  );
+  await using home = await tempHome(
+    Object.fromEntries(
+      said.map(([percent, outcome], index) => [`forecasts/${index}.md`, forecast(outcome, 50, `- 2026-01-10: ${percent} %`)]),
+    ),
+  );
+  const { calibration } = (await studioData(home.root)).forecasts.record;
+  expect(calibration).toEqual([75, 85, 95].map((percent) => ({ said: percent, count: 20, cameTrue: percent / 5 })));
 });
 
 test('the Studio ends when the runtime that started it was killed', async () => {
