@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { copyFile, cp, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
-import type { GitExportState } from '@corvask/uta-protocol/ledger.ts';
+import type { GitExportState, Operation } from '@corvask/uta-protocol/ledger.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
@@ -333,6 +333,25 @@ test('a long ledger is written anew for a tenth of it, and at a clean end, and a
   await eventually(async () => expect((await stat(fileOf(home, 'crashed'))).size).toBeGreaterThan(340_000));
   await opened.git.close();
   expect(JSON.parse(await readFile(fileOf(home), 'utf8'))).toMatchObject({ commits: { length: 4 } });
+});
+
+test('a cancellation that a crash has cut off is told beside the push that it was sent past', async () => {
+  await using home = await tempHome();
+  const started: string[] = [];
+  const executeOperation = ({ action }: Operation) => {
+    started.push(action);
+    return new Promise(() => {});
+  };
+  const { git } = await openLedger(home, 'sim', { executeOperation });
+  git.add(placing('BUY', 1));
+  void git.push(git.commit('push').hash);
+  await eventually(() => expect(started).toEqual(['placeOrder']));
+  void git.sendAside({ action: 'cancelOrder', orderId: '7' }, 'cancel', 0);
+  await eventually(() => expect(started).toEqual(['placeOrder', 'cancelOrder']));
+  await cp(home.path('data/trading/sim'), home.path('data/trading/crashed'), { recursive: true });
+  await using crashed = await openLedger(home, 'crashed');
+  expect(messagesOf(crashed)).toEqual(['push', 'cancel']);
+  expect(statuses(crashed.git.exportState())).toEqual(['unknown', 'unknown']);
 });
 
 test('an older copy of the ledger that comes back, or is only touched, stops nobody', async () => {

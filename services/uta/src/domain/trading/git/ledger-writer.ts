@@ -52,6 +52,8 @@ export class LedgerWriter implements PushJournal {
   #recent: Extract<JournalLine, { commit: unknown }>[] = [];
   #journalSince = 0;
   #waiting: { waiting: StartedPush } | undefined;
+  /** What goes out beside a push, by its hash. */
+  readonly #asides = new Map<string, { aside: StartedPush }>();
   readonly #writes = new WriteQueue();
   /** Results that go out with the next line, or alone if none comes at once. */
   #results: JournalLine[] = [];
@@ -89,6 +91,7 @@ export class LedgerWriter implements PushJournal {
     for (const commit of commits.slice(this.#text.count)) {
       lines.push(this.#add(commit));
       if (commit.hash === this.#waiting?.waiting.hash) this.#waiting = undefined;
+      this.#asides.delete(commit.hash);
       if (commit.hash === this.#push) {
         this.#push = undefined;
         this.#results = []; // the commit holds them
@@ -111,6 +114,12 @@ export class LedgerWriter implements PushJournal {
   waits(waiting: StartedPush): void {
     this.#waiting = { waiting };
     this.#append(this.#waiting).catch(() => undefined); // it can be sent all the same
+  }
+
+  async aside(aside: StartedPush): Promise<void> {
+    const line = { aside };
+    this.#asides.set(aside.hash, line);
+    await this.#append(line);
   }
 
   async begin(push: StartedPush): Promise<void> {
@@ -167,7 +176,7 @@ export class LedgerWriter implements PushJournal {
     }
     await this.#journal.idle();
     // When the file is opened again, the journal tells what the file lacks, and what still waits for the owner or the broker.
-    const isDone = this.#push === undefined && this.#waiting === undefined && this.#inFile === this.#text.count;
+    const isDone = this.#push === undefined && this.#waiting === undefined && this.#asides.size === 0 && this.#inFile === this.#text.count;
     if (isDone) await rm(this.#journal.path, { force: true });
     this.#options.onEnd();
   }
@@ -213,7 +222,7 @@ export class LedgerWriter implements PushJournal {
     if (this.#push !== undefined || now - this.#journalSince < journalledMs) return;
     this.#journalSince = now;
     this.#recent = this.#recent.filter(({ commit }) => now - Date.parse(commit.timestamp) < journalledMs);
-    this.#journal.replace([...this.#recent, ...(this.#waiting ? [this.#waiting] : [])]).catch(() => undefined); // old lines do no harm
+    this.#journal.replace([...this.#recent, ...this.#asides.values(), ...(this.#waiting ? [this.#waiting] : [])]).catch(() => undefined); // old lines do no harm
   }
 
   #add(commit: GitCommit<WireOrder>): JournalLine {

@@ -200,7 +200,7 @@ const unitsIn = (git: TradingGit) =>
     );
 
 test('whatever overlaps and whenever it all stops, each operation goes out at most once and is told by exactly one commit', async () => {
-  type Call = 'stage' | 'commit' | 'push' | 'past' | 'reject' | 'sync' | 'reconcile' | 'reconnect' | 'take over';
+  type Call = 'stage' | 'commit' | 'push' | 'past' | 'aside' | 'reject' | 'sync' | 'reconcile' | 'reconnect' | 'take over';
   const step = fc.record({
     call: fc.constantFrom<Call>(
       'stage',
@@ -209,7 +209,7 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
       'push',
       'push',
       'past',
-      'past',
+      'aside',
       'reject',
       'sync',
       'reconcile',
@@ -255,6 +255,7 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
         commit: (git) => git.commit('x'),
         push: (git) => git.push(prepared(git)),
         past: (git) => git.sendPast([placing('BUY', (staged += 1))], 'past', Date.now() + 60_000),
+        aside: (git) => git.sendAside(placing('BUY', (staged += 1)), 'aside', 0),
         reject: (git) => git.reject('no', prepared(git)),
         sync: (git) => git.sync([{ orderId: 'order-1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' }], empty),
         reconcile: (git) =>

@@ -18,6 +18,8 @@ export interface StartedPush {
 export interface PushJournal {
   /** The owner has yet to decide on it. Should that never happen, the next start tells of it. */
   waits(commit: StartedPush): void;
+  /** Settles once the disk holds an operation that goes out beside whatever else does. */
+  aside(commit: StartedPush): Promise<void>;
   /** Settles once the disk holds the push, whose first operation is then sent. */
   begin(push: StartedPush): Promise<void>;
   /** Settles once the disk holds that operation `index`, not the first one, is about to be sent. */
@@ -30,6 +32,8 @@ export interface PushJournal {
 export type JournalLine =
   /** A commit that was prepared, and whose push or refusal comes later if at all. */
   | { waiting: StartedPush }
+  /** One operation that goes out by itself; other lines may come before its commit. */
+  | { aside: StartedPush }
   /** The push is about to send its first operation; `after` commits came before it. */
   | { push: StartedPush; after: number }
   /** The operation of this index is about to be sent. */
@@ -38,19 +42,21 @@ export type JournalLine =
   | { commit: GitCommit<WireOrder>; index: number };
 
 /**
- * The commits that a journal adds to those of the ledger file. `unended` tell of a push that never ended, and of the commit that the
+ * The commits that a journal adds to those of the ledger file. `unended` tell of what was being sent, and of the commit that the
  * owner never decided on: his own orders go past one. `isForeign` is a journal of another ledger, `isGapped` one that begins after commits that are missing.
  */
 export async function readJournal(path: string, stored: readonly GitCommit<WireOrder>[]) {
   const commits = [...stored];
   const hashes = new Set(stored.map(({ hash }) => hash));
   let waiting: StartedPush | undefined;
+  const asides = new Map<string, StartedPush>();
   let isForeign = false;
   let isGapped = false;
   let running: { push: StartedPush; after: number; sent: number; results: OperationResult[] } | undefined;
   for await (const value of readJsonLines(path)) {
     const line = value as JournalLine;
     if ('waiting' in line) waiting = line.waiting;
+    else if ('aside' in line) asides.set(line.aside.hash, line.aside);
     else if ('push' in line) running = { ...line, sent: 0, results: [] };
     else if ('sending' in line && running) running.sent = line.sending;
     else if ('settled' in line && running) running.results[line.settled] = line.result;
@@ -74,6 +80,9 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
     const { push, after, sent, results } = running;
     // The file may have followed before the journal was emptied.
     if (!stored.slice(after).some(({ hash }) => hash === push.hash)) unended.push(interrupted(push, sent, results, commits));
+  }
+  for (const aside of asides.values()) {
+    if (!hashes.has(aside.hash)) unended.push(interrupted(aside, 0, [], [...commits, ...unended]));
   }
   if (waiting && waiting.hash !== running?.push.hash && !hashes.has(waiting.hash)) {
     unended.push(dropped(waiting, [...commits, ...unended])); // last, as what he has yet to hear of

@@ -225,9 +225,13 @@ export class TradingGit extends LedgerReader {
   async sendAside(operation: Operation, message: string, waitMs: number): Promise<PushResult> {
     this.#assertOpen();
     if (this.#write) await endsWithin(this.#write, waitMs, this.clock);
-    const operations = [projectOperation(operation)];
+    const operations = throughJson([projectOperation(operation)]);
+    const timestamp = this.#now();
+    const hash = generateCommitHash({ message, operations, timestamp, parentHash: this.head });
+    await this.#config.journal?.aside({ hash, message, operations, timestamp }).catch(() => undefined); // it goes out also when the disk is full
     const { results, stateAfter } = await this.#settle(operations, [await sendOperation(this.#config, operation)]);
-    const hash = await this.record({ message, operations, results }, stateAfter);
+    this.#assertOpen();
+    await this.#append({ hash, message, operations, results, stateAfter });
     return pushResult({ hash, message, results });
   }
 
