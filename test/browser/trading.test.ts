@@ -1,4 +1,6 @@
 import { rename, writeFile } from 'node:fs/promises';
+import { lockHolder } from '@corvask/base/directory-lock.ts';
+import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
 import { browserTest, faultsOf, openInterface, phone, pictured } from './owner-browser.ts';
@@ -94,4 +96,20 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await page.goto(`${owner.system.url}/portfolio`);
   await page.getByText('Earlier accounts could not be opened').waitFor();
   expect(owner.problems).toEqual([]);
+});
+
+browserTest('a page says within seconds that trading has stopped, and goes on once it is back', async () => {
+  await using home = await tempHome();
+  await using owner = await openInterface({ home: home.root });
+  await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Practice' });
+  const page = await owner.open('/portfolio');
+  await page.getByText('Practice').first().waitFor();
+  process.kill((await lockHolder(accountServiceLock(home.root)))!.pid, 'SIGKILL');
+  const message = page
+    .getByText(/Trading has stopped\. It is started again by itself.*Save the trading settings to start it at once/)
+    .first();
+  await message.waitFor({ timeout: 10_000 });
+  const fresh = await owner.open('/portfolio');
+  await fresh.getByText('Trading has stopped.').first().waitFor({ timeout: 3000 });
+  await message.waitFor({ state: 'detached' });
 });

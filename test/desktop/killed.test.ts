@@ -49,7 +49,7 @@ test.skipIf(process.platform !== 'linux')('after any kill the next start works, 
   await trading(traded);
   await eventually(async () => {
     const { commits } = (await requestFromPage(traded, 'GET', '/trading/uta/a/wallet/log')) as { commits: object[] };
-    expect(commits.at(-1)).toMatchObject({ message: 'Buy it', operations: [{ status: 'filled' }] });
+    expect(commits.at(-1)).toMatchObject({ message: 'Buy it', operations: [{ change: expect.stringContaining('filled') }] });
   });
   expect(await requestFromPage(traded, 'GET', '/trading/uta/a/wallet/status')).toMatchObject({ pendingHash: null });
   expect(venue.book().orders).toHaveLength(1);
