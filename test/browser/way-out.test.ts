@@ -66,6 +66,7 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   await page.route('**/wallet/place-order', (route) => route.abort());
   await buy.click();
   await dialog.getByText('No answer came').waitFor();
+  await dialog.getByText('Nobody knows yet whether it was sent').waitFor();
   await page.unroute('**/wallet/place-order');
 
   // The order arrives and its answer doesn't: he reads what became of it, and clicking again would send nothing.

@@ -5,7 +5,8 @@ import { QueryClient } from '@tanstack/preact-query';
 import { pageKey } from './page-key.ts';
 import { plain } from './plain-words.ts';
 
-const TRADING_AWAY = 'UTA unavailable';
+/** The trading service was not reached. */
+export const TRADING_AWAY = 'UTA unavailable';
 
 /** Some refusals have only a code: makes a sentence of it. */
 function refusalInWords(message: string): string {

@@ -8,13 +8,13 @@ import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { every, post, SOON } from '../api.ts';
 import { Dialog } from '../dialog.tsx';
+import { wordFormats } from '../format.ts';
 import { useSettled } from '../settled.ts';
 import { accountPath, commitQuery, useWallets, type Account } from '../trading-queries.ts';
-import { wordFormats } from '../format.ts';
 import { MoneyCard, onItsWay } from './money-card.tsx';
 import { OrderFace } from './order-face.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
-import { commitAfter, isRefusedOrder, newOrderName } from './sending.ts';
+import { commitAfter, newOrderName, UnansweredError } from './sending.ts';
 import { sendLabel, useWhyReadOnly } from './send-button.tsx';
 import { assertUnchanged, useWeighed, wordsToSettle, type ShownOperation } from './situation.ts';
 
@@ -57,7 +57,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
     ({ hash }) => setSent(hash),
   );
   // Without an answer the order may be on its way, or carried out.
-  const isUnanswered = order.isError && operation.action !== 'cancelOrder' && !isRefusedOrder(order.error);
+  const isUnanswered = order.error instanceof UnansweredError;
   const late = useQuery({ ...commitQuery(account.id, name), enabled: isUnanswered && sent === undefined, refetchInterval: every(SOON) });
   const hash = sent ?? late.data?.hash;
   const isOnItsWay = order.isPending || sending;

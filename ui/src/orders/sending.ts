@@ -1,10 +1,20 @@
 // What became of an order or a decision is what the ledger says, whatever became of the answer.
-import { ApiError, queries } from '../api.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { ApiError, queries, TRADING_AWAY } from '../api.ts';
 import { commitQuery } from '../trading-queries.ts';
 
 /** Names an order before it is sent: asked for again under this name, it does not go out twice. */
 export const newOrderName = (): string =>
   Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, '0')).join('');
+
+/** What was sent may be on its way, or carried out. */
+export class UnansweredError extends Error {
+  override name = 'UnansweredError';
+}
+
+/** Whether the system has said that nothing was sent. */
+const isAnswer = (error: unknown): boolean =>
+  error instanceof ApiError && (error.status < 500 || error.answer['phase'] !== undefined || error.answer['error'] === TRADING_AWAY);
 
 /**
  * Sends the commit of this hash, or the order of this name, and gives its commit. After a failure the ledger is asked: the error counts
@@ -16,10 +26,7 @@ export async function commitAfter(accountId: string, name: string, send: () => P
   } catch (error) {
     if (error instanceof ApiError && error.answer['code'] === 'PENDING_HASH_CONFLICT' && error.answer['busy'] !== true) throw error;
     const commit = await queries.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 }).catch(() => undefined);
-    if (commit === undefined) throw error;
-    return commit;
+    if (commit !== undefined) return commit;
+    throw isAnswer(error) ? error : new UnansweredError(errorMessage(error));
   }
 }
-
-/** The trading service itself has refused the order, so it went nowhere. */
-export const isRefusedOrder = (error: Error | null): boolean => error instanceof ApiError && error.answer['phase'] !== undefined;

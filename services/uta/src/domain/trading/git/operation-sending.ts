@@ -56,7 +56,7 @@ class Replacements {
     return undefined;
   }
 
-  /** It may have filled while it was cancelled. One that had ended before, with nothing filled, is in nobody's way. */
+  /** It may have filled while it was cancelled. One that had ended before with nothing filled may be replaced. */
   async noteCancelled(index: number, { status, filledQty }: OperationResult): Promise<void> {
     if (!this.#problems.has(index)) return;
     const isCancelled = status === 'cancelled' && !(Number(filledQty) > 0);
