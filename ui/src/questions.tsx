@@ -4,6 +4,7 @@ import type { HeadlessTaskRecord } from '../../src/workspaces/headless/task-regi
 import { useAction } from './action.tsx';
 import { Problem } from './answer.tsx';
 import { get, post } from './api.ts';
+import { useLongList, type ListPart } from './long-list.tsx';
 import { TakeoverCard } from './sessions/takeover-card.tsx';
 import { useTakeovers } from './sessions/takeover-queries.ts';
 import { Text } from './text.tsx';
@@ -23,12 +24,23 @@ interface QuestionsProps {
   comment?: (text: string) => Promise<unknown>;
 }
 
+/** Answers to an Issue's comments are none: they stand among the comments. */
+async function readQuestions(path: string, before = ''): Promise<ListPart<Inquiry>> {
+  const answer = await get<{ inquiries: Inquiry[]; before?: string }>(`${path}?questions=1&before=${before}`);
+  return { items: answer.inquiries, before: answer.before };
+}
+
 /** Questions to the agent that has written or works on something, with its answers. */
 export function Questions({ path, hint, extra = {}, comment }: QuestionsProps) {
   const [text, setText] = useState('');
-  const { data } = useQuery({ queryKey: ['inquiries', path], queryFn: () => get<{ inquiries: Inquiry[] }>(path) });
-  // Answers to an Issue's comments are left out: they stand among the comments.
-  const questions = data?.inquiries.filter(({ inquiry }) => inquiry?.subject.kind !== 'issue' || !inquiry.subject.commentId) ?? [];
+  const newest = useQuery({ queryKey: ['inquiries', path], queryFn: () => readQuestions(path) });
+  const { items: questions, button } = useLongList({
+    first: newest.data,
+    idOf: ({ taskId }) => taskId,
+    read: (before) => readQuestions(path, before),
+    queryKey: ['inquiries', path],
+    more: 'Earlier questions',
+  });
   // While the agent's Session is open in a terminal, a question waits until the owner allows the takeover.
   const { data: takeovers } = useTakeovers();
   const askAgent = useAction(
@@ -47,6 +59,7 @@ export function Questions({ path, hint, extra = {}, comment }: QuestionsProps) {
       {questions.length > 0 && (
         <>
           <h3>Questions</h3>
+          {button}
           <ul class="list">
             {questions.toReversed().map(({ taskId, workspaceId, status, error, assistantText, inquiry }) => (
               <li key={taskId}>

@@ -18,7 +18,7 @@ const LIST_LIMIT = 50;
 const MOST_KNOWN = 200;
 
 export interface InquiryRouteService extends CallerRecords, Pick<WorkspaceService, 'issueDetail'> {
-  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'pageOf'>;
   headlessLogsDir: string;
   conversation: Pick<WorkspaceConversationControl, 'ask'>;
 }
@@ -45,8 +45,9 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
   }
 
   const list = async (c: Context, inquiry: Filter) => {
-    const tasks = headlessTasks.list({ inquiry, limit: LIST_LIMIT });
-    return c.json({ inquiries: await Promise.all(tasks.map(rowOf)) });
+    const { before: last, questions } = c.req.query();
+    const { items, before } = headlessTasks.pageOf({ inquiry, isQuestion: questions === '1', before: last, limit: LIST_LIMIT });
+    return c.json({ inquiries: await Promise.all(items.map(rowOf)), before });
   };
 
   async function rowOf(task: HeadlessTaskRecord) {

@@ -12,7 +12,7 @@ const target = { workspaceId: 'w', resumeId: 'r', agent: 'claude' };
 const input: HeadlessTaskInput = { resumeId: 'r', wsId: 'w', agent: 'claude', prompt: 'go', startedAt: 5 };
 const trigger = { kind: 'issue', workspaceId: 'w', issueId: 'i' } as const;
 const stored = (taskId: string, more: object) => ({ taskId, ...input, status: 'done', ...more });
-const subject = (more: object): InquirySubject => ({ kind: 'issue', workspaceId: 'w', issueId: 'i', relation: 'owner', ...more });
+const subject = (more: object = {}): InquirySubject => ({ kind: 'issue', workspaceId: 'w', issueId: 'i', relation: 'owner', ...more });
 const inquiry = (about: InquirySubject) => ({ subject: about, question: '?', resolution: { mode: 'exact' } as const });
 const progressOf = (text: string, at = 1) => projectTurnProgress({ ...parseHeadlessOutputText({ text: '' }), assistantText: text }, at);
 
@@ -121,22 +121,28 @@ test('runs are listed newest first by what they belong to', async () => {
     { inquiry: inquiry(subject({ commentId: 'c' })) },
     { inquiry: inquiry({ kind: 'inbox', entryId: 'e' }), wsId: 'w2' },
     { trigger, resumeId: 'r2' },
+    { inquiry: inquiry(subject()) },
+    { trigger: { ...trigger, metadata: { kind: 'connector-cron-issue', connectorId: 'telegram' } as const } },
   ]) {
     ids.push((await registry.create({ ...input, ...more })).taskId);
   }
   await registry.complete(ids[3] ?? '', { status: 'done' });
   const indexesOf = (filter: Parameters<typeof registry.list>[0]) => registry.list(filter).map(({ taskId }) => ids.indexOf(taskId));
-  expect(indexesOf({ limit: 100 })).toEqual([3, 2, 1, 0]);
-  expect(indexesOf({ limit: 100, issue: trigger })).toEqual([3, 0]);
-  expect(indexesOf({ limit: 100, issue: trigger, status: 'running' })).toEqual([0]);
-  expect(indexesOf({ limit: 100, inquiry: subject({ relation: 'run' }) })).toEqual([1]);
+  expect(indexesOf({ limit: 100 })).toEqual([5, 4, 3, 2, 1, 0]);
+  expect(indexesOf({ limit: 100, issue: trigger })).toEqual([5, 3, 0]);
+  expect(indexesOf({ limit: 100, issue: trigger, status: 'running' })).toEqual([5, 0]);
+  expect(indexesOf({ limit: 100, isIssueWork: true })).toEqual([3, 0]);
+  expect(indexesOf({ limit: 100, isIssueWork: true, status: 'done' })).toEqual([3]);
+  expect(indexesOf({ limit: 100, inquiry: subject({ relation: 'run' }) })).toEqual([4, 1]);
+  expect(indexesOf({ limit: 100, inquiry: subject(), isQuestion: true })).toEqual([4]);
+  expect(['r', 'r2', 'r3'].map((resumeId) => registry.hasWorkedOn(trigger, resumeId))).toEqual([true, true, false]);
   expect(indexesOf({ limit: 100, inquiry: { kind: 'inbox', entryId: 'e' } })).toEqual([2]);
   expect(indexesOf({ wsId: 'w', before: ids[3], limit: 1 })).toEqual([1]);
   expect(indexesOf({ limit: 100, wsId: 'w', before: ids[2] })).toEqual([]);
   expect(indexesOf({ limit: 100, before: ids[0] })).toEqual([]);
   expect([registry.count({ wsId: 'w' }), registry.latestForResumeId('r')?.taskId, registry.latestForResumeId('none')]).toEqual([
-    3,
-    ids[2],
+    5,
+    ids[5],
     null,
   ]);
 });

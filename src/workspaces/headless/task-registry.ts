@@ -77,6 +77,8 @@ export interface HeadlessTaskFilter {
   /** The runs that this Issue triggered; replies to its comments are not among them. */
   issue?: { workspaceId: string; issueId: string } | undefined;
   inquiry?: InquiryTopic | undefined;
+  /** With `inquiry`: without the answers to an Issue's comments. */
+  isQuestion?: boolean | undefined;
   status?: HeadlessTaskStatus | undefined;
   /** Only the runs of Issues, without those of the owner's chats. */
   isIssueWork?: boolean | undefined;
@@ -113,7 +115,7 @@ export class HeadlessTaskRegistry {
       id: ({ taskId }) => taskId,
       at: ({ startedAt }) => startedAt,
       lists: listsOf,
-      indexVersion: 2,
+      indexVersion: 3,
       mode: 0o600,
       log: logger,
       onProgress,
@@ -293,6 +295,7 @@ const listNames = {
   issueOfSession: ({ workspaceId, issueId }: { workspaceId: string; issueId: string }, resumeId: string) =>
     `of ${resumeId} ${workspaceId} ${issueId}`,
   inquiry: (about: InquiryTopic) => (about.kind === 'inbox' ? `about ${about.entryId}` : `about ${about.workspaceId} ${about.issueId}`),
+  question: (about: InquiryTopic): string => `question ${listNames.inquiry(about)}`,
   comment: (comment: { workspaceId: string; issueId: string; commentId: string }) =>
     `comment ${comment.workspaceId} ${comment.issueId} ${comment.commentId}`,
 };
@@ -302,6 +305,8 @@ function listsOf({ resumeId, wsId, status, trigger, inquiry, communication, term
   if (trigger?.kind === 'issue') lists.push(listNames.issue(trigger), listNames.issueOfSession(trigger, resumeId));
   if (trigger?.kind === 'issue' && trigger.metadata === undefined) lists.push(listNames.issueWork(), listNames.issueWork(status));
   if (inquiry !== undefined) lists.push(listNames.inquiry(inquiry.subject));
+  const isReply = inquiry?.subject.kind === 'issue' && Boolean(inquiry.subject.commentId);
+  if (inquiry !== undefined && !isReply) lists.push(listNames.question(inquiry.subject));
   if (inquiry?.subject.kind === 'issue') lists.push(listNames.issueOfSession(inquiry.subject, resumeId));
   if (communication?.reply.kind === 'issue-comment') lists.push(listNames.comment(communication.reply));
   const isDelivered = terminalDelivery?.state === 'accepted' || terminalDelivery?.state === 'closed';
@@ -313,10 +318,10 @@ const isIn = (lists: readonly (string | undefined)[], task: HeadlessTaskRecord |
   task !== undefined && lists.every((list) => list === undefined || listsOf(task).includes(list));
 
 /** The lists that a record has to stand in, the shortest first; none means all records. */
-function listsOfFilter({ wsId, issue, inquiry, status, isIssueWork }: HeadlessTaskFilter): string[] {
+function listsOfFilter({ wsId, issue, inquiry, isQuestion, status, isIssueWork }: HeadlessTaskFilter): string[] {
   const place = status === undefined ? wsId && listNames.workspace(wsId) : (!isIssueWork || wsId) && listNames.status(status, wsId);
   const wantedLists = [
-    inquiry && listNames.inquiry(inquiry),
+    inquiry && (isQuestion ? listNames.question(inquiry) : listNames.inquiry(inquiry)),
     issue && listNames.issue(issue),
     place,
     isIssueWork && listNames.issueWork(status),

@@ -321,13 +321,14 @@ test('old executions leave the file that every step writes, and are still listed
     resumeId: index % 2 ? 'odd' : 'even',
   });
   const path = at.home.path('state/session-executions.json');
-  await writeFile(path, JSON.stringify({ version: 1, records: [record, ...Array.from({ length: 180 }, (_, index) => finished(index))] }));
+  await writeFile(path, JSON.stringify({ version: 1, records: [record, ...Array.from({ length: 240 }, (_, index) => finished(index))] }));
   const next = await at.open();
   expect((await at.stored()).length).toBe(100);
   expect((await next.list(undefined, 100)).length).toBe(100);
-  expect((await next.list('odd', 100)).map(({ requestedAt }) => requestedAt)).toEqual(
-    Array.from({ length: 90 }, (_, index) => index * 2 + 1),
+  expect((await next.list('odd', Infinity)).map(({ requestedAt }) => requestedAt)).toEqual(
+    Array.from({ length: 120 }, (_, index) => index * 2 + 1),
   );
+  expect(await next.list('odd', 1)).toMatchObject([{ requestedAt: 239 }]);
   expect(await next.interrupt('odd', 'e1', owner)).toBe(false);
   // As after a crash between the two writes.
   await writeFile(path, JSON.stringify({ version: 1, records: [finished(0)] }));

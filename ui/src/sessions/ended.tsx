@@ -12,7 +12,7 @@ export function Ended({ session, children }: { session: Session; children: Compo
   const { id, surface, lastActiveAt } = session;
   const executions = useQuery({
     queryKey: ['executions', id, lastActiveAt],
-    queryFn: () => get<{ executions: SessionExecutionRecord[] }>(`${sessionPath(session)}/executions`),
+    queryFn: () => get<{ executions: SessionExecutionRecord[] }>(`${sessionPath(session)}/executions?last=1`),
   });
   const { phase, reason = '' } = executions.data?.executions.at(-1) ?? {};
   const rest = surface === 'headless' ? 'This Session ran in the background.' : 'This Session is paused.';
