@@ -190,7 +190,7 @@ browserTest(
     expect(await faultsOf(page)).toEqual([]);
     await pictured(page, 'settings-general-window');
     const sessions = [{ id: 'one', wsId: 'manager', name: 'Ada', state: 'running' }];
-    await page.route('**/api/workspaces/manager', (route) =>
+    await page.route('**/api/workspaces/manager?brief=1', (route) =>
       route.fulfill({ json: { manager: { id: 'manager', tag: 'manager', sessions } } }),
     );
     await choose.click();
@@ -227,7 +227,7 @@ browserTest('the desktop window looks for its next release by itself, and instal
   await using owner = await openInterface();
   const page = await owner.open('/settings/updates');
   await page.addInitScript(standInWindow);
-  await page.route('**/api/workspaces/manager', (route) =>
+  await page.route('**/api/workspaces/manager?brief=1', (route) =>
     route.fulfill({
       json: { manager: { id: 'manager', tag: 'manager', sessions: [{ id: 'one', wsId: 'manager', name: 'Ada', state: 'running' }] } },
     }),

@@ -31,11 +31,18 @@ export function workspaceManagerRoutes({ service, launch, appHome, log }: Sessio
     return identity === undefined || isAvailable(identity);
   }
 
-  /** With all of its Sessions, or the newest ones; their list then goes on after `before`. */
+  /** With all of its Sessions, or those that run and the newest ones, whose list then goes on after `before`. */
   function publicManager(limit = Infinity) {
     service.refreshSessionTitles(manager).catch((err: unknown) => log.warn('session_title.refresh_failed', { wsId: id, err }));
     const { items, ...rest } = sessionRegistry.pageOf(id, { limit, isWanted: isListed });
-    return { id, tag, activeWorkspaceCount: service.registry.list().length, sessions: items.map(launch.publicSession), ...rest };
+    const running = sessionRegistry.running(id).filter((record) => isListed(record) && !items.some((listed) => listed.id === record.id));
+    return {
+      id,
+      tag,
+      activeWorkspaceCount: service.registry.list().length,
+      sessions: [...running, ...items].map(launch.publicSession),
+      ...rest,
+    };
   }
 
   return new Hono()
