@@ -42,7 +42,7 @@ function wayToTheRest(tool: Tool, answer: unknown): string {
   if (!isRecord(answer) || answer['hasMore'] !== true) return 'Add --all for everything.';
   const { limit } = (toolInputSchema(tool)['properties'] ?? {}) as { limit?: { maximum?: number } };
   const most = limit?.maximum;
-  const more = most === undefined || most === Number.MAX_SAFE_INTEGER ? '--limit more' : `--limit up to ${most}`;
+  const more = most === undefined || most === Number.MAX_SAFE_INTEGER ? 'a higher --limit more' : `--limit up to ${most}`;
   return `--all gives all of these${limit === undefined ? ' and the way to the older ones' : `, ${more}`}.`;
 }
 
