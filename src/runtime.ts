@@ -152,7 +152,8 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   const takenMcpPort = env['BRIVORA_MCP_TAKEN'];
   if (takenMcpPort !== undefined) {
     const where = 'Choose another one in the settings of the tools, then start Brivora again.';
-    log.tellOwner('mcp.port_taken', `MCP is off, since another program uses its port ${takenMcpPort}. ${where}`);
+    const holder = takenMcpPort === env['BRIVORA_WEB_PORT'] ? 'this page itself' : 'another program';
+    log.tellOwner('mcp.port_taken', `MCP is off, since ${holder} uses its port ${takenMcpPort}. ${where}`);
   }
   if (!localCliOnWeb || mcpBaseUrl !== undefined) {
     const listener = await tools.listen({ port: config.mcp.port, mcp: mcpBaseUrl !== undefined, trustedOrigins: web.trustedOrigins });

@@ -64,7 +64,7 @@ browserTest(
     await hand.getByRole('button', { name: 'Allow' }).waitFor({ state: 'detached' });
 
     await desk.getByText('You hold 40 shares.').waitFor();
-    await desk.locator('summary', { hasText: 'Ran' }).click();
+    await desk.locator('summary', { hasText: 'Read the portfolio' }).click();
     await desk.getByText('AAPL 40').waitFor();
     await desk.reload();
     await desk.getByText('You hold 40 shares.').waitFor();

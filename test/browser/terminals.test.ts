@@ -112,13 +112,13 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     };
     const resumeId = workspaces.flatMap(({ sessions }) => sessions).find(({ agent }) => agent === 'claude')?.resumeId;
     const turn = owner.system.post(`/api/workspaces/${workspace.id}/headless`, { prompt: 'Look at the market', resumeId });
-    await page.getByRole('heading', { name: /^A background turn wants/ }).waitFor();
+    await page.getByRole('heading', { name: /^An agent wants to go on/ }).waitFor();
     await pictured(page, 'session-wanted');
     const told = page.waitForRequest((request) => request.url().endsWith('/activity'));
     await type(page, 'one moment');
     expect((await (await told).response())?.status()).toBe(200);
     await page.getByRole('button', { name: 'Keep it' }).click();
-    await page.getByRole('heading', { name: /^A background turn wants/ }).waitFor({ state: 'hidden' });
+    await page.getByRole('heading', { name: /^An agent wants to go on/ }).waitFor({ state: 'hidden' });
     expect((await turn).body).toMatchObject({ error: 'resume_takeover_declined' });
 
     await choose(page, 'Pause');

@@ -53,12 +53,15 @@ export const tradingHasStopped = () =>
 /** How far the server's clock is ahead of this device's. */
 let clockAhead = 0;
 
+/** For a request that got no answer. */
+export const unanswered = (method = 'GET'): never => {
+  throw new Error(
+    method === 'GET' ? 'Brivora does not answer.' : 'No answer came, so it may have been done or not. Look before you try it again.',
+  );
+};
+
 async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
-  const unanswered = () => {
-    throw new Error(
-      method === 'GET' ? 'Brivora does not answer.' : 'No answer came, so it may have been done or not. Look before you try it again.',
-    );
-  };
+  const fail = () => unanswered(method);
   const response = await fetch(`/api${path}`, {
     method,
     headers: {
@@ -67,16 +70,16 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
       ...(method !== 'GET' && holdingFrom(Date.now() + clockAhead)),
     },
     ...(body != null && { body: JSON.stringify(body) }),
-  }).catch(unanswered);
+  }).catch(fail);
   clockAhead = (Date.parse(response.headers.get('date') ?? '') || Date.now()) - Date.now();
   if (response.status === 204) return undefined as T;
   if (!response.headers.get('content-type')?.includes('json')) {
     // The answer comes from the desktop window or a proxy, which could not reach the system.
-    if (response.status >= 500) unanswered();
+    if (response.status >= 500) fail();
     // A path that the server does not know leads to a page.
     throw new ApiError(404, { error: 'This page and Brivora do not fit together. Stop Brivora, start it again, and load this page anew.' });
   }
-  const answer = (await response.json().catch(unanswered)) as T;
+  const answer = (await response.json().catch(fail)) as T;
   // Behind a relay: another system has taken the place of the one that was asked.
   if (response.status === 409 && (answer as { error?: string }).error === 'Relay target changed during request.') location.reload();
   if (response.status === 401) void queries.invalidateQueries({ queryKey: ['login'] });
@@ -96,11 +99,11 @@ export const del = (path: string): Promise<void> => request('DELETE', path);
 /** How often queries are repeated: SOON where something may wait for the owner, LATER elsewhere. */
 export const [SOON, LATER] = [3000, 10_000];
 
-/** For a query's `refetchInterval`: while the server does not answer, half as often, but twice a minute at least; what is about to be there, each second. */
+/** For a query's `refetchInterval`: while the server does not answer, half as often, but four times a minute at least; what is about to be there, each second. */
 export const every =
   (ms: number) =>
   ({ state: { error, fetchFailureCount } }: { state: { error: Error | null; fetchFailureCount: number } }): number =>
-    error instanceof StartingError ? 1000 : fetchFailureCount > 0 ? Math.min(30_000, ms * 2) : ms;
+    error instanceof StartingError ? 1000 : fetchFailureCount > 0 ? Math.min(15_000, ms * 2) : ms;
 
 export const queries = new QueryClient({
   defaultOptions: {

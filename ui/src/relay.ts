@@ -4,7 +4,7 @@ import type { RelayStatus } from '@corvask/cli/web-relay.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import type { RendererBridge } from '../../apps/desktop/src/renderer-bridge.ts';
-import { ApiError, every, SOON } from './api.ts';
+import { ApiError, every, SOON, unanswered } from './api.ts';
 import { desktop } from './desktop-bridge.ts';
 
 type Computers = Pick<RendererBridge['desktopConnection'], 'fleet' | 'connect'> &
@@ -14,15 +14,17 @@ type Computers = Pick<RendererBridge['desktopConnection'], 'fleet' | 'connect'> 
   };
 
 async function requestRelay<T>(path: string, body?: unknown): Promise<T> {
-  const response = await fetch(`/relay/v1/${path}`, body === undefined ? {} : { method: 'POST', body: JSON.stringify(body) });
-  const answer = (await response.json()) as T;
+  const method = body === undefined ? 'GET' : 'POST';
+  const fail = () => unanswered(method);
+  const response = await fetch(`/relay/v1/${path}`, { method, ...(body !== undefined && { body: JSON.stringify(body) }) }).catch(fail);
+  const answer = (await response.json().catch(fail)) as T;
   if (!response.ok) throw new ApiError(response.status, answer as Record<string, unknown>);
   return answer;
 }
 
 const relayedComputers: Computers = {
   async status() {
-    const response = await fetch('/relay/v1/status');
+    const response = await fetch('/relay/v1/status').catch(() => unanswered());
     if (!response.headers.get('content-type')?.includes('json')) return null;
     return response.ok ? ((await response.json()) as RelayStatus) : null;
   },
@@ -47,7 +49,8 @@ export const useRelayStatus = () =>
     queryKey: ['relay'],
     queryFn: () => computers().status(),
     refetchInterval: (query) => (query.state.data === null || isOwnSystem() ? false : every(SOON)(query)),
-    refetchOnWindowFocus: ({ state }) => state.data !== null,
+    // A page without a relay never gets one.
+    staleTime: ({ state }) => (state.data === null ? Infinity : 0),
   });
 
 /** Reloads the page when the relay has changed to another system. True once it is known which system the page shows. */

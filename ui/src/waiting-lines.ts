@@ -48,7 +48,7 @@ export interface Trouble extends WaitingLine {
   state: string;
   /** Beside the title of the first page. */
   short: string;
-  help?: { reconnect: string } | { start: ShownIssue } | { href: string; label: string };
+  help?: { reconnect: string } | { start: ShownIssue } | { ask: string } | { href: string; label: string };
 }
 
 export const accountSettings = (id: string): string => `/portfolio/${encodeURIComponent(id)}/settings`;
@@ -122,16 +122,16 @@ export const failedTrouble = (issue: ShownIssue): Trouble => {
 };
 
 /** An Issue's file that can't be read, so its schedule rests. */
-export const unreadTrouble = ({ name, problem }: { name: string; problem: string }): Trouble => ({
-  subject: `file ${name}`,
+export const unreadTrouble = ({ problem, wish }: { problem: string; wish: string }): Trouble => ({
+  subject: `${problem} ${wish}`,
   state: 'unread',
   icon: 'issues',
   isTrouble: true,
   title: problem,
-  short: `${name} can’t be read`,
-  about: 'Its work rests until an agent has repaired the file.',
+  short: 'a damaged Issue does not run',
+  about: `Ask an agent in Chat: “${wish}”`,
   href: '/issue',
-  help: { href: '/chat', label: 'Ask an agent' },
+  help: { ask: wish },
 });
 
 /** What an agent at work waits for, such as its AI provider. */
@@ -146,10 +146,10 @@ export const agentTrouble = (reason: string): Trouble => ({
   href: '/office',
 });
 
-export const assignedLine = ({ wsId, id, title, tag }: ShownIssue): WaitingLine => ({
+export const assignedLine = ({ wsId, id, title, place }: ShownIssue): WaitingLine => ({
   icon: 'issues',
   title,
-  about: `Yours to do · ${tag}`,
+  about: `Yours to do · ${place}`,
   href: issueHref(wsId, id),
 });
 

@@ -8,6 +8,7 @@ import { agentWaits, useFloor } from './office/floor-queries.ts';
 import { useTakeovers } from './sessions/takeover-queries.ts';
 import { useAccounts, useClosedAccounts, usePendingCommits, useStartFailures } from './trading-queries.ts';
 import { accountTrouble, agentTrouble, closedTrouble, failedTrouble, startTrouble, unreadTrouble } from './waiting-lines.ts';
+import { readWorkspaceNames } from './workspaces/workspace-queries.ts';
 
 interface Reports {
   entries: InboxEntry[];
@@ -23,12 +24,20 @@ export async function readReports(query: {
   limit: number;
 }): Promise<ListPart<InboxEntry>> {
   const { workspaceId = '', before = '', limit } = query;
-  const answer = await get<Reports>(`/inbox/history?${new URLSearchParams({ brief: '1', limit: String(limit), before, workspaceId })}`);
+  const answer = await readHistory({ limit: String(limit), before, workspaceId });
   return { items: answer.entries, before: answer.before };
 }
 
-const useUnreadReports = () =>
-  useQuery({ queryKey: ['inbox', 'unread'], queryFn: () => get<Reports>('/inbox/history?brief=1&limit=100&unread=1') });
+async function readHistory(query: Record<string, string>): Promise<Reports> {
+  const path = `/inbox/history?${new URLSearchParams({ brief: '1', ...query })}`;
+  const [answer, nameOf] = await Promise.all([get<Reports>(path), readWorkspaceNames()]);
+  return {
+    ...answer,
+    entries: answer.entries.map((entry) => ({ ...entry, workspaceLabel: nameOf(entry.workspaceId, entry.workspaceLabel) })),
+  };
+}
+
+const useUnreadReports = () => useQuery({ queryKey: ['inbox', 'unread'], queryFn: () => readHistory({ limit: '100', unread: '1' }) });
 
 const isOpen = ({ status }: ShownIssue) => status !== 'done' && status !== 'canceled';
 

@@ -1,6 +1,7 @@
 import { connect, createServer, type AddressInfo } from 'node:net';
 import { once } from 'node:events';
 import { resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
+import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { portClaims } from './port-claims.ts';
@@ -83,6 +84,13 @@ test('another program on the MCP port of the settings costs MCP alone', async ()
   const { mcpPort, takenMcpPort, webPort } = await select(home.root);
   expect([mcpPort, takenMcpPort, webPort === undefined]).toEqual([undefined, taken.port, false]);
   await expect(select(home.root, { BRIVORA_MCP_PORT: String(taken.port) })).rejects.toThrow('from BRIVORA_MCP_PORT');
+});
+
+test('the page’s own port, entered for MCP, costs MCP alone', async () => {
+  const [port = 0] = await freePorts(1);
+  await using home = await tempHome({ 'data/config/mcp.json': { enabled: true, port } });
+  const { mcpPort, takenMcpPort, webPort } = await select(home.root, { BRIVORA_WEB_PORT: String(port) });
+  expect([mcpPort, takenMcpPort, webPort]).toEqual([undefined, port, port]);
 });
 
 test('a damaged file of settings keeps nobody from starting', async () => {

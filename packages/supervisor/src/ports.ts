@@ -85,7 +85,7 @@ export interface SelectedPorts {
   webPort?: number;
   /** Only when MCP is on. */
   mcpPort?: number;
-  /** MCP stays off, since another program has this port. */
+  /** MCP stays off, since the page or another program has this port. */
   takenMcpPort?: number;
   utaPort: number;
   connectorPort: number;
@@ -113,9 +113,11 @@ export async function selectPorts({
   const mcpOn = parseEnabledEnv(env['BRIVORA_MCP_ENABLED']) ?? mcp.enabled;
   const webPort = web ? await claimPort('web', 'BRIVORA_WEB_PORT', env, file.web, DEFAULT_WEB_PORT, claims) : undefined;
   const isMcpPinned = Boolean(env['BRIVORA_MCP_PORT']) || file.mcp !== undefined;
-  // The port of the settings is one that other programs use too. It must not keep the owner from the page where he changes it.
+  // The port of the settings may be the page's own, or one that other programs use. It must not keep the owner from the page where he changes it.
   const takenMcpPort =
-    mcpOn && !isMcpPinned && mcp.port !== undefined && !claims.has(mcp.port) && !(await claims.claim(mcp.port)) ? mcp.port : undefined;
+    mcpOn && !isMcpPinned && mcp.port !== undefined && (mcp.port === webPort || !(claims.has(mcp.port) || (await claims.claim(mcp.port))))
+      ? mcp.port
+      : undefined;
   const mcpPort =
     mcpOn && takenMcpPort === undefined
       ? await claimPort('mcp', 'BRIVORA_MCP_PORT', env, file.mcp ?? mcp.port, DEFAULT_WEB_PORT + 1, claims)

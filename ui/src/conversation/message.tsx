@@ -1,3 +1,4 @@
+import { isRecord } from '@corvask/base/is-record.ts';
 import type { ComponentChildren, JSX } from 'preact';
 import { useState } from 'preact/hooks';
 import type { WebMessageContent, WebMessagePart, WebSessionMessage } from '../../../src/workspaces/web-session/web-message.ts';
@@ -86,12 +87,18 @@ const toolVerbs = new Map([
 ]);
 
 function Call({ name, input, result }: { name: string; input: unknown; result: ToolResult | undefined }) {
+  /** Agents describe in plain words what a command is for. */
+  const description = isRecord(input) && typeof input['description'] === 'string' ? firstLineOf(input['description']) : '';
   const state = result === undefined ? ' · not done yet' : result.isError ? ' · failed' : '';
   return (
     <Folded
       title={
         <>
-          <strong>{toolVerbs.get(name.toLowerCase()) ?? name}</strong> {firstLineOf(input)}
+          {description || (
+            <>
+              <strong>{toolVerbs.get(name.toLowerCase()) ?? name}</strong> {firstLineOf(input)}
+            </>
+          )}
           {state}
         </>
       }

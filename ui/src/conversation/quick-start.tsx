@@ -9,6 +9,7 @@ import { InstallAgent } from '../settings/agent-readiness.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { useAgents, useSessionGroups, workspaceName, type Agent } from '../sessions/session-queries.ts';
 import { LacksAccess } from '../settings/add-access.tsx';
+import { draft, keepDraft } from './quick-start-draft.ts';
 import { AiFields, enteredAi, type AiChoice } from './ai-fields.tsx';
 import { WorkspaceSetup } from './workspace-setup.tsx';
 
@@ -88,7 +89,10 @@ function QuickStartForm({ agents, preferences, template, path }: QuickStartFormP
       return sessionId;
     },
     ['quick-chat'],
-    (sessionId) => route(`${path}/${sessionId}`),
+    (sessionId) => {
+      keepDraft('');
+      route(`${path}/${sessionId}`);
+    },
   );
   return (
     <form
@@ -100,7 +104,14 @@ function QuickStartForm({ agents, preferences, template, path }: QuickStartFormP
     >
       <label>
         What shall be done?
-        <textarea name="prompt" rows={3} maxLength={16_000} required />
+        <textarea
+          name="prompt"
+          rows={3}
+          maxLength={16_000}
+          required
+          defaultValue={draft()}
+          onInput={(event) => keepDraft(event.currentTarget.value)}
+        />
       </label>
       <div class="line">
         <label>

@@ -8,12 +8,19 @@ import type {
   RoutineFollowUpStore,
 } from '../../../src/workspaces/office/follow-up-store.ts';
 import { del, get, post, put } from '../api.ts';
+import { readWorkspaceNames } from '../workspaces/workspace-queries.ts';
 
 export const useFollowUps = () =>
   useQuery({ queryKey: ['follow-ups'], queryFn: () => get<ReturnType<RoutineFollowUpStore['list']>>('/office/routine-follow-ups') });
 
 export const useReport = (id: string) =>
-  useQuery({ queryKey: ['inbox', 'entry', id], queryFn: () => get<{ entry: InboxEntry }>(`/inbox/${encodeURIComponent(id)}`) });
+  useQuery({
+    queryKey: ['inbox', 'entry', id],
+    async queryFn() {
+      const [{ entry }, nameOf] = await Promise.all([get<{ entry: InboxEntry }>(`/inbox/${encodeURIComponent(id)}`), readWorkspaceNames()]);
+      return { entry: { ...entry, workspaceLabel: nameOf(entry.workspaceId, entry.workspaceLabel) } };
+    },
+  });
 
 /** The server keeps only unread reports for later. An open report is read, so it is marked as unread during the call. */
 export async function comeBackTo(id: string): Promise<void> {

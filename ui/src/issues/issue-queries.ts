@@ -5,12 +5,16 @@ import { titleFromId } from '../../../src/workspaces/issues/issue-title.ts';
 import type { HeadlessTaskRecord, HeadlessTaskStatus } from '../../../src/workspaces/headless/task-registry.ts';
 import { get } from '../api.ts';
 import { moment } from '../format.ts';
+import { readWorkspaceNames } from '../workspaces/workspace-queries.ts';
 
 /** Finished Issues pile up over the years, so they are fetched only for pages that show them. */
 export const useIssues = ({ withFinished = false } = {}) =>
   useQuery({
     queryKey: ['issues', 'board', withFinished],
-    queryFn: () => get<IssueBoardSnapshot>(`/issues${withFinished ? '' : '?open=1'}`),
+    async queryFn() {
+      const [board, nameOf] = await Promise.all([get<IssueBoardSnapshot>(`/issues${withFinished ? '' : '?open=1'}`), readWorkspaceNames()]);
+      return { ...board, workspaces: board.workspaces.map((one) => ({ ...one, name: nameOf(one.wsId, one.tag) })) };
+    },
     placeholderData: (before) => before,
   });
 
@@ -23,19 +27,32 @@ export const useIssue = (wsId: string, id: string) =>
 /** A row with its workspace. */
 export interface ShownIssue extends IssueBoardRow {
   wsId: string;
-  tag: string;
+  /** The workspace, as the owner calls it. */
+  place: string;
 }
 
-export const allIssues = ({ workspaces }: IssueBoardSnapshot): ShownIssue[] =>
-  workspaces.flatMap(({ wsId, tag, issues }) => issues.map((issue) => ({ ...issue, wsId, tag })));
+/** The Issues of all workspaces, by the names that the owner gave these. */
+export type Board = NonNullable<ReturnType<typeof useIssues>['data']>;
+
+export const allIssues = ({ workspaces }: Board): ShownIssue[] =>
+  workspaces.flatMap(({ wsId, name, issues }) => issues.map((issue) => ({ ...issue, wsId, place: name })));
 
 /** What is meant as an Issue and can't be read as one, so its schedule rests. */
-export const unreadIssues = ({ workspaces }: IssueBoardSnapshot) =>
-  workspaces.flatMap(({ tag, error, unread = [] }) => [
-    ...(error === undefined ? [] : [{ name: `the Issues of ${tag}`, problem: `${tag}: ${error}` }]),
+export const unreadIssues = ({ workspaces }: Board) =>
+  workspaces.flatMap(({ name, error, unread = [] }) => [
+    ...(error === undefined
+      ? []
+      : [
+          {
+            problem: `The Issues of ${name} can’t be read, so none of them runs.`,
+            wish: 'Look why the Issues of this workspace can’t be read, and repair that.',
+            reason: error,
+          },
+        ]),
     ...unread.map((file) => ({
-      name: `${file.id}.md in ${tag}`,
-      problem: `${tag}: ${file.id}.md does not run and is not listed. ${file.error}`,
+      problem: `An Issue in ${name} does not run, since its file is damaged.`,
+      wish: `Repair the Issue ${file.id}.`,
+      reason: file.error,
     })),
   ]);
 
@@ -45,7 +62,7 @@ export const priorityNames = { urgent: 'Urgent', high: 'High', medium: 'Medium',
 const assignees: Record<string, string> = {
   '@human': 'You',
   '@unassigned': 'Nobody',
-  '@new-each-run': 'Anew each time',
+  '@new-each-run': 'A new conversation each time',
   '@new-then-resume': 'One conversation of its own',
 };
 export const assigneeName = (assignee: string): string =>
@@ -74,7 +91,7 @@ export async function readIssueRuns(query: { status?: HeadlessTaskStatus; before
 /** The Issue of a run: the list of open ones may lack it. */
 export function issueOfRun({ trigger: { workspaceId, issueId } }: IssueRun, open: readonly ShownIssue[]) {
   const issue = open.find(({ wsId, id }) => wsId === workspaceId && id === issueId);
-  return { title: issue?.title ?? titleFromId(issueId), href: issueHref(workspaceId, issueId), tag: issue?.tag };
+  return { title: issue?.title ?? titleFromId(issueId), href: issueHref(workspaceId, issueId), place: issue?.place };
 }
 
 const runStates: Record<HeadlessTaskStatus, string> = {

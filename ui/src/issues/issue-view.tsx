@@ -6,11 +6,15 @@ import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.t
 import { Action, Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, patch, post } from '../api.ts';
+import { ForeignWords } from '../foreign-words.tsx';
 import { moment, dateAndTime } from '../format.ts';
 import { decisionWords, useFollowUps } from '../inbox/follow-ups.ts';
 import { useLongList, type ListPart } from '../long-list.tsx';
+import { TakeoverCard } from '../sessions/takeover-card.tsx';
+import { useTakeovers } from '../sessions/takeover-queries.ts';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
 import { useAgentNames } from '../sessions/session-queries.ts';
+import { plain } from '../plain-words.ts';
 import { Questions } from '../questions.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { Text } from '../text.tsx';
@@ -48,6 +52,8 @@ function Details({
   const path = issuePath(wsId, issue.id);
   const change = usePatch(wsId, issue);
   const { automationHealth: health } = issue;
+  /** Work that waits since the owner has its conversation open. */
+  const { data: takeovers = [] } = useTakeovers();
   const isOver = issue.status === 'done' || issue.status === 'canceled';
   const lastFailed = runs[0]?.status !== 'running' && runs[0]?.failure !== undefined;
   return (
@@ -58,7 +64,7 @@ function Details({
           <span class="actions">
             {lastFailed && (
               <Action run={() => post(`${path}/retry`)} refresh={['issues', 'schedule']}>
-                Retry the failed run
+                Try again
               </Action>
             )}
             <Action run={() => post(`${path}/run`)} refresh={['issues', 'schedule']}>
@@ -113,8 +119,23 @@ function Details({
         </dl>
       </aside>
       <div>
+        {takeovers
+          .filter(({ origin }) => origin.issueId === issue.id && origin.workspaceId === wsId)
+          .map((request) => (
+            <TakeoverCard key={request.id} request={request} />
+          ))}
         {health && health.state !== 'healthy' && health.state !== 'inactive' && (
-          <div role="status">{troubleOf(issue) === undefined ? <p>{health.message}</p> : <Warning>{health.message}</Warning>}</div>
+          <div role="status">
+            {troubleOf(issue) === undefined ? (
+              <p>{plain(health.message)}</p>
+            ) : (
+              <Warning>
+                <ForeignWords text={health.message} of="the agent">
+                  It {troubleOf(issue)}.
+                </ForeignWords>
+              </Warning>
+            )}
+          </div>
         )}
         {issue.title.length > LONGEST_TITLE && (
           <details>
@@ -254,19 +275,27 @@ function Runs({ path, newest }: { path: string; newest: ListPart<IssueRunRecord>
     queryKey: ['issues', path, 'runs'],
     more: 'Earlier runs',
   });
+  const [isOpen, setOpen] = useState(false);
+  const shownRuns = isOpen ? runs : runs.slice(0, LAST_RUNS);
   return (
     <section>
       <h3>Runs</h3>
       <ul class="list">
-        {runs.map(({ taskId, wsId, resumeId, agent, status, startedAt, durationMs, failure, resumable }) => (
+        {shownRuns.map(({ taskId, wsId, resumeId, agent, status, startedAt, durationMs, failure, resumable }) => (
           <li key={taskId} class="row">
-            <span>
+            <div>
               {runWords(status, durationMs)}
               <span class="block small quiet">
                 {nameOf(agent)} · {moment(startedAt)}
               </span>
-              {failure && <span class="block needs">{failure.message}</span>}
-            </span>
+              {failure && (
+                <div class="needs">
+                  <ForeignWords text={failure.message} of="the agent">
+                    The agent stopped before the work was done.
+                  </ForeignWords>
+                </div>
+              )}
+            </div>
             {resumable && status !== 'running' && (
               <OpenConversation wsId={wsId} resumeId={resumeId}>
                 Go on with it
@@ -275,7 +304,13 @@ function Runs({ path, newest }: { path: string; newest: ListPart<IssueRunRecord>
           </li>
         ))}
       </ul>
-      {button}
+      {shownRuns.length < runs.length ? (
+        <button type="button" onClick={() => setOpen(true)}>
+          Earlier runs
+        </button>
+      ) : (
+        button
+      )}
     </section>
   );
 }
@@ -333,7 +368,12 @@ function Activity({ wsId, path, activity, earlier }: ActivityProps) {
   );
 }
 
-const actions: Record<string, string> = { created: 'made it', updated: 'changed it', deleted: 'deleted it' };
+const actions: Record<string, string> = {
+  created: 'made it',
+  updated: 'changed it',
+  deleted: 'deleted it',
+  reconstructed: 'looked into it',
+};
 
 function ActivityLine({ entry, wsId }: { entry: IssueActivityEntry; wsId: string }) {
   const nameOf = useAgentNames();
@@ -357,7 +397,14 @@ function Comment({ comment: { author, at, markdown, delivery, via }, wsId }: { c
       </span>
       <Text body={markdown} workspace={wsId} under={3} />
       {delivery?.state === 'pending' && <p class="quiet">{delivery.progress?.assistantText ?? 'The agent reads it.'}</p>}
-      {delivery?.state === 'failed' && <p role="alert">No answer: {delivery.error}</p>}
+      {delivery?.state === 'failed' && (
+        <div role="alert">
+          No answer.{' '}
+          <ForeignWords text={delivery.error} of="the agent">
+            The agent stopped before it had one.
+          </ForeignWords>
+        </div>
+      )}
     </>
   );
 }

@@ -102,6 +102,9 @@ function Outcome({ account, operation, order, result, row, open, cancel }: Outco
       <div>
         <h2>{title}</h2>
         <p class="quiet">{text}</p>
+        {account.simulated && orderId !== undefined && !isAtMarket(operation) && (
+          <p class="quiet">It is filled once you set a price that reaches it, on the account’s page.</p>
+        )}
         {warning && <Warning>{warning}</Warning>}
       </div>
       {cancel && orderId !== undefined && (

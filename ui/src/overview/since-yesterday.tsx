@@ -17,8 +17,11 @@ const FEW = 6;
 
 interface DatedLine {
   at: number;
+  isRealMoney?: boolean;
   line: JSX.Element;
 }
+
+const isOfDay = ({ at }: DatedLine): boolean => at > Date.now() - DAY_MS;
 
 /** Trades, reports that were read, and scheduled runs that went well: what needs the owner stands elsewhere on the page. */
 export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
@@ -57,10 +60,11 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
     ),
   );
   const hasMore = [...trades, reports, runs].some(({ data }) => data?.before !== undefined);
-  const all: DatedLine[] = [
-    ...accounts.flatMap(({ id, label, isReal }, index) =>
+  const tradeLines: DatedLine[] = accounts
+    .flatMap(({ id, label, isReal }, index) =>
       (trades[index]?.data?.items ?? []).filter(isNews).map((trade) => ({
         at: Date.parse(trade.timestamp),
+        isRealMoney: isReal,
         line: (
           <Trade
             key={`${id} ${trade.commitHash} ${trade.orderId}`}
@@ -70,7 +74,29 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
           />
         ),
       })),
-    ),
+    )
+    .filter(isOfDay);
+  // An agent may trade on paper all night: that is one line until all are asked for.
+  const onPaper = tradeLines.filter(({ isRealMoney }) => !isRealMoney);
+  const isFolded = !isWhole && onPaper.length > 1;
+  const hasMoreOnPaper = accounts.some(({ isReal }, index) => !isReal && trades[index]?.data?.before !== undefined);
+  const all: DatedLine[] = [
+    ...(isFolded ? tradeLines.filter(({ isRealMoney }) => isRealMoney) : tradeLines),
+    ...(isFolded
+      ? [
+          {
+            at: Math.max(...onPaper.map(({ at }) => at)),
+            line: (
+              <Line
+                key="paper"
+                icon="trading"
+                title={`${hasMoreOnPaper ? 'More than ' : ''}${number(String(onPaper.length))} trades on paper`}
+                href="/portfolio"
+              />
+            ),
+          },
+        ]
+      : []),
     ...(reports.data?.items ?? [])
       .filter(({ readAt }) => readAt !== undefined)
       .map(({ id, ts, body, workspaceLabel }) => ({
@@ -87,21 +113,21 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
       })),
     ...(runs.data?.items ?? []).map((run) => {
       const { taskId, startedAt, finishedAt = startedAt } = run;
-      const { title, href, tag } = issueOfRun(run, issues);
-      const about = ['Ran well', tag, moment(finishedAt)].filter(Boolean).join(' · ');
+      const { title, href, place } = issueOfRun(run, issues);
+      const about = ['Ran well', place, moment(finishedAt)].filter(Boolean).join(' · ');
       return { at: finishedAt, line: <Line key={taskId} icon="done" title={title} href={href} about={about} /> };
     }),
   ];
-  const ofDay = all.filter(({ at }) => at > Date.now() - DAY_MS).toSorted((a, b) => b.at - a.at);
+  const ofDay = all.filter(isOfDay).toSorted((a, b) => Number(b.isRealMoney ?? false) - Number(a.isRealMoney ?? false) || b.at - a.at);
   const latest = isWhole ? ofDay : ofDay.slice(0, FEW);
   return (
     <Lines
       title="Since yesterday"
       foot={
-        (latest.length < ofDay.length || hasMore) && (
+        (latest.length < ofDay.length || hasMore || isFolded) && (
           <footer>
             <button type="button" disabled={isWhole} onClick={() => setWhole(true)}>
-              {hasMore ? 'More' : `${ofDay.length - latest.length} more`}
+              {hasMore || isFolded ? 'More' : `${ofDay.length - latest.length} more`}
             </button>
           </footer>
         )

@@ -19,6 +19,7 @@ import { scheduleInWords } from '../issues/schedule-words.ts';
 import { StartRun } from '../issues/start-run.tsx';
 import { Line, Lines } from '../line.tsx';
 import { useLongList } from '../long-list.tsx';
+import { plainWords } from '../plain-words.ts';
 
 /** What runs by itself, the next first, and how the last runs went. */
 export function Automation() {
@@ -57,7 +58,7 @@ export function Automation() {
 }
 
 function Scheduled({ issue }: { issue: ShownIssue }) {
-  const { wsId, id, tag, title, when: schedule, automationHealth: health } = issue;
+  const { wsId, id, place, title, when: schedule, automationHealth: health } = issue;
   const isTrouble = troubleOf(issue) !== undefined;
   return (
     <Line
@@ -67,10 +68,10 @@ function Scheduled({ issue }: { issue: ShownIssue }) {
       href={issueHref(wsId, id)}
       about={
         <>
-          {[`Next: ${nextRun(issue)}`, schedule && scheduleInWords(schedule), tag].filter(Boolean).join(' · ')}
+          {[`Next: ${nextRun(issue)}`, schedule && scheduleInWords(schedule), place].filter(Boolean).join(' · ')}
           {health && !['healthy', 'not_started', 'due'].includes(health.state) && (
             <span class={isTrouble ? 'needs' : undefined}>
-              <span class="clipped">{health.message}</span>
+              <span class="clipped">{plainWords(health.message) ?? `It ${troubleOf(issue) ?? 'waits'}. Its page shows why.`}</span>
             </span>
           )}
         </>

@@ -1,6 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import { Outline, Problem } from '../answer.tsx';
+import { AskAgent } from '../ask-agent.tsx';
 import { AgentRequest } from '../conversation/agent-request.tsx';
 import { moment, number } from '../format.ts';
 import { Icon } from '../icon.tsx';
@@ -15,6 +16,7 @@ import { SinceYesterday } from '../overview/since-yesterday.tsx';
 import { WorthCard } from '../overview/worth-card.tsx';
 import { sessionTitle } from '../sessions/session-queries.ts';
 import { TakeoverCard } from '../sessions/takeover-card.tsx';
+import { takeoverWords } from '../sessions/takeover-queries.ts';
 import { Reconnect } from '../trading/reconnect.tsx';
 import { useWorths } from '../trading/worth-queries.ts';
 import { assignedLine, reportLine, type Trouble } from '../waiting-lines.ts';
@@ -127,7 +129,7 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
           </Opening>
         ))}
         {takeovers.map((request) => (
-          <Opening key={request.id} icon="chat" title={`Scheduled work would like to go on in “${request.sessionTitle}”`} button="Decide">
+          <Opening key={request.id} icon="chat" title={takeoverWords(request)} button="Decide">
             <TakeoverCard request={request} />
           </Opening>
         ))}
@@ -152,6 +154,7 @@ function TroubleLine({ trouble: { icon, isTrouble, title, about, href, help } }:
     <Line icon={icon} isTrouble={isTrouble} title={title} about={about} href={href}>
       {help && 'reconnect' in help && <Reconnect accountId={help.reconnect} />}
       {help && 'start' in help && <StartRun issue={help.start} />}
+      {help && 'ask' in help && <AskAgent wish={help.ask} />}
       {help && 'href' in help && (
         <a class="button" href={help.href}>
           {help.label}

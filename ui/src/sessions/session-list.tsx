@@ -1,5 +1,5 @@
 import { useLocation } from 'preact-iso';
-import { useState } from 'preact/hooks';
+import { useRef, useState } from 'preact/hooks';
 import { NewSession } from './new-session.tsx';
 import { sessionTitle, workspaceName, type Session, type SessionGroup } from './session-queries.ts';
 import { get } from '../api.ts';
@@ -15,10 +15,14 @@ interface SessionListProps {
 export function SessionList({ groups, openId, hrefOf }: SessionListProps) {
   const { route } = useLocation();
   const [startIn, setStartIn] = useState<SessionGroup>();
+  // The order stays while the page is open: agents at work would else move the groups under the owner's hand.
+  const places = useRef(new Map<string, number>());
+  for (const group of groups) if (!places.current.has(group.id)) places.current.set(group.id, newestOf(group));
+  const byNewest = groups.toSorted((a, b) => (places.current.get(b.id) ?? 0) - (places.current.get(a.id) ?? 0));
   return (
     <>
       {groups.length === 0 && <p class="quiet">Your Sessions appear here, by workspace.</p>}
-      {groups.map((group) => (
+      {byNewest.map((group) => (
         <Group key={group.id} group={group} openId={openId} hrefOf={hrefOf} onStart={() => setStartIn(group)} />
       ))}
       {startIn && (
@@ -35,10 +39,16 @@ export function SessionList({ groups, openId, hrefOf }: SessionListProps) {
   );
 }
 
+/** When something last happened in one of its conversations. */
+const newestOf = ({ sessions }: SessionGroup): number => Math.max(0, ...sessions.map(({ lastActiveAt }) => Date.parse(lastActiveAt)));
+
 interface GroupProps extends Omit<SessionListProps, 'groups'> {
   group: SessionGroup;
   onStart: () => void;
 }
+
+/** Called when the open conversation appears in the list: its place may be far below. */
+const showOpen = (link: HTMLElement | null) => link?.scrollIntoView({ block: 'nearest' });
 
 /** A Session that ran in the background and was never opened. */
 const isBackground = ({ surface, state }: Session) => surface === 'headless' && state === 'paused';
@@ -62,7 +72,7 @@ function Group({ group, openId, hrefOf, onStart }: GroupProps) {
     <ul class="picks">
       {list.map((session) => (
         <li key={session.id}>
-          <a href={hrefOf(session)} aria-current={session.id === openId}>
+          <a href={hrefOf(session)} aria-current={session.id === openId} ref={session.id === openId ? showOpen : null}>
             <i
               class={`dot ${session.atWork ? 'busy' : session.state === 'running' ? 'on' : 'rest'}`}
               role="img"

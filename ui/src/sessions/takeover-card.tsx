@@ -1,10 +1,11 @@
 import { Action } from '../action.tsx';
 import { post } from '../api.ts';
+import { clock } from '../format.ts';
 import { takeoverWords, type ShownTakeover } from './takeover-queries.ts';
 
 /** A background turn that wants a Session which the owner uses. */
 export function TakeoverCard({ request }: { request: ShownTakeover }) {
-  const { id } = request;
+  const { id, blocker, deadline } = request;
   const decide = (decision: 'approve' | 'reject') => post(`/workspaces/session-takeovers/${encodeURIComponent(id)}/decision`, { decision });
   return (
     <article class="card waits">
@@ -12,6 +13,7 @@ export function TakeoverCard({ request }: { request: ShownTakeover }) {
       <p>
         You have this conversation open. When you hand it over, the agent does that work in it. Afterwards it is in its old place, with all
         that was said.
+        {blocker === undefined && ` If you write nothing there, the work begins by itself at ${clock(deadline)}.`}
       </p>
       <footer>
         <Action run={() => decide('reject')} refresh={['takeovers']}>

@@ -7,7 +7,7 @@ export type ShownTakeover = TakeoverRequest & { sessionTitle: string; issueTitle
 /** Which background turn wants which Session, by the titles that the owner knows. */
 export const takeoverWords = ({ sessionTitle, issueTitle }: ShownTakeover): string =>
   issueTitle === undefined
-    ? `A background turn wants to go on in “${sessionTitle}”`
+    ? `An agent wants to go on working in “${sessionTitle}”, which you have open`
     : `The Issue “${issueTitle}” wants to go on in “${sessionTitle}”`;
 
 /** The background turns that want a Session and wait for the owner's word. */

@@ -105,8 +105,9 @@ function Plot({ points, label, timeOf }: PlotProps) {
   const rules = step === 0 ? [] : Array.from({ length: 4 }, (_, index) => (Math.ceil(low / step) + index) * step);
   const times = Array.from({ length: TIMES }, (_, index) => first.at + ((last.at - first.at) * index) / (TIMES - 1));
   const worthText = (value: number) => number(value.toFixed(step < 1 ? 2 : 0));
+  const longest = Math.max(...[last.value, ...rules].map((value) => worthText(value).length));
   return (
-    <figure role="img" aria-label={label}>
+    <figure role="img" aria-label={label} style={{ '--scale': `calc(${longest}ch + 16px)` }}>
       <div class="plot">
         {rules
           .filter((rule) => rule <= high)

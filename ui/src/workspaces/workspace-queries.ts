@@ -1,18 +1,22 @@
 import { useQuery } from '@tanstack/preact-query';
 import type { WorkspacePublicView } from '../../../src/workspaces/service/public-view.ts';
 import type { WorkspaceMetadata } from '../../../src/workspaces/workspace-metadata.ts';
-import { get } from '../api.ts';
+import { get, queries } from '../api.ts';
 
 export type Workspace = WorkspacePublicView & WorkspaceMetadata & { metadataError?: string };
 
-export const useWorkspaces = () =>
-  useQuery({
-    queryKey: ['workspaces'],
-    queryFn: () => get<{ workspaces: Workspace[] }>('/workspaces'),
-    select: ({ workspaces }) => workspaces,
-  });
+const workspacesQuery = { queryKey: ['workspaces'], queryFn: () => get<{ workspaces: Workspace[] }>('/workspaces') };
+
+export const useWorkspaces = () => useQuery({ ...workspacesQuery, select: ({ workspaces }) => workspaces });
 
 export const nameOf = ({ displayName, tag }: Pick<Workspace, 'displayName' | 'tag'>): string => displayName ?? tag;
+
+/** Gives the owner's name of a workspace by its id; where there is none, the one that agents know. For what pages read of workspaces. */
+export async function readWorkspaceNames(): Promise<<Tag extends string | undefined>(id: string, tag: Tag) => Tag | string> {
+  const { workspaces } = await queries.fetchQuery({ ...workspacesQuery, staleTime: 60_000 }).catch(() => ({ workspaces: [] }));
+  const names = new Map(workspaces.map((workspace) => [workspace.id, nameOf(workspace)]));
+  return (id, tag) => names.get(id) ?? tag;
+}
 
 /** Gives a workspace's name by its id, also for one that is gone. */
 export function useWorkspaceNames(): (id: string) => string {

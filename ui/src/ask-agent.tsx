@@ -1,0 +1,8 @@
+import { keepDraft } from './conversation/quick-start-draft.ts';
+
+/** Leads to Chat, where the words stand ready to be sent. */
+export const AskAgent = ({ wish }: { wish: string }) => (
+  <a class="button" href="/chat" onClick={() => keepDraft(wish)}>
+    Ask an agent
+  </a>
+);
