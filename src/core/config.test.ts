@@ -112,6 +112,15 @@ test('orders stay forbidden when the file that forbids them is lost, and nobody 
   expect((await loadConfig(rootsIn(home.root), {}, readSection)).trading.mode).toBe('readonly');
 });
 
+test('with a damaged trading section back, a home whose owner never chose a mode trades as before', async () => {
+  const neverChosen = { observeExternalOrdersEvery: '15m', keylessDataSources: [] };
+  await using home = await currentHome({ 'data/config/accounts.json': [{ id: 'a' }], [section('trading')]: '{"obs' });
+  using _ = vi.spyOn(console, 'warn').mockReturnValue();
+  expect((await loadConfig(rootsIn(home.root), {})).trading.mode).toBe('readonly');
+  await writeFile(home.path(section('trading')), JSON.stringify(neverChosen));
+  expect((await loadConfig(rootsIn(home.root), {})).trading).toEqual(neverChosen);
+});
+
 test('an older copy of the settings allows nothing that was forbidden since', async () => {
   await using home = await currentHome({ 'data/config/accounts.json': [{ id: 'a' }] });
   using _ = vi.spyOn(console, 'warn').mockReturnValue();

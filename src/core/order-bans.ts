@@ -7,7 +7,7 @@ import { updateSection } from './section-file.ts';
 import { withoutLog } from './stored-file.ts';
 
 const schema = z.object({
-  /** Since when no orders go out, as long as that is so. */
+  /** When the owner has forbidden all orders, as long as that is so. */
   orders: z.string().optional(),
   /** When agents were last forbidden to send orders unasked. */
   agents: z.string().optional(),
@@ -27,9 +27,7 @@ export const forbidsOrders = ({ mode }: Pick<ConfigSections['trading'], 'mode'>)
 
 /** The trading section as it counts. One that allows what the owner has forbidden since is an older copy. */
 export async function tradingInForce(stored: ConfigSections['trading'], home: string): Promise<ConfigSections['trading']> {
-  const { orders } = await readOrderBans(home);
-  if (forbidsOrders(stored) && orders === undefined) await noteOrderBans({ orders: new Date().toISOString() }, home);
-  if (forbidsOrders(stored) || orders === undefined) return stored;
+  if (forbidsOrders(stored) || (await readOrderBans(home)).orders === undefined) return stored;
   const message = `You have forbidden all orders, and data/config/trading.json allows them: it is an older copy, or was changed by hand. None go out until you choose a trading mode in the settings.`;
   withoutLog(home).tellOwner('config.trading_older', message);
   return updateSection('trading', (current) => ({ ...current, mode: 'readonly' }), home);

@@ -1,4 +1,4 @@
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { chmod, chown, readdir, readFile, stat } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
@@ -97,7 +97,7 @@ test('a machine key that a power cut left empty keeps nobody from migrating', as
   await runMigrations({ ctx: migrationContext(home.root, home.root), registry: [migration('0001_a', async () => undefined)] });
   expect(told.log).toHaveBeenCalledOnce();
   const [name = ''] = await readdir(home.path('data/_backup'));
-  expect(await readdir(home.path('data/_backup', name, 'config'))).toEqual(['trading.json']);
+  expect(await readdir(home.path('data/_backup', name, 'config'))).toEqual(['accounts.json', 'trading.json']);
 });
 
 test('damaged files keep nobody from migrating: they are set aside, and the owner is told', async () => {
@@ -115,4 +115,19 @@ test('damaged files keep nobody from migrating: they are set aside, and the owne
   ]);
   const told = (await ownerNotices(home.root).list()).map(({ text }) => text);
   expect(told).toEqual([expect.stringContaining('_meta.json could not be used'), expect.stringContaining('old.json could not be used')]);
+});
+
+test.skipIf(process.platform === 'win32')('a list of migrations that this user may not read is made anew beside the old one', async () => {
+  await using home = await tempHome({ 'data/config/_meta.json': '{"appliedMigrations":[]}', 'data/config/x.json': {} });
+  using _ = quiet();
+  const isRoot = process.geteuid?.() === 0; // whom nothing is forbidden
+  const nobody = 65_534;
+  if (isRoot) for (const path of ['', ...(await readdir(home.root, { recursive: true }))]) await chown(home.path(path), nobody, nobody);
+  await chmod(home.path('data/config/_meta.json'), 0);
+  if (isRoot) process.seteuid!(nobody);
+  const run = runMigrations({ ctx: migrationContext(home.root, home.root), registry: [migration('0001_a', async () => undefined)] });
+  await run.finally(() => isRoot && process.seteuid!(0));
+  const meta = JSON.parse(await readFile(home.path('data/config/_meta.json'), 'utf8')) as MigrationMeta;
+  expect(meta.appliedMigrations).toMatchObject([{ id: '0001_a' }]);
+  expect((await readdir(home.path('data/config'))).some((name) => name.startsWith('_meta.json.from-elsewhere-'))).toBe(true);
 });

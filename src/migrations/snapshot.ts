@@ -1,6 +1,7 @@
 import { cpSync, existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { isTemporaryName } from '@corvask/base/atomic-file.ts';
+import { errorCode } from '@corvask/base/error-code.ts';
 import { InvalidFileError, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { sectionFiles } from '#src/core/config-sections.ts';
 import { openFields, sealFields } from '#src/core/sealed-fields.ts';
@@ -27,16 +28,18 @@ export async function snapshotConfig(home: string, label: string): Promise<strin
   for (const name of readdirSync(source)) {
     if (name === 'sessions.json' || !isKept(name)) continue;
     const sealed = sealers.get(name);
-    if (sealed === undefined) {
-      cpSync(join(source, name), join(target, name), { recursive: true, filter: isKept });
-      continue;
-    }
     try {
+      if (sealed === undefined) {
+        cpSync(join(source, name), join(target, name), { recursive: true, filter: isKept });
+        continue;
+      }
       const content = await loadJsonFile(join(source, name));
       if (content !== undefined) await writeJson(join(target, name), await sealed(content), { mode: 0o600, sync: false });
     } catch (error) {
-      // What is no JSON, or cannot be sealed for want of a sound machine key, might show keys: it stays in its own place only.
-      if (!(error instanceof InvalidFileError || error instanceof UnsealError)) throw error;
+      // What is no JSON, or cannot be sealed for want of a sound machine key, might show keys: it stays in its own place only. So does
+      // what this user may not read, or what lies on a bad block.
+      const isUnreadable = ['EACCES', 'EPERM', 'EIO'].includes(errorCode(error) ?? '') && !existsSync(join(target, name));
+      if (!(error instanceof InvalidFileError || error instanceof UnsealError || isUnreadable)) throw error;
     }
   }
   return target;
