@@ -21,7 +21,7 @@ async function begun(execution: Partial<SessionExecutionRecord>, asksFirst = fal
   const birth = { wsId: 'desk', agent: 'claude', agentSessionId: 'n-1', namePrefix: 'c', firstPrompt: 'Buy one share' };
   const { session } = await service.coordinator.ensure({ ...birth, surface: 'terminal' });
   const { id: recordId, resumeId } = session;
-  const about = { workspaceId: 'desk', recordId, resumeId, agent: 'claude', phase: 'ended', events: [], ...execution };
+  const about = { executionId: 'e1', workspaceId: 'desk', recordId, resumeId, agent: 'claude', phase: 'ended', events: [], ...execution };
   await service.firstPrompts.follow(about as unknown as SessionExecutionRecord);
   return Object.assign(service, { session, records, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() });
 }
@@ -57,4 +57,22 @@ test.for<[string, Partial<SessionExecutionRecord>]>([
   ]).toEqual([undefined, undefined, undefined]);
   records.add('n-1'); // the owner has put the agent's own directory back
   expect(conversations.resume(session)).toEqual({ agentSessionId: 'n-1' });
+});
+
+test('the first prompt of a Session from an earlier release is not said again either', async () => {
+  await using it = await begun({ reason: 'startup-failed' });
+  const { conversations, session, desk } = it;
+  const { id: recordId, resumeId } = session;
+  const ended = {
+    workspaceId: 'desk',
+    recordId,
+    resumeId,
+    agent: 'claude',
+    executionId: 'e0',
+    phase: 'ended',
+    ...stopped(3000),
+  } as unknown as SessionExecutionRecord;
+  it.executions.list = async () => [ended];
+  await conversations.identifyConversation(desk, session);
+  expect(conversations.pendingFirstPrompt(resumeId)).toBeUndefined();
 });

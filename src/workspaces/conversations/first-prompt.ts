@@ -29,6 +29,9 @@ export type FirstPrompts = ReturnType<typeof createFirstPrompts>;
 export function createFirstPrompts(options: FirstPromptOptions) {
   const { resolveRuntimeWorkspace, adapters, sessionRegistry, resumeRegistry, programFit } = options;
 
+  /** For each execution that is over, once: what its agent still asked when it ended can't be seen later. */
+  const judgements = new Map<string, Promise<void>>();
+
   /** Whether the agent has the conversation. Some agents are given an id for it beforehand. */
   function hasBegun(resumeId: string): boolean {
     const { wsId = '', agent = '', agentSessionId: id } = resumeRegistry.get(resumeId) ?? {};
@@ -62,6 +65,21 @@ export function createFirstPrompts(options: FirstPromptOptions) {
     return problem === undefined ? { read: 'no', prompt } : { read: 'not known', problem };
   }
 
+  /** Without a record, notes whether the agent may have had the prompt in this execution. */
+  async function judge(execution: SessionExecutionRecord): Promise<void> {
+    const { workspaceId, recordId, resumeId, agent } = execution;
+    if (stateOf(resumeId).read !== 'no' || !(await mayHaveRead(execution))) return;
+    const adapter = adapters.get(agent);
+    const firstPromptProblem =
+      `${adapter?.displayName ?? agent} may have done what this Session began with, and has no record of it. Look what has been done, and ` +
+      'allow the Session to begin anew. Nothing is said there by itself.';
+    // Kept at once: another start must not say it again while the program is asked for its version.
+    await sessionRegistry.update(workspaceId, recordId, { firstPromptProblem });
+    const advice = adapter && (await resultIfWithin(programFit.adviceOn(adapter), ADVICE_MS, systemClock));
+    if (advice !== undefined)
+      await sessionRegistry.update(workspaceId, recordId, { firstPromptProblem: `${firstPromptProblem} ${advice}` });
+  }
+
   return {
     stateOf,
 
@@ -71,23 +89,22 @@ export function createFirstPrompts(options: FirstPromptOptions) {
       return state.read === 'no' ? state.prompt : undefined;
     },
 
-    /** To be told of each step of an execution. */
+    /** To be told of each step of an execution; a second time changes nothing. */
     async follow(execution: SessionExecutionRecord): Promise<void> {
-      const { workspaceId, recordId, resumeId, agent } = execution;
+      const { executionId, workspaceId, recordId, resumeId } = execution;
       if (!isFinished(execution) || sessionRegistry.findByResumeId(workspaceId, resumeId)?.firstPrompt === undefined) return;
       if (hasBegun(resumeId)) {
+        judgements.delete(executionId);
         await sessionRegistry.update(workspaceId, recordId, { firstPrompt: undefined, firstPromptProblem: undefined });
-      } else if (stateOf(resumeId).read === 'no' && (await mayHaveRead(execution))) {
-        const adapter = adapters.get(agent);
-        const name = adapter?.displayName ?? agent;
-        const firstPromptProblem =
-          `${name} may have done what this Session began with, and has no record of it. Look what has been done, and allow the Session ` +
-          'to begin anew. Nothing is said there by itself.';
-        // Kept at once: another start must not say it again while the program is asked for its version.
-        await sessionRegistry.update(workspaceId, recordId, { firstPromptProblem });
-        const advice = adapter && (await resultIfWithin(programFit.adviceOn(adapter), ADVICE_MS, systemClock));
-        if (advice !== undefined)
-          await sessionRegistry.update(workspaceId, recordId, { firstPromptProblem: `${firstPromptProblem} ${advice}` });
+        return;
+      }
+      const judgement = judgements.get(executionId) ?? judge(execution);
+      judgements.set(executionId, judgement);
+      try {
+        await judgement;
+      } catch (error) {
+        judgements.delete(executionId); // it was not written, and is tried again with the next start
+        throw error;
       }
     },
   };

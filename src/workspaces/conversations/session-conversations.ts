@@ -33,7 +33,7 @@ export interface SessionConversationsOptions {
   executions: Pick<SessionExecutionManager, 'list' | 'ranSince' | 'live' | 'stop'>;
   sessionRegistry: Pick<SessionRegistry, 'findById'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'findByAgentSessionId' | 'isOnly'>;
-  firstPrompts: Pick<FirstPrompts, 'pendingFirstPrompt' | 'stateOf'>;
+  firstPrompts: Pick<FirstPrompts, 'pendingFirstPrompt' | 'stateOf' | 'follow'>;
   /** What its owner is to be asked before a Session begins another conversation, by resume id. */
   ownerQuestions: Map<string, LostConversation>;
   /** Keeps the agent's own id of a Session's conversation. */
@@ -72,6 +72,9 @@ export function createSessionConversations(options: SessionConversationsOptions)
   async function identifyConversation({ dir }: Pick<WorkspaceMeta, 'dir'>, record: SessionRecord): Promise<'known' | 'none' | 'unclear'> {
     const { wsId, id: recordId, resumeId, agent, resumeHint } = record;
     ownerQuestions.delete(resumeId);
+    // A crash, or an earlier release, may have left its executions without a word on the first prompt.
+    if (firstPrompts.stateOf(resumeId).read === 'no')
+      for (const execution of await executions.list(resumeId, Infinity)) await firstPrompts.follow(execution);
     if (resumeHint !== undefined || !lacksAgentSessionId(resumeId)) return 'known';
     const adapter = adapters.get(agent);
     if (adapter?.listOnDisk === undefined) return 'none';
