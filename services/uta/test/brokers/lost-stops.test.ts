@@ -32,6 +32,24 @@ test('a new stop in the same commit leaves nothing to warn of', async () => {
   expect((await push()).submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined]);
 });
 
+test('a stop that was changed still guards, although the broker gives it a new id', async () => {
+  await using opened = await openAlpaca({ cash: '100000' });
+  const { account, push } = opened;
+  const buy = { nerithId: 'alpaca|AAPL', action: 'BUY', totalQuantity: '10' } as const;
+  account.stagePlaceOrder({ ...buy, orderType: 'MKT' });
+  await push();
+  account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '70', tif: 'GTC' });
+  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '60', tif: 'GTC' });
+  const [stop = '', first = '', second = ''] = (await push()).submitted.map(({ orderId }) => orderId);
+  account.stageModifyOrder({ orderId: stop, auxPrice: '85' });
+  account.stageCancelOrder({ orderId: first });
+  const warnings = (await push()).submitted.map(({ orderState }) => orderState?.warningText);
+  account.stageCancelOrder({ orderId: second });
+  warnings.push((await push()).submitted[0]?.orderState?.warningText);
+  expect(warnings).toEqual([undefined, undefined, undefined]);
+});
+
 test.for([
   ['Alpaca', openAlpaca, 'alpaca|AAPL'],
   ['Interactive Brokers', openGateway, 'ibkr|265598'],

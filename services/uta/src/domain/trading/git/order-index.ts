@@ -69,7 +69,9 @@ export class OrderIndex {
 
   /** The orders that may still work, as they were placed, with what was changed since. */
   waiting(): (LedgerOrder & { orderId: string })[] {
-    return [...this.#pending].flatMap(({ ref, placed }) => (placed ? [{ ...placed, orderId: ref.orderId }] : []));
+    return [...this.#pending].flatMap((order) =>
+      order.placed && !this.#replaced.has(order) ? [{ ...order.placed, orderId: order.ref.orderId }] : [],
+    );
   }
 
   /** Ended since then, unless they were filled and the broker has told it all. */
