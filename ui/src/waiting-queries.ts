@@ -76,7 +76,9 @@ export function useWaiting() {
   const reports = inbox.data?.entries;
   const unlistedReports = Math.max(0, (inbox.data?.unread ?? 0) - (reports?.length ?? 0));
   const assigned = board.data && allIssues(board.data).filter((issue) => isOpen(issue) && issue.assignee === '@human');
-  const lists = [commits.data, questions, reports, takeovers, assigned];
+  const lists = [commits.data, questions, takeovers, assigned];
+  /** However many are new, they are one thing to look at. */
+  const newReports = reports && reports.length > 0 ? 1 : 0;
   return {
     commits: commits.data,
     questions,
@@ -89,9 +91,9 @@ export function useWaiting() {
     isHealthy,
     /** Why the commits that wait in the accounts can't be read. */
     error: commits.data === undefined ? commits.error : null,
-    total: lists.reduce((sum, list) => sum + (list?.length ?? 0), unlistedReports + troubles.length),
+    total: lists.reduce((sum, list) => sum + (list?.length ?? 0), newReports + troubles.length),
     /** At least one of the lists has been read. */
-    isKnown: troubles.length > 0 || lists.some((list) => list !== undefined),
-    isComplete: isComplete && lists.every((list) => list !== undefined),
+    isKnown: troubles.length > 0 || [reports, ...lists].some((list) => list !== undefined),
+    isComplete: isComplete && [reports, ...lists].every((list) => list !== undefined),
   };
 }

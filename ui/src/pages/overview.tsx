@@ -3,15 +3,16 @@ import { useState } from 'preact/hooks';
 import { Outline, Problem } from '../answer.tsx';
 import { AskAgent } from '../ask-agent.tsx';
 import { AgentRequest } from '../conversation/agent-request.tsx';
-import { moment, number } from '../format.ts';
+import { moment } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import { allIssues, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
 import { StartRun } from '../issues/start-run.tsx';
 import { useLate } from '../late.ts';
-import { Line, type LineProps } from '../line.tsx';
+import { Line, Lines, type LineProps } from '../line.tsx';
 import { useFloor } from '../office/floor-queries.ts';
 import { OrderCards, OtherOrders } from '../orders/order-cards.tsx';
 import { AtWork } from '../overview/at-work.tsx';
+import { NewReports } from '../overview/new-reports.tsx';
 import { SinceYesterday } from '../overview/since-yesterday.tsx';
 import { WorthCard } from '../overview/worth-card.tsx';
 import { sessionTitle } from '../sessions/session-queries.ts';
@@ -19,7 +20,7 @@ import { TakeoverCard } from '../sessions/takeover-card.tsx';
 import { takeoverWords } from '../sessions/takeover-queries.ts';
 import { Reconnect } from '../trading/reconnect.tsx';
 import { useWorths } from '../trading/worth-queries.ts';
-import { assignedLine, reportLine, type Trouble } from '../waiting-lines.ts';
+import { assignedLine, type Trouble } from '../waiting-lines.ts';
 import { useWaiting } from '../waiting-queries.ts';
 
 type WaitingNow = ReturnType<typeof useWaiting>;
@@ -116,33 +117,40 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
       )}
       <ul class="card lines">
         <OtherOrders />
-        {questions.map(({ session, request }, index) => (
-          <Opening
-            key={`${session.id} ${request.id}`}
-            isOpen={commits?.length === 0 && index === 0}
-            icon="unknown"
-            title={request.kind === 'permission' ? `May it use “${request.title}”?` : request.title}
-            about={`Asked in “${sessionTitle(session)}”`}
-            button="Answer"
-          >
-            <AgentRequest session={session} request={request} isElsewhere />
-          </Opening>
-        ))}
-        {takeovers.map((request) => (
-          <Opening key={request.id} icon="chat" title={takeoverWords(request)} button="Decide">
-            <TakeoverCard request={request} />
-          </Opening>
-        ))}
-        {troubles.map((trouble) => (
-          <TroubleLine key={`${trouble.subject} ${trouble.state}`} trouble={trouble} />
-        ))}
-        {assigned.map((issue) => (
-          <Line key={`${issue.wsId}/${issue.id}`} {...assignedLine(issue)} />
-        ))}
-        {reports.map((report) => (
-          <Line key={report.id} {...reportLine(report)} />
-        ))}
-        {unlistedReports > 0 && <Line icon="inbox" title={`${number(String(unlistedReports))} more reports`} href="/inbox" />}
+      </ul>
+      {troubles.length > 0 && (
+        <Lines title="What is wrong">
+          {troubles.map((trouble) => (
+            <TroubleLine key={`${trouble.subject} ${trouble.state}`} trouble={trouble} />
+          ))}
+        </Lines>
+      )}
+      {questions.length + takeovers.length + assigned.length > 0 && (
+        <Lines title="What needs you">
+          {questions.map(({ session, request }, index) => (
+            <Opening
+              key={`${session.id} ${request.id}`}
+              isOpen={commits?.length === 0 && index === 0}
+              icon="unknown"
+              title={request.kind === 'permission' ? `May it use “${request.title}”?` : request.title}
+              about={`Asked in “${sessionTitle(session)}”`}
+              button="Answer"
+            >
+              <AgentRequest session={session} request={request} isElsewhere />
+            </Opening>
+          ))}
+          {takeovers.map((request) => (
+            <Opening key={request.id} icon="chat" title={takeoverWords(request)} button="Decide">
+              <TakeoverCard request={request} />
+            </Opening>
+          ))}
+          {assigned.map((issue) => (
+            <Line key={`${issue.wsId}/${issue.id}`} {...assignedLine(issue)} />
+          ))}
+        </Lines>
+      )}
+      <ul class="card lines">
+        <NewReports reports={reports} unlisted={unlistedReports} />
       </ul>
     </>
   );

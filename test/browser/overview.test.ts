@@ -1,0 +1,27 @@
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect } from 'vitest';
+import { openInboxStore } from '#src/core/inbox-store.ts';
+import { recordedLogger } from '../recorded-logger.ts';
+import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
+
+browserTest('new reports are one thing that waits, and those of one conversation one line', async () => {
+  await using home = await tempHome();
+  const inbox = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  const report = (body: string, resumeId: string) =>
+    inbox.append({ workspaceId: 'ws', body, origin: { kind: 'headless', agent: 'claude', resumeId } });
+  await report('# Rates', 'calm-fox');
+  for (const body of ['# First', '# Second', '# Third']) await report(body, 'busy-bee');
+  await using owner = await openInterface({ home: home.root });
+  await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Practice' });
+  const page = await owner.open('/');
+  const waiting = page.getByRole('region', { name: 'Waiting for you' });
+  await waiting.getByText('4 new reports').click();
+  expect(await waiting.locator('.count').textContent()).toBe('1');
+  await waiting.getByRole('link', { name: 'Rates' }).waitFor();
+  expect(await waiting.getByRole('link', { name: 'First' }).isVisible()).toBe(false);
+  await waiting.getByText('and 2 more of one conversation').click();
+  await waiting.getByRole('link', { name: 'First' }).waitFor();
+  expect(await faultsOf(page)).toEqual([]);
+  await pictured(page, 'overview');
+  expect(owner.problems).toEqual([]);
+});

@@ -1,0 +1,61 @@
+import type { InboxEntry } from '../../../src/core/inbox-store.ts';
+import { moment, number } from '../format.ts';
+import { Line, OpeningLine } from '../line.tsx';
+import { titleOf } from '../report-title.ts';
+import { reportLine } from '../waiting-lines.ts';
+
+interface NewReportsProps {
+  /** The newest first. */
+  reports: readonly InboxEntry[];
+  /** So many more are unread. */
+  unlisted: number;
+}
+
+/** All that is unread, in one line that opens. Those of one conversation stand together, however many it has written. */
+export function NewReports({ reports, unlisted }: NewReportsProps) {
+  const [newest] = reports;
+  if (newest === undefined) return null;
+  if (reports.length + unlisted === 1) return <Line {...reportLine(newest)} />;
+  const conversations = Map.groupBy(reports, ({ id, workspaceId, origin }) =>
+    origin?.resumeId === undefined ? id : `${workspaceId} ${origin.resumeId}`,
+  );
+  return (
+    <OpeningLine
+      icon="inbox"
+      title={`${number(String(reports.length + unlisted))} new reports`}
+      about={`The newest: ${titleOf(newest.body)}`}
+    >
+      {() => (
+        <ul class="lines">
+          {Array.from(conversations, ([conversation, written]) => (
+            <ConversationReports key={conversation} reports={written} />
+          ))}
+          {unlisted > 0 && <Line title={`${number(String(unlisted))} more`} href="/inbox" />}
+        </ul>
+      )}
+    </OpeningLine>
+  );
+}
+
+function ConversationReports({ reports }: { reports: readonly InboxEntry[] }) {
+  const [newest] = reports;
+  if (newest === undefined) return null;
+  const { icon: _, ...line } = reportLine(newest);
+  if (reports.length === 1) return <Line {...line} />;
+  return (
+    <OpeningLine
+      title={line.title}
+      about={[`and ${number(String(reports.length - 1))} more of one conversation`, newest.workspaceLabel, moment(newest.ts)]
+        .filter(Boolean)
+        .join(' · ')}
+    >
+      {() => (
+        <ul class="lines">
+          {reports.map((report) => (
+            <Line key={report.id} title={titleOf(report.body)} href={reportLine(report).href} about={moment(report.ts)} />
+          ))}
+        </ul>
+      )}
+    </OpeningLine>
+  );
+}
