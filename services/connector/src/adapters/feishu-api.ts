@@ -3,7 +3,7 @@ import { Agent as HttpAgent } from 'node:http';
 import { Agent as HttpsAgent } from 'node:https';
 import type { HttpInstance } from '@larksuiteoapi/node-sdk';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
-import type { ConnectorProxyTransport } from '../core/proxy-transport.ts';
+import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
 import { feishuFileType } from './feishu-message.ts';
 
 const CALL_LIMIT_MS = 10_000;
@@ -108,10 +108,11 @@ function refusal(error: unknown): Answer {
 /** For the requests of the platform's clients, which show each answer without what is around it. */
 export async function createFeishuHttp(domain: string, proxy: ConnectorProxyTransport | undefined, failed?: (error: unknown) => void) {
   const { defaultHttpInstance } = await import('@larksuiteoapi/node-sdk');
+  const { messageAgent } = proxy ?? DIRECT_CONNECTOR_PROXY_TRANSPORT;
   const http = defaultHttpInstance.create({
     timeout: CALL_LIMIT_MS,
-    httpAgent: feishuAgent(domain.replace(/^https:/, 'http:'), proxy),
-    httpsAgent: feishuAgent(domain.replace(/^http:/, 'https:'), proxy),
+    httpAgent: messageAgent(domain.replace(/^https:/, 'http:')),
+    httpsAgent: messageAgent(domain.replace(/^http:/, 'https:')),
     ...(!proxy?.active && { proxy: false }), // else it would find one in the environment by rules of its own
   });
   http.interceptors.response.use(

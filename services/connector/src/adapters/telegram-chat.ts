@@ -19,6 +19,8 @@ export const clientSignal = (signal: AbortSignal) => signal as Parameters<Api['g
 /** The connection of the bot, and whom it obeys. */
 export interface LinkedTelegram {
   api: Api;
+  /** For messages that may wait: when they found no way to Telegram, this shows it. */
+  messages: Api;
   owner: OwnerLink;
 }
 

@@ -256,9 +256,9 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   async #send(haste: Haste, send: (pacedCall: PacedCall<OwnerTelegram>) => Promise<void>): Promise<void> {
     await this.#line.send(haste, async (pacedCall) => {
       const callOwner: PacedCall<OwnerTelegram> = (call, options) =>
-        pacedCall(({ api, owner: { userId, chatId } }) => {
+        pacedCall(({ api, messages, owner: { userId, chatId } }) => {
           if (userId === undefined || chatId === undefined) throw new NoChat('Telegram private chat is not linked');
-          return call({ api, chatId });
+          return call({ api: haste === 'now' ? api : messages, chatId });
         }, options);
       try {
         await this.#health.sending(() => send(callOwner));
@@ -271,10 +271,11 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
 
   async #runSession({ token, owner, news, signal, up }: Session): Promise<void> {
     if (this.#health.get().status === 'degraded') this.#health.connecting('Reconnecting to Telegram.');
-    const api = await this.#openApi(token);
+    const { proxy = DIRECT_CONNECTOR_PROXY_TRANSPORT } = this.#options;
+    const api = await this.#openApi(token, proxy.nodeFetchAgent);
     await news.greet(api);
     if (signal.aborted) return;
-    const linked = { api, owner };
+    const linked = { api, messages: await this.#openApi(token, proxy.messageAgent), owner };
     this.#linked = linked;
     this.#line.connected(linked);
     this.#isInDoubt = true;
@@ -288,10 +289,9 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     }
   }
 
-  async #openApi(token: string): Promise<Api> {
-    const { apiRoot, proxy = DIRECT_CONNECTOR_PROXY_TRANSPORT } = this.#options;
+  async #openApi(token: string, agentFor?: ConnectorProxyTransport['nodeFetchAgent']): Promise<Api> {
+    const { apiRoot } = this.#options;
     const { Api: Client } = await import('grammy');
-    const agentFor = proxy.nodeFetchAgent;
     const agent = agentFor && (({ href }: URL) => agentFor(href));
     return new Client(token, {
       timeoutSeconds: callLimitS,

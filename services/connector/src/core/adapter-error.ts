@@ -38,9 +38,12 @@ function causeOf(error: unknown): unknown {
   return error.cause ?? ('error' in error ? error.error : undefined);
 }
 
+/** The code of a connection that took too long to come up. */
+export const CONNECTION_LATE = 'CONNECTION_LATE';
+
 /** Faults before a connection stood: with the name, the way, the door, and the certificate, as in a hotel that wants a login first. */
 const faultsBeforeSending =
-  /^(ENOTFOUND|EAI_\w+|ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|ENETDOWN|UND_ERR_CONNECT_TIMEOUT|ERR_PROXY_TUNNEL|CERT_\w+|ERR_TLS_CERT\w+|SELF_SIGNED\w+|DEPTH_ZERO\w+|UNABLE_TO\w+)$/;
+  /^(CONNECTION_LATE|ENOTFOUND|EAI_\w+|ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|ENETDOWN|UND_ERR_CONNECT_TIMEOUT|ERR_PROXY_TUNNEL|CERT_\w+|ERR_TLS_CERT\w+|SELF_SIGNED\w+|DEPTH_ZERO\w+|UNABLE_TO\w+)$/;
 
 /** Whether a call has surely not reached the platform. */
 export function neverLeft(error: unknown): boolean {
@@ -48,7 +51,8 @@ export function neverLeft(error: unknown): boolean {
     const { syscall } = next as { syscall?: unknown };
     if (syscall === 'connect' || syscall === 'getaddrinfo') return true;
     if (syscall === undefined && faultsBeforeSending.test(errorCode(next) ?? '')) return true;
-    if (errorMessage(next).startsWith('Proxy response (')) return true; // to the request for a way; its code stands for all that was cut off
+    // These have codes that stand for all that was cut off: a proxy that gave no way, and a connection that broke before it was secure.
+    if (/^Proxy response \(|before secure TLS connection/.test(errorMessage(next))) return true;
   }
   return false;
 }

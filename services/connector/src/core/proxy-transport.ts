@@ -1,7 +1,10 @@
 // All clients of the chat platforms leave through the proxy that the environment names, each in the way it knows.
 import { Agent as HttpAgent } from 'node:http';
 import { Agent as HttpsAgent } from 'node:https';
+import { Socket } from 'node:net';
+import { TLSSocket } from 'node:tls';
 import type { Dispatcher } from 'undici';
+import { CONNECTION_LATE } from './adapter-error.ts';
 
 type Env = Record<string, string | undefined>;
 
@@ -18,10 +21,44 @@ export interface ConnectorProxyTransport {
   dispatcher?: Dispatcher;
   /** For clients that take an agent for each address. */
   nodeFetchAgent?: (url: string | URL) => HttpAgent;
+  /**
+   * For messages, which must arrive once: each goes over a connection of its own. One that was kept can be dead without a sign, and then
+   * nothing tells whether the message has arrived.
+   */
+  messageAgent: (url: string | URL) => HttpAgent;
   close: () => Promise<void>;
 }
 
-export const DIRECT_CONNECTOR_PROXY_TRANSPORT: ConnectorProxyTransport = { active: false, close: async () => undefined };
+/** Less than any call may take, so that one that found no way is known as such. */
+const connectLimitMs = 8000;
+
+const freshAgents = (httpProxy?: string, httpsProxy?: string) => ({
+  plain: endingLateConnections(new HttpAgent({ proxyEnv: { http_proxy: httpProxy } })),
+  secure: endingLateConnections(new HttpsAgent({ proxyEnv: { https_proxy: httpsProxy } })),
+});
+
+function endingLateConnections<T extends HttpAgent>(agent: T): T {
+  const connect = agent.createConnection.bind(agent);
+  agent.createConnection = (...call) => {
+    const connection = connect(...call);
+    if (!(connection instanceof Socket)) return connection; // the proxy is being asked for a way
+    const late = Object.assign(new Error(`no connection within ${connectLimitMs / 1000} s`), { code: CONNECTION_LATE });
+    const timer = setTimeout(() => connection.destroy(late), connectLimitMs);
+    for (const event of [connection instanceof TLSSocket ? 'secureConnect' : 'connect', 'close']) {
+      connection.once(event, () => clearTimeout(timer));
+    }
+    return connection;
+  };
+  return agent;
+}
+
+const direct = freshAgents();
+
+export const DIRECT_CONNECTOR_PROXY_TRANSPORT: ConnectorProxyTransport = {
+  active: false,
+  messageAgent: (url) => (new URL(url).protocol === 'https:' ? direct.secure : direct.plain),
+  close: async () => undefined,
+};
 
 /** A proxy of another kind than HTTP counts as none. */
 export function resolveConnectorProxySettings(env: Env): ConnectorProxySettings {
@@ -53,10 +90,16 @@ export async function installConnectorProxyTransport(env: Env): Promise<Connecto
     proxied: new HttpAgent({ keepAlive: true, proxyEnv: { http_proxy: proxies.httpProxy } }),
     proxiedSecure: new HttpsAgent({ keepAlive: true, proxyEnv: { https_proxy: proxies.httpsProxy } }),
   };
+  const fresh = freshAgents(proxies.httpProxy, proxies.httpsProxy);
   let closing: Promise<void> | undefined;
   return {
     active: true,
     dispatcher,
+    messageAgent(target) {
+      const url = new URL(target);
+      if (bypassesProxy(url, noProxy)) return DIRECT_CONNECTOR_PROXY_TRANSPORT.messageAgent(url);
+      return url.protocol === 'https:' ? fresh.secure : fresh.plain;
+    },
     nodeFetchAgent(target) {
       const url = new URL(target);
       const secure = url.protocol === 'https:';
