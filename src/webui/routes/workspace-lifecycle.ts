@@ -38,10 +38,9 @@ export function workspaceLifecycleRoutes({ service: { lifecycle }, log }: { serv
       return c.json(requireSuccess(await purged.catch(failedAs(log, 'workspace.purge_failed', 'purge_failed', 'error'))));
     })
     .get('/:id/offboarding', async (c) => {
-      const assessment = await lifecycle.assess(validIds(c.req.param()).id);
+      const assessment = await lifecycle.assess(validIds(c.req.param()).id, { isBrief: c.req.query('brief') === '1' });
       if (assessment === undefined) throw refusal(404, 'not_found');
-      // The page shows their number.
-      return c.json({ assessment: c.req.query('brief') === '1' ? { ...assessment, resumeIds: [] } : assessment });
+      return c.json({ assessment });
     })
     .post('/:id/offboard', async (c) => {
       const { id } = validIds(c.req.param());

@@ -90,8 +90,8 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     }
   }
 
-  /** Undefined for a workspace that is not active. */
-  async function assess(id: string): Promise<OffboardingAssessment | undefined> {
+  /** Undefined for a workspace that is not active. In brief it names no Sessions, of which there may be tens of thousands. */
+  async function assess(id: string, { isBrief = false } = {}): Promise<OffboardingAssessment | undefined> {
     const workspace = registry.get(id);
     if (workspace === undefined) return undefined;
     const { tag, dir } = workspace;
@@ -113,7 +113,7 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
       untrackedHeadlessActive,
       runningSessions: sessionRegistry.running(id).length,
       sessionRecords: sessionRegistry.count(id),
-      resumeIds: resumeRegistry.idsOf(id),
+      resumeIds: isBrief ? [] : resumeRegistry.idsOf(id),
       openIssueIds: openIssues.map((issue) => issue.id),
       scheduledIssueIds: openIssues.filter(({ when }) => when !== undefined).map((issue) => issue.id),
       git: status,
