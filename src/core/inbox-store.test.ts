@@ -55,6 +55,13 @@ test('pages go back from the newest entry, within what the query asks for', asyn
   expect(await bodies({ unread: true, before: page.entries[0]?.id })).toEqual([]);
 });
 
+test('a report written while the clock was ahead stands where it came', async () => {
+  const ahead = { id: 'ahead', workspaceId: 'w', body: 'ahead', ts: Date.now() + 400 * 86_400_000 };
+  await using box = await inbox({ [entriesFile]: `${JSON.stringify(ahead)}\n` });
+  await box.store.append({ workspaceId: 'w', body: 'newer' });
+  expect(await box.bodies({})).toEqual(['newer', 'ahead']);
+});
+
 test('the reports of an Issue are those of its runs, wherever they ran', async () => {
   await using box = await inbox();
   const { store, bodies } = box;

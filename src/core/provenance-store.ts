@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { turn } from '@corvask/base/turns.ts';
 import { takeOverList } from './list-takeover.ts';
 import type { StructuredLogger } from './logger.ts';
 import {
@@ -77,9 +78,14 @@ export class ArtifactProvenanceStore {
   }
 
   /** In the same order. */
-  all(query: ProvenanceQuery & { artifact: ArtifactRef }): ProvenanceRecord[] {
+  async all(query: ProvenanceQuery & { artifact: ArtifactRef }): Promise<ProvenanceRecord[]> {
     const { list, isWanted } = selectionOf(query);
-    return inOrder([...this.#records.each(list)].filter(isWanted));
+    const records: ProvenanceRecord[] = [];
+    for (const record of this.#records.each(list)) {
+      await turn(); // a busy Issue has tens of thousands
+      if (isWanted(record)) records.push(record);
+    }
+    return inOrder(records);
   }
 
   latest(query: ProvenanceQuery = {}): ProvenanceRecord | null {

@@ -109,7 +109,7 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
       const { relation: wanted, runId } = isRecord(body) ? body : {};
       const relation = inquiryRelations.find((known) => known === wanted);
       if (relation === undefined) throw refusal(400, 'invalid_relation', 'relation must be creator, owner, or run');
-      const detail = await service.issueDetail(workspaceId, issueId);
+      const detail = await service.issueDetail(workspaceId, issueId, { isBrief: true });
       if (detail === undefined) throw refusal(404, 'not_found');
       const about = { workspaceId, issueId, relation, ...(relation === 'run' && { runId: typeof runId === 'string' ? runId : '' }) };
       const target = issueInquiryTarget(detail, about, headlessTasks);

@@ -53,11 +53,12 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
   };
 
   /** Answers a saved change as a success even when reading it back fails: a page that saw an error would send it again. */
-  async function answerSavedIssue(wsId: string, issue: IssueRecord, comments?: IssueComment[]): Promise<IssueDetail> {
-    const detail = await service.issueDetail(wsId, issue.id).catch((err: unknown) => {
+  async function answerSavedIssue(c: Context, issue: IssueRecord, comments?: IssueComment[]): Promise<Response> {
+    const wsId = c.req.param('wsId') ?? '';
+    const detail = await service.issueDetail(wsId, issue.id, shownIn(c)).catch((err: unknown) => {
       log.warn('issue.detail_failed', { wsId, issueId: issue.id, err });
     });
-    return detail ?? bareIssueDetail(issue, comments);
+    return longAnswer(detail ?? bareIssueDetail(issue, comments));
   }
 
   async function write<T extends { ok: true } | IssueRefusal>(
@@ -76,8 +77,8 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
     throw written.reason === 'not_found' ? refusal(404, 'not_found') : refusal(422, 'invalid_issue', written.error);
   }
 
-  async function run(ids: { wsId: string; id: string }, kind: 'retry' | 'run'): Promise<IssueDetail> {
-    const { wsId, id } = issueIds(ids);
+  async function run(c: Context<object, '/:wsId/:id'>, kind: 'retry' | 'run'): Promise<IssueDetail> {
+    const { wsId, id } = issueIds(c.req.param());
     try {
       await service.issueRuns[kind === 'retry' ? 'retry' : 'runNow'](wsId, id);
     } catch (error) {
@@ -85,7 +86,7 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       if (answer.status === 500) log.warn(`issue.${kind}_failed`, { wsId, issueId: id, err: error });
       throw answer;
     }
-    const detail = await service.issueDetail(wsId, id);
+    const detail = await service.issueDetail(wsId, id, shownIn(c));
     if (detail === undefined) throw refusal(404, 'not_found', 'Issue not found.');
     return detail;
   }
@@ -97,7 +98,7 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       return c.json({ ...board, workspaces: board.workspaces.map((one) => ({ ...one, issues: one.issues.filter(isOpen) })) });
     })
     .get('/:wsId/:id', async (c) => {
-      const detail = await service.issueDetail(c.req.param('wsId'), c.req.param('id'), { isBrief: c.req.query('brief') === '1' });
+      const detail = await service.issueDetail(c.req.param('wsId'), c.req.param('id'), shownIn(c));
       if (detail === undefined) throw refusal(404, 'not_found');
       return longAnswer({ ...detail, runs: shownRuns(c, detail.runs) });
     })
@@ -124,8 +125,8 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       const { items: reports, before } = await service.earlierIssueReports(wsId, id, limitOf(c), c.req.query('before'));
       return longAnswer({ reports, before });
     })
-    .post('/:wsId/:id/retry', async (c) => c.json(await run(c.req.param(), 'retry'), 202))
-    .post('/:wsId/:id/run', async (c) => c.json(await run(c.req.param(), 'run'), 202))
+    .post('/:wsId/:id/retry', async (c) => c.json(await run(c, 'retry'), 202))
+    .post('/:wsId/:id/run', async (c) => c.json(await run(c, 'run'), 202))
     .patch('/:wsId/:id', async (c) => {
       const { wsId, id: issueId } = issueIds(c.req.param());
       const { dir } = workspaceOf(wsId);
@@ -140,7 +141,7 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       );
       const { issue } = await write(change, 'issue.update_failed', where);
       log.info('issue.updated', { ...where, fields: Object.keys(patch) });
-      return c.json(await answerSavedIssue(wsId, issue));
+      return answerSavedIssue(c, issue);
     })
     .post('/:wsId/:id/comments', async (c) => {
       const { wsId, id: issueId } = issueIds(c.req.param());
@@ -150,13 +151,16 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       if (text.length > MAX_COMMENT) throw refusal(400, 'text_too_long', `max ${MAX_COMMENT} chars`);
       const post = service.issueDiscussion.post({ workspace, issueId, author: 'human', text, origin: byOwner, source: byOwner });
       const { issue, comment } = await write(post, 'issue.comment_failed', { wsId, issueId });
-      return c.json(await answerSavedIssue(wsId, issue, [comment]));
+      return answerSavedIssue(c, issue, [comment]);
     });
 }
 
 /** Pages show no prompts, which are most of a run. */
 const shownRuns = (c: Context, runs: IssueRunRecord[]) =>
   c.req.query('brief') === '1' ? runs.map((run) => ({ ...run, prompt: undefined })) : runs;
+
+/** Pages show the newest of what has happened. */
+const shownIn = (c: Context) => ({ isBrief: c.req.query('brief') === '1' });
 
 const limitOf = (c: Context): number => numberUpTo(500, c.req.query('limit'), 50);
 

@@ -60,7 +60,11 @@ function followUpRoutes({ routineFollowUpStore: followUps, inboxStore, issueDeta
   /** Whether the evidence that the owner decides on can still be opened. */
   async function isEvidenceAvailable({ inboxEntryId, issueWorkspaceId, issueId, reportTs }: RoutineFollowUp): Promise<boolean> {
     const entry = await refuseOnFailure(503, evidenceUncheckable('Inbox report'), inboxStore.get(inboxEntryId));
-    const detail = await refuseOnFailure(503, evidenceUncheckable('Scheduled Issue'), issueDetail(issueWorkspaceId, issueId));
+    const detail = await refuseOnFailure(
+      503,
+      evidenceUncheckable('Scheduled Issue'),
+      issueDetail(issueWorkspaceId, issueId, { isBrief: true }),
+    );
     const report = entry === null ? undefined : routineReport(entry);
     const isSame = report?.reportTs === reportTs && report.issueWorkspaceId === issueWorkspaceId && report.issueId === issueId;
     return isSame && detail?.issue.when !== undefined;
@@ -84,7 +88,11 @@ function followUpRoutes({ routineFollowUpStore: followUps, inboxStore, issueDeta
       }
       const allowCreate = followUp === null && entry.readAt === undefined;
       if (allowCreate) {
-        const detail = await refuseOnFailure(500, 'routine_issue_read_failed', issueDetail(report.issueWorkspaceId, report.issueId));
+        const detail = await refuseOnFailure(
+          500,
+          'routine_issue_read_failed',
+          issueDetail(report.issueWorkspaceId, report.issueId, { isBrief: true }),
+        );
         if (detail === undefined) throw refusal(404, 'routine_issue_not_found', 'The Issue that produced this report no longer exists.');
         if (detail.issue.when === undefined) {
           throw refusal(422, 'routine_issue_not_scheduled', 'The Issue that produced this report is not scheduled.');

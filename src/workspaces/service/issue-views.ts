@@ -214,12 +214,12 @@ export function createIssueViews(options: IssueViewOptions) {
       };
       const earlier = { runs: before, inboxReports: reports?.before, comments: olderParts > 0 ? String(olderParts) : undefined };
       if (!isBrief) {
-        const provenance = issueProvenanceRecords(options.provenanceStore.all({ artifact }));
+        const provenance = issueProvenanceRecords(await options.provenanceStore.all({ artifact }));
         return { ...common, comments, earlier, provenance, activity: issueActivityRecords(provenance, comments) };
       }
       const newest = comments.slice(-SHOWN_ACTS);
       const changes = options.provenanceStore.pageOf({ artifact, action: 'updated', limit: SHOWN_ACTS });
-      const creation = options.provenanceStore.all({ artifact, action: 'created' });
+      const creation = await options.provenanceStore.all({ artifact, action: 'created' });
       return {
         ...common,
         comments: [],

@@ -37,7 +37,7 @@ export function IssueView({ wsId, id }: { wsId: string; id: string }) {
 
 type Issue = IssueDetail['issue'];
 const usePatch = (wsId: string, { id }: Issue, done?: () => void) =>
-  useAction((change: object) => patch(issuePath(wsId, id), change), ['issues'], done);
+  useAction((change: object) => patch(`${issuePath(wsId, id)}?brief=1`, change), ['issues'], done);
 
 const LAST_RUNS = 5;
 const LONGEST_TITLE = 200;
@@ -63,11 +63,11 @@ function Details({
         {issue.when && !isOver && (
           <span class="actions">
             {lastFailed && (
-              <Action run={() => post(`${path}/retry`)} refresh={['issues', 'schedule']}>
+              <Action run={() => post(`${path}/retry?brief=1`)} refresh={['issues', 'schedule']}>
                 Try again
               </Action>
             )}
-            <Action run={() => post(`${path}/run`)} refresh={['issues', 'schedule']}>
+            <Action run={() => post(`${path}/run?brief=1`)} refresh={['issues', 'schedule']}>
               Run now
             </Action>
           </span>
@@ -149,7 +149,7 @@ function Details({
         {activity.length > 0 && <Activity wsId={wsId} path={path} activity={activity} earlier={earlier} />}
         <Questions
           path={`/inquiries${path}`}
-          comment={(text) => post(`${path}/comments`, { text })}
+          comment={(text) => post(`${path}/comments?brief=1`, { text })}
           extra={issue.assignee.startsWith('@') && assigneeSession === undefined ? { relation: 'creator' } : { relation: 'owner' }}
           hint={
             assigneeSession === undefined

@@ -7,7 +7,11 @@ export function StartRun({ issue: { wsId, id, automationHealth } }: { issue: Pic
   const state = automationHealth?.state;
   const [verb, label] = state === 'failed' || state === 'interrupted' ? ['retry', 'Try again'] : ['run', 'Run now'];
   return (
-    <Action run={() => post(`${issuePath(wsId, id)}/${verb}`)} refresh={['issues', 'schedule', 'runs']} disabled={state === 'running'}>
+    <Action
+      run={() => post(`${issuePath(wsId, id)}/${verb}?brief=1`)}
+      refresh={['issues', 'schedule', 'runs']}
+      disabled={state === 'running'}
+    >
       {label}
     </Action>
   );
