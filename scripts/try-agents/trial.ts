@@ -158,7 +158,8 @@ await check('ready', () => tryReadiness(adapter.id, userHome(process.env)));
 await check('crash', () => tryCrash(adapter.id, userHome(process.env)));
 await check('terminal', () => tryTerminal(adapter.id, userHome(process.env)));
 const { BRIVORA_TRY_PROGRAMS: programs, BRIVORA_TRY_NEWEST: newest } = process.env;
-if (programs && newest) await check('old', () => tryUpdate(adapter.id, userHome(process.env), programs, newest));
+// For a user of its own, since some programs can't go back to what a newer version has left.
+if (programs && newest) await check('old', () => tryUpdate(adapter.id, join(userHome(process.env), 'updated'), programs, newest));
 
 await check('report', () => tryReport(adapter.id, userHome(process.env)));
 
