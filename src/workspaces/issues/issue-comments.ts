@@ -54,12 +54,12 @@ export async function listIssueComments(
   const newest = await readIssueComments(workspace, issueId);
   const newestIds = new Set(newest.ok ? newest.comments.map(({ id }) => id) : []);
   // It has moved to the next part since the list began.
-  const hasMoved = place === '0' && commentId !== undefined && !newestIds.has(commentId);
+  const hasMoved = place === '0' && commentId !== undefined && newest.ok && !newestIds.has(commentId);
   const part = hasMoved ? parts : Math.min(parts, Number(place) || 0);
   const thread = part === 0 ? newest : await readThreadFile({ workspace, issueId, part });
   if (!thread.ok) throw new Error(`${threadPath(issueId, part || undefined)} cannot be read: ${thread.error}`);
-  const end = commentId === undefined ? thread.comments.length : thread.comments.findIndex(({ id }) => id === commentId);
-  const earlier = thread.comments.slice(0, Math.max(0, end));
+  const end = thread.comments.findIndex(({ id }) => id === commentId);
+  const earlier = end < 0 ? thread.comments : thread.comments.slice(0, end); // rather some of them twice than any left out
   // A crash while comments moved leaves them in both files.
   const comments = part === 0 ? earlier : earlier.filter(({ id }) => !newestIds.has(id));
   const items = comments.slice(-limit).toReversed();
