@@ -1,5 +1,5 @@
-// Runs one command with the project's own Node and tools first on PATH, installing them when they are missing or older than the
-// lockfile. Plain JavaScript, and nothing newer than Node 12 reads: it must start under whatever Node the machine has.
+// Runs one command with the project's own Node and tools first on PATH, installing them when they are missing or not those of the
+// lockfile. Without a command it only installs what the system needs. Plain JavaScript, and nothing newer than Node 12 reads: it must start under whatever Node the machine has.
 import { spawn, spawnSync } from 'node:child_process';
 import {
   copyFileSync,
@@ -13,7 +13,6 @@ import {
   unlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { createHash } from 'node:crypto';
 import Module from 'node:module';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -35,12 +34,22 @@ const major = Number(process.version.slice(1).split('.')[0]);
 const comesAlong = process.platform === 'linux' && ['x64', 'arm64'].includes(process.arch);
 const hasNode = (directory) => major >= needed || existsSync(join(directory, '.bin', 'node'));
 
-const wanted = createHash('sha256')
-  .update(readFileSync(join(root, 'package-lock.json')))
-  .digest('hex');
+const [name, ...args] = process.argv.slice(2);
+/** The system itself runs without the tools of its developers, which are the larger part. */
+const omitsTools = name === undefined || /supervisor.src.start\.ts$/.test(args[0]);
+
+const mark = join(modules, '.installed-lock');
+const packagesOf = (file) => JSON.parse(readFileSync(file, 'utf8')).packages;
+/** By npm's own record, whoever had it install. */
 const installed = () => {
   try {
-    return readFileSync(join(modules, '.installed-lock'), 'utf8') === wanted && hasNode(modules);
+    const [wanted, there] = [join(root, 'package-lock.json'), join(modules, '.package-lock.json')].map(packagesOf);
+    const isRight = (place) => {
+      if (!place.startsWith('node_modules/') || (omitsTools && wanted[place].dev)) return true;
+      // Optional packages are those of all systems.
+      return there[place] === undefined ? wanted[place].optional === true : there[place].version === wanted[place].version;
+    };
+    return hasNode(modules) && Object.keys(wanted).every(isRight);
   } catch {
     return false;
   }
@@ -85,6 +94,7 @@ function install() {
   const made = join(place, 'node_modules');
   // npm leaves out optional packages that its Node is too old for; the second time it runs on the one that came with the first.
   for (const task of [['ci'], ['install', '--no-save']]) {
+    if (omitsTools && !existsSync(join(modules, 'vitest'))) task.push('--omit=dev'); // who has them already goes on with them
     const quickly = ['--fetch-retries=1', '--fetch-retry-mintimeout=2000', '--fetch-timeout=60000'];
     const { status, error } = spawnSync('npm', [...task, ...quickly, '--no-audit', '--no-fund', '--loglevel=error'], {
       cwd: place,
@@ -102,7 +112,8 @@ function install() {
     const why = status === 0 ? ': their Node is missing.' : '; see the messages above.';
     fail(`The packages could not be installed${why}${before} try again once the package registry can be reached.`, status);
   }
-  writeFileSync(join(made, '.installed-lock'), wanted);
+  const headers = join(made, `node-linux-${process.arch}`, 'include'); // 67 MB for those who write extensions of Node
+  if (existsSync(headers)) renameSync(headers, join(place, 'include'));
   if (existsSync(modules)) renameSync(modules, join(place, 'before'));
   renameSync(made, modules);
   remove(place);
@@ -128,9 +139,11 @@ if (!comesAlong && major < needed)
   );
 linkNode(modules);
 if (!installed()) install();
+if (!existsSync(mark)) writeFileSync(mark, ''); // for launchers, here and on other machines
 
-const [name, ...args] = process.argv.slice(2);
 const ownNode = join(modules, '.bin', 'node');
+if (name === undefined) process.exit();
+
 const isNode = name === 'node';
 const nodePath = !windows && existsSync(ownNode) ? ownNode : process.execPath; // without /proc, a Node knows itself by this path alone
 const command = isNode ? nodePath : name;

@@ -1,5 +1,4 @@
 import { execFile, spawn } from 'node:child_process';
-import { hash } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -7,12 +6,33 @@ import { promisify } from 'node:util';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 
+const installed = { 'node_modules/a': { version: '1.0.0' } };
+
 const checkout = async (below = '.') =>
   tempHome({
     [`${below}/scripts/run.mjs`]: await readFile(join(import.meta.dirname, 'run.mjs'), 'utf8'),
-    [`${below}/package-lock.json`]: 'lock',
-    [`${below}/node_modules/.installed-lock`]: hash('sha256', 'lock'),
+    [`${below}/package.json`]: {},
+    [`${below}/package-lock.json`]: {
+      packages: { '': {}, ...installed, 'node_modules/for-windows': { version: '3.0.0', optional: true } },
+    },
+    [`${below}/node_modules/.package-lock.json`]: { packages: installed },
   });
+
+test('the system starts without the tools of its developers, and anything else has them installed first', async () => {
+  await using home = await checkout();
+  const start = 'packages/supervisor/src/start.ts';
+  await mkdir(home.path(dirname(start)), { recursive: true });
+  await writeFile(home.path(start), `console.log('started')`);
+  const tool = { 'node_modules/tool': { version: '2.0.0', dev: true } };
+  await writeFile(home.path('package-lock.json'), JSON.stringify({ packages: { ...installed, ...tool } }));
+  await mkdir(home.path('bin'));
+  await writeFile(home.path('bin/npm'), '#!/bin/sh\nexit 7', { mode: 0o755 });
+  const env = { ...process.env, PATH: `${home.path('bin')}:${process.env['PATH']}` };
+  const run = (...command: string[]) => promisify(execFile)(process.execPath, [home.path('scripts/run.mjs'), ...command], { env });
+  expect((await run('node', home.path(start))).stdout).toBe('started\n');
+  expect(await run()).toEqual({ stdout: '', stderr: '' });
+  await expect(run('node', '--version')).rejects.toMatchObject({ code: 7, stderr: expect.stringContaining('could not be installed') });
+});
 
 test('what npm started ends with it', async () => {
   await using home = await checkout();
