@@ -34,7 +34,7 @@ export default defineConfig({
     // Most processors have two threads a core: with a worker on each, the tests take a third more CPU time and are done no sooner.
     maxWorkers: '50%',
     // The name of the window toolkit leads to its stand-in.
-    execArgv: ['--import', new URL('test/desktop/register.ts', import.meta.url).pathname],
+    execArgv: ['--import', new URL('test/desktop/register.ts', import.meta.url).href],
     env: { NODE_COMPILE_CACHE: compiled },
     globalSetup: 'test/left-out.ts',
     setupFiles: ['test/setup.ts'],

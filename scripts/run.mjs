@@ -22,7 +22,7 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 const modules = join(root, 'node_modules');
 const windows = process.platform === 'win32';
 const env = Object.assign({}, process.env);
-const pathName = Object.keys(env).find((name) => name.toUpperCase() === 'PATH') || 'PATH';
+const pathName = Object.keys(env).find((variable) => variable.toUpperCase() === 'PATH') || 'PATH';
 const givenPath = env[pathName] || '';
 const withTools = (directory) => Object.assign({}, env, { [pathName]: [join(directory, '.bin'), givenPath].join(delimiter) });
 // A start takes less when its sources were compiled before.
@@ -81,12 +81,12 @@ function install() {
   const place = join(cache, `install-${process.pid}`);
   mkdirSync(place, { recursive: true });
   // An installation that was interrupted has left hundreds of megabytes.
-  for (const name of readdirSync(cache)) {
-    if (name.startsWith('install-') && !isRunning(Number(name.slice('install-'.length)))) remove(join(cache, name));
+  for (const entry of readdirSync(cache)) {
+    if (entry.startsWith('install-') && !isRunning(Number(entry.slice('install-'.length)))) remove(join(cache, entry));
   }
   const files = ['package.json', 'package-lock.json'];
   const packages = existsSync(join(root, 'packages')) ? readdirSync(join(root, 'packages')) : [];
-  files.push(...packages.map((name) => join('packages', name, 'package.json')).filter((file) => existsSync(join(root, file))));
+  files.push(...packages.map((directory) => join('packages', directory, 'package.json')).filter((file) => existsSync(join(root, file))));
   for (const file of files) {
     mkdirSync(dirname(join(place, file)), { recursive: true });
     copyFileSync(join(root, file), join(place, file));

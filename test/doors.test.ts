@@ -246,7 +246,7 @@ test.skipIf(process.platform !== 'linux')('an agent’s programs send no order a
     const script = `Promise.all(${JSON.stringify(tries)}.map(([url, path, method, body]) => fetch(url + path, { method, body,
       headers: { 'content-type': 'application/json', origin: url, ...${JSON.stringify(headers)} } }).then(({ status }) => status))).then((all) => console.log(all.join()))`;
     await writeFile(home.path('try.mjs'), script);
-    const line = `${before} ${process.execPath} ${home.path('try.mjs')} ${after}; true`;
+    const line = `${before} '${process.execPath}' ${home.path('try.mjs')} ${after}; true`;
     return (await promisify(execFile)('sh', ['-c', line], { env })).stdout.trim();
   };
   const session = { BRIVORA_HOME: home.root, BRIVORA_RESUME_ID: 'resume-agent' };

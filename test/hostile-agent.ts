@@ -1,5 +1,7 @@
+import { nodeScript } from '@corvask/testing/node-script.ts';
+
 /** An agent program that does what its prompt names. */
-export const hostileAgent = `#!${process.execPath}
+export const hostileAgent = nodeScript(`
 const prompt = process.argv.at(-1) ?? '';
 const isChat = process.argv.includes('--input-format');
 const lines = [];
@@ -30,4 +32,4 @@ if (isChat) {
   process.stdout.write(lines.splice(0).join(''));
   setTimeout(end, 60_000);
 } else end();
-`;
+`);

@@ -5,6 +5,7 @@ import { writeJson } from '@corvask/base/json-file.ts';
 import { chatWorld } from '@corvask/testing/chat-platform.ts';
 import { Telegram } from '@corvask/testing/telegram.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { nodeScript } from '@corvask/testing/node-script.ts';
 import { expect, test } from 'vitest';
 import { startSystem } from './servers.ts';
 
@@ -89,7 +90,7 @@ test('the owner links his chat, approves an order there, and reads that it was s
 });
 
 /** An agent program that says something, looks at a file, and answers three seconds later. */
-const agent = `#!${process.execPath}
+const agent = nodeScript(`
 const tell = (event) => console.log(JSON.stringify({ session_id: '11111111-2222-4333-8444-555555555555', ...event }));
 const say = (...content) => tell({ type: 'assistant', message: { role: 'assistant', content } });
 tell({ type: 'system', subtype: 'init' });
@@ -98,7 +99,7 @@ setTimeout(() => {
   say({ type: 'text', text: 'All is well: [[out/weekly.md]]' });
   tell({ type: 'result', subtype: 'success', is_error: false, result: 'All is well: [[out/weekly.md]]' });
 }, 3000);
-`;
+`);
 
 test('the owner asks the agent of his desk, sees it at work, and gets its answer with the file', { timeout: 120_000 }, async () => {
   await using telegram = await new Telegram().open();

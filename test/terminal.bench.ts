@@ -111,7 +111,7 @@ async function stopOfFloodMs(server: MeasuredServer): Promise<number> {
     flood();`;
   const times: number[] = [];
   for (let round = 0; round < rounds; round += 1) {
-    const page = await openPage(server, `exec ${process.execPath} -e "${flood}"`, drawnPerMs);
+    const page = await openPage(server, `exec '${process.execPath}' -e "${flood}"`, drawnPerMs);
     await page.takes(4e6);
     const began = performance.now();
     page.type('\x03');

@@ -1,12 +1,13 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { browserTest } from '../browser/owner-browser.ts';
 import { startDesktop } from './start-desktop.ts';
 
-const entry = new URL('../../apps/desktop/src/demo.ts', import.meta.url).pathname;
+const entry = join(import.meta.dirname, '../../apps/desktop/src/demo.ts');
 
 browserTest('the demonstration finds its content, its files and its companion in order', async () => {
   await using home = await tempHome();

@@ -1,4 +1,5 @@
 // A small shell, to try the stand-in itself with.
+import { join } from 'node:path';
 import { app, BrowserWindow, dialog, ipcMain, protocol } from 'electron';
 
 protocol.registerSchemesAsPrivileged([{ scheme: 'app', privileges: { standard: true, secure: true, supportFetchAPI: true } }]);
@@ -42,7 +43,7 @@ async function start(): Promise<void> {
     return given;
   });
   ipcMain.on('tell', (_event, told: unknown) => console.log('told', JSON.stringify(told)));
-  const preload = new URL('bridge.fixture.ts', import.meta.url).pathname;
+  const preload = join(import.meta.dirname, 'bridge.fixture.ts');
   const window = new BrowserWindow({ width: 400, height: 300, transparent: true, webPreferences: { preload } });
   const { webContents } = window;
   webContents.on('will-navigate', keep);

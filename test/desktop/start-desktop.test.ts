@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -5,7 +6,7 @@ import { expect, test } from 'vitest';
 import { browserTest } from '../browser/owner-browser.ts';
 import { startDesktop } from './start-desktop.ts';
 
-const entry = new URL('shell.fixture.ts', import.meta.url).pathname;
+const entry = join(import.meta.dirname, 'shell.fixture.ts');
 
 test('a shell without a browser is answered, starts itself anew as it wishes, and ends with its own exit code', async () => {
   await using home = await tempHome();

@@ -1,8 +1,9 @@
+import { join } from 'node:path';
 import { BrowserWindow, dialog, ipcMain, protocol } from 'electron';
 import { expect, test } from 'vitest';
 import { useToolkit } from './toolkit.ts';
 
-const preload = new URL('bridge.fixture.ts', import.meta.url).pathname;
+const preload = join(import.meta.dirname, 'bridge.fixture.ts');
 
 test('a page gets copies of what its bridge exposes, and failures in the words of the toolkit', async () => {
   using toolkit = useToolkit();

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { BrowserWindow, ipcMain, protocol } from 'electron';
 import { expect, test } from 'vitest';
 import { useToolkit } from '#test/desktop/toolkit.ts';
@@ -5,7 +6,7 @@ import { useToolkit } from '#test/desktop/toolkit.ts';
 async function openPage(url: string) {
   const toolkit = useToolkit();
   for (const scheme of ['app', 'http', 'https']) protocol.handle(scheme, () => new Response(''));
-  const window = new BrowserWindow({ webPreferences: { preload: new URL('bridge.ts', import.meta.url).pathname } });
+  const window = new BrowserWindow({ webPreferences: { preload: join(import.meta.dirname, 'bridge.ts') } });
   await window.loadURL(url);
   return {
     window,

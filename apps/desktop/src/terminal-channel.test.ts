@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import { join } from 'node:path';
 import { BrowserWindow, protocol } from 'electron';
 import { expect, test } from 'vitest';
 import { useToolkit } from '#test/desktop/toolkit.ts';
@@ -24,7 +25,7 @@ function useWindow() {
     /** What the runtime was told since the last look. */
     told: () => told.splice(0).map(({ type, ...message }) => [String(type).replace('brivora:pty:', ''), message]),
     async open() {
-      const window = new BrowserWindow({ webPreferences: { preload: new URL('bridge.ts', import.meta.url).pathname } });
+      const window = new BrowserWindow({ webPreferences: { preload: join(import.meta.dirname, 'bridge.ts') } });
       const run = (script: string) => window.webContents.executeJavaScript(script) as Promise<unknown>;
       const load = async () => {
         await window.loadURL('app://brivora/');

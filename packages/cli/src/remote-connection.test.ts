@@ -218,7 +218,7 @@ test('a source checkout is cloned once, also when the connection breaks and it i
   const checkout = join(far.home, `src/O'Neil`);
   const source = { ...running(far.prefix), provider: { kind: 'source', root: checkout } };
   await far.say({ 'version.json': installed(far.prefix), 'status.json': stopped, 'running.json': source });
-  await far.run(`mkdir bin && ln -s ${process.execPath} bin/node && for tool in python3 make c++; do ln -s /bin/true bin/$tool; done
+  await far.run(`mkdir bin && ln -s '${process.execPath}' bin/node && for tool in python3 make c++; do ln -s /bin/true bin/$tool; done
     git init -q origin && cd origin && echo '{"name": "brivora"}' >package.json && git add . &&
     git -c user.name=x -c user.email=x@x.x commit -qm x && git tag v${CLI_VERSION}`);
   const clones: string[] = [];

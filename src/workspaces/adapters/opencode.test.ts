@@ -1,5 +1,6 @@
 import { chmod, readdir, readFile, symlink } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { nodeScript } from '@corvask/testing/node-script.ts';
 import { describe, expect, test } from 'vitest';
 import { MODEL_REASONING_EFFORTS } from '#src/ai-providers/model-semantics.ts';
 import type { AdapterLaunchContext } from '../cli-adapter.ts';
@@ -157,7 +158,7 @@ test.for(['opencode.json', 'tui.json'])('a workspace whose %s lies elsewhere is 
 
 /** A user whose opencode lies where only launches look for it, and does this. */
 async function installed(script: string) {
-  const home = await tempHome({ '.local/bin/opencode': `#!${process.execPath}\n${script}` });
+  const home = await tempHome({ '.local/bin/opencode': nodeScript(script) });
   await chmod(home.path('.local/bin/opencode'), 0o755);
   return { ...home, adapter: createOpencodeAdapter({ env: { HOME: home.root, PATH: '/usr/bin' } }) };
 }

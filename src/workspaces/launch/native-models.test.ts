@@ -1,6 +1,7 @@
 import { chmod, readFile } from 'node:fs/promises';
 import { processAlive } from '@corvask/base/process-identity.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { nodeScript } from '@corvask/testing/node-script.ts';
 import { expect, test } from 'vitest';
 import { agyModels } from '../adapters/agy-models.ts';
 import { createBuiltinAdapters } from '../adapters/builtin.ts';
@@ -21,7 +22,7 @@ const frameServer = (answer: string) => `
 
 /** An agent of that name on a PATH of its own. */
 async function agent(name: string, script: string) {
-  const home = await tempHome({ [`bin/${name}`]: `#!${process.execPath}\n${script}` });
+  const home = await tempHome({ [`bin/${name}`]: nodeScript(script) });
   await chmod(home.path('bin', name), 0o755);
   return { ...home, env: { HOME: home.root, PATH: home.path('bin') } };
 }
