@@ -55,7 +55,7 @@ export async function sshNetwork(directory: string, configuration = '') {
         'StrictModes no',
         'UsePAM no',
         'PidFile none',
-        `SetEnv HOME=${home} PATH=${searchPath}`,
+        `SetEnv "HOME=${home}" "PATH=${searchPath}"`,
       ];
       await writeFile(serverConfig, `${lines.join('\n')}\n`);
       hosts.push(`Host ${name}\n  User root\n  IdentityFile ${ownKey}\n  ProxyCommand ${enter} ${server} -i -f ${serverConfig}\n`);
