@@ -26,7 +26,7 @@ test('the runtime starts on an empty home, keeps others out, and leaves nothing 
 
   await using second = await startRuntime(home.root);
   expect(await second.ended).toEqual([75, null]);
-  expect(second.output()).toMatch(/in use: held by standalone \(process \d+\)/);
+  expect(second.output()).toMatch(/Brivora runs already, with the data in /);
 
   await using heir = await startRuntime(home.root, { env: { BRIVORA_TAKEOVER: '1' } });
   expect(await runtime.ended).toEqual([0, null]);
@@ -197,6 +197,6 @@ test.runIf(process.getuid?.() === 0).for([
   await using home = await tempHome();
   const env = { BRIVORA_TRADING_MODE: 'lite' };
   await using system = await startSystem(home.root, env, { before: first });
-  await expect(startSystem(home.root, env, { before: second })).rejects.toThrow('held by guardian-cli');
+  await expect(startSystem(home.root, env, { before: second })).rejects.toThrow('Brivora runs already');
   expect((await system.get('/api/version')).status).toBe(200);
 });

@@ -115,7 +115,7 @@ test('damaged connectors are kept aside, and new ones can be entered', async () 
   expect(await readConnectorServiceEnabled(home.root)).toBe(true);
   const texts = (await ownerNotices(home.root).list()).map(({ text }) => text).toSorted();
   expect(texts).toEqual([
-    expect.stringContaining('connector-service.json could not be used'),
-    expect.stringContaining(`${connectors} could not`),
+    expect.stringMatching(/^A damaged file could not be read.*connector-service.json/),
+    expect.stringMatching(/^A damaged file could not be read.*connectors.json/),
   ]);
 });

@@ -52,5 +52,8 @@ export async function keepAside(path: string, reason: unknown, log: Pick<Structu
     throw error;
   });
   if (kept === undefined) return;
-  log.tellOwner('store.set_aside', `${path} could not be used: ${errorMessage(reason)}. It was kept as ${kept}.`);
+  log.tellOwner(
+    'store.set_aside',
+    `A damaged file could not be read, so what it held is missing: ${path}. If you have a backup of it, stop Brivora, put it in its place, and start again. The damaged one is kept as ${kept}.\n${errorMessage(reason)}`,
+  );
 }

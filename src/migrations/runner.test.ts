@@ -114,7 +114,10 @@ test('damaged files keep nobody from migrating: they are set aside, and the owne
     'old.json.unreadable-…',
   ]);
   const told = (await ownerNotices(home.root).list()).map(({ text }) => text);
-  expect(told).toEqual([expect.stringContaining('_meta.json could not be used'), expect.stringContaining('old.json could not be used')]);
+  expect(told).toEqual([
+    expect.stringMatching(/damaged file could not be read.*_meta.json/),
+    expect.stringMatching(/damaged file could not be read.*old.json/),
+  ]);
 });
 
 test.skipIf(process.platform === 'win32')('a list of migrations that this user may not read is made anew beside the old one', async () => {

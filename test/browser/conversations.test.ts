@@ -78,7 +78,7 @@ browserTest(
     await desk.getByLabel('Message').press('Enter');
     await desk.getByText('Not logged in').waitFor();
     await desk.getByLabel('Message').fill('Half a thought');
-    await desk.getByRole('button', { name: 'Choose its AI access' }).click();
+    await desk.getByRole('button', { name: 'Choose its AI key' }).click();
     await desk.getByLabel('Model', { exact: true }).fill('opus');
     await desk.getByRole('button', { name: 'Go on with it' }).click();
     await desk.getByText('You hold 40 shares, as I said.').waitFor();

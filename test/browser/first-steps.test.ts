@@ -69,7 +69,7 @@ browserTest('behind a proxy only the login shows until the token opens the rest,
   const token = page.getByLabel('Admin token');
   await token.fill('not the token');
   await page.getByRole('button', { name: 'Log in' }).click();
-  await page.getByText('Invalid token').waitFor();
+  await page.getByText('This is not the code.').waitFor();
   expect(await page.getByRole('navigation').count()).toBe(0);
   await pictured(page, 'login');
   expect(await faultsOf(page)).toEqual([]);

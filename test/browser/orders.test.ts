@@ -106,7 +106,7 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await page.getByRole('button', { name: 'Cancel' }).click();
   expect((await system.get('/api/config')).body).not.toHaveProperty('trading.mode');
   await save.click();
-  await page.getByRole('button', { name: 'Drop it and go on' }).click();
+  await page.getByRole('button', { name: 'Go on without it' }).click();
   await page.getByText('Saved.').waitFor();
   await page.getByRole('link', { name: 'each account' }).click();
   await page.getByText('Trading is switched off, so your accounts are not connected.').waitFor();

@@ -39,7 +39,7 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   const saved = page.getByText('Saved.');
 
   await open('AI access');
-  await page.getByRole('button', { name: 'Add AI access' }).click();
+  await page.getByRole('button', { name: 'Add an AI key' }).click();
   await page.getByLabel('Vendor').selectOption('Custom');
   const address = page.getByLabel('Address for Anthropic’s messages');
   const key = page.getByLabel('Endpoint API key');
@@ -78,7 +78,7 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   expect(await page.content()).not.toContain(endpoint.apiKey);
 
   await open('Agent Permissions');
-  const allow = page.getByRole('switch', { name: 'Allow AI to push trades' });
+  const allow = page.getByRole('switch', { name: 'Let agents send orders without asking you.' });
   await allow.click();
   await page.getByRole('button', { name: 'Cancel' }).click();
   await expect.poll(() => allow.isEnabled()).toBe(true);

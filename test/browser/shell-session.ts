@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 /** A new Session in a terminal of the page. */
 export async function openShell(page: Page, agent = 'Shell') {
   await page.goto(new URL('/chat', page.url()).href);
-  await page.getByRole('button', { name: 'New Session in chat' }).click();
+  await page.getByRole('button', { name: 'New conversation in chat' }).click();
   const dialog = page.getByRole('dialog');
   await dialog.getByRole('combobox', { name: 'Agent' }).selectOption(agent);
   await dialog.getByRole('button', { name: 'Start' }).click();

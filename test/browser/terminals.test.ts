@@ -86,15 +86,15 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     await page.getByRole('heading', { name: 'Morning notes' }).waitFor();
     await type(page, 'exit');
     await page.getByRole('button', { name: 'Resume' }).click();
-    await page.getByText('This Session is paused.').waitFor({ state: 'hidden' });
+    await page.getByText('This conversation is paused.').waitFor({ state: 'hidden' });
     await type(page, 'echo resumed > resumed');
     await written('resumed').toBe('resumed\n');
     await choose(page, 'Pause');
-    await page.getByText('This Session is paused.').waitFor();
+    await page.getByText('This conversation is paused.').waitFor();
     await pictured(page, 'session-paused');
     expect(await faultsOf(page)).toEqual([]);
     await page.reload();
-    await page.getByText('This Session is paused.').waitFor();
+    await page.getByText('This conversation is paused.').waitFor();
     await choose(page, 'Delete');
     await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
     await expect.poll(() => page.getByText('Morning notes').count()).toBe(0);

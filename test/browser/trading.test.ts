@@ -42,7 +42,7 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   const size = page.viewportSize() ?? phone.viewport;
   await page.setViewportSize(phone.viewport);
   await page.reload();
-  expect(await buyAapl(page, '900', 'Practice')).toMatch(/Not carried out: Buy 900 AAPL.*equity/);
+  expect(await buyAapl(page, '900', 'Practice')).toMatch(/Not carried out: Buy 900 AAPL.*Your own limit/);
   await page.setViewportSize(size);
 
   // What would outlive the position is named, and cancelled with it.
@@ -94,7 +94,7 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   // So would a list be called whose key is lost.
   await writeFile(home.path('data/config/accounts.json.sealed-unreadable-1'), '{}');
   await page.goto(`${owner.system.url}/portfolio`);
-  await page.getByText('Earlier accounts could not be opened').waitFor();
+  await page.getByText('Your earlier accounts cannot be opened').waitFor();
   expect(owner.problems).toEqual([]);
 });
 

@@ -74,7 +74,7 @@ browserTest('the owner makes two workspaces, takes one over into the other, and 
   await put(`/api/workspaces/${(await settingsOf()).id}/runtime-settings`, { interactive: access, headless: access });
   await page.goto('/settings/ai');
   await page.getByRole('button', { name: 'Delete', exact: true }).click();
-  await page.getByRole('dialog').getByText('choose another access in their settings: new.').waitFor();
+  await page.getByRole('dialog').getByText('choose another key in their settings: new.').waitFor();
   await page.getByRole('dialog').getByRole('button', { name: 'Delete it' }).click();
   await page.getByText('Keys that you have from AI vendors').waitFor();
   await page.goto(`/workspaces/${(await settingsOf()).id}/settings`);

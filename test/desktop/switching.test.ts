@@ -91,7 +91,7 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
   await button('Go to This computer').click();
   await shows(own);
   await button('Go back to the system of this window').click();
-  await page.getByText('is in use: held by').waitFor();
+  await page.getByText('Brivora runs already').waitFor();
   await pictured(page, 'taken');
   await brivora('server', 'stop');
 

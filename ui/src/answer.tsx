@@ -58,10 +58,8 @@ export function Staleness(): JSX.Element | null {
   const { error, dataUpdatedAt } = stalest;
   const warning = (
     <Warning>
-      {error?.message.replace(/[^.!?]$/, '$&.')} What you see of it is from {clock(dataUpdatedAt)}
-      {error instanceof StartingError || (error instanceof ApiError && error.status === 404)
-        ? '.'
-        : '; it goes on by itself as soon as it can.'}
+      {error?.message.replace(/[^.!?]$/, '$&.')} You see how things stood at {clock(dataUpdatedAt)}.
+      {!(error instanceof StartingError || (error instanceof ApiError && error.status === 404)) && ' This page goes on by itself.'}
     </Warning>
   );
   return (

@@ -32,7 +32,7 @@ export function App() {
     if (!login.error) return null;
     return (
       <main class="login">
-        <p role="alert">Brivora does not answer: {login.error.message}</p>
+        <p role="alert">Brivora does not answer. Is it running? When it is, this page opens by itself.</p>
         <Computers />
       </main>
     );
@@ -72,8 +72,8 @@ function Guarded({ Content }: { Content: ComponentType }) {
   if (error === undefined) return <Content />;
   return (
     <>
-      <h1>This page has failed</h1>
-      <p role="alert">{String(error)}</p>
+      <h1>This page cannot be shown</h1>
+      <p role="alert">Press “Try again”, or open another page.</p>
       <button type="button" onClick={retry}>
         Try again
       </button>

@@ -73,7 +73,7 @@ export function Computers() {
       <footer>
         {!isOwnSystem() && desktopConnection && (
           <Action run={() => desktopConnection.returnIntegrated()} refresh={['relay']} disabled={switching}>
-            Go back to the system of this window
+            Go back to the Brivora of this window
           </Action>
         )}
         <button type="button" disabled={fleet.isFetching} onClick={() => void fleet.refetch()}>

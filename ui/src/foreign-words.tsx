@@ -7,7 +7,7 @@ interface ForeignWordsProps {
   /** Whose words they are: "the agent". */
   of: string;
   /** What has happened, as far as the page knows it by itself. */
-  children: ComponentChildren;
+  children?: ComponentChildren;
 }
 
 /** Says in the owner's words what another program has told. What is known by its own words only stays folded below a plain sentence. */

@@ -22,10 +22,14 @@ export function Login() {
           Admin token
           <input name="token" type="password" autocomplete="current-password" required />
         </label>
-        <p class="quiet">
-          It was shown when the system started for the first time. For a new one, delete <code>data/config/auth.json</code> in its data home
-          and start it again.
-        </p>
+        <p class="quiet">The long code that the terminal showed when Brivora was started for the very first time.</p>
+        <details>
+          <summary>I don’t have it any more</summary>
+          <p class="quiet">
+            Stop Brivora, delete the file <code>data/config/auth.json</code> in its data folder, and start it again. It then shows a new
+            one.
+          </p>
+        </details>
         {login.error && <p role="alert">{login.error.message}</p>}
         <button class="main" disabled={login.isPending}>
           Log in

@@ -7,6 +7,7 @@ import { Outline, Problem } from './answer.tsx';
 import { every, SOON } from './api.ts';
 import { Dialog } from './dialog.tsx';
 import { dateAndTime } from './format.ts';
+import { plain } from './plain-words.ts';
 import { computers } from './relay.ts';
 import { enteredText } from './schema-fields.tsx';
 
@@ -100,17 +101,17 @@ function Review({ plan, onClose, planAgain }: ReviewProps) {
         {installedVersion === 'unknown' ? 'no Brivora' : `Brivora ${installedVersion}`}; this computer has {targetVersion}.
       </p>
       {project && <p>It is done for “{project.displayName}”.</p>}
-      {deferredUpdate && <p class="quiet">The system that runs there was started by other means, so it keeps its release.</p>}
+      {deferredUpdate && <p class="quiet">Brivora was started there by other means, so it keeps its version.</p>}
       {actions.length === 0 ? (
         <p>Nothing has to be changed there.</p>
       ) : (
         <ul>
           {actions.map((action) => (
-            <li key={action}>{action}</li>
+            <li key={action}>{plain(action)}</li>
           ))}
         </ul>
       )}
-      {blocker !== null && <p role="alert">{blocker}</p>}
+      {blocker !== null && <p role="alert">{plain(blocker)}</p>}
       {apply.isPending && <MachineOperation planId={id} />}
       {blocker !== null || isDone ? (
         <footer>
@@ -132,7 +133,7 @@ const stages: Record<Operation['stage'], string> = {
   installing: 'installing Brivora',
   'verifying-install': 'looking at what was installed',
   'preparing-source': 'making its programs',
-  restarting: 'starting its system',
+  restarting: 'starting Brivora',
   verifying: 'looking whether it answers',
 };
 
@@ -148,7 +149,7 @@ export function MachineOperation({ planId }: { planId?: string }) {
   if (phase === 'running') return <p role="status">Another computer is being changed: {stages[stage]} …</p>;
   return phase === 'failed' ? (
     <p class="quiet">
-      The last change to another computer, {dateAndTime(startedAt)}, failed: {error}
+      The last change to another computer, {dateAndTime(startedAt)}, failed: {plain(error ?? '')}
     </p>
   ) : null;
 }

@@ -6,7 +6,9 @@ import { Action } from './action.tsx';
 import { del, every, get, queries, SOON } from './api.ts';
 import { moment } from './format.ts';
 import { floorKey } from './office/floor-queries.ts';
+import { plainWords } from './plain-words.ts';
 import { reportHref, titleOf } from './report-title.ts';
+import { useAgentNames } from './sessions/session-queries.ts';
 import { allowTrading } from './settings/permissions.tsx';
 
 interface Notice {
@@ -22,6 +24,9 @@ const MOST = 3;
 export function Notices() {
   const last = useRef<number | undefined>(undefined);
   const [notices, setNotices] = useState<Notice[]>([]);
+  const nameOf = useAgentNames();
+  const names = useRef(nameOf);
+  names.current = nameOf;
   const { data } = useQuery({
     queryKey: ['activity'],
     async queryFn() {
@@ -30,7 +35,7 @@ export function Notices() {
       const { entries, lastSeq } = await get<{ entries: ActivityEvent[]; lastSeq: number }>(`/agent-runtime?afterSeq=${after}`);
       if (entries.some(({ payload }) => payload['resumeId'] !== undefined)) void queries.invalidateQueries({ queryKey: floorKey });
       last.current = Math.max(lastSeq < after ? lastSeq : after, entries.at(-1)?.seq ?? 0);
-      return entries.flatMap((event) => noticeOf(event) ?? []);
+      return entries.flatMap((event) => noticeOf(event, names.current) ?? []);
     },
     refetchInterval: every(SOON),
   });
@@ -70,9 +75,20 @@ export function FileNotices() {
       {tradingAllowedAt !== undefined && <TradingPermission since={tradingAllowedAt} />}
       {notices.length > 0 && (
         <section class="card" role="alert">
-          {notices.map(({ text }) => (
-            <p key={text}>{text}</p>
-          ))}
+          {notices.map(({ text }) => {
+            const [sentence, ...reason] = text.split('\n');
+            return (
+              <div key={text}>
+                <p>{sentence}</p>
+                {reason.length > 0 && (
+                  <details>
+                    <summary>What was wrong</summary>
+                    {reason.join('\n')}
+                  </details>
+                )}
+              </div>
+            );
+          })}
           <footer>
             <Action run={() => del('/notices')} refresh={['notices']}>
               I have read this
@@ -105,11 +121,13 @@ function TradingPermission({ since }: { since: number }) {
   );
 }
 
-function noticeOf({ seq, type, payload }: ActivityEvent): Notice | undefined {
+function noticeOf({ seq, type, payload }: ActivityEvent, nameOf: (agent: string) => string): Notice | undefined {
   const text = (name: string) => (typeof payload[name] === 'string' ? payload[name] : '');
   if (type === 'inbox.received') {
     return { seq, text: `New report: ${titleOf(text('summary'))}`, href: reportHref(text('inboxEntryId')) };
   }
   const hasFailed = type === 'runtime.spawn_failed' || (type === 'runtime.stopped' && payload['status'] === 'failed');
-  return hasFailed ? { seq, text: `${text('agent') || 'An agent'} has failed: ${text('error') || text('message')}`, href: '/' } : undefined;
+  if (!hasFailed) return undefined;
+  const agent = text('agent') ? nameOf(text('agent')) : 'An agent';
+  return { seq, text: `${agent} could not do its work. ${plainWords(text('error') || text('message')) ?? ''}`.trim(), href: '/' };
 }

@@ -63,6 +63,7 @@ const phrases: [pattern: RegExp, words: string][] = [
 
   // Brokers
   [/^Account temporarily unavailable$/, 'The broker gives no answer, so this cannot be shown now.'],
+  [/^(.{1,40}) refuses the key: .*$/s, '$1 refuses the key. Copy it again, all of it, and look whether it may read and trade.'],
   [/^insufficient buying power\.?$/i, 'There is not enough cash for it.'],
   [
     /^insufficient qty available for order \(requested: [\d.]+, available: ([\d.]+)\)$/,
@@ -84,6 +85,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^cannot reach (.*) \([^)]*\)$/i, '$1 does not answer. Are you connected to the internet?'],
 
   // Keys and logins
+  [/^Invalid token$/, 'This is not the code. Copy all of it, without blanks.'],
   [/^(?:Not logged in|Invalid API key)\b.{0,100}$/i, logIn],
   [/^(?:.{0,20} )?401: .*$/s, badKey],
   [/^Model API returned HTTP 401$/, badKey],

@@ -5,6 +5,7 @@ import { useAction } from './action.tsx';
 import { Problem } from './answer.tsx';
 import { get, post } from './api.ts';
 import { useLongList, type ListPart } from './long-list.tsx';
+import { ForeignWords } from './foreign-words.tsx';
 import { TakeoverCard } from './sessions/takeover-card.tsx';
 import { useTakeovers } from './sessions/takeover-queries.ts';
 import { Text } from './text.tsx';
@@ -66,7 +67,14 @@ export function Questions({ path, hint, extra = {}, comment }: QuestionsProps) {
                 <strong>{inquiry?.question}</strong>
                 {assistantText !== null && <Text body={assistantText} workspace={workspaceId} under={3} />}
                 {status === 'running' && <span class="quiet">The agent thinks about it.</span>}
-                {status !== 'running' && assistantText === null && <p role="alert">No answer: {error ?? status}</p>}
+                {status !== 'running' && assistantText === null && (
+                  <div role="alert">
+                    No answer.{' '}
+                    <ForeignWords text={error ?? ''} of="the agent">
+                      The agent stopped before it had one. Ask again.
+                    </ForeignWords>
+                  </div>
+                )}
               </li>
             ))}
           </ul>

@@ -31,11 +31,24 @@ export const readableName = (name: string): string => {
   return `${words.charAt(0).toUpperCase()}${words.slice(1)}`.replace(/^Api\b/, 'API');
 };
 
+/** Whose money a broker's mode moves. */
+const optionNames = new Map<unknown, string>([
+  ['live', 'Real money'],
+  ['paper', 'Paper money'],
+  ['demo', 'Demo money'],
+  ['testnet', 'Test money'],
+]);
+
 export function SchemaFields({ schema, values = {} }: { schema: FormSchema; values?: Record<string, unknown> }): JSX.Element {
   return (
     <>
       {editableFields(schema).map(([name, field]) => {
-        const { type, title = readableName(name), description, default: preset } = field;
+        const {
+          type,
+          title = name === 'mode' && field.enum?.includes('live') ? 'Money' : readableName(name),
+          description,
+          default: preset,
+        } = field;
         const value = values[name] ?? preset;
         const required = schema.required?.includes(name) ?? false;
         if (type === 'boolean') {
@@ -51,8 +64,8 @@ export function SchemaFields({ schema, values = {} }: { schema: FormSchema; valu
             {field.enum ? (
               <select name={name}>
                 {field.enum.map((option) => (
-                  <option key={String(option)} selected={option === value}>
-                    {String(option)}
+                  <option key={String(option)} value={String(option)} selected={option === value}>
+                    {optionNames.get(option) ?? String(option)}
                   </option>
                 ))}
               </select>

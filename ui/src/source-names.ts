@@ -1,13 +1,14 @@
 // Agents need the names that sources of market data have in the system. Their owner reads those that he knows.
 import { sourceNames } from '@corvask/mercalto/source-names.ts';
 import { get } from './api.ts';
+import { plain } from './plain-words.ts';
 
 export const sourceName = (id: string): string => sourceNames.get(id) ?? id;
 
 /** A sentence of the system with the names that the owner knows, and without the code that agents look for at its head. */
 export function namingSources(sentence: string): string {
   const named = sentence.replace(/^[A-Z_]+: /, '').replace(/[\w+-]+(?:\.[\w+-]+)*/g, sourceName);
-  return named.charAt(0).toUpperCase() + named.slice(1);
+  return plain(named.charAt(0).toUpperCase() + named.slice(1));
 }
 
 /** The same for what went wrong at a source. */

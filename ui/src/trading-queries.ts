@@ -155,14 +155,14 @@ export async function mayStartAnew(accountId?: string): Promise<boolean> {
   if (waiting.length === 0 && paper.length === 0) return true;
   const names = waiting.map(({ account, wallet }) => `${quotedText(wallet.pendingMessage ?? '')} for ${account.label}`).join(', ');
   const text = [
-    names && `Nothing was sent yet of what waits for your word: ${names}. Decide on it first, or go on without it.`,
+    names && `If you go on, this is not sent: ${names}.`,
     paper.length > 0 &&
       `${paper.map(({ label }) => label).join(', ')} would lose its positions, orders and gains, and begin anew with the starting cash.`,
   ];
   return confirmed({
-    title: waiting.length > 0 ? 'This drops what waits for your word' : 'This empties your paper account',
+    title: waiting.length > 0 ? 'An order still waits for you' : 'This empties your paper account',
     text: text.filter(Boolean).join(' '),
-    yes: waiting.length > 0 ? 'Drop it and go on' : 'Empty it and go on',
+    yes: waiting.length > 0 ? 'Go on without it' : 'Empty it and go on',
   });
 }
 

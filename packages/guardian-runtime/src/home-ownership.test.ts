@@ -66,7 +66,7 @@ test('a copy of a home that is open belongs to nobody, and taking it over leaves
 
   const link = copy.path('link');
   await symlink(home.root, link);
-  await expect(acquireGuardianRuntime(optionsFor(link))).rejects.toThrow(/in use/);
+  await expect(acquireGuardianRuntime(optionsFor(link))).rejects.toThrow(/runs already/);
 });
 
 test('an owner that does not stop when asked is ended', async () => {
@@ -90,7 +90,7 @@ test('the runtime starts under its own supervisor', async () => {
   await using home = await tempHome();
   using guardian = await ownerProcess('acquireGuardianRuntime', home.root);
   await expect(acquireBrivoraRuntimeLocks({ ...optionsFor(home.root), guardianPid: guardian.pid, guardianStartedAt: 1 })).rejects.toThrow(
-    /in use/,
+    /runs already/,
   );
   const lock = await acquireBrivoraRuntimeLocks({ ...optionsFor(home.root), guardianPid: guardian.pid, takeover: true });
   expect(processAlive({ pid: guardian.pid })).toBe(true);

@@ -108,7 +108,7 @@ async function acquireHomeLocks(
     await releaseAll();
     if (!(error instanceof RuntimeAlreadyRunningError)) throw error;
     throw new RuntimeAlreadyRunningError(options.userDataHome, error.inspection.owner, {
-      advice: ' Stop it first, or start with BRIVORA_TAKEOVER=1 to stop it and take over.',
+      sentence: `Brivora runs already, with the data in ${options.userDataHome}. Open the address that it showed when it started. To start it anew, end it first: Ctrl-C in its window, or “brivora server stop”.`,
       cause: error,
     });
   }

@@ -25,7 +25,7 @@ const WATCH_EVERY_MS = 2000;
 const TIMER_PLAY_MS = 5;
 const SILENCE_MS = 10_000;
 const silenceAdvice =
-  'Nerith runs, but has answered nobody for a while. When it answers again, its log names what has held it. `brivora server stop` ends it, or Ctrl-C in its terminal; agents stop then, and commits that wait for you are dropped.';
+  'Brivora has not answered for a while. Wait a minute. If it stays so, end it with Ctrl-C in its window or with “brivora server stop”, and start it again: agents stop then, and orders that wait for you are not sent.';
 const restartAdvice = {
   uta: '[guardian] Save the trading settings to bring trading back at once.',
   connector: '[guardian] Press Reconnect in the settings of a connector to bring the chats back at once.',

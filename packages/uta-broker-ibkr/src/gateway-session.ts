@@ -106,8 +106,12 @@ export class GatewaySession {
           session.nextNumber = number;
           greet();
         });
-        on(EventName.error, ({ message }: Error) => {
-          fail(network(`No gateway answers at ${where}: start it, log in, and allow API clients in its settings (${message})`));
+        on(EventName.error, () => {
+          fail(
+            network(
+              `TWS or IB Gateway does not answer at ${where}. Start it on this computer, log in, and allow API clients in its settings.`,
+            ),
+          );
         });
         api.connect();
       },

@@ -318,7 +318,10 @@ test('a gateway that is off, taken or silent is told as that, and is used again 
   await using opened = await gatewayBroker();
   const { gateway, broker, another } = opened;
   await gateway.stop();
-  await expect(broker.init()).rejects.toMatchObject({ code: 'NETWORK', message: expect.stringMatching(/^No gateway answers at 127/) });
+  await expect(broker.init()).rejects.toMatchObject({
+    code: 'NETWORK',
+    message: expect.stringMatching(/^TWS or IB Gateway does not answer at 127/),
+  });
   await gateway.start();
   await broker.init();
   await expect(another().init()).rejects.toThrow(/Another program is connected under the client id \d+/);

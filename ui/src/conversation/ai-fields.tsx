@@ -53,7 +53,7 @@ export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) 
     <>
       <div class="line">
         <label>
-          AI access
+          AI key
           <select name="access" value={access} onChange={(event) => setAccess(event.currentTarget.value)}>
             {mayLeaveOpen && <option value="">As the workspace has it</option>}
             <option value="native">The agent’s own login</option>
@@ -73,7 +73,7 @@ export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) 
           list={list}
           autocomplete="off"
           maxLength={256}
-          placeholder="As the access has it"
+          placeholder="As the key has it"
           value={model}
           onInput={(event) => setModel(event.currentTarget.value)}
         />

@@ -4,6 +4,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'preact/hooks'
 import type { WebSessionSnapshot } from '../../../src/workspaces/web-session/web-transport.ts';
 import { Action, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
+import { ForeignWords } from '../foreign-words.tsx';
 import { ShowBeside } from '../file-link.tsx';
 import { WaitingNote } from '../orders/order-cards.tsx';
 import { Ended } from '../sessions/ended.tsx';
@@ -118,16 +119,23 @@ function Transcript({ snapshot, session, isRunning }: TranscriptProps) {
         <Message key={earlier + index} message={message} results={results} workspace={wsId} />
       ))}
       {streamingMessage && <Message message={streamingMessage} results={results} workspace={wsId} />}
-      {error !== null && <p role="alert">{error}</p>}
+      {error !== null && (
+        <div role="alert">
+          <ForeignWords text={error.replace(/^child-exit:\w+:\w+:? ?/, '')} of="the agent">
+            {isRunning ? 'The agent has met a problem.' : 'The agent has stopped.'}
+          </ForeignWords>{' '}
+          {!isRunning && 'Press “Resume” to go on.'}
+        </div>
+      )}
       {streamingMessage === null && missingLogin.test(lastWords) && (
         <Warning>
-          The agent has no login that works here. Give it another access, or a key that you have from an AI vendor.
-          <AiAccess session={session}>Choose its AI access</AiAccess>
+          The agent has no login that works here. Give it a key that you have from an AI vendor.
+          <AiAccess session={session}>Choose its AI key</AiAccess>
         </Warning>
       )}
       {!isRunning && stderrTail.trim() !== '' && (
         <details>
-          <summary>What the agent’s program printed last</summary>
+          <summary>What the agent said last</summary>
           <pre>{stderrTail.slice(-4000)}</pre>
         </details>
       )}

@@ -48,7 +48,7 @@ export function AiStep({ next }: { next: () => void }) {
             </button>
           }
         >
-          Add AI access
+          Add an AI key
         </Next>
       ) : (
         <Next
@@ -62,7 +62,7 @@ export function AiStep({ next }: { next: () => void }) {
                 </button>
               )}
               <button type="button" data-testid="first-run-guide-add-provider" onClick={add}>
-                Add AI access
+                Add an AI key
               </button>
             </>
           }

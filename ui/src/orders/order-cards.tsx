@@ -96,8 +96,7 @@ function useCommitWords({ account, wallet }: WaitingWallet): { deed: string; tot
   const { operations, total } = weighed;
   const [only] = operations;
   return {
-    deed:
-      operations.length === 1 && only ? `${only.words.deed} ${only.words.order ?? only.words.price}` : `${operations.length} operations`,
+    deed: operations.length === 1 && only ? `${only.words.deed} ${only.words.order ?? only.words.price}` : `${operations.length} orders`,
     total: total && `${total.bound} ${money(total.amount.toFixed(), total.currency)}`,
   };
 }

@@ -37,7 +37,7 @@ export function OrderFace({ weighed, id, reason }: OrderFaceProps) {
           </>
         ) : (
           <>
-            <span>{operations.length} operations</span>
+            <span>{operations.length} orders</span>
             {total && (
               <span>
                 <small>{total.bound} </small>

@@ -8,6 +8,7 @@ import { useEffect, useRef } from 'preact/hooks';
 import { every, get, SOON } from '../api.ts';
 import { clock, money, number, price, quotedText, wordFormats } from '../format.ts';
 import { Icon, type IconName } from '../icon.tsx';
+import { plain, plainWords } from '../plain-words.ts';
 import { accountPath, commitQuery, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
 import { MoneyCard } from './money-card.tsx';
@@ -91,7 +92,8 @@ function Outcome({ account, operation, order, result, row, open, cancel }: Outco
   const words = wordsOf(operation, { order, formats: wordFormats(), isPaper: account.simulated });
   const isOrder = 'contract' in operation;
   const status = (isOrder ? row?.status : undefined) ?? result?.status ?? 'unknown';
-  const [icon, tone, title, text] = outcomeInWords({ operation, words, status, result, row, open });
+  const error = reasonWords(row?.error ?? result?.error ?? '');
+  const [icon, tone, title, text] = outcomeInWords({ operation, words, status, error, result, row, open });
   const warning = result?.orderState?.warningText;
   const orderId = status === 'submitted' && isOrder ? (row?.orderId ?? result?.orderId) : undefined;
   return (
@@ -105,7 +107,13 @@ function Outcome({ account, operation, order, result, row, open, cancel }: Outco
         {account.simulated && orderId !== undefined && !isAtMarket(operation) && (
           <p class="quiet">It is filled once you set a price that reaches it, on the account’s page.</p>
         )}
-        {warning && <Warning>{warning}</Warning>}
+        {status === 'rejected' && !error.startsWith('Not sent') && error !== '' && plainWords(error) === undefined && (
+          <details>
+            <summary>Why</summary>
+            {error}
+          </details>
+        )}
+        {warning && <Warning>{plain(warning)}</Warning>}
       </div>
       {cancel && orderId !== undefined && (
         <button type="button" onClick={() => cancel(orderId)}>
@@ -119,6 +127,8 @@ function Outcome({ account, operation, order, result, row, open, cancel }: Outco
 type OutcomeFacts = Pick<OutcomeProps, 'operation' | 'result' | 'row' | 'open'> & {
   words: ReturnType<typeof wordsOf>;
   status: OperationResult['status'];
+  /** Why it was refused, in the words of whoever did. */
+  error: string;
 };
 
 const isAtMarket = (operation: ShownOperation): boolean =>
@@ -130,6 +140,7 @@ function outcomeInWords({
   operation,
   words,
   status,
+  error,
   result,
   row,
   open,
@@ -138,7 +149,6 @@ function outcomeInWords({
   const [verb = ''] = words.deed.split(' ');
   const quantity = row?.filledQty ?? result?.filledQty;
   const paid = row?.avgFillPrice ?? result?.filledPrice;
-  const error = reasonWords(row?.error ?? result?.error ?? '');
   const whyStillOpen = result && whyNotCancelled(result);
   if (whyStillOpen !== undefined) return ['waits', 'needs', 'The order was not cancelled', `It is ${whyStillOpen}. ${whole}`];
   if (!('contract' in operation) && result?.success && status !== 'unknown') {
@@ -182,7 +192,9 @@ function outcomeInWords({
         'refused',
         'loss',
         `Not carried out: ${words.deed}`,
-        `${error ? `“${error}” ` : ''}${'contract' in operation ? 'Nothing was bought or sold.' : `Nothing was changed. ${whole}`}`,
+        [plainWords(error), 'contract' in operation ? 'Nothing was bought or sold.' : `Nothing was changed. ${whole}`]
+          .filter(Boolean)
+          .join(' '),
       ];
     case 'unknown':
       break;

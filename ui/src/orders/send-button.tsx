@@ -7,7 +7,7 @@ import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
 export function sendLabel({ isReal }: Account, { operations }: Weighed): string {
   const money = isReal ? 'with real money' : 'on paper';
   const [only] = operations;
-  if (operations.length !== 1 || only === undefined) return `Send ${operations.length} ${money}`;
+  if (operations.length !== 1 || only === undefined) return `Send all ${operations.length} orders ${money}`;
   if (only.operation.action === 'cancelOrder') return 'Cancel the order';
   if (only.operation.action === 'modifyOrder') return `Change the order ${money}`;
   return `${only.side === 'BUY' ? 'Buy' : only.side === 'SELL' ? 'Sell' : 'Send it'} ${money}`;

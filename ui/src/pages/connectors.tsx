@@ -9,6 +9,7 @@ import { Action, Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { del, every, get, patch, post, SOON } from '../api.ts';
 import { confirmed } from '../dialog.tsx';
+import { ForeignWords } from '../foreign-words.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { issueHref } from '../issues/issue-queries.ts';
 import { useSessionGroups, workspaceName } from '../sessions/session-queries.ts';
@@ -103,7 +104,7 @@ function Connector({ definition, config, health }: ConnectorProps) {
   const { id, label, fields, setup, setupLinks = [], capabilities = [] } = definition;
   const path = `/connectors/${id}`;
   const isOn = config?.enabled ?? false;
-  const [state, dot] = isOn ? (health ? states[health.status] : ['not reached', 'wrong']) : states.disabled;
+  const [state, dot] = isOn ? (health ? states[health.status] : ['does not answer', 'wrong']) : states.disabled;
   const inputs = fields.filter(({ learnedBy }) => learnedBy === undefined);
   const learnedFields = fields.filter(({ learnedBy }) => learnedBy !== undefined);
   const isLinked = learnedFields.some(({ key }) => config?.settings[key] !== undefined);
@@ -132,7 +133,13 @@ function Connector({ definition, config, health }: ConnectorProps) {
       </header>
       <p>Brings you reports, and orders to decide on{capabilities.includes('desk') && '. An agent can answer what you write there'}.</p>
       {isOn && health?.detail !== undefined && <p role="status">{health.detail}</p>}
-      {isOn && health?.lastError !== undefined && <p role="alert">{health.lastError}</p>}
+      {isOn && health?.lastError !== undefined && (
+        <div role="alert">
+          <ForeignWords text={health.lastError} of={label}>
+            {label} does not take the connection. Look whether what stands under “Settings” is right.
+          </ForeignWords>
+        </div>
+      )}
       <details open={isOn && !isReady}>
         <summary>{isReady ? 'Settings' : 'Set it up'}</summary>
         {!isReady && (

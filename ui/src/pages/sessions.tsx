@@ -80,7 +80,7 @@ function followKeyboard() {
 
 const UnknownSession = ({ back }: { back: string }) => (
   <div>
-    <p>This Session is no longer there.</p>
+    <p>This conversation is no longer there.</p>
     <a href={back}>See the others</a>
   </div>
 );

@@ -173,7 +173,7 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
 }
 
 const purge = async ({ id, tag }: WorkspaceCatalogRecord) => {
-  const text = 'Its files, its history and its Sessions are deleted. Nothing brings them back.';
+  const text = 'Its files, its history and its conversations are deleted. Nothing brings them back.';
   if (await confirmed({ title: `Delete ${tag} for good?`, text, yes: 'Delete for good' })) await del(`/workspaces/departed/${id}`);
 };
 

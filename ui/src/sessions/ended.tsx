@@ -15,7 +15,7 @@ export function Ended({ session, children }: { session: Session; children: Compo
     queryFn: () => get<{ executions: SessionExecutionRecord[] }>(`${sessionPath(session)}/executions?last=1`),
   });
   const { phase, reason = '' } = executions.data?.executions.at(-1) ?? {};
-  const rest = surface === 'headless' ? 'This Session ran in the background.' : 'This Session is paused.';
+  const rest = surface === 'headless' ? 'This conversation ran in the background.' : 'This conversation is paused.';
   return (
     <div class="notice" role="status">
       <span>{phase === 'failed' && surface !== 'headless' ? `The agent has failed: ${reason.replace(exitCode, '')}` : rest}</span>

@@ -26,7 +26,7 @@ export function NewSession({ workspace, onClose, onStarted }: NewSessionProps) {
   const usual = installed.find(({ id }) => id === workspace.defaultAgent) ?? installed[0];
   const agent = agentChoice ?? usual?.id ?? '';
   return (
-    <Dialog title={`New Session in ${workspaceName(workspace)}`} onClose={onClose}>
+    <Dialog title={`New conversation in ${workspaceName(workspace)}`} onClose={onClose}>
       <form
         onSubmit={(event) => {
           event.preventDefault();

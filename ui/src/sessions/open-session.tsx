@@ -58,7 +58,7 @@ export function OpenSession({ session, back, canRename }: OpenSessionProps) {
   return (
     <article class="open-session" aria-labelledby="open-session">
       <header>
-        <a class="back" href={back} aria-label="All Sessions">
+        <a class="back" href={back} aria-label="All conversations">
           ‹
         </a>
         <div>
@@ -106,7 +106,7 @@ function Rename({ session, onClose }: { session: Session; onClose: () => void })
     onClose,
   );
   return (
-    <Dialog title="Rename this Session" onClose={onClose}>
+    <Dialog title="Rename this conversation" onClose={onClose}>
       <form
         onSubmit={(event) => {
           event.preventDefault();

@@ -5,6 +5,7 @@ import { Action, useAction } from '../action.tsx';
 import { every, get, post, SOON } from '../api.ts';
 import { confirmed, showMessage } from '../dialog.tsx';
 import { clock } from '../format.ts';
+import { plain } from '../plain-words.ts';
 import { sessionPath, type Session } from './session-queries.ts';
 
 interface SessionControl {
@@ -30,7 +31,7 @@ export function SessionBlocks({ session }: { session: Session }) {
       {blocks.map(({ id, reason, expiresAt }) => (
         <div key={id} class="notice" role="status">
           <span>
-            {reason} {expiresAt !== undefined && `Until ${clock(expiresAt)}.`}
+            {plain(reason)} {expiresAt !== undefined && `Until ${clock(expiresAt)}.`}
           </span>
           <Action run={() => post(`${sessionPath(session)}/blocks/${id}/release`)} refresh={['session-control']}>
             Allow it again
@@ -50,7 +51,7 @@ export function Interrupt({ session }: { session: Session }) {
   );
   if (execution?.surface !== 'headless') return null;
   const confirmInterrupt = async () => {
-    const text = `Nothing starts in this Session for ${Math.ceil(cooldownSeconds / 60)} minutes then, unless you allow it.`;
+    const text = `Nothing starts in this conversation for ${Math.ceil(cooldownSeconds / 60)} minutes then, unless you allow it.`;
     if (!(await confirmed({ title: 'Interrupt the agent?', text, yes: 'Interrupt' }))) return;
     interrupt.mutate(execution.executionId, { onError: ({ message }) => void showMessage('The agent could not be interrupted', message) });
   };

@@ -21,7 +21,7 @@ export function SessionList({ groups, openId, hrefOf }: SessionListProps) {
   const byNewest = groups.toSorted((a, b) => (places.current.get(b.id) ?? 0) - (places.current.get(a.id) ?? 0));
   return (
     <>
-      {groups.length === 0 && <p class="quiet">Your Sessions appear here, by workspace.</p>}
+      {groups.length === 0 && <p class="quiet">Your conversations appear here, by workspace.</p>}
       {byNewest.map((group) => (
         <Group key={group.id} group={group} openId={openId} hrefOf={hrefOf} onStart={() => setStartIn(group)} />
       ))}
@@ -90,7 +90,7 @@ function Group({ group, openId, hrefOf, onStart }: GroupProps) {
       <header>
         <h2 id={`sessions-${id}`}>{name}</h2>
         {!isManager && (
-          <button type="button" aria-label={`New Session in ${name}`} onClick={onStart}>
+          <button type="button" aria-label={`New conversation in ${name}`} onClick={onStart}>
             New
           </button>
         )}

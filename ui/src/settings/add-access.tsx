@@ -14,7 +14,7 @@ export function AddAccess({ onAdded }: { onAdded?: (slug: string) => void }) {
   return (
     <>
       <button type="button" onClick={() => setIsOpen(true)}>
-        Add AI access
+        Add an AI key
       </button>
       {use.isPending && <span role="status">Agents without a login are given the key, and tried.</span>}
       <Problem error={use.error} />

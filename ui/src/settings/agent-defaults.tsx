@@ -13,8 +13,8 @@ export interface CredentialDefaults {
 }
 
 const choices = {
-  'workspace-default-agent': { title: 'Sessions that you open', otherwise: 'The first agent in this list' },
-  'issue-default-agent': { title: 'Work on Issues', otherwise: 'The same as for Sessions' },
+  'workspace-default-agent': { title: 'Conversations that you open', otherwise: 'The first agent in this list' },
+  'issue-default-agent': { title: 'Work on Issues', otherwise: 'The same as for conversations' },
 };
 
 async function readDefaults() {
@@ -70,7 +70,7 @@ export function AgentDefaults() {
               </label>
             ))}
             <fieldset>
-              <legend>AI access of agents in new workspaces</legend>
+              <legend>AI keys of agents in new workspaces</legend>
               {agents
                 .filter(({ id }) => compatibleByAgent[id]?.length)
                 .map(({ id, displayName }) => (

@@ -3,6 +3,8 @@ import type { RuntimeReadinessRow } from '../../../src/workspaces/headless/readi
 import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { post } from '../api.ts';
+import { ForeignWords } from '../foreign-words.tsx';
+import { plainWords } from '../plain-words.ts';
 import { useReadiness } from './credential-queries.ts';
 
 const statuses: Record<RuntimeReadinessRow['status'], string> = {
@@ -12,7 +14,7 @@ const statuses: Record<RuntimeReadinessRow['status'], string> = {
   ready: 'ready',
   timeout: 'did not answer in time',
   auth_required: 'needs a login',
-  provider_required: 'needs AI access',
+  provider_required: 'needs an AI key',
   failed: 'failed',
   output_unrecognized: 'answered in a way that Brivora cannot read',
 };
@@ -28,7 +30,10 @@ export function InstallAgent({ of }: { of: readonly { id: string; displayName: s
   const others = of.filter(({ id }) => agentPackages[id] === undefined).map(({ displayName }) => displayName);
   return (
     <>
-      <p>There is no agent on this computer yet. Install one of them in a terminal, and come back.</p>
+      <p>
+        Agents are programs of AI vendors, and none is on this computer yet. Open the program “Terminal”, copy one of these lines into it,
+        press Enter, and come back when it is done.
+      </p>
       <ul class="list">
         {of
           .filter(({ id }) => agentPackages[id] !== undefined)
@@ -44,6 +49,13 @@ export function InstallAgent({ of }: { of: readonly { id: string; displayName: s
   );
 }
 
+/** What the agent said of itself, if anything. */
+const ReadinessWords = ({ message }: { message: string }) => (
+  <div class="quiet">
+    <ForeignWords text={plainWords(message) === undefined ? message.replace(statusPrefix, '') : message} of="it" />
+  </div>
+);
+
 /** Which agents are there and answer, be it with their own login or with a key from here. */
 export function AgentReadiness() {
   const readiness = useReadiness();
@@ -57,18 +69,18 @@ export function AgentReadiness() {
         return (
           <>
             <p class="quiet">
-              Each is asked for a greeting. One that needs its own login gets it in a terminal: start a Session with it in{' '}
-              <a href="/chat">Chat</a>.
+              Each agent is asked for a greeting. To log one in, start it in <a href="/chat">Chat</a> with “Open as: Terminal”, and do what
+              it says there.
             </p>
             <ul class="list">
               {rows
                 .filter(({ installed }) => installed)
                 .map(({ agent, displayName, status, ready, message }) => (
                   <li key={agent} class="row">
-                    <span>
+                    <div>
                       {displayName} <span class="quiet">{statuses[status]}</span>
-                      {!ready && <span class="quiet block">{message?.replace(statusPrefix, '')}</span>}
-                    </span>
+                      {!ready && <ReadinessWords message={message ?? ''} />}
+                    </div>
                     <Action run={() => probeAgents(agent)} refresh={['readiness']} disabled={status === 'checking'}>
                       Try it
                     </Action>

@@ -28,9 +28,10 @@ export function AiAccess() {
 const remove = async ({ slug, label = slug }: StoredCredential) => {
   const { workspaces } = await get<{ workspaces: Workspace[] }>('/workspaces');
   const users = workspaces.filter((workspace) => credentialsInUse(workspace).some((key) => key.slug === slug)).map(nameOf);
-  const here = 'Agents begin with it in these workspaces, where no Session and no scheduled work can start until you choose another access';
+  const here =
+    'Agents begin with it in these workspaces, where no conversation and no scheduled work can start until you choose another key';
   const text = [
-    'Brivora forgets its key. Sessions that work with it cannot go on until they get another access.',
+    'Brivora forgets its key. Conversations that work with it cannot go on until they get another one.',
     ...(users.length > 0 ? [`${here} in their settings: ${users.join(', ')}.`] : []),
   ].join(' ');
   if (await confirmed({ title: `Delete ${label}?`, text, yes: 'Delete it' })) await del(`/config/credentials/${encodeURIComponent(slug)}`);

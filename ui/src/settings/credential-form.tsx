@@ -4,6 +4,7 @@ import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { post, put } from '../api.ts';
 import { Dialog } from '../dialog.tsx';
+import { ForeignWords } from '../foreign-words.tsx';
 import { enteredText, type FormSchema } from '../schema-fields.tsx';
 import { useAiPresets, vendorOf, type KeyPreset, type ModelList, type StoredCredential } from './credential-queries.ts';
 
@@ -18,7 +19,7 @@ interface CredentialFormProps {
 export function CredentialForm({ stored, onClose, onSaved }: CredentialFormProps) {
   const presets = useAiPresets();
   return (
-    <Dialog title={stored ? `Change ${stored.label ?? stored.slug}` : 'Add AI access'} onClose={onClose}>
+    <Dialog title={stored ? `Change ${stored.label ?? stored.slug}` : 'Add an AI key'} onClose={onClose}>
       <Answer of={presets}>
         {({ presets: list, trial }) => (
           <Form
@@ -168,7 +169,15 @@ function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
         <input name="label" defaultValue={own?.label ?? preset.defaultName} maxLength={80} autocomplete="off" />
       </label>
       {test.isSuccess && <p role="status">The model answers.</p>}
-      <Problem error={test.error ?? save.error} />
+      {test.error && isVendorsOwn.test(test.error.message) ? (
+        <div role="alert">
+          <ForeignWords text={test.error.message} of="the vendor">
+            The vendor answers, but not with this key, address and model together. Look at them again.
+          </ForeignWords>
+        </div>
+      ) : (
+        <Problem error={test.error ?? save.error} />
+      )}
       <footer>
         <button type="button" onClick={onClose}>
           Cancel
@@ -185,6 +194,9 @@ function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
     </form>
   );
 }
+
+/** A status, and what the vendor says with it. */
+const isVendorsOwn = /^\D{0,20}\d{3}: /;
 
 const shapes: Record<CredentialWireShape, string> = {
   'openai-chat': 'Address for OpenAI’s chat completions',

@@ -35,7 +35,7 @@ function KnownHome() {
       {({ project: { home } }) => (
         <>
           <Path>{home}</Path>
-          <p class="quiet">Everything you have lies there. The variable BRIVORA_HOME starts the system with another place.</p>
+          <p class="quiet">Everything you have lies there. The variable BRIVORA_HOME starts Brivora with another data folder.</p>
         </>
       )}
     </Answer>

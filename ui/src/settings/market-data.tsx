@@ -65,7 +65,7 @@ export function MarketData() {
       >
         {({ providers, extraVendors, providerKeys: stored, hub }) => (
           <>
-            <p class="quiet">New sources, keys and hubs count from the next start of the system.</p>
+            <p class="quiet">Changes count once you have stopped Brivora and started it again.</p>
             <fieldset>
               <legend>First source of prices</legend>
               {assetClasses.map((name) => (

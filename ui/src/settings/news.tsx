@@ -12,7 +12,7 @@ const changeFeeds = (change: (feeds: NewsFeed[]) => NewsFeed[]) =>
 export function News() {
   return (
     <>
-      <p class="quiet">Changes count from the next start of the system.</p>
+      <p class="quiet">Changes count once you have stopped Brivora and started it again.</p>
       <section class="card">
         <SectionForm
           name="news"

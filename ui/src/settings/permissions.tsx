@@ -26,8 +26,9 @@ export function Permissions() {
               disabled={allow.isPending}
               onChange={(event) => allow.mutate(event.currentTarget.checked)}
             />{' '}
-            Allow AI to push trades
+            Let agents send orders without asking you.
           </label>
+          <p class="small quiet">Agents call this “Allow AI to push trades”.</p>
           <p class="quiet">
             Off, agents only prepare orders, and each waits for your word. On, you find a report of each that they sent in the Inbox. The
             limits of an account hold in either case. Whether an account can be traded at all is set there.

@@ -17,17 +17,18 @@ export function Tools() {
   return (
     <>
       <section class="card">
-        <h3>MCP</h3>
+        <h3>For other programs (MCP)</h3>
+        <p class="quiet">You need nothing of this to trade or to work with agents.</p>
         <SectionForm name="mcp" read={(form) => ({ enabled: form.has('enabled'), port: Number(enteredText(form, 'port')) })}>
           {({ enabled, port }) => (
             <>
               <label class="check">
-                <input type="checkbox" name="enabled" defaultChecked={enabled} /> Offer the tools to MCP clients of this computer
+                <input type="checkbox" name="enabled" defaultChecked={enabled} /> Let other programs on this computer use Brivora’s tools
               </label>
               <label>
                 Port
                 <input name="port" type="number" min={1} max={65535} required defaultValue={port} />
-                <span class="quiet">Counts from the next start of the system.</span>
+                <span class="quiet">Counts once you have stopped Brivora and started it again.</span>
               </label>
             </>
           )}

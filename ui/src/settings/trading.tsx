@@ -65,7 +65,7 @@ export function TradingSettings() {
                   ))}
                 </select>
                 {policy?.envLocked && (
-                  <span class="quiet">The environment that the system was started in fixes it: {modes[policy.mode]}.</span>
+                  <span class="quiet">The environment that Brivora was started in fixes it: {modes[policy.mode]}.</span>
                 )}
               </label>
               <HowOften title="Look for orders that were placed elsewhere" value={every === 'off' ? '' : every} />

@@ -32,7 +32,7 @@ export function WorkspaceShell() {
         <label>
           Path of bash.exe
           <input name="path" defaultValue={data.customPath ?? ''} placeholder={data.resolvedPath ?? ''} autocomplete="off" />
-          <span class="quiet">Left empty, the system finds one itself.</span>
+          <span class="quiet">Left empty, Brivora finds one itself.</span>
         </label>
         {data.message !== null && <p role="alert">{data.message}</p>}
         <Submit of={save} />

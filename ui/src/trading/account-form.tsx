@@ -9,6 +9,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { del, get, post, put } from '../api.ts';
 import { DecimalInput, enteredDecimal } from '../decimal-field.tsx';
 import { confirmed } from '../dialog.tsx';
+import { plain } from '../plain-words.ts';
 import { enteredText, enteredValues, SchemaFields } from '../schema-fields.tsx';
 import { mayStartAnew, usePresets, useStoredAccounts, useTradingMode, type Preset } from '../trading-queries.ts';
 
@@ -87,7 +88,7 @@ function Form({ preset, account }: { preset: Preset; account?: UTAConfig }) {
   );
   const test = useAction(async () => {
     const { success, error } = await post<{ success: boolean; error?: string }>('/trading/config/test-connection', read());
-    if (!success) throw new Error(error ?? 'The broker refused.');
+    if (!success) throw new Error(plain(error ?? 'The broker refused.'));
   }, []);
   const remove = async () => {
     if (account === undefined) return;
@@ -102,7 +103,10 @@ function Form({ preset, account }: { preset: Preset; account?: UTAConfig }) {
   return (
     <div class="settings">
       <div class="card">
-        <p class="quiet">{preset.description}</p>
+        <p class="quiet">
+          {preset.description}
+          {!isPaper && ' Make the key on the broker’s own site. Allow it to read and to trade, never to withdraw money.'}
+        </p>
         <Engine engine={preset.engine} />
         <form
           ref={form}

@@ -74,17 +74,16 @@ function Details({ account }: { account: Account }) {
       </div>
       {state.dot === 'wrong' && (
         <div role="alert">
-          <ForeignWords text={health.lastError ?? ''} of="the broker">
-            {label} {state.isRefused && 'is '}
-            {state.words}. What you own is still at the broker.{' '}
-            {state.isRefused ? (
-              <>
-                No order gets through until it is <a href={accountSettings(id)}>mended in its settings</a>.
-              </>
-            ) : (
-              'Brivora keeps trying.'
-            )}
-          </ForeignWords>
+          {label} {state.isRefused && 'is '}
+          {state.words}. What you own is still at the broker.{' '}
+          {state.isRefused ? (
+            <>
+              No order gets through until that is <a href={accountSettings(id)}>mended in its settings</a>.
+            </>
+          ) : (
+            'Brivora keeps trying.'
+          )}{' '}
+          <ForeignWords text={health.lastError ?? ''} of="the broker" />
         </div>
       )}
       <Worth id={id} />

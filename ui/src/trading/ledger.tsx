@@ -51,9 +51,7 @@ export function Ledger({ id }: { id: string }) {
                 {commits.slice(0, limit).map((commit) => (
                   <li key={commit.hash}>
                     <span>{messageWords(commit.message)}</span>
-                    <span class="quiet">
-                      {dateAndTime(commit.timestamp)} · <code>{commit.hash.slice(0, 12)}</code>
-                    </span>
+                    <span class="quiet">{dateAndTime(commit.timestamp)}</span>
                     <ul>
                       {commit.operations.map((operation, index) => (
                         <li key={index}>{operation.change}</li>

@@ -160,9 +160,7 @@ function Ticket({ account, instrument, done }: { account: Account; instrument: I
           )}
         </div>
         {quote.data && isUnpriced && (
-          <p class="quiet">
-            On paper everything costs {price(quote.data.last)} until you set its price, under “Prices of the simulated market”.
-          </p>
+          <p class="quiet">On paper everything costs {price(quote.data.last)} until you set its price, under “Prices on paper”.</p>
         )}
         <Choice label="Side" names={{ BUY: 'Buy', SELL: 'Sell' }} value={action} choose={setAction} />
         <div class="fields">

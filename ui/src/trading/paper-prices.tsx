@@ -19,7 +19,7 @@ export function PaperPrices({ id }: { id: string }) {
   const set = useAction((price: { nativeKey: string; price: string }) => post(`${venueOf(id)}/mark-price`, price), ['trading']);
   return (
     <section class="card">
-      <h2>Prices of the simulated market</h2>
+      <h2>Prices on paper</h2>
       <Answer of={venue}>
         {({ markPrices }) =>
           markPrices.length === 0 ? (

@@ -1,15 +1,22 @@
-import { money } from '../format.ts';
+import { moment, money } from '../format.ts';
 import type { Worth } from './worth.ts';
 
 /** The total, as the largest number of a page. A worth that was never known isn't shown as 0. */
-export function Total({ of: { total, isOld, missing } }: { of: Worth }) {
+export function Total({ of: { total, isOld, missing, past } }: { of: Worth }) {
   const isUnknown = isOld && missing.every(({ last }) => last === undefined);
+  const lastPast = past.at(-1);
   return (
     <>
       <p class="figure">
         {isUnknown ? 'Not known yet' : money(String(total))} {!isUnknown && <small>USD</small>}
       </p>
-      {isOld && <p class="small needs">{isUnknown ? 'Nobody has answered so far.' : 'This is what was known last: nobody answers.'}</p>}
+      {isOld && (
+        <p class="small needs">
+          {isUnknown || lastPast === undefined
+            ? 'The broker has not answered so far.'
+            : `Last known ${moment(lastPast.at)}. The broker does not answer now.`}
+        </p>
+      )}
     </>
   );
 }

@@ -3,7 +3,9 @@ import { useState } from 'preact/hooks';
 import { Choice } from '../choice.tsx';
 import { gainOrLoss, clock, day, money, number, percentage } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
+import { plain } from '../plain-words.ts';
 import { positionsQuery, type Account } from '../trading-queries.ts';
+import { accountState } from '../waiting-lines.ts';
 import { AskedWorth } from './asked-worth.tsx';
 import { Curve, rangeOf } from './curve.tsx';
 import { partsOf } from './parts.ts';
@@ -69,12 +71,13 @@ export function WorthPanel() {
         {!isOld &&
           missing.map(({ account, last }) => (
             <p key={account.id} class="small needs">
-              Without {account.label}, which does not answer{last !== undefined && `: last ${money(String(last), 'USD')}`}
+              Without {account.label}, which {accountState(account).words}
+              {last !== undefined && `: last ${money(String(last), 'USD')}`}
             </p>
           ))}
         {equity?.fxWarnings?.map((warning) => (
           <p key={warning} class="small quiet">
-            {warning}
+            {plain(warning)}
           </p>
         ))}
       </div>

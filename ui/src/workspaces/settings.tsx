@@ -121,7 +121,7 @@ function Offboarding({ workspace: { id, tag } }: { workspace: Workspace }) {
     queryFn: () => get<{ assessment: OffboardingAssessment }>(`/workspaces/${id}/offboarding?brief=1`),
   });
   const leave = async () => {
-    const text = 'Its Sessions end and its schedules stop. Its files are kept, and it can come back.';
+    const text = 'Its conversations end and its schedules stop. Its files are kept, and it can come back.';
     if (!(await confirmed({ title: `Send ${tag} away?`, text, yes: 'Send it away' }))) return;
     await post(`/workspaces/${id}/offboard`);
     route('/workspaces');

@@ -103,7 +103,7 @@ function Commands({ id, status: { commands, config } }: { id: string; status: Ha
   return (
     <section class="card" aria-labelledby="commands">
       <h2 id="commands">Commands</h2>
-      <p class="quiet">What the agents of this workspace may ask the system for. It is a wish, not a lock: an agent can change the file.</p>
+      <p class="quiet">What the agents of this workspace may ask Brivora for. It is a wish, not a lock: an agent can change the file.</p>
       <form
         class="wide"
         onInput={() => save.reset()}

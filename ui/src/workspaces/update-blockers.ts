@@ -1,15 +1,16 @@
 /** What stands in the way of an update, in the owner's words. */
+const notKept = 'Some files here are not kept yet. Ask an agent in Chat: “Commit your changes.” Then come back.';
 const blockerTexts: Record<string, string> = {
-  active_sessions: 'Pause its Sessions and background work first.',
-  staged_changes: 'Commit what is staged in it first.',
-  active_runtime: 'Stop its Sessions, background work and Studio first.',
-  working_tree_changes: 'Commit or discard its changes first.',
-  merge_conflicts: 'The release contradicts commits of this workspace: ask an agent in it to take the update over.',
-  incompatible_manifest: 'The release needs a newer Brivora.',
-  unverified_release: 'Nobody has verified the release: look at it, and take it yourself.',
-  source_active_sessions: 'Pause the Sessions of the other workspace first.',
-  target_active_sessions: 'Pause the Sessions of this workspace first.',
-  target_staged_changes: 'Commit what is staged in this workspace first.',
+  active_sessions: 'Agents are at work here. Pause their conversations first, or wait until they are done.',
+  staged_changes: notKept,
+  active_runtime: 'Agents or the Studio are at work here. Pause the conversations and stop the Studio first.',
+  working_tree_changes: notKept,
+  merge_conflicts: 'The new version changes what was changed here too. Ask an agent in Chat: “Bring this workspace to the new release.”',
+  incompatible_manifest: 'The new version needs a newer Brivora. Update that first, in Settings.',
+  unverified_release: 'Nobody has verified the new version: look at it, and take it yourself.',
+  source_active_sessions: 'Agents are at work in the other workspace. Pause their conversations first.',
+  target_active_sessions: 'Agents are at work in this workspace. Pause their conversations first.',
+  target_staged_changes: notKept,
 };
 
 export const blockerText = (blocker: string): string => blockerTexts[blocker] ?? blocker;

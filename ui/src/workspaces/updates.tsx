@@ -29,7 +29,7 @@ export function Updates({ workspace }: { workspace: Workspace }) {
       ) : (
         template !== undefined && <ManagedFiles path={own} title="Instructions of its template" />
       )}
-      <ManagedFiles path={skills} title="Skills for the system's tools" />
+      <ManagedFiles path={skills} title="Skills for Brivora’s tools" />
       {template === 'chat' && <Stickers id={id} />}
       <Absorb workspace={workspace} />
     </div>
