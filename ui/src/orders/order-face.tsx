@@ -4,6 +4,7 @@ import { unreadWords, warningLines } from '@corvask/uta-protocol/weighed-words.t
 import type { ComponentChildren } from 'preact';
 import { money, price, quotedText, percentage } from '../format.ts';
 import { Change } from '../trading/change.tsx';
+import { InstrumentName } from '../trading/instrument-name.tsx';
 import { Warning } from '../warning.tsx';
 
 interface OrderFaceProps {
@@ -31,7 +32,9 @@ export function OrderFace({ weighed, id, reason }: OrderFaceProps) {
         {operations.length === 1 && only ? (
           <>
             <span>
-              {only.words.deed} <small>{only.words.order ?? only.words.price}</small>
+              {only.words.deed}
+              {'contract' in only.operation && <InstrumentName of={only.operation.contract} />}{' '}
+              <small>{only.words.order ?? only.words.price}</small>
             </span>
             <Amount of={only} isComing={isComing} />
           </>
@@ -91,6 +94,7 @@ function Facts({ one, weighed: { cash, share, isComing } }: { one: WeighedOperat
   const { operation, words, last, limit, currency, position, side } = one;
   const instrument = isComing ? '' : instrumentOf(one);
   const gain = gainOf(one);
+  const [takeProfit, stopLoss] = ['take profit', 'stop loss'].map((name) => words.terms.find((term) => term.name === name));
   return (
     <dl class={`facts ${side === 'BUY' ? 'buys' : ''}`} aria-busy={isComing}>
       {last !== undefined && (
@@ -101,9 +105,14 @@ function Facts({ one, weighed: { cash, share, isComing } }: { one: WeighedOperat
         />
       )}
       {words.terms
-        .filter((term) => !isIgnored(term))
-        .map(({ name, text }) => (
-          <Fact key={name} name={name} text={capitalised(text)} />
+        .filter((term) => !isIgnored(term) && !(term === takeProfit && stopLoss))
+        .map((term) => (
+          <Fact
+            key={term.name}
+            name={term.name}
+            text={capitalised(term.text)}
+            more={term === stopLoss && takeProfit && `${takeProfit.name} ${takeProfit.text.replace(` ${currency}`, '')}`}
+          />
         ))}
       {operation.action === 'placeOrder' && side === 'BUY' && !operation.tpsl && (
         <Fact name="Stop loss" text="None" more="nothing sells by itself" />
@@ -154,12 +163,14 @@ function Operations({ weighed: { operations, cash, isComing } }: { weighed: Weig
     <>
       <ol class="operations">
         {operations.map((one, index) => {
+          const { operation } = one;
           const { deed, price: at, terms, order } = one.words;
           const rest = [at, ...terms.map(({ name, text }) => `${name} ${text}`), instrumentOf(one), order].filter(Boolean).join(' · ');
           return (
             <li key={index}>
               <span>
-                <b>{deed}</b> <span class="quiet">{rest}</span>
+                <b>{deed}</b>
+                {'contract' in operation && <InstrumentName of={operation.contract} />} <span class="quiet">{rest}</span>
               </span>
               <Amount of={one} isComing={isComing} />
             </li>

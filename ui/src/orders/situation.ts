@@ -1,5 +1,4 @@
 // What an order means for its account, from what the page has read of it.
-import type { ContractDetails } from '@corvask/ibkr/contract.ts';
 import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker.ts';
 import { dollarRatesOf } from '@corvask/uta-protocol/currency-worth.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
@@ -11,6 +10,7 @@ import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { every, get, post, queries, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
+import { detailsQuery } from '../trading/instrument-name.tsx';
 import { accountPath, positionsQuery, usePositions, type Account, type ShownPosition } from '../trading-queries.ts';
 
 export type ShownOperation = JsonForm<Operation>;
@@ -66,6 +66,15 @@ function readingIn<T, R>({ data, isError, dataUpdatedAt }: Answered<T>, read: (d
   return isError ? { state: 'failed' } : { state: 'coming' };
 }
 
+/** What currencies are worth, which are named with commas between them. */
+export const useRates = (currencies: string) =>
+  useQuery({
+    queryKey: ['rates', currencies],
+    queryFn: async () =>
+      dollarRatesOf((await get<{ rates: Parameters<typeof dollarRatesOf>[0] }>(`/trading/fx-rates?currencies=${currencies}`)).rates),
+    enabled: currencies !== '',
+  });
+
 /** The operations as the owner reads them before he decides. */
 export function useWeighed(account: Account, operations: readonly ShownOperation[]): Weighed {
   const context = {
@@ -77,11 +86,7 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
   const positions = readingIn(usePositions(account.id), (answer) => answer.positions);
   const fractions = fractionsIn(operations, positions);
   const details = useQueries({
-    queries: fractions.map((nerithId) => ({
-      queryKey: ['details', nerithId],
-      queryFn: async () => stepIn(await post<ContractDetails | null>(`${accountPath(account.id)}/contracts/details`, { nerithId })),
-      refetchInterval: false as const,
-    })),
+    queries: fractions.map((nerithId) => ({ ...detailsQuery(nerithId), select: stepIn })),
   });
   const readings = {
     ...context,
@@ -95,12 +100,7 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
     formats: wordFormats(),
   };
   const currencies = currenciesIn(operations, readings).join();
-  const rates = useQuery({
-    queryKey: ['rates', currencies],
-    queryFn: async () =>
-      dollarRatesOf((await get<{ rates: Parameters<typeof dollarRatesOf>[0] }>(`/trading/fx-rates?currencies=${currencies}`)).rates),
-    enabled: currencies !== '',
-  });
+  const rates = useRates(currencies);
   return weigh(operations, { ...readings, rates: currencies === '' ? there(new Map()) : readingIn(rates, (data) => data) });
 }
 

@@ -6,6 +6,7 @@ import { useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
 import { wordFormats } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
+import { InstrumentName } from '../trading/instrument-name.tsx';
 import { useAccounts, usePositions, type Account } from '../trading-queries.ts';
 import { OwnOrder } from './own-order.tsx';
 import { useWorkingOrders, workingOrdersQuery, type ShownOrder } from './situation.ts';
@@ -32,6 +33,7 @@ export function WorkingOrders({ account }: { account: Account }) {
                 <li key={order.orderId} class="row">
                   <span>
                     {orderInWords(order, wordFormats())}
+                    <InstrumentName of={order.contract} />
                     {sellsTooMuch(order) && <span class="needs"> · sells more than you hold</span>}
                   </span>
                   <button type="button" onClick={() => setCancelled(order.orderId)}>

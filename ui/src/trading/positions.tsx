@@ -1,11 +1,15 @@
+import { needsRate } from '@corvask/uta-protocol/currency-worth.ts';
 import { instrumentWords } from '@corvask/uta-protocol/order-words.ts';
-import { useState } from 'preact/hooks';
+import type { ComponentChildren } from 'preact';
+import { useMemo, useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
 import { gainOrLoss, money, number, price, percentage, wordFormats } from '../format.ts';
 import { OwnOrder } from '../orders/own-order.tsx';
-import { useWorth } from '../orders/situation.ts';
+import { useRates, useWorth } from '../orders/situation.ts';
 import { usePositions, type Account, type ShownPosition } from '../trading-queries.ts';
 import { Change } from './change.tsx';
+import { InstrumentName } from './instrument-name.tsx';
+import { gainShare, sortedPositions, type PositionColumn, type PositionOrder } from './position-order.ts';
 
 /** What an account holds, with its cash; each position can be ended. */
 export function Positions({ account }: { account: Account }) {
@@ -15,72 +19,104 @@ export function Positions({ account }: { account: Account }) {
   return (
     <>
       <Answer of={usePositions(account.id)}>
-        {({ positions }) => {
-          if (positions.length === 0) {
-            return <p class="quiet">No positions.{worth && ` ${money(worth.totalCashValue, worth.baseCurrency)} in cash.`}</p>;
-          }
-          const currencies = new Set([...positions.map(({ currency }) => currency), ...(worth ? [worth.baseCurrency] : [])]);
-          const [only = ''] = currencies.size === 1 ? currencies : [];
-          const shareOf = (value: string, currency: string) =>
-            worth?.baseCurrency === currency && Number(worth.netLiquidation) > 0 ? Number(value) / Number(worth.netLiquidation) : undefined;
-          return (
-            <div class="scroll">
-              <table class="holdings">
-                <thead>
-                  <tr>
-                    <th scope="col">Position</th>
-                    <th scope="col">Quantity</th>
-                    <th scope="col">Price</th>
-                    <th scope="col" class="wide">
-                      Average cost
-                    </th>
-                    <th scope="col">Value{only && `, ${only}`}</th>
-                    <th scope="col">Gain</th>
-                    <th scope="col" class="wide">
-                      Gain in %
-                    </th>
-                    <th scope="col" class="wide">
-                      Share
-                    </th>
-                    <td>
-                      <span class="hidden">Actions</span>
-                    </td>
-                  </tr>
-                </thead>
-                <tbody>
-                  {positions.map((position) => (
-                    <Row
-                      key={position.contract.nerithId ?? position.contract.localSymbol}
-                      position={position}
-                      base={worth?.baseCurrency}
-                      currency={only === '' ? position.currency : ''}
-                      part={shareOf(position.marketValue, position.currency)}
-                      end={() => setEnded(position.contract)}
-                    />
-                  ))}
-                  {worth && (
-                    <tr>
-                      <th scope="row">Cash</th>
-                      <td />
-                      <td />
-                      <td class="wide" />
-                      <td>{money(worth.totalCashValue, only === '' ? worth.baseCurrency : '')}</td>
-                      <td />
-                      <td class="wide" />
-                      <td class="wide">
-                        <Share part={shareOf(worth.totalCashValue, worth.baseCurrency)} />
-                      </td>
-                      <td />
-                    </tr>
-                  )}
-                </tbody>
-              </table>
-            </div>
-          );
-        }}
+        {({ positions }) =>
+          positions.length === 0 ? (
+            <p class="quiet">No positions.{worth && ` ${money(worth.totalCashValue, worth.baseCurrency)} in cash.`}</p>
+          ) : (
+            <Holdings account={account} positions={positions} worth={worth} end={setEnded} />
+          )
+        }
       </Answer>
       {ended && <OwnOrder account={account} operation={{ action: 'closePosition', contract: ended }} close={() => setEnded(undefined)} />}
     </>
+  );
+}
+
+interface HoldingsProps {
+  account: Account;
+  positions: readonly ShownPosition[];
+  worth: ReturnType<typeof useWorth>['data'];
+  end: (contract: ShownPosition['contract']) => void;
+}
+
+const idOf = ({ contract }: ShownPosition) => contract.nerithId ?? contract.localSymbol;
+
+function Holdings({ account, positions, worth, end }: HoldingsProps) {
+  const [order, setOrder] = useState<PositionOrder>({ by: 'value', isRising: false });
+  const currencies = new Set([...positions.map(({ currency }) => currency), ...(worth ? [worth.baseCurrency] : [])]);
+  const [only = ''] = currencies.size === 1 ? currencies : [];
+  const foreign = only === '' ? [...currencies].filter(needsRate).toSorted().join() : '';
+  const { data: rates } = useRates(foreign);
+  // Prices move all the time, and no row may slip away from under the owner's hand.
+  const places = useMemo(
+    () => new Map(sortedPositions(positions, order, rates ?? new Map()).map((position, index) => [idOf(position), index])),
+    [order, rates !== undefined, positions.map(idOf).toSorted().join('\n')],
+  );
+  const rows = positions.toSorted((a, b) => (places.get(idOf(a)) ?? 0) - (places.get(idOf(b)) ?? 0));
+  const shareOf = (value: string, currency: string) =>
+    worth?.baseCurrency === currency && Number(worth.netLiquidation) > 0 ? Number(value) / Number(worth.netLiquidation) : undefined;
+  const shares = positions.map(({ marketValue, currency }) => shareOf(marketValue, currency) ?? 0);
+  /** Too wide for a phone beside all the rest. */
+  const hasLargeValues = positions.some(({ marketValue }) => Number(marketValue) >= 100_000);
+  const head = (by: PositionColumn, name: string, className?: string) => {
+    const isSorted = order.by === by;
+    return (
+      <th scope="col" class={className} aria-sort={isSorted ? (order.isRising ? 'ascending' : 'descending') : undefined}>
+        <button type="button" onClick={() => setOrder({ by, isRising: isSorted ? !order.isRising : by === 'name' })}>
+          {name}
+        </button>
+      </th>
+    );
+  };
+  return (
+    <div class="scroll">
+      <table class={['holdings', !account.simulated && 'named', hasLargeValues && 'large'].filter(Boolean).join(' ')}>
+        <thead>
+          <tr>
+            {head('name', 'Position')}
+            {head('quantity', 'Quantity')}
+            {head('price', 'Price')}
+            {head('cost', 'Average cost', 'wide')}
+            {head('value', `Value${only && `, ${only}`}`)}
+            {head('gain', 'Gain')}
+            {head('gainShare', 'Gain in %', 'wide')}
+            <th scope="col" class="wide">
+              Share
+            </th>
+            <td>
+              <span class="hidden">Actions</span>
+            </td>
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((position) => (
+            <Row
+              key={idOf(position)}
+              position={position}
+              base={worth?.baseCurrency}
+              currency={only === '' ? position.currency : ''}
+              share={<Share part={shareOf(position.marketValue, position.currency)} largest={Math.max(...shares)} />}
+              end={() => end(position.contract)}
+            />
+          ))}
+          {worth && (
+            <tr>
+              <th scope="row">Cash</th>
+              <td />
+              <td />
+              <td class="wide" />
+              <td>{money(worth.totalCashValue, only === '' ? worth.baseCurrency : '')}</td>
+              <td />
+              <td class="wide" />
+              <td class="wide">
+                <Share part={shareOf(worth.totalCashValue, worth.baseCurrency)} />
+              </td>
+              <td />
+            </tr>
+          )}
+        </tbody>
+      </table>
+    </div>
   );
 }
 
@@ -90,23 +126,23 @@ interface RowProps {
   base: string | undefined;
   /** Empty where the table's head names the currency. */
   currency: string;
-  part: number | undefined;
+  share: ComponentChildren;
   end: () => void;
 }
 
 const plain = new Set(['', 'STK', 'FUND', 'CRYPTO']);
 
-function Row({ position, base, currency, part, end }: RowProps) {
+function Row({ position, base, currency, share, end }: RowProps) {
   const { contract, side, quantity, avgCost, marketPrice, marketValue, unrealizedPnL, priceStatus } = position;
   const isShort = side === 'short';
   const { name, detail } = instrumentWords(contract, wordFormats());
   const isPlain = plain.has(contract.secType) && (base === undefined || position.currency === base);
-  const paid = Number(marketValue) + (isShort ? 1 : -1) * Number(unrealizedPnL);
-  const gain = paid > 0 && Number(avgCost) > 0 ? Number(unrealizedPnL) / paid : undefined;
+  const gain = gainShare(position);
   return (
     <tr>
       <th scope="row">
-        {name} {!isPlain && <span class="small quiet">{detail}</span>}
+        {name}
+        {isPlain ? <InstrumentName of={contract} /> : <span class="small quiet">{detail}</span>}
       </th>
       <td>{number(isShort ? `-${quantity}` : quantity)}</td>
       <td>
@@ -121,9 +157,7 @@ function Row({ position, base, currency, part, end }: RowProps) {
           <span class={gainOrLoss(unrealizedPnL).tone}>{`${gain > 0 ? '+' : ''}${percentage(gain)}`.replace('-', '−')}</span>
         )}
       </td>
-      <td class="wide">
-        <Share part={part} />
-      </td>
+      <td class="wide">{share}</td>
       <td>
         <button type="button" onClick={end}>
           {isShort ? 'Buy back' : 'Sell all'}
@@ -133,14 +167,18 @@ function Row({ position, base, currency, part, end }: RowProps) {
   );
 }
 
+interface ShareProps {
+  part: number | undefined;
+  /** Its bar is full, so that the others can be compared with it. Cash has no bar: it may be more than all of them. */
+  largest?: number;
+}
+
 /** Of the whole account. */
-function Share({ part }: { part: number | undefined }) {
+function Share({ part, largest }: ShareProps) {
   if (part === undefined) return null;
   return (
     <span class="share">
-      <span aria-hidden="true">
-        <i style={{ width: `${Math.min(100, Math.max(0, part * 100))}%` }} />
-      </span>
+      <span aria-hidden="true">{largest !== undefined && <i style={{ width: `${largest > 0 ? (100 * part) / largest : 0}%` }} />}</span>
       {percentage(part)}
     </span>
   );

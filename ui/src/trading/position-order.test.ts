@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import type { ShownPosition } from '../trading-queries.ts';
+import { sortedPositions, type PositionOrder } from './position-order.ts';
+
+const position = (symbol: string, currency: string, marketValue: string, unrealizedPnL: string, more: Partial<ShownPosition> = {}) =>
+  ({
+    contract: { symbol, localSymbol: symbol },
+    currency,
+    side: 'long',
+    quantity: '1',
+    avgCost: '1',
+    marketPrice: marketValue,
+    marketValue,
+    unrealizedPnL,
+    ...more,
+  }) as ShownPosition;
+
+const positions = [
+  position('SAP', 'EUR', '90', '-10'),
+  position('TOYOTA', 'JPY', '9000', '100'),
+  position('GONE', 'USD', '0', '0', { priceStatus: 'unknown' }),
+  position('AAPL', 'USD', '100', '5'),
+  position('SHELL', 'GBP', '500', '1'),
+];
+
+test.for<[PositionOrder, string]>([
+  [{ by: 'value', isRising: false }, 'SAP AAPL TOYOTA GONE SHELL'],
+  [{ by: 'value', isRising: true }, 'TOYOTA AAPL SAP GONE SHELL'],
+  [{ by: 'gain', isRising: true }, 'SAP TOYOTA AAPL GONE SHELL'],
+  [{ by: 'name', isRising: true }, 'AAPL GONE SAP SHELL TOYOTA'],
+])('positions by %o, with no price for one and no rate for another', ([order, expected]) => {
+  const rates = new Map([
+    ['EUR', 1.2],
+    ['JPY', 0.01],
+  ]);
+  expect(sortedPositions(positions, order, rates).map(({ contract }) => contract.symbol)).toEqual(expected.split(' '));
+});
