@@ -86,19 +86,15 @@ export interface WaitingWallet {
 
 const isPending = ({ wallet }: WaitingWallet) => isWaiting(wallet);
 
-/** The wallets of all accounts that answer, with their pending and dropped commits. */
+/** The wallets of all accounts, with their pending and dropped commits. */
 const readWallets = async (): Promise<WaitingWallet[]> => {
   const { utas: accounts } = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON }); // mostly from the cache
-  const wallets = await Promise.allSettled(
-    accounts.map(async (account) => ({
-      account,
-      wallet: await get<JsonForm<WalletStatus>>(`${accountPath(account.id)}/wallet/status`),
-    })),
-  );
-  const answered = wallets.flatMap((found) => (found.status === 'fulfilled' ? [found.value] : []));
-  const silent = wallets.find((found) => found.status === 'rejected');
-  // Commits of the other accounts are shown although one account doesn't answer. Without any, its error is thrown: a commit may wait there.
-  if (silent !== undefined && !answered.some(isPending)) throw silent.reason;
+  if (accounts.length === 0) return []; // trading may be off
+  const { wallets } = await get<{ wallets: Record<string, JsonForm<WalletStatus>> }>('/trading/wallets');
+  const answered = accounts.flatMap((account) => {
+    const wallet = wallets[account.id];
+    return wallet === undefined ? [] : [{ account, wallet }];
+  });
   // Loads the dropped commits as well, so that their cards appear together with the others.
   const dropped = answered.flatMap(({ account, wallet }) => (wallet.dropped ? [commitQuery(account.id, wallet.dropped.hash)] : []));
   await Promise.all(dropped.map((query) => queries.prefetchQuery(query)));

@@ -71,17 +71,17 @@ const answers: Record<string, object> = {
   '/trading/config': { utas: portfolio.STORED_ACCOUNTS },
   '/trading/config/broker-presets': { presets: BUILTIN_BROKER_PRESETS },
   '/trading/uta': { utas: portfolio.ACCOUNTS },
+  '/trading/wallets': { wallets: Object.fromEntries(portfolio.BOOK_ANSWERS.map(({ id, wallet }) => [id, wallet])) },
   '/trading/equity': portfolio.EQUITY,
   '/trading/snapshots/equity-curve': { points: portfolio.EQUITY_CURVE },
   ...Object.fromEntries(
-    portfolio.BOOK_ANSWERS.flatMap(({ id, account, positions, commits, trades, wallet, venue }) => {
+    portfolio.BOOK_ANSWERS.flatMap(({ id, account, positions, commits, trades, venue }) => {
       const path = `/trading/uta/${id}`;
       return [
         [`${path}/account`, account],
         [`${path}/positions`, { positions }],
         [`${path}/orders`, { orders: [] }],
         [`${path}/order-history`, { orders: [] }],
-        [`${path}/wallet/status`, wallet],
         [`${path}/wallet/log`, { commits }],
         [`${path}/trade-history`, { trades }],
         ...(venue ? [[`/simulator/uta/${id}/state`, venue]] : []),

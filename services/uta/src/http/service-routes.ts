@@ -21,6 +21,8 @@ const unsavedAccountSchema = z.preprocess((body) => ({ id: '__test__', ...(body 
 export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARouteContext) =>
   new Hono()
     .get('/uta', () => answer({ utas: utaManager.listUTAs(), startFailures: Object.fromEntries(utaManager.startFailures) }))
+    /** What `wallet/status` tells, of all accounts at once: pages ask every few seconds. */
+    .get('/wallets', () => answer({ wallets: Object.fromEntries(utaManager.resolve().map(({ id, git }) => [id, git.status()])) }))
     .get('/equity', async () => answer(await utaManager.getAggregatedEquity()))
     .get('/contracts/search', async (c) => {
       const { pattern, query, assetClass, source, accountId } = c.req.query();

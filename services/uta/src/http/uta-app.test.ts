@@ -129,6 +129,15 @@ test('research reaches the broker with a stock and its filters only', async () =
   ]);
 });
 
+test('what waits in all accounts is told at once', async () => {
+  await using opened = await openApp([new MockBroker({ id: 'a' })], [new MockBroker({ id: 'b' })]);
+  const { call } = opened;
+  await call('POST', 'trading/uta/b/wallet/stage-place-order', { nerithId: 'b|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
+  const [a, b] = await Promise.all(['a', 'b'].map(async (id) => (await call('GET', `trading/uta/${id}/wallet/status`))[1]));
+  expect(b).toMatchObject({ staged: [{ action: 'placeOrder' }] });
+  expect(await call('GET', 'trading/wallets')).toEqual([200, { wallets: { a, b } }]);
+});
+
 test('currencies are told once each, and accounts without money are not asked for any', async () => {
   const euro = new MockBroker({ id: 'euro', accountInfo: { baseCurrency: 'EUR' } });
   const data = new MockBroker({ id: 'data' });
