@@ -133,6 +133,21 @@ describe.for(exchangeRows)('$exchange', (row) => {
   });
 });
 
+test.for([
+  ['cryptocom', { method: 'private/create-order', code: 10001, message: 'SYS_ERROR' }],
+  ['cryptocom', { method: 'private/create-order', code: 50001, message: 'ERR_INTERNAL' }],
+  ['cryptocom', { method: 'private/create-order', code: 204, message: 'DUPLICATE_CLORDID' }],
+  ['gate', { label: 'REPEATED_CREATION', message: 'Order was created before' }],
+  ['binance', { code: -2010, msg: 'Duplicate order sent.' }],
+  ['bybit', { retCode: 10016, retMsg: 'Internal System Error.' }],
+  ['bitget', { code: '40010', msg: 'Request timed out' }],
+] as const)('at %s an order is there, whatever trouble is told: %j', async ([exchange, answer]) => {
+  const { place, book, faults } = await open(exchangeRows.find((row) => row.exchange === exchange)!);
+  faults.push({ arrives: true, answer: () => Response.json(answer, { status: exchange === 'bybit' ? 200 : 400 }) });
+  expect(await place('BUY', limit)).toMatchObject({ success: true, orderState: { status: 'Submitted' } });
+  expect(book.orders).toHaveLength(1);
+});
+
 const stop = { action: 'SELL', orderType: 'STP', tif: 'GTC', totalQuantity: new Decimal(1), auxPrice: new Decimal(90) };
 
 test.for(['SOL/USDT', 'SOL/USDT:USDT'])('a stop for %s is found at Bybit, also by an account that has to ask for stops', async (key) => {

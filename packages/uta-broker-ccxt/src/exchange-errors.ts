@@ -5,7 +5,7 @@ import { errors } from 'ccxt';
 
 /** Codes that the library has no name for are refusals to it, also where an exchange says that it is in trouble. */
 const inTrouble =
-  /\b(busy|maintenance|intern?al|(system|server|service|network|unknown) (error|exception)|time[d-]? ?out|unavailable|try again|restarting)\b/i;
+  /\b(busy|maintenance|intern?al|(sys|system|server|service|network|unknown) (error|exception)|time[d-]? ?out|unavailable|try again|restarting)\b/i;
 const tooMany = /\b(too many (visits|requests)|rate limit|too frequent|frequency)\b/i;
 
 /** The exchange has the order, and can't say yet what becomes of it. */
@@ -28,6 +28,9 @@ export class UnexplainedStatus extends errors.ExchangeNotAvailable {
   }
 }
 
+/** Some exchanges say "SYS_ERROR" or "DUPLICATE_CLORDID". */
+const wordsOf = ({ message }: Error): string => message.replaceAll('_', ' ');
+
 /** Gate tells a wrong clock as a wrong key. */
 export const isClockError = (error: unknown): boolean =>
   error instanceof errors.InvalidNonce || (error instanceof errors.AuthenticationError && /\bserver time\b/i.test(error.message));
@@ -35,7 +38,8 @@ export const isClockError = (error: unknown): boolean =>
 /** Whether the exchange itself has said no, so that an order is certainly not there. */
 export function isRefused(error: unknown): boolean {
   if (!(error instanceof errors.ExchangeError)) return error instanceof errors.OnMaintenance && isMarketLimited.test(error.message);
-  const { name, message } = error;
+  const { name } = error;
+  const message = wordsOf(error);
   if (isClockError(error) || isThere.test(message) || isUnderWay.test(message)) return false;
   return name !== 'ExchangeError' || !(inTrouble.test(message) || tooMany.test(message));
 }
@@ -46,7 +50,7 @@ const turnedAway = [UnexplainedStatus, errors.RateLimitExceeded, errors.DDoSProt
 export const isTurnedAway = (error: unknown): boolean =>
   isClockError(error) ||
   turnedAway.some((kind) => error instanceof kind) ||
-  (error instanceof errors.ExchangeError && tooMany.test(error.message));
+  (error instanceof errors.ExchangeError && tooMany.test(wordsOf(error)));
 
 export const isUnknownOrder = (error: unknown): boolean => error instanceof errors.OrderNotFound;
 
