@@ -8,8 +8,11 @@ import type { GitCommit, Operation, WireOrder } from '@corvask/uta-protocol/ledg
 
 type SentOperation = Extract<Operation<WireOrder>, { action: 'placeOrder' | 'closePosition' }>;
 
-/** Some brokers forget an order of yesterday. */
-const askedForMs = 24 * 60 * 60_000;
+const dayMs = 24 * 60 * 60_000;
+/** An order may still turn up until then. */
+const expectedWithinMs = dayMs;
+/** The computer may have been off or asleep since, so older ones are asked for until the broker has answered once. */
+const rememberedForMs = 7 * dayMs;
 /** How long a holding that changes may be the work of such an order. */
 const expectedForMs = 10 * 60_000;
 
@@ -24,7 +27,7 @@ export class UnansweredOrders {
     this.#clock = clock;
     for (const { operations, results, timestamp } of commits) {
       const since = Date.parse(timestamp);
-      if (clock.now() - since > askedForMs) continue;
+      if (clock.now() - since > rememberedForMs) continue;
       for (const [index, operation] of operations.entries()) {
         if (operation.action === 'observeExternalOrder') this.settle(operation.clientOrderId);
         else if (results[index]?.status === 'unknown') this.add(operation, since);
@@ -53,9 +56,9 @@ export class UnansweredOrders {
     const found = await Promise.all(
       [...this.#orders].map(async ([clientOrderId, { operation, since }]) => {
         const order = operation.action === 'placeOrder' ? copyOrder(operation.order) : undefined;
-        const ids = (await this.#broker.findSentOrder?.(clientOrderId, operation.contract, order).catch(() => undefined)) ?? [];
-        if (this.#clock.now() - since > askedForMs) this.settle(clientOrderId);
-        return { clientOrderId, since, ids };
+        const ids = await this.#broker.findSentOrder?.(clientOrderId, operation.contract, order).catch(() => undefined);
+        if (ids?.length === 0 && this.#clock.now() - since > expectedWithinMs) this.settle(clientOrderId);
+        return { clientOrderId, since, ids: ids ?? [] };
       }),
     );
     return found.filter(({ ids }) => ids.length > 0);

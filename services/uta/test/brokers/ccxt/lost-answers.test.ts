@@ -143,6 +143,22 @@ test('it is found after a restart as well, and once', async () => {
   }
 });
 
+test.for(['sleeps', 'is off'] as const)('it is found after a weekend in which the computer %s', async (rest) => {
+  await using opened = await openAccount();
+  const { okx, clock, push } = opened;
+  okx.fail({ request: placing, act: 'drop', when: 'after' });
+  okx.fail({ request: reading, act: 503, times: Infinity });
+  opened.account.stagePlaceOrder(limit);
+  await push();
+  clock.set(60 * 60 * 60_000);
+  if (rest === 'is off') await opened.restart();
+  await opened.account.orderSync.observeExternalOrders().catch(() => undefined); // the network comes back later
+  okx.setPrice('SOL-USDT', 90);
+  okx.heal();
+  await opened.account.orderSync.observeExternalOrders();
+  await expectOnePurchase(opened, limit.nerithId);
+});
+
 test('a question that fails before an order leaves no doubt about the order', async () => {
   await using opened = await openAccount();
   const { okx, account, push } = opened;
