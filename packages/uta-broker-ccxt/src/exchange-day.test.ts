@@ -68,6 +68,8 @@ describe.for(exchangeRows)('$exchange', (row) => {
     expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
     expect(await broker.getOpenOrders!(contract)).toEqual([]);
     expect(book.orders).toMatchObject([{ price: '90', status: 'cancelled' }]);
+    book.orders.length = 0;
+    await expect(broker.getOrder(orderId.replace(/^[^!@]+/, '77'))).resolves.toBeUndefined();
   });
 
   test('an order whose answer is lost is found, and sent once', async () => {

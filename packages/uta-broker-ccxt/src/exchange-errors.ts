@@ -52,7 +52,12 @@ export const isTurnedAway = (error: unknown): boolean =>
   turnedAway.some((kind) => error instanceof kind) ||
   (error instanceof errors.ExchangeError && tooMany.test(wordsOf(error)));
 
-export const isUnknownOrder = (error: unknown): boolean => error instanceof errors.OrderNotFound;
+/** How exchanges say so under codes that the library takes for another refusal. */
+const isMissing = /\b(unknown order|order\b[^"]{0,40}\bnot (found|exist))\b/i;
+
+/** Whether the exchange has no such order, as the answer to a question about one. */
+export const isUnknownOrder = (error: unknown): boolean =>
+  error instanceof errors.OrderNotFound || (error instanceof errors.ExchangeError && isMissing.test(wordsOf(error)));
 
 /** What the library says of a secret that was copied in part. */
 export const isSecretCut = (error: unknown): boolean => /\bwhole number of bytes\b/.test(errorMessage(error));

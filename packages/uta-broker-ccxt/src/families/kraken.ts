@@ -1,5 +1,5 @@
 import { errors } from 'ccxt';
-import { unknownOrderCodes, rawOrder, text, usual, type ExchangeFamily } from '../exchange-family.ts';
+import { rawOrder, text, usual, type ExchangeFamily } from '../exchange-family.ts';
 
 export const kraken: ExchangeFamily = {
   ...usual,
@@ -9,7 +9,6 @@ export const kraken: ExchangeFamily = {
     const coin = isCoin(base) ? base : base.replace(/\d+$/, '');
     return { coin: coin === 'ETH2' ? 'ETH' : coin, isFree: ending === undefined ? base !== 'ETH2' : ending === 'F' };
   },
-  mend: unknownOrderCodes('EOrder:Unknown order'),
   numbersRequests: true,
   async findByClientId(exchange, id, symbol) {
     for (const list of ['fetchOpenOrders', 'fetchClosedOrders'] as const) {

@@ -111,6 +111,7 @@ export function coinbaseAnswers(book: OrderBook) {
     const [, id] = /orders\/historical\/(\d+)$/.exec(request.url.pathname) ?? [];
     if (id === undefined) return answering(answers, pathOf, { data: [] })(request);
     const order = book.find(id);
-    return order === undefined ? refused(404, { error: 'NOT_FOUND', message: 'order not found' }) : { order: rowOf(order) };
+    const words = 'order with this orderID was not found';
+    return order === undefined ? refused(404, { error: 'unknown', error_details: words, message: words }) : { order: rowOf(order) };
   };
 }
