@@ -60,6 +60,8 @@ export function parseOrderId(orderId: string): OrderName | undefined {
 
 const lookForMs = 10_000;
 const lookEveryMs = 1000;
+/** So many answers that there is no such order are believed. A broker that lags, or comes back from maintenance, may give one or two. */
+const surelyAbsent = 3;
 
 interface Request {
   clock: Clock;
@@ -107,17 +109,16 @@ export async function sendOrder({
     if (isRefused(error)) return refusal(reasonOf(error));
     lost = error;
   }
-  let isAbsent = false;
+  let absences = 0;
   const look = async () => {
-    isAbsent = false;
     const order = await find(clientId);
-    isAbsent = order === undefined;
+    absences += 1;
     return order;
   };
   const sentOrder = await lookUntil(clock, look, (order) => order !== undefined);
   if (sentOrder !== undefined) return sentOrder;
   const reason = lost === undefined ? 'it named no order' : reasonOf(lost);
-  if (isAbsent && isTurnedAway(lost)) return refusal(reason);
+  if (absences >= surelyAbsent && isTurnedAway(lost)) return refusal(reason);
   throw new BrokerError('NETWORK', `The broker's answer to the order was lost: ${reason}`);
 }
 
