@@ -86,6 +86,22 @@ test.for<[exchange: string, path: string, half: object, answer: (request: PeerRe
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: '0' });
 });
 
+test.for(['binance', 'coinbase'] as const)(
+  'an account with hundreds of coins can be read at %s, which refuses long addresses',
+  async (exchange) => {
+    const money = exchange === 'binance' ? 'USDT' : 'USDC';
+    const coins = Array.from({ length: 500 }, (_, index) => `AIRDROP${index}`);
+    const book = at(
+      Object.fromEntries(coins.map((coin) => [`${coin}/${money}`, '2'])),
+      Object.fromEntries(coins.map((coin) => [coin, '1'])),
+    );
+    const answer = exchange === 'binance' ? binanceAnswers(book) : coinbaseAnswers(book);
+    const settings = exchange === 'binance' ? keys : { apiKey: 'organizations/a/apiKeys/b', secret: keyFile };
+    const { broker } = await open(exchange, (request) => (request.url.href.length > 8000 ? plain('', 414) : answer(request)), settings);
+    expect((await broker.getAccount()).netLiquidation).toBe('1000');
+  },
+);
+
 test('what was borrowed at Bybit is not the owner’s, and a coin that was sold short is owed', async () => {
   const coin = [
     { coin: 'USDT', walletBalance: '1200', spotBorrow: '200', equity: '1000' },
