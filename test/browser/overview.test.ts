@@ -25,3 +25,32 @@ browserTest('new reports are one thing that waits, and those of one conversation
   await pictured(page, 'overview');
   expect(owner.problems).toEqual([]);
 });
+
+browserTest('any report is found by a word of its title, with keys that stay with whoever types in a field', async () => {
+  await using home = await tempHome();
+  const inbox = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  for (const title of ['The oldest one', ...Array.from({ length: 110 }, (_, index) => `Number ${index}`)]) {
+    await inbox.append({ workspaceId: 'ws', body: `# ${title}` });
+  }
+  await using owner = await openInterface({ home: home.root });
+  const page = await owner.open('/market');
+  const field = page.getByRole('main').getByRole('searchbox');
+  await field.fill('BTC');
+  await field.press('/');
+  await field.press('Control+k');
+  expect(await field.inputValue()).toContain('/');
+  const finder = page.getByRole('dialog', { name: 'Find' });
+  expect(await finder.count()).toBe(0);
+  await field.blur();
+  await page.keyboard.press('/');
+  await page.keyboard.type('ONE old');
+  await finder.getByRole('link', { name: 'The oldest one' }).waitFor();
+  expect(await faultsOf(page)).toEqual([]);
+  await pictured(page, 'finder');
+  await page.keyboard.press('Enter');
+  await page.getByRole('article').getByRole('heading', { name: 'The oldest one' }).waitFor();
+  expect(await finder.count()).toBe(0);
+  await page.keyboard.press('Control+k');
+  await finder.waitFor();
+  expect(owner.problems).toEqual([]);
+});

@@ -7,6 +7,7 @@ import { Staleness } from './answer.tsx';
 import { every, get, post, SOON } from './api.ts';
 import { ApplicationMenu } from './application-menu.tsx';
 import { Computers } from './computers.tsx';
+import { Finder, FinderButton } from './finder/finder.tsx';
 import { Icon } from './icon.tsx';
 import { useLate } from './late.ts';
 import { Login } from './login.tsx';
@@ -52,6 +53,7 @@ function Frame() {
       </a>
       <Bar />
       <Notices />
+      <Finder />
       <main id="content" tabIndex={-1}>
         <Staleness />
         <FileNotices />
@@ -111,6 +113,7 @@ function Bar() {
     <>
       <nav id="pages" ref={list} class="bar" aria-label="Pages" popover="auto">
         <p class="brand">Brivora</p>
+        <FinderButton />
         {fixedPages.map(link)}
         {arranged
           .filter(({ visiblePages }) => visiblePages.length > 0)

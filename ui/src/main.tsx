@@ -5,6 +5,7 @@ import { queries } from './api.ts';
 import { App } from './app.tsx';
 import './styles.css';
 import './orders/orders.css';
+import './finder/finder.css';
 import './first-run/guide.css';
 import './issues/issues.css';
 import './market.css';

@@ -28,6 +28,9 @@ export async function readReports(query: {
   return { items: answer.entries, before: answer.before };
 }
 
+/** For the list of reports, and to look for one. */
+export const newestReportsQuery = { queryKey: ['inbox', 'newest'], queryFn: () => readReports({ limit: 100 }) };
+
 async function readHistory(query: Record<string, string>): Promise<Reports> {
   const path = `/inbox/history?${new URLSearchParams({ brief: '1', ...query })}`;
   const [answer, nameOf] = await Promise.all([get<Reports>(path), readWorkspaceNames()]);

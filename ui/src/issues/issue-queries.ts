@@ -7,16 +7,20 @@ import { get } from '../api.ts';
 import { moment } from '../format.ts';
 import { readWorkspaceNames } from '../workspaces/workspace-queries.ts';
 
-/** Finished Issues pile up over the years, so they are fetched only for pages that show them. */
-export const useIssues = ({ withFinished = false } = {}) =>
-  useQuery({
-    queryKey: ['issues', 'board', withFinished],
-    async queryFn() {
-      const [board, nameOf] = await Promise.all([get<IssueBoardSnapshot>(`/issues${withFinished ? '' : '?open=1'}`), readWorkspaceNames()]);
-      return { ...board, workspaces: board.workspaces.map((one) => ({ ...one, name: nameOf(one.wsId, one.tag) })) };
-    },
-    placeholderData: (before) => before,
-  });
+/** Finished Issues pile up over the years, so they are fetched only for what shows them. */
+export const boardQuery = ({ withFinished = false } = {}) => ({
+  queryKey: ['issues', 'board', withFinished],
+  async queryFn() {
+    const [board, nameOf] = await Promise.all([get<IssueBoardSnapshot>(`/issues${withFinished ? '' : '?open=1'}`), readWorkspaceNames()]);
+    return { ...board, workspaces: board.workspaces.map((one) => ({ ...one, name: nameOf(one.wsId, one.tag) })) };
+  },
+});
+
+/** The Issues of all workspaces, by the names that the owner gave these. */
+export type Board = Awaited<ReturnType<ReturnType<typeof boardQuery>['queryFn']>>;
+
+export const useIssues = (what?: { withFinished: boolean }) =>
+  useQuery({ ...boardQuery(what), placeholderData: (before: Board | undefined) => before });
 
 export const issuePath = (wsId: string, id: string): string => `/issues/${encodeURIComponent(wsId)}/${encodeURIComponent(id)}`;
 export const issueHref = (wsId: string, id: string): string => `/issue/${encodeURIComponent(wsId)}/${encodeURIComponent(id)}`;
@@ -30,9 +34,6 @@ export interface ShownIssue extends IssueBoardRow {
   /** The workspace, as the owner calls it. */
   place: string;
 }
-
-/** The Issues of all workspaces, by the names that the owner gave these. */
-export type Board = NonNullable<ReturnType<typeof useIssues>['data']>;
 
 export const allIssues = ({ workspaces }: Board): ShownIssue[] =>
   workspaces.flatMap(({ wsId, name, issues }) => issues.map((issue) => ({ ...issue, wsId, place: name })));

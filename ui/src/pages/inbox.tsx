@@ -12,14 +12,14 @@ import { useLongList } from '../long-list.tsx';
 import { Text } from '../text.tsx';
 import { ComeBack, FollowUp } from '../inbox/follow-up.tsx';
 import { useFollowUps, useReport } from '../inbox/follow-ups.ts';
-import { readReports } from '../waiting-queries.ts';
+import { newestReportsQuery, readReports } from '../waiting-queries.ts';
 import { Questions } from '../questions.tsx';
 import { reportHref, titleOf } from '../report-title.ts';
 
 /** What agents have reported, and what the owner comes back to. */
 export function Inbox() {
   const { query } = useLocation();
-  const reports = useQuery({ queryKey: ['inbox', 'newest'], queryFn: () => readReports({ limit: 100 }) });
+  const reports = useQuery(newestReportsQuery);
   const { items: entries, button } = useLongList({
     first: reports.data,
     idOf: ({ id }) => id,

@@ -1,8 +1,7 @@
 import { useLocation } from 'preact-iso';
 import { useRef, useState } from 'preact/hooks';
 import { NewSession } from './new-session.tsx';
-import { sessionTitle, workspaceName, type Session, type SessionGroup } from './session-queries.ts';
-import { get } from '../api.ts';
+import { readSessions, sessionTitle, workspaceName, type Session, type SessionGroup } from './session-queries.ts';
 import { shortTime } from '../format.ts';
 import { useLongList } from '../long-list.tsx';
 
@@ -59,10 +58,7 @@ function Group({ group, openId, hrefOf, onStart }: GroupProps) {
   const { items: all, button } = useLongList({
     first: { items: sessions, before },
     idOf: (session) => session.id,
-    read: async (last, limit) => {
-      const answer = await get<{ sessions: Session[]; before?: string }>(`/workspaces/${id}/sessions?before=${last}&limit=${limit}`);
-      return { items: answer.sessions, before: answer.before };
-    },
+    read: (last, limit) => readSessions(id, last, limit),
     queryKey: ['sessions', id],
     more: 'Earlier ones',
   });

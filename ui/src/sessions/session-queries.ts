@@ -5,6 +5,7 @@ import type { WorkspacePublicView } from '../../../src/workspaces/service/public
 import type { PublicSession } from '../../../src/workspaces/sessions/public-session.ts';
 import type { WorkspaceMetadata } from '../../../src/workspaces/workspace-metadata.ts';
 import { every, get, post, SOON } from '../api.ts';
+import type { ListPart } from '../long-list.tsx';
 import { useTakeovers } from './takeover-queries.ts';
 
 export type Session = PublicSession;
@@ -27,8 +28,15 @@ export async function readGroups(): Promise<SessionGroup[]> {
   return manager.sessions.length === 0 ? workspaces : [...workspaces, { ...manager, isManager: true }];
 }
 
-/** Every Session of the owner, by workspace. */
-export const useSessionGroups = () => useQuery({ queryKey: ['sessions'], queryFn: readGroups, refetchInterval: every(SOON) });
+/** The newest Sessions of the owner, by workspace. */
+export const groupsQuery = { queryKey: ['sessions'], queryFn: readGroups };
+export const useSessionGroups = () => useQuery({ ...groupsQuery, refetchInterval: every(SOON) });
+
+/** Those of one workspace, the newest first. */
+export async function readSessions(workspaceId: string, before: string, limit: number): Promise<ListPart<Session>> {
+  const answer = await get<{ sessions: Session[]; before?: string }>(`/workspaces/${workspaceId}/sessions?before=${before}&limit=${limit}`);
+  return { items: answer.sessions, before: answer.before };
+}
 
 /** One Session, which the lists may leave out since it rests for long. */
 export const sessionQuery = (id: string) =>

@@ -1,0 +1,129 @@
+// Finds what the owner means by words of its title: first in what pages have read already, then in the rest of their lists.
+import { queries } from '../api.ts';
+import { shortTime } from '../format.ts';
+import type { IconName } from '../icon.tsx';
+import { allIssues, boardQuery, issueHref, statusNames } from '../issues/issue-queries.ts';
+import type { ListPart } from '../long-list.tsx';
+import { searchQuery } from '../market-search.ts';
+import { reportHref, titleOf } from '../report-title.ts';
+import { groupsQuery, readSessions, sessionTitle, workspaceName, type Session, type SessionGroup } from '../sessions/session-queries.ts';
+import { shortName } from '../trading/instrument-name.tsx';
+import { newestReportsQuery, readReports } from '../waiting-queries.ts';
+
+export interface Found {
+  icon: IconName;
+  title: string;
+  about: string;
+  href: string;
+  /** Of a broker, who may know its name. */
+  instrument?: { nerithId: string; localSymbol: string };
+}
+
+/** So many of a list are read in one go. */
+const PART = 500;
+/** What was read is looked through again while the owner goes on typing. */
+const freshMs = 60_000;
+
+/** The rest of a list, part by part. */
+async function* restOf<T>(
+  name: string,
+  begin: string | undefined,
+  read: (before: string) => Promise<ListPart<T>>,
+): AsyncGenerator<readonly T[]> {
+  for (let before = begin; before !== undefined;) {
+    const from = before;
+    const part = await queries.fetchQuery({ queryKey: ['finder', name, from], queryFn: () => read(from), staleTime: freshMs });
+    yield part.items;
+    before = part.before;
+  }
+}
+
+const foundIn = (group: SessionGroup) => (session: Session) => ({
+  icon: 'chat' as const,
+  title: sessionTitle(session),
+  about: `${workspaceName(group)} · ${shortTime(Date.parse(session.lastActiveAt))}`,
+  href: `/chat/${session.id}`,
+  at: session.lastActiveAt,
+});
+
+async function* conversations(): AsyncGenerator<readonly Found[]> {
+  const groups = await queries.fetchQuery({ ...groupsQuery, staleTime: freshMs });
+  yield groups.flatMap((group) => group.sessions.map(foundIn(group))).toSorted((a, b) => (a.at < b.at ? 1 : -1));
+  for (const group of groups) {
+    const older = restOf(`sessions ${group.id}`, group.before, (before) => readSessions(group.id, before, PART));
+    for await (const sessions of older) yield sessions.map(foundIn(group));
+  }
+}
+
+async function* reports(): AsyncGenerator<readonly Found[]> {
+  const newest = await queries.fetchQuery({ ...newestReportsQuery, staleTime: freshMs });
+  const older = restOf('reports', newest.before, (before) => readReports({ before, limit: PART }));
+  for await (const part of parts(newest.items, older)) {
+    yield part.map(({ id, body, workspaceLabel, ts }) => ({
+      icon: 'inbox',
+      title: titleOf(body),
+      about: [workspaceLabel, shortTime(ts)].filter(Boolean).join(' · '),
+      href: reportHref(id),
+    }));
+  }
+}
+
+async function* parts<T>(first: readonly T[], rest: AsyncIterable<readonly T[]>): AsyncGenerator<readonly T[]> {
+  yield first;
+  yield* rest;
+}
+
+async function* issues(): AsyncGenerator<readonly Found[]> {
+  for (const withFinished of [false, true]) {
+    const board = await queries.fetchQuery({ ...boardQuery({ withFinished }), staleTime: freshMs });
+    yield allIssues(board)
+      .filter(({ status }) => !withFinished || status === 'done' || status === 'canceled')
+      .map(({ wsId, id, title, place, status }) => ({
+        icon: 'issues',
+        title,
+        about: `${place} · ${statusNames[status]}`,
+        href: issueHref(wsId, id),
+      }));
+  }
+}
+
+const lists = { Conversations: conversations, Reports: reports, Issues: issues };
+export type ListName = keyof typeof lists;
+export const listNames = Object.keys(lists) as ListName[];
+
+/** Each further step shows more, and looks further back. */
+const limitsOf = (step: number) => ({ hits: 4 * 4 ** step, looked: 2000 * 4 ** step });
+
+export async function findInList(
+  name: ListName,
+  text: string,
+  step: number,
+  signal: AbortSignal,
+): Promise<{ found: Found[]; hasMore: boolean }> {
+  const words = text.toLowerCase().split(/\s+/);
+  const isMeant = ({ title, about }: Found) => words.every((word) => `${title} ${about}`.toLowerCase().includes(word));
+  const most = limitsOf(step);
+  const found: Found[] = [];
+  let looked = 0;
+  for await (const part of lists[name]()) {
+    found.push(...part.filter(isMeant));
+    looked += part.length;
+    if (found.length > most.hits || looked >= most.looked || signal.aborted) return { found: found.slice(0, most.hits), hasMore: true };
+  }
+  return { found, hasMore: false };
+}
+
+/** What can be traded; made-up prices are no market. */
+export async function findInstruments(text: string, sourceNameOf: (id: string) => string): Promise<Found[]> {
+  const { candidates } = await queries.fetchQuery({ ...searchQuery(text), staleTime: freshMs });
+  return candidates
+    .filter(({ barCapability }) => barCapability !== 'simulated')
+    .slice(0, 4)
+    .map(({ barId, symbol, name, source, sourceId }) => ({
+      icon: 'market',
+      title: [symbol, name && shortName(name)].filter(Boolean).join(' '),
+      about: `prices from ${sourceNameOf(sourceId)}`,
+      href: `/market?${new URLSearchParams({ bar: barId })}`,
+      ...(source === 'uta' && { instrument: { nerithId: barId, localSymbol: symbol } }),
+    }));
+}
