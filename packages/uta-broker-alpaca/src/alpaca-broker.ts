@@ -41,7 +41,10 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
       await readClock();
     },
     close: () => Promise.resolve(),
-    adoptOrderIds: orders.adopt,
+    adoptOrderIds(known) {
+      if (known.size > 0) client.trustKey();
+      orders.adopt(known);
+    },
     refreshCatalog: async () => assets.forget(),
 
     searchContracts: async (pattern) =>

@@ -54,6 +54,11 @@ export class AlpacaClient {
     }
   }
 
+  /** The account has traded before this start, so its key is no wrong one. */
+  trustKey(): void {
+    this.#key.noteAnswer();
+  }
+
   /** Nothing where Alpaca knows no such thing. */
   find<T>(ask: (api: Alpaca) => Promise<T>): Promise<T | undefined> {
     return this.read((api) =>

@@ -46,6 +46,9 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     init: () => client.connect(),
     close: () => Promise.resolve(),
     refreshCatalog: () => client.reloadMarkets(),
+    adoptOrderIds(known) {
+      if (known.size > 0) client.trustKey();
+    },
     adoptPositions: (positions) => prices.adopt(positions),
 
     searchContracts: async (pattern) =>

@@ -129,6 +129,11 @@ export class ExchangeClient {
     return answer;
   }
 
+  /** The account has traded before this start, so its key is no wrong one. */
+  trustKey(): void {
+    this.#key.noteAnswer();
+  }
+
   /** How many requests were sent for changes, whatever became of them. */
   get changeCount(): number {
     return this.#changeCount;

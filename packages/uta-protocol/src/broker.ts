@@ -220,7 +220,7 @@ export interface IBroker {
   subAccountForContract?(contract: Contract): string | undefined;
   expandContract?(nativeKey: string, filters: ExpandFilters): Promise<ContractExpansion>;
   refreshCatalog?(): Promise<void>;
-  /** The ids in the account's ledger, which grow with it. An engine that numbers its own orders never gives one of them again. */
+  /** The ids in the account's ledger, which grow with it. Where there are some, the key has worked before. An engine that numbers its own orders never gives one of them again. */
   adoptOrderIds?(known: ReadonlySet<string>): void;
   /** What the ledger was last told of positions, for what the broker may not tell now, such as a price. */
   adoptPositions?(positions: readonly Position[]): void;

@@ -22,6 +22,33 @@ test('a key that Alpaca refuses for some minutes is good again afterwards', asyn
   await vi.waitFor(() => expect(account.health).toBe('healthy'), patience);
 });
 
+test('a key that has traded is good again also when the computer starts while it is refused', async () => {
+  const order = { action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90', tif: 'GTC' } as const;
+  await using alpaca = await openAtAlpaca();
+  await using okx = await openAtOkx();
+  for (const { account, push, clock, venue, another, nerithId, refusal } of [
+    {
+      ...alpaca,
+      venue: alpaca.alpaca,
+      another: () => alpaca.another().broker,
+      nerithId: 'alpaca|AAPL',
+      refusal: '{"code":40110000,"message":"request is not authorized"}',
+    },
+    { ...okx, venue: okx.okx, nerithId: 'okx|SOL/USDT', refusal: '{"code":"50111","msg":"Invalid OK-ACCESS-KEY","data":[]}' },
+  ]) {
+    account.stagePlaceOrder({ nerithId, ...order });
+    await push();
+    await account.close();
+    venue.fail({ request: /./, act: { text: refusal, status: 401 }, times: Infinity });
+    const restarted = new UnifiedTradingAccount(another(), { clock, log, ledger: { savedState: account.git.exportState() } });
+    await restarted.connection.connect().catch(() => undefined);
+    expect(restarted.connection.disabled).toBe(false);
+    venue.heal();
+    await vi.waitFor(() => expect(restarted.health).toBe('healthy'), patience);
+    await restarted.close();
+  }
+});
+
 test('a key that is bound to another address works again from there, and the owner reads why it does not', async () => {
   const { okx, broker, clock } = okxBroker();
   const refused = {
