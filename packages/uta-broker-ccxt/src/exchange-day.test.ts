@@ -12,7 +12,7 @@ import { bybitAnswers } from './stand-ins/bybit-fixture.ts';
 import { gateAnswers } from './stand-ins/gate-fixture.ts';
 import { krakenAnswers } from './stand-ins/kraken-fixture.ts';
 import { exchangeRows, foreignAnswers, type ExchangeRow } from './stand-ins/every-exchange-fixture.ts';
-import { OrderBook } from './stand-ins/order-book-fixture.ts';
+import { OrderBook, time } from './stand-ins/order-book-fixture.ts';
 
 const usualKeys = { apiKey: 'an-api-key', secret: 'YS1zZWNyZXQ=' };
 const limit = { totalQuantity: '1', lmtPrice: '90' };
@@ -161,6 +161,20 @@ test.for(['SOL/USDT', 'SOL/USDT:USDT'])('a stop for %s is found at Bybit, also b
   expect(await broker.findSentOrder!('an-id', contract, copyOrder(stop))).toEqual([orderId]);
   expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
   expect(await broker.getOpenOrders!()).toEqual([]);
+});
+
+test('an order that was filled at Bybit during a long absence was not cancelled', async () => {
+  const clock = eagerClock();
+  const absenceMs = 16 * 24 * 60 * 60_000;
+  clock.set(-absenceMs);
+  const { broker, book, place } = await open({ exchange: 'bybit', answers: bybitAnswers() }, { clock });
+  const { orderId = '' } = await place('BUY', limit);
+  Object.assign(book.orders[0]!, { status: 'filled', filled: '1', time: time - absenceMs });
+  clock.set(absenceMs);
+  for (let look = 0; look < 4; look += 1) {
+    expect((await broker.getOrder(orderId))?.orderState.status).toBe(look < 3 ? undefined : 'Filled');
+    await new Promise<void>((resolve) => void clock.after(2 * 60_000, resolve));
+  }
 });
 
 test('stops that were placed at Gate itself are listed and can be cancelled', async () => {

@@ -87,6 +87,8 @@ export interface ExchangeFamily {
   predecessor?: (order: Order) => string | undefined;
   /** For how long it remembers an order that ended without a fill; for good where nothing is said. */
   remembersForMs?: number;
+  /** An order of which it tells only when it is asked for that time. */
+  findOldOrder?: (exchange: Exchange, id: string, symbol: string, now: number) => Promise<Order>;
   /** Whether a conditional order has become a plain one under the same id. */
   wasSetOff?: (order: Order) => boolean;
 

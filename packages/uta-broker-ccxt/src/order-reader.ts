@@ -131,7 +131,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
   /** One that the exchange has forgotten was cancelled. That is believed once it was missing for some minutes. */
   async function read(orderId: string): Promise<OpenOrder | undefined> {
     const record = await find(orderId);
-    const key = parseOrderId(orderId)?.key;
+    const { id = '', key, kind } = parseOrderId(orderId) ?? {};
     if (record !== undefined || family.remembersForMs === undefined || key === undefined) return record?.open;
     if (clock.now() - (lastSeen.get(orderId) ?? -Infinity) < family.remembersForMs) return undefined;
     const waiting = (await listOpen(describedContract(key, exchange.id)))?.find((open) => open.orderId === orderId);
@@ -139,6 +139,10 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const { since, readings } = missing.get(orderId) ?? { since: clock.elapsed(), readings: 0 };
     missing.set(orderId, { since, readings: readings + 1 });
     if (readings + 1 < missingReadings || clock.elapsed() - since < missingForMs) return undefined;
+    const { findOldOrder } = family;
+    const old = findOldOrder && (await readOrder(`old order ${id}`, (library) => findOldOrder(library, id, key, clock.now())));
+    const oldRecord = await recordOf(old, kind && conditional);
+    if (oldRecord !== undefined) return { ...oldRecord.open, orderId };
     return { orderId, contract: describedContract(key, exchange.id), order: copyOrder({}), orderState: { status: 'Cancelled' } };
   }
 

@@ -17,6 +17,22 @@ async function findOrder(exchange: Exchange, symbol: string, id: Params, isCondi
   throw new errors.OrderNotFound(JSON.stringify(id));
 }
 
+const weekMs = 7 * 24 * 60 * 60_000;
+const weeksBack = 13;
+
+/** Unless it is asked for another time, and for a week at most, Bybit tells what has ended within the last seven days. */
+async function findOldOrder(exchange: Exchange, id: string, symbol: string, now: number): Promise<Order> {
+  for (let week = 1; week <= weeksBack; week += 1) {
+    const endTime = now - week * weekMs;
+    const period = { startTime: endTime - weekMs, endTime };
+    for (const kind of kinds) {
+      const [order] = await exchange.fetchCanceledAndClosedOrders(symbol, undefined, undefined, { orderId: id, ...period, ...kind });
+      if (order !== undefined) return order;
+    }
+  }
+  throw new errors.OrderNotFound(id);
+}
+
 export const bybit: ExchangeFamily = {
   ...usual,
   options: { fetchMarkets: { types: ['spot', 'linear', 'inverse'] } },
@@ -31,6 +47,7 @@ export const bybit: ExchangeFamily = {
   },
   changesInPlace: true,
   remembersForMs: 24 * 60 * 60_000,
+  findOldOrder,
   openOrderLists: kinds.flatMap((kind) => lists.map((list) => ({ ...list, ...kind }))),
   ordersPerPage: 50,
   nextPage: byCursor('nextPageCursor'),

@@ -1,6 +1,6 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { bybitAnswer } from '../exchange-answers-fixture.ts';
-import { isFilled, worthOf, sideOf, fieldsOf, type BookOrder, type OrderBook } from './order-book-fixture.ts';
+import { isFilled, time, worthOf, sideOf, fieldsOf, type BookOrder, type OrderBook } from './order-book-fixture.ts';
 
 type Sent = Record<string, string | undefined>;
 
@@ -40,6 +40,8 @@ const page = (orders: BookOrder[], { cursor = '0', limit = '20' }: Sent) => {
   return { list: orders.slice(from, from + count).map(rowOf), nextPageCursor: String(from + count) };
 };
 
+const weekMs = 7 * 24 * 60 * 60_000;
+
 /** Some accounts are told of waiting stops only when they ask for them. */
 export const bybitAnswers =
   ({ hidesStops = false } = {}) =>
@@ -65,8 +67,11 @@ export const bybitAnswers =
           : { retCode: 110_001, retMsg: 'Order does not exist', result: {}, time: Date.now() };
       case '/v5/order/realtime':
         return done(page(book.waiting().filter(isAsked(hidesStops, fields)), fields));
-      case '/v5/order/history':
-        return done(page(book.orders.filter(({ status }) => status !== 'open').filter(isAsked(hidesStops, fields)), fields));
+      case '/v5/order/history': {
+        const { startTime = time - weekMs, endTime = Infinity } = fields;
+        const ended = book.orders.filter((order) => order.status !== 'open' && order.time >= +startTime && order.time <= +endTime);
+        return done(page(ended.filter(isAsked(hidesStops, fields)), fields));
+      }
     }
     return bybitAnswer(request);
   };
