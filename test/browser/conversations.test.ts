@@ -49,10 +49,11 @@ browserTest(
     await using owner = await openInterface({ home: home.root, env: { PATH: [home.path('bin'), process.env['PATH']].join(delimiter) } });
 
     const desk = await owner.open('/chat');
-    await desk.getByLabel('What shall be done?').fill('What do I hold?');
+    await desk.locator('textarea:focus').waitFor();
+    await desk.keyboard.type('What do I hold?');
     await pictured(desk, 'quick-start');
     expect(await faultsOf(desk)).toEqual([]);
-    await desk.getByRole('button', { name: 'Start', exact: true }).click();
+    await desk.getByLabel('What shall be done?').press('Control+Enter');
     await desk.getByRole('heading', { name: 'May it use “Bash”?' }).waitFor();
     expect(await faultsOf(desk)).toEqual([]);
     await pictured(desk, 'conversation-asks');
