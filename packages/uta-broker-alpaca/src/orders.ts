@@ -5,6 +5,7 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import {
+  beginAgain,
   cancelOrder,
   changeOrder,
   closeWhole,
@@ -31,8 +32,8 @@ const isOrderId = (id: string): boolean => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{
  * Comes before an order. When it fails, that says nothing of an order: none was sent. Words such as "gateway timeout" would read as if
  * the order had been lost on its way.
  */
-const question = <T>(asked: Promise<T>): Promise<T> =>
-  asked.catch((error: unknown) => {
+const question = <T>(clock: Clock, ask: () => Promise<T>): Promise<T> =>
+  beginAgain(clock, ask).catch((error: unknown) => {
     const { message } = BrokerError.from(error);
     const reason = isTransportFailure(new Error(message)) ? 'Alpaca did not answer a question before it' : message;
     throw new OrderRefused(`Nothing was sent: ${reason}`);
@@ -71,7 +72,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
   }
 
   async function assetOf(symbol: string): Promise<Asset> {
-    const asset = await question(assets.find(symbol));
+    const asset = await question(clock, () => assets.find(symbol));
     const isAsked = asset?.symbol?.replace('/', '') === symbol.replace('/', '');
     if (isAsked && asset.tradable) return asset;
     throw new OrderRefused(`Alpaca has no ${symbol} that can be traded here`);
@@ -104,7 +105,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
 
   /** The order as it is to be changed or cancelled. Under an old id it would seem cancelled, while the new one waits. */
   async function namedOrder(orderId: string): Promise<trading.Order & { id: string }> {
-    const order = (await question(replaced.follow(orderId))).at(-1);
+    const order = (await question(clock, () => replaced.follow(orderId))).at(-1);
     if (order?.id === undefined) throw new OrderRefused(`Alpaca knows no order ${orderId}`);
     if (order.status !== 'replaced') return { ...order, id: order.id };
     throw new OrderRefused(`The order was changed before, and is ${order.replacedBy} since: name that one`);
@@ -149,7 +150,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
 
   /** By an order like any other: the call for closing takes no client id, and could not be looked up. */
   async function close(symbol: string, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
-    const positions = await question(readPositions(client, assets));
+    const positions = await question(clock, () => readPositions(client, assets));
     const held = positions.find(({ contract }) => symbolOf(contract) === symbol);
     if (held === undefined) return refusal(`No position in ${symbol}`);
     const { quantityStep: step } = stepsOf(await assetOf(symbol));

@@ -7,6 +7,7 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Position, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import {
   accepted,
+  beginAgain,
   cancelOrder,
   changeOrder,
   closeWhole,
@@ -230,11 +231,12 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   async function refusing(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
     const sentBefore = client.changeCount;
+    const hasSent = () => client.changeCount > sentBefore;
     try {
-      return await act();
+      return await beginAgain(clock, act, hasSent);
     } catch (error) {
       if (error instanceof OrderRefused) return refusal(error.message);
-      if (client.changeCount > sentBefore) throw error;
+      if (hasSent()) throw error;
       const { code } = BrokerError.from(error);
       return refusal(`Nothing was sent: ${code === 'NETWORK' ? `${name} did not answer a question before it` : reasonOf(error)}`);
     }

@@ -7,6 +7,7 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import {
   accepted,
+  beginAgain,
   cancelOrder,
   changeOrder,
   closeWhole,
@@ -328,11 +329,12 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
   /** Questions come before an order. When one of them fails, that says nothing of an order: none was sent. */
   async function refusing(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
     const sentBefore = sentCount;
+    const hasSent = () => sentCount > sentBefore;
     try {
-      return await act();
+      return await beginAgain(clock, act, hasSent);
     } catch (error) {
       if (error instanceof OrderRefused) return refusal(error.message);
-      if (sentCount > sentBefore) throw error;
+      if (hasSent()) throw error;
       return refusal(nothingSent(error));
     }
   }

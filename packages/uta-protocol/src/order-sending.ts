@@ -56,6 +56,30 @@ export function parseOrderId(orderId: string): OrderName | undefined {
   return id === undefined || key === undefined ? undefined : { id, key, ...(kind !== undefined && { kind }) };
 }
 
+// Questions before an order
+
+/** A silent broker is asked once more, one that breaks off several times. */
+const askAgainForMs = 16_000;
+const firstPauseMs = 500;
+const pause = (clock: Clock, ms: number) => new Promise<void>((resolve) => void clock.after(ms, resolve));
+
+/**
+ * Runs what asks first and sends then, and begins anew when a question was lost on its way: the stop of a position may just have been
+ * cancelled for its sale, which must not fail over one broken connection. Once something has been sent, nothing is repeated.
+ */
+export async function beginAgain<T>(clock: Clock, act: () => Promise<T>, hasSent: () => boolean = () => false): Promise<T> {
+  const started = clock.elapsed();
+  for (let pauseMs = firstPauseMs; ; pauseMs *= 2) {
+    try {
+      return await act();
+    } catch (error) {
+      const isLost = !(error instanceof OrderRefused) && BrokerError.from(error).code === 'NETWORK';
+      if (!isLost || hasSent() || clock.elapsed() - started + pauseMs > askAgainForMs) throw error;
+      await pause(clock, pauseMs);
+    }
+  }
+}
+
 // Lost answers
 
 const lookForMs = 10_000;
@@ -160,9 +184,19 @@ export async function changeOrder({
 export const hasEnded = ({ orderState }: Pick<PlaceOrderResult, 'orderState'>): boolean =>
   !/^(Pre)?Submitted$/.test(orderState?.status ?? '');
 
-/** Cancels an order. One that was cancelled before, such as together with another exit, is just that. */
+/**
+ * Cancels an order. One that was cancelled before, such as together with another exit, is just that. A request that was lost goes out
+ * once more, since it may arrive twice: a stop that stays by mistake would open a position once its own is closed.
+ */
 export async function cancelOrder({ send, read, ...request }: Omit<OrderChange, 'isDone'>): Promise<PlaceOrderResult> {
-  const result = await changeOrder({ ...request, send, read, isDone: hasEnded });
+  const sendAgain = async (lost: unknown) => {
+    if (request.isRefused(lost)) throw lost;
+    await pause(request.clock, firstPauseMs);
+    await send().catch(() => {
+      throw lost;
+    });
+  };
+  const result = await changeOrder({ ...request, send: () => send().catch(sendAgain), read, isDone: hasEnded });
   if (result.success) return result;
   const order = await read().catch(() => undefined);
   return order?.orderState.status === 'Cancelled' ? accepted(order) : result;
@@ -180,7 +214,7 @@ export async function lookUntil<T>(
   for (;;) {
     last = (await read().catch(() => undefined)) ?? last;
     if (enough(last) || clock.elapsed() - started + everyMs > forMs) return last;
-    await new Promise<void>((resolve) => void clock.after(everyMs, resolve));
+    await pause(clock, everyMs);
   }
 }
 

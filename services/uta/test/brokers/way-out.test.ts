@@ -10,15 +10,35 @@ import { openAccount as openGateway } from './ibkr/gateway-account-fixture.ts';
 interface Venue extends AsyncDisposable {
   account: UnifiedTradingAccount;
   nerithId: string;
+  /** The next question breaks off. */
+  breakOff: () => void;
 }
 
 const venues: [name: string, open: () => Promise<Venue>][] = [
-  ['Alpaca', async () => ({ ...(await openAlpaca({ cash: '100000' })), nerithId: 'alpaca|AAPL' })],
-  ['Interactive Brokers', async () => ({ ...(await openGateway({ cash: '100000' })), nerithId: 'ibkr|265598' })],
-  ['OKX', async () => ({ ...(await openOkx()), nerithId: 'okx|SOL/USDT' })],
+  [
+    'Alpaca',
+    async () => {
+      const opened = await openAlpaca({ cash: '100000' });
+      return { ...opened, nerithId: 'alpaca|AAPL', breakOff: () => opened.alpaca.fail({ request: /^GET/, act: 'drop' }) };
+    },
+  ],
+  [
+    'Interactive Brokers',
+    async () => {
+      const opened = await openGateway({ cash: '100000' });
+      return { ...opened, nerithId: 'ibkr|265598', breakOff: () => opened.gateway.fail({ request: 'positions', act: 'drop' }) };
+    },
+  ],
+  [
+    'OKX',
+    async () => {
+      const opened = await openOkx();
+      return { ...opened, nerithId: 'okx|SOL/USDT', breakOff: () => opened.okx.fail({ request: /^GET/, act: 'drop' }) };
+    },
+  ],
 ];
 
-async function hold({ account, nerithId }: Venue) {
+async function hold({ account, nerithId }: Pick<Venue, 'account' | 'nerithId'>) {
   const push = () => account.push(account.commit('test').hash);
   account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '10' });
   await push();
@@ -43,6 +63,18 @@ describe.for(venues)('at %s', ([, open]) => {
     expect(account.git.status()).toMatchObject({ pendingHash: hash, staged: { length: 1 } });
   });
 
+  test('a connection that breaks off once its stop is cancelled does not keep it from being sold', async () => {
+    await using venue = await open();
+    const { broker } = venue.account;
+    const { close } = await hold(venue);
+    const closePosition = broker.closePosition.bind(broker);
+    broker.closePosition = (...order) => {
+      venue.breakOff();
+      return closePosition(...order);
+    };
+    expect(await close()).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { status: 'filled' }] } });
+  });
+
   test('a sale that is refused says what is held without its stop', async () => {
     await using venue = await open();
     const { account } = venue;
@@ -64,6 +96,23 @@ describe.for(venues)('at %s', ([, open]) => {
     expect(await close()).toMatchObject({ ok: false, phase: 'stage' });
     expect((await account.broker.getOrder(stop))?.orderState.status).toMatch(/Submitted/);
   });
+});
+
+test('a stop is cancelled although the first request for it is lost, since it would open a position later', async () => {
+  await using opened = await openOkx();
+  const { close, stop } = await hold({ ...opened, nerithId: 'okx|SOL/USDT:USDT' });
+  opened.okx.fail({ request: /cancel-algos/, act: 'drop' });
+  expect(await close()).toMatchObject({ result: { rejected: [] } });
+  expect((await opened.broker.getOrder(stop))?.orderState.status).toBe('Cancelled');
+});
+
+test('a broker that was out of reach is tried at once when the owner wants out', async () => {
+  await using opened = await openGateway({ cash: '100000' });
+  const { close } = await hold({ ...opened, nerithId: 'ibkr|265598' });
+  opened.gateway.fail({ request: 'positions', act: 'drop' });
+  await expect(opened.account.broker.getPositions()).rejects.toThrow('closed the connection');
+  expect(opened.account.connection.reach).toBe('down');
+  expect(await close()).toMatchObject({ result: { rejected: [] } });
 });
 
 test('of a fraction the whole shares are sold, and for less than one share no order is cancelled', async () => {

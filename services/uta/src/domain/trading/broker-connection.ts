@@ -47,7 +47,7 @@ export class BrokerConnection {
   #closed = false;
   #connected: Promise<void> | undefined;
   #cancelProbe: (() => void) | undefined;
-  #probing = false;
+  #probing: Promise<void> | undefined;
   #pauseMs = RECOVERY_BASE_MS;
   #failedProbes = 0;
 
@@ -121,7 +121,16 @@ export class BrokerConnection {
   nudgeRecovery(): void {
     if (this.#cancelProbe === undefined) return;
     this.#disarm();
-    void this.#attempt();
+    this.#attempt();
+  }
+
+  /** Whether the broker can be reached, for what can't wait for the next probe: if need be, one runs now. */
+  async isReachable(waitMs: number): Promise<boolean> {
+    if (this.#reach === 'down') {
+      this.nudgeRecovery();
+      if (this.#probing) await endsWithin(this.#probing, waitMs, this.#clock);
+    }
+    return this.#reach !== 'down';
   }
 
   /** No call reaches the broker afterwards. */
@@ -251,10 +260,10 @@ export class BrokerConnection {
 
   /** One probe at a time. Its pause doubles until something starts it afresh. */
   #arm(): void {
-    if (this.#cancelProbe !== undefined || this.#probing || this.#disabled || this.#closed) return;
+    if (this.#cancelProbe !== undefined || this.#probing !== undefined || this.#disabled || this.#closed) return;
     this.#cancelProbe = this.#clock.after(this.#pauseMs, () => {
       this.#cancelProbe = undefined;
-      void this.#attempt();
+      this.#attempt();
     });
     this.#pauseMs = Math.min(this.#pauseMs * 2, RECOVERY_MAX_MS);
   }
@@ -266,10 +275,13 @@ export class BrokerConnection {
     this.#failedProbes = 0;
   }
 
-  async #attempt(): Promise<void> {
-    this.#probing = true;
+  #attempt(): void {
+    this.#probing = this.#probeAgain();
+  }
+
+  async #probeAgain(): Promise<void> {
     const reach = await this.#probe();
-    this.#probing = false;
+    this.#probing = undefined;
     if (this.#closed) return;
     this.#reach = reach;
     if (this.#disabled) {

@@ -61,6 +61,8 @@ const closeBrokerMs = 1000;
 const cancelWaitMs = 5000;
 /** How long one look at an order may hold up the ones after it. */
 const readOrderMs = 3000;
+/** How long the owner's way out waits for a broker that was out of reach. */
+const reachMs = 5000;
 
 export class UnifiedTradingAccount {
   readonly id: string;
@@ -273,6 +275,7 @@ export class UnifiedTradingAccount {
 
   /** What ends a position: first the cancellations, then the close. Refuses what can be known to fail while nothing is cancelled yet. */
   async prepareClose({ cancelFirst = [], clientOrderId, ...close }: CloseAtOnceParams): Promise<Operation[]> {
+    await this.connection.isReachable(reachMs);
     await this.market.learnInstrument(close.nerithId);
     const { trade, subAccountId } = this.#closing(close);
     this.subAccounts.resolveForWrite(trade.contract, subAccountId);
@@ -285,19 +288,19 @@ export class UnifiedTradingAccount {
 
   /** Sends the owner's way out, which no commit that waits holds up. The broker may take it although the account cannot be read. */
   sendPast(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
-    return this.#send(() => this.git.sendPast(operations, message, until), this.connection.reach !== 'down');
+    return this.#send(() => this.git.sendPast(operations, message, until), this.connection.isReachable(reachMs));
   }
 
   /** The owner's own cancellation, which nothing else may hold up for long: the broker may take it although the account cannot be read. */
   cancelAtOnce(params: unknown, message: string): Promise<PushResult> {
     const cancel = () => this.git.sendAside({ action: 'cancelOrder', ...readCancelOrder(params) }, message, cancelWaitMs);
-    return this.#send(cancel, this.connection.reach !== 'down');
+    return this.#send(cancel, this.connection.isReachable(reachMs));
   }
 
-  async #send(act: () => Promise<PushResult>, isReachable = this.health !== 'offline'): Promise<PushResult> {
+  async #send(act: () => Promise<PushResult>, isReachable: boolean | Promise<boolean> = this.health !== 'offline'): Promise<PushResult> {
     this.#assertMayMutate('push');
     if (this.connection.disabled) throw new BrokerError('CONFIG', `Account "${this.label}" is disabled due to configuration error.`);
-    if (!isReachable) throw new Error(`Account "${this.label}" is offline. Cannot execute trades.`);
+    if (!(await isReachable)) throw new Error(`Account "${this.label}" is offline. Cannot execute trades.`);
     try {
       const result = await act();
       this.#run(this.#onPostPush);

@@ -89,10 +89,10 @@ test('an order that is filled before anybody finds it is one purchase at its pri
 test.for([
   ['drop', 'Alpaca did not answer: other side closed'],
   [504, 'Alpaca did not answer a question before it'],
-] as const)('a question that fails with %s before an order leaves no doubt about the order', async ([act, reason]) => {
+] as const)('a question that goes on failing with %s before an order leaves no doubt about the order', async ([act, reason]) => {
   await using opened = await openAccount();
   const { alpaca, account, push } = opened;
-  alpaca.fail({ request: /assets/, act });
+  alpaca.fail({ request: /assets/, act, times: 9 });
   account.stagePlaceOrder(limit);
   expect((await push()).rejected[0]?.error).toBe(`Nothing was sent: ${reason}`);
   expect(alpaca.orders).toEqual([]);
@@ -107,7 +107,7 @@ test.for([
   account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0]!;
   for (const when of ['before', 'after'] as const) {
-    alpaca.fail({ request, act: 'drop', when });
+    alpaca.fail({ request, act: 'drop', when, times: when === 'before' && !changes ? 2 : 1 }); // a cancellation goes out twice
     if (changes) account.stageModifyOrder({ orderId, ...changes });
     else account.stageCancelOrder({ orderId });
     const { submitted, rejected } = await push();

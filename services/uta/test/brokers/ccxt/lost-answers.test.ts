@@ -159,10 +159,10 @@ test.for(['sleeps', 'is off'] as const)('it is found after a weekend in which th
   await expectOnePurchase(opened, limit.nerithId);
 });
 
-test('a question that fails before an order leaves no doubt about the order', async () => {
+test('a question that goes on failing before an order leaves no doubt about the order', async () => {
   await using opened = await openAccount();
   const { okx, account, push } = opened;
-  okx.fail({ request: /ticker/, act: 'drop' });
+  okx.fail({ request: /ticker/, act: 'drop', times: 9 });
   account.stagePlaceOrder(stop);
   expect((await push()).rejected[0]?.error).toBe('Nothing was sent: OKX did not answer a question before it');
   expect(okx.algos).toEqual([]);
@@ -188,7 +188,7 @@ test.for([
   account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0]!;
   for (const when of ['before', 'after'] as const) {
-    okx.fail({ request, act: 'drop', when });
+    okx.fail({ request, act: 'drop', when, times: when === 'before' && !changes ? 2 : 1 }); // a cancellation goes out twice
     if (changes) account.stageModifyOrder({ orderId, ...changes });
     else account.stageCancelOrder({ orderId });
     const { submitted, rejected } = await push();

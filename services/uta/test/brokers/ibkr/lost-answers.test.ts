@@ -86,10 +86,10 @@ test('an order that is filled before anybody finds it is one purchase at its pri
   await expectOnePurchase(opened, limit.nerithId);
 });
 
-test('a question that fails before an order leaves no doubt about the order', async () => {
+test('a question that goes on failing before an order leaves no doubt about the order', async () => {
   await using opened = await openAccount();
   const { gateway, account, push } = opened;
-  gateway.fail({ request: 'open orders', act: 'drop' });
+  gateway.fail({ request: 'open orders', act: 'drop', times: 9 });
   account.stagePlaceOrder(limit);
   await push().catch(() => undefined); // the account is offline for a moment
   expect(ledgerError(account)).toBe('Nothing was sent: The gateway has closed the connection');
@@ -114,7 +114,7 @@ test.for([
   account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0]!;
   for (const when of ['before', 'after'] as const) {
-    gateway.fail({ request, act: 'drop', when });
+    gateway.fail({ request, act: 'drop', when, times: when === 'before' && !changes ? 2 : 1 }); // a cancellation goes out twice
     if (changes) account.stageModifyOrder({ orderId, ...changes });
     else account.stageCancelOrder({ orderId });
     const { submitted, rejected } = await push();
