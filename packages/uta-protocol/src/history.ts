@@ -1,5 +1,6 @@
 // The ledger of an account as it is told to people and agents: commits, orders and trades.
-import type { OperationAction, OperationStatus } from './ledger.ts';
+import type { JsonForm } from './json-form.ts';
+import type { Operation, OperationAction, OperationResult, OperationStatus } from './ledger.ts';
 
 export interface OperationSummary {
   symbol: string;
@@ -72,6 +73,18 @@ export interface OrderHistoryEntry {
   clientOrderId?: string;
   /** When the order was cancelled or settled. */
   resolvedAt?: string;
+}
+
+/** What has become of the order that an operation has sent. After a lost answer only the name that it was sent under leads there. */
+export function historyOf(
+  orders: readonly OrderHistoryEntry[],
+  operation: JsonForm<Operation> | undefined,
+  result: Pick<OperationResult, 'orderId'> | undefined,
+): OrderHistoryEntry | undefined {
+  const sentAs = operation && 'clientOrderId' in operation ? operation.clientOrderId : undefined;
+  return orders.find(({ orderId, clientOrderId }) =>
+    result?.orderId === undefined ? sentAs !== undefined && clientOrderId === sentAs : orderId === result.orderId,
+  );
 }
 
 export interface TradeHistoryEntry {

@@ -27,7 +27,8 @@ function account(staged: object[] = [{ action: 'cancelOrder', orderId: '17' }]) 
   };
   return {
     ...silentAccount,
-    sync: async () => ({}),
+    sync: async (): Promise<unknown> => ({}),
+    orderHistory: async (): Promise<never> => Promise.reject(new Error('silent')),
     ledger,
     id: 'paper',
     label: 'Paper\u202e\naccount',
@@ -130,10 +131,10 @@ test('the broker is asked once more before he reads that an outcome is unknown',
   await using it = await bridge();
   const unknown = { success: false, status: 'unknown' } as const;
   it.trading.push = async (hash) => {
-    it.trading.ledger.settled.set(hash, { hash, results: [unknown] });
+    it.trading.ledger.settled.set(hash, { hash, operations: [{ action: 'placeOrder', clientOrderId: 'c1' }], results: [unknown] });
     return { hash, submitted: [], rejected: [unknown] } as never;
   };
-  it.trading.sync = async () => it.trading.ledger.settled.set('h1', { hash: 'h1', results: [{ success: true, status: 'filled' }] });
+  it.trading.sync = async () => (it.trading.orderHistory = async () => [{ clientOrderId: 'c1', status: 'filled' }] as never);
   expect(await it.decide('push')).toMatchObject(result('pushed', 'Pushed Paper account · h1 · 1 submitted'));
 });
 

@@ -11,6 +11,7 @@ import {
   type ConnectorUtaRequest,
   type ConnectorUtaResult,
 } from '@corvask/connector-protocol/uta-review.ts';
+import { historyOf } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { OperationResult, OperationStatus } from '@corvask/uta-protocol/ledger.ts';
 import { reasonWords, whyNotCancelled } from '@corvask/uta-protocol/order-words.ts';
@@ -24,7 +25,7 @@ import { buildUtaReview, hashOf, inOneLine, isAsReviewed, type ReviewedAccounts 
 const resultDeliveryMs = 60 * 60_000;
 
 type DecidedAccount = NonNullable<Awaited<ReturnType<ReviewedAccounts['get']>>> &
-  Pick<UTAAccountSDK, 'id' | 'label' | 'push' | 'reject' | 'sync'>;
+  Pick<UTAAccountSDK, 'id' | 'label' | 'push' | 'reject' | 'sync' | 'orderHistory'>;
 
 export interface UtaRequestOptions {
   accounts: Pick<ReviewedAccounts, 'listUTAs'> & { get(id: string): Promise<DecidedAccount | undefined> };
@@ -150,12 +151,23 @@ function refusalOf(error: unknown): Refusal {
 
 /** What became of a commit that no longer waits; undefined when the ledger knows none. */
 async function outcomeOf(account: DecidedAccount, hash: string): Promise<ConnectorUtaResult | undefined> {
-  let results = (await account.show(hash))?.results;
-  if (results?.some(({ status }) => status === 'unknown')) {
+  const commit = await account.show(hash);
+  if (commit === undefined) return undefined;
+  let { results } = commit;
+  if (results.some(({ status }) => status === 'unknown')) {
     await account.sync().catch(() => undefined); // the broker may know by now
-    results = (await account.show(hash))?.results;
+    const orders = await account.orderHistory().catch(() => []);
+    results = results.map((result, index) => {
+      const order = result.status === 'unknown' ? historyOf(orders, commit.operations[index], result) : undefined;
+      if (order === undefined || order.status === 'unknown') return result;
+      return {
+        action: result.action,
+        success: order.status !== 'rejected',
+        status: order.status,
+        ...(order.error && { error: order.error }),
+      };
+    });
   }
-  if (results === undefined) return undefined;
   const allHaveStatus = (wanted: OperationStatus) => results.length > 0 && results.every(({ status }) => status === wanted);
   if (allHaveStatus('withdrawn')) return rejectedOf(account, hash, 'Withdrawn by the agent:');
   return allHaveStatus('user-rejected') ? rejectedOf(account, hash) : pushedOf(account, hash, results);

@@ -158,7 +158,7 @@ function Share({ of }: { of: NonNullable<Weighed['share']> }) {
   );
 }
 
-function Operations({ weighed: { operations, cash, isComing } }: { weighed: Weighed }) {
+function Operations({ weighed: { operations, cash, share, isComing } }: { weighed: Weighed }) {
   return (
     <>
       <ol class="operations">
@@ -177,9 +177,10 @@ function Operations({ weighed: { operations, cash, isComing } }: { weighed: Weig
           );
         })}
       </ol>
-      {cash && (
+      {(cash ?? share) && (
         <dl class="facts">
-          <Fact name="Cash after it" text={money(cash.after.toFixed(), cash.currency)} more="if all of it is filled" />
+          {cash && <Fact name="Cash after it" text={money(cash.after.toFixed(), cash.currency)} more="if all of it is filled" />}
+          {share && <Share of={share} />}
         </dl>
       )}
     </>

@@ -1,5 +1,5 @@
 // What became of a commit, as the account's ledger tells it. It follows its orders for as long as it is shown.
-import type { OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import { historyOf, type OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { instrumentWords, orderInWords, reasonWords, sentenceOf, whyNotCancelled, wordsOf } from '@corvask/uta-protocol/order-words.ts';
@@ -49,10 +49,7 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel }: O
         {message.startsWith(droppedMark) && <p class="why">{quotedText(message.slice(droppedMark.length))}</p>}
         {operations.map((operation, index) => {
           const result = results[index];
-          const sentAs = 'clientOrderId' in operation ? operation.clientOrderId : undefined;
-          const row = history.data?.orders.find(({ orderId, clientOrderId }) =>
-            result?.orderId === undefined ? sentAs !== undefined && clientOrderId === sentAs : orderId === result.orderId,
-          );
+          const row = historyOf(history.data?.orders ?? [], operation, result);
           const ownOrderId = row?.orderId ?? result?.orderId; // after a lost answer only the order history has the id
           const open = working?.orders.find(({ orderId }) => orderId === ownOrderId);
           return (

@@ -31,7 +31,7 @@ export function ledgerRoutes(context: UTARouteContext) {
     .post('/uta/:id/sync', async (c) => {
       const uta = account(c);
       const { delayMs } = await readFields(c);
-      return answerOrFail(500, () => uta.orderSync.sync(typeof delayMs === 'number' ? delayMs : undefined));
+      return answerOrFail(500, () => uta.orderSync.syncWithLost(typeof delayMs === 'number' ? delayMs : undefined));
     })
     .post('/uta/:id/simulate-price', async (c) => {
       const uta = account(c);

@@ -87,6 +87,12 @@ export class OrderSync {
     return result;
   }
 
+  /** The same for whoever asks at this moment, also about orders whose answer was lost. */
+  async syncWithLost(delayMs?: number): Promise<SyncResult> {
+    if (this.#options.unanswered.size > 0) await this.observeExternalOrders().catch(() => undefined); // looked for again later
+    return this.sync(delayMs);
+  }
+
   /** Records open orders that were placed at the broker by other means. */
   observeExternalOrders(): Promise<{ observed: number }> {
     return this.#passes.run(() => this.#observe());

@@ -74,6 +74,20 @@ test('an order that nobody can look up is found later, followed and can be cance
   await expectFoundAndCancelled(opened);
 });
 
+test('whoever asks what became of an order whose answer was lost gets the answer at once', async () => {
+  await using opened = await openAccount();
+  const { alpaca, account, push } = opened;
+  alpaca.fail({ request: placing, act: 'drop', when: 'after' });
+  alpaca.fail({ request: /^GET orders/, act: 503, times: 1000 });
+  account.stagePlaceOrder({ ...limit, lmtPrice: '110' });
+  await push();
+  expect(account.git.orderHistory()).toMatchObject([{ status: 'unknown' }]);
+  account.orderSync.stop(); // by itself it would look again later
+  alpaca.heal();
+  await account.orderSync.syncWithLost();
+  expect(account.git.orderHistory()).toMatchObject([{ status: 'filled', filledQty: '1', clientOrderId: expect.any(String) }]);
+});
+
 test('an order that is filled before anybody finds it is one purchase at its price', async () => {
   await using opened = await openAccount();
   const { alpaca, account, push } = opened;
