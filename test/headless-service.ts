@@ -6,6 +6,7 @@ import { AdapterRegistry } from '#src/workspaces/adapter-registry.ts';
 import { ProductActivityJournal } from '#src/workspaces/activity-journal.ts';
 import type { CliAdapter } from '#src/workspaces/cli-adapter.ts';
 import { HeadlessTaskRegistry } from '#src/workspaces/headless/task-registry.ts';
+import { restoreOutput } from '#src/workspaces/headless/stored-output.ts';
 import type { HeadlessProbeOptions } from '#src/workspaces/headless/diagnostic-probe.ts';
 import { IssueChangeTracker } from '#src/workspaces/issues/issue-change-tracker.ts';
 import { WorkspaceHeadlessActivityTracker } from '#src/workspaces/lifecycle/headless-activity.ts';
@@ -72,15 +73,17 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const { catalog } = await openWorkspaceLists({ launcherRoot: root, hasSessions: () => true, log });
   for (const workspace of workspaces) if (!catalog.hasId(workspace.id)) await catalog.recordCreated(workspace);
   const sessionRegistry = await SessionRegistry.load(`${root}/state`, log);
-  const headlessTasks = await HeadlessTaskRegistry.load(state('headless-tasks.json'), log);
+  const adapters = new AdapterRegistry();
+  for (const id of ['claude', 'pi']) adapters.register(scriptedAdapter(id));
+  const headlessTasks = await HeadlessTaskRegistry.load(state('headless-tasks.json'), log, {
+    onCutOff: (task) => restoreOutput({ logsDir: state('headless-logs'), adapters, log }, task),
+  });
   const dossiers = new SessionDossiers(dossierPlaces({ launcherRoot: root, registry, catalog }));
   const resumeRegistry = await ResumeRegistry.load({ path: state('resume-identities.json'), dossiers, log });
   const provenanceStore = await ArtifactProvenanceStore.load(state('artifact-provenance.json'), log);
   const conversationLog = await AgentConversationLog.open({ path: state('agent-conversations.jsonl'), log });
   const activityJournal = await ProductActivityJournal.open(state('agent-runtime.jsonl'), log);
   const tracker = await IssueChangeTracker.load({ path: state('issue-audit-snapshots.json'), provenance: provenanceStore, log });
-  const adapters = new AdapterRegistry();
-  for (const id of ['claude', 'pi']) adapters.register(scriptedAdapter(id));
   const programFit = { misfitOf: async () => undefined, adviceOn: async () => undefined };
   const firstPrompts = createFirstPrompts({ resolveRuntimeWorkspace: registry.get, adapters, sessionRegistry, resumeRegistry, programFit });
   const ownerQuestions = new Map<string, LostConversation>();

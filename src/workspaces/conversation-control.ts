@@ -25,7 +25,7 @@ import type { SessionCreatedBy } from './sessions/session-birth.ts';
 export interface ConversationService extends ConversationRecords {
   provenanceStore: Pick<ArtifactProvenanceStore, 'latest' | 'append'>;
   adapters: Pick<AdapterRegistry, 'get'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'get'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'liveOutput'>;
   headlessLogsDir: string;
   activityJournal: Pick<ProductActivityJournal, 'record'>;
   dispatches: Pick<HeadlessDispatch, 'dispatch' | 'ended'>;
@@ -198,7 +198,7 @@ export function createWorkspaceConversationControl({
     const { resumeId, wsId: workspaceId, agent, status, startedAt, parentTaskId, trigger } = task;
     const { finishedAt, durationMs, exitCode, signal, killed, processStarted } = task;
     const files = headlessLogPaths(service.headlessLogsDir, taskId);
-    const structured = await readStructuredOutput(files.structured);
+    const structured = headlessTasks.liveOutput(taskId) ?? (await readStructuredOutput(files.structured));
     const stderr = status === 'failed' || status === 'interrupted' ? await readHeadlessStderr(files.stderr) : undefined;
     const error = headlessFailureSummary({ ...task, structured, ...stderr });
     return {

@@ -15,7 +15,7 @@ const DEFAULT_TAIL_BYTES = 65_536;
 const statuses = ['running', 'done', 'failed', 'interrupted'] as const;
 
 export interface HeadlessTaskService extends Pick<WorkspaceService, 'headlessLogsDir' | 'headlessCapacity'> {
-  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'pageOf' | 'count' | 'runningCount'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'liveOutput' | 'pageOf' | 'count' | 'runningCount'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   adapters: Pick<AdapterRegistry, 'get'>;
 }
@@ -58,7 +58,7 @@ export function createHeadlessRoutes({ headlessTasks, headlessLogsDir, headlessC
       const output = await readStoredOutput({
         logsDir: headlessLogsDir,
         taskId,
-        isRunning: status === 'running',
+        live: headlessTasks.liveOutput(taskId),
         decoders: adapters.get(agent),
         tailBytes: numberUpTo(MAX_TAIL_BYTES, c.req.query('tailBytes'), DEFAULT_TAIL_BYTES),
       });

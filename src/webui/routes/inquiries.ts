@@ -18,7 +18,7 @@ const LIST_LIMIT = 50;
 const MOST_KNOWN = 200;
 
 export interface InquiryRouteService extends CallerRecords, Pick<WorkspaceService, 'issueDetail'> {
-  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'pageOf'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'liveOutput' | 'pageOf'>;
   headlessLogsDir: string;
   conversation: Pick<WorkspaceConversationControl, 'ask'>;
 }
@@ -37,6 +37,8 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
   async function replyOf({ taskId, status }: HeadlessTaskRecord): Promise<TurnReply> {
     const known = replies.get(taskId);
     if (known !== undefined) return known;
+    const live = headlessTasks.liveOutput(taskId);
+    if (live !== undefined) return { assistantText: live.assistantText, progress: undefined };
     const { structured } = headlessLogPaths(service.headlessLogsDir, taskId);
     const reply = await foreignWork('readTurnReply', structured).catch((): TurnReply => ({ assistantText: null, progress: undefined }));
     if (status !== 'running') replies.set(taskId, reply);

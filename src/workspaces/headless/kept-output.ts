@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import type { StructuredLogger } from '#src/core/logger.ts';
 
 const TAIL_BYTES = 16_384;
-const LOG_BYTES = 16 * 1024 * 1024;
+export const LOG_BYTES = 16 * 1024 * 1024;
 const FULL = '\n… diagnostic log capped at 16MB; use structured output …\n';
 
 /** One output stream of an agent: its end stays in memory, its beginning goes into a log that only the owner can read. */

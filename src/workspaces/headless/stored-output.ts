@@ -1,8 +1,15 @@
 // What a recorded run has printed, read from its logs.
-import { open } from 'node:fs/promises';
+import { createReadStream } from 'node:fs';
+import { open, stat } from 'node:fs/promises';
+import { systemClock } from '@corvask/base/clock.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
+import { writeJson } from '@corvask/base/json-file.ts';
+import type { StructuredLogger } from '#src/core/logger.ts';
+import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
-import { headlessLogPaths } from './task-registry.ts';
+import { LOG_BYTES } from './kept-output.ts';
+import { RunOutput } from './run-output.ts';
+import { headlessLogPaths, type HeadlessTaskRecord } from './task-registry.ts';
 import { parseHeadlessOutputText, type HeadlessStructuredOutput } from './structured-output.ts';
 import { readStructuredOutput } from './turn-reply.ts';
 
@@ -33,30 +40,46 @@ async function readTail(path: string, maxBytes: number): Promise<LogTail | null>
 export async function readStoredOutput({
   logsDir,
   taskId,
-  isRunning,
+  live,
   decoders = {},
   tailBytes,
 }: {
   logsDir: string;
   taskId: string;
-  isRunning: boolean;
+  /** Of a run that goes on. */
+  live?: HeadlessStructuredOutput | undefined;
   decoders?: Pick<CliAdapter, 'extractHeadlessOutputEvents' | 'extractHeadlessAssistantText'> | undefined;
   tailBytes: number;
 }): Promise<{ structured: HeadlessStructuredOutput; stdout: LogTail | null; stderr: LogTail | null }> {
   const files = headlessLogPaths(logsDir, taskId);
   const parseOutput = async () => {
     const log = await readTail(files.stdout, PARSED_BYTES);
-    return parseHeadlessOutputText({
-      text: log?.text ?? '',
-      decoders,
-      sourceTruncated: log?.truncated ?? false,
-      runStillActive: isRunning,
-    });
+    return parseHeadlessOutputText({ text: log?.text ?? '', decoders, sourceTruncated: log?.truncated ?? false });
   };
   const [stored, stdout, stderr] = await Promise.all([
-    readStructuredOutput(files.structured),
+    live ?? readStructuredOutput(files.structured),
     readTail(files.stdout, tailBytes),
     readTail(files.stderr, tailBytes),
   ]);
   return { structured: stored ?? (await parseOutput()), stdout, stderr };
+}
+
+/**
+ * Makes the output of a run that a crash has cut off again from its log: its file is written seldom, and the log at once. To be called
+ * before the run counts as over, so that a further crash repeats it. Never fails.
+ */
+export async function restoreOutput(
+  { logsDir, adapters, log }: { logsDir: string; adapters: Pick<AdapterRegistry, 'get'>; log: StructuredLogger },
+  { taskId, agent }: Pick<HeadlessTaskRecord, 'taskId' | 'agent'>,
+): Promise<void> {
+  const { stdout, structured } = headlessLogPaths(logsDir, taskId);
+  const decoders = adapters.get(agent);
+  try {
+    if (decoders === undefined || (await stat(stdout)).size > LOG_BYTES) return; // a full log is behind the file
+    const output = new RunOutput({ decoders, clock: systemClock, log });
+    for await (const bytes of createReadStream(stdout)) output.stdout(bytes as Buffer);
+    await writeJson(structured, (await output.finish()).structured, { mode: 0o600 });
+  } catch (err) {
+    if (errorCode(err) !== 'ENOENT') log.warn('headless.output_not_restored', { taskId, err });
+  }
 }

@@ -11,6 +11,7 @@ import {
   type IssueRunTrigger,
 } from '../dispatch-communication.ts';
 import { progressChanged, type HeadlessTurnProgress } from './run-progress.ts';
+import type { HeadlessStructuredOutput } from './structured-output.ts';
 
 export type HeadlessTaskStatus = 'running' | 'done' | 'failed' | 'interrupted';
 
@@ -101,14 +102,22 @@ export class HeadlessTaskRegistry {
   readonly #logger: StructuredLogger;
   /** Those that go on and the latest others. */
   readonly #inMemory = new Map<string, HeadlessTaskRecord>();
+  readonly #liveOutputs = new Map<string, () => HeadlessStructuredOutput>();
 
   private constructor(tasks: RecordLog<HeadlessTaskRecord>, logger: StructuredLogger) {
     this.#tasks = tasks;
     this.#logger = logger;
   }
 
-  /** `path` is where older releases had all runs in one file. */
-  static async load(path: string, logger: StructuredLogger, onProgress?: (done: number) => void): Promise<HeadlessTaskRegistry> {
+  /** `path` is where older releases had all runs in one file. `onCutOff` is called for each run that the last runtime has not ended. */
+  static async load(
+    path: string,
+    logger: StructuredLogger,
+    {
+      onProgress,
+      onCutOff,
+    }: { onProgress?: (done: number) => void; onCutOff?: (task: Readonly<HeadlessTaskRecord>) => Promise<void> } = {},
+  ): Promise<HeadlessTaskRegistry> {
     const tasks = await RecordLog.open<HeadlessTaskRecord>({
       path: `${path}l`,
       parse: (line) => (isTask(line) ? line : undefined),
@@ -125,6 +134,7 @@ export class HeadlessTaskRegistry {
     const registry = new HeadlessTaskRegistry(tasks, logger);
     const cutOff = [...tasks.each(listNames.status('running'))]; // by the end of the last runtime
     for (const task of cutOff) {
+      await onCutOff?.(task);
       delete task.progress; // older releases wrote it
       task.status = 'interrupted';
       task.finishedAt ??= task.startedAt;
@@ -164,6 +174,7 @@ export class HeadlessTaskRegistry {
       if (completion.error !== undefined) task.error = redact(completion.error);
       if (task.status !== 'running') delete task.progress;
     });
+    this.#liveOutputs.delete(taskId);
   }
 
   async setTerminalDelivery(taskId: string, delivery: TerminalDelivery): Promise<void> {
@@ -177,6 +188,13 @@ export class HeadlessTaskRegistry {
     const task = this.#inMemory.get(taskId);
     if (task?.status === 'running' && progressChanged(task.progress, progress)) task.progress = progress;
   }
+
+  setLiveOutput(taskId: string, output: () => HeadlessStructuredOutput): void {
+    this.#liveOutputs.set(taskId, output);
+  }
+
+  /** What the agent has said and done up to now; undefined once the run is over. The file of a run that goes on is behind it. */
+  liveOutput = (taskId: string): HeadlessStructuredOutput | undefined => this.#liveOutputs.get(taskId)?.();
 
   async setAgentSessionId(taskId: string, agentSessionId: string): Promise<void> {
     await this.#change(taskId, (task) => {

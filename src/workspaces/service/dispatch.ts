@@ -192,6 +192,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         session,
         taskId,
         onProgress: (step) => {
+          headlessTasks.setLiveOutput(taskId, step.output);
           journal.offer(step);
           progress.offer(() => projectTurnProgress(step.output(), clock.now()));
         },

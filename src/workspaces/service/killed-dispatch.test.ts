@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { readFile } from 'node:fs/promises';
+import { cp, readFile, writeFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { processStartedAt } from '@corvask/base/process-identity.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
@@ -46,4 +46,25 @@ test.skipIf(process.platform === 'win32').for<[step: string, task: string, comme
 ])('after a runtime was killed at %s its run is over: %s %o', async ([step, task, comments, conversations]) => {
   await using next = await killed(step);
   expect(next).toMatchObject({ tasks: [task], running: [], held: nothing, comments, conversations });
+});
+
+test('what an agent had said when the runtime was killed is read from its log, since the file of a long output is written seldom', async () => {
+  await using home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '' });
+  const service = await headlessService(home.root);
+  const talk = "printf '%050000d\\n' 0; sleep 0.5; echo More; echo Last words; until [ -e ../go ]; do sleep 0.05; done";
+  const { taskId } = await service.dispatch(talk);
+  const said = () => service.headlessTasks.liveOutput(taskId)?.assistantText;
+  await expect.poll(said, { timeout: 10_000 }).toBe('Last words');
+  const file = `state/headless-logs/${taskId}.structured.json`;
+  expect(await readFile(home.path(file), 'utf8')).not.toContain('Last words');
+
+  await using left = await tempHome();
+  await cp(home.root, left.root, { recursive: true }); // as a kill would leave it
+  const next = await headlessService(left.root);
+  expect(next.headlessTasks.get(taskId)?.status).toBe('interrupted');
+  expect(JSON.parse(await readFile(left.path(file), 'utf8'))).toMatchObject({ assistantText: 'Last words', metrics: { textBlocks: 3 } });
+  await writeFile(home.path('go'), '');
+  await service.remainingClaims();
+  expect(said()).toBeUndefined();
+  expect(await readFile(home.path(file), 'utf8')).toContain('Last words');
 });

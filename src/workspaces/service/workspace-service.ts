@@ -21,6 +21,7 @@ import type { CliCommands } from '../harness/harness-policy.ts';
 import { HarnessSurfaceManager } from '../harness/harness-surfaces.ts';
 import { removeOldLogs } from '../headless/old-logs.ts';
 import { RUNTIME_STOP } from '../headless/run-failure.ts';
+import { restoreOutput } from '../headless/stored-output.ts';
 import { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { createProgramFit } from '../launch/program-fit.ts';
 import { startDeskInbound } from '../issues/desk-inbound.ts';
@@ -122,6 +123,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const logOf = (scope: string): StructuredLogger => options.log.child({ scope });
   const state = (name: string): string => join(launcherRoot, 'state', name);
   const config = loadConfig({ env, roots });
+  const adapters = createBuiltinAdapterRegistry({ env, appHome });
 
   // What is kept in files. After an update or a restore, reading it in may take a while.
   const sessionRegistry = await SessionRegistry.load(
@@ -135,11 +137,10 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log: logOf('workspace-lists'),
   });
   const headlessLogsDir = state('headless-logs');
-  const headlessTasks = await HeadlessTaskRegistry.load(
-    state('headless-tasks.json'),
-    logOf('headless-registry'),
-    onStep('Reading the runs'),
-  );
+  const headlessTasks = await HeadlessTaskRegistry.load(state('headless-tasks.json'), logOf('headless-registry'), {
+    onProgress: onStep('Reading the runs'),
+    onCutOff: (task) => restoreOutput({ logsDir: headlessLogsDir, adapters, log }, task),
+  });
   const resumeRegistry = await ResumeRegistry.load({
     path: state('resume-identities.json'),
     dossiers: new SessionDossiers(dossierPlaces({ launcherRoot, registry, catalog })),
@@ -175,7 +176,6 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log.warn('config.legacy_bootstrap_script', { script: config.legacyBootstrapScript });
     templates.register(legacyTemplate(config.legacyBootstrapScript));
   }
-  const adapters = createBuiltinAdapterRegistry({ env, appHome });
   const stores = {
     home,
     registry,
