@@ -24,6 +24,7 @@ async function chat(settings = 'assignee: "@resume-ada"') {
   const sent: OwnerChatMessage[] = [];
   let claims = 0;
   const connector = {
+    isEnabled: true,
     /** Lost answers: the runtime doesn't learn whether the service did what it was asked. */
     acksAreLost: false,
     /** How often claims have made the service write its queue. */
@@ -43,7 +44,7 @@ async function chat(settings = 'assignee: "@resume-ada"') {
     },
     sendOwnerMessage: async (message: OwnerChatMessage) => void sent.push(message),
   };
-  const start = () => startDeskInbound({ ...at, connector });
+  const start = () => startDeskInbound({ ...at, isConnectorEnabled: async () => connector.isEnabled, connector });
   const comments = async (wsId = 'desk', issueId = 'telegram-phone-desk') => {
     const thread = await readIssueComments(at.home.path(wsId), issueId);
     return thread.ok ? thread.comments : [];
@@ -193,6 +194,18 @@ test('a chat whose Session is open elsewhere holds up no other one', async () =>
   free.resolve();
   await at.polled(() => at.queue.length === 0);
   expect(at.requests.slice(2)).toMatchObject([{ prompt: 'Still there?', workspace: { id: 'lab' } }]);
+  await inbound.stop();
+});
+
+test('chats are asked for only while the connectors are switched on', async () => {
+  await using at = await chat();
+  at.connector.isEnabled = false;
+  const inbound = at.start();
+  at.say('Hello?');
+  await at.clock.advance(6000);
+  expect(at.connector.loans).toBe(0);
+  at.connector.isEnabled = true;
+  await at.polled(() => at.queue.length === 0);
   await inbound.stop();
 });
 

@@ -22,6 +22,8 @@ export interface DeskInboundOptions {
   headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'findReplyTo'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   conversation: Pick<WorkspaceConversationControl, 'ask' | 'replyToIssue'>;
+  /** Whether the owner has switched the connectors on: without them there is nothing to ask for. */
+  isConnectorEnabled: () => Promise<boolean>;
   connector: Pick<ConnectorClient, 'claimInbound' | 'ackInbound' | 'sendOwnerMessage'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock: Clock;
@@ -197,6 +199,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
   }
 
   async function tick(): Promise<void> {
+    if (!(await options.isConnectorEnabled())) return;
     const began = clock.elapsed();
     const { claimId, items } = await connector.claimInbound(stopping.signal);
     for (const message of items) claims.set(message.queueId, { claimId, until: clock.elapsed() + LEASE_MS, message });

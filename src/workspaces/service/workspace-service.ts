@@ -6,6 +6,7 @@ import { agentRecordsPath } from '@corvask/base/started-for-home.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import type { CallerProofs } from '#src/core/caller-proof.ts';
+import { readConnectorServiceEnabled } from '#src/core/connector-config.ts';
 import type { InboxStore } from '#src/core/inbox-store.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { Roots } from '#src/core/paths.ts';
@@ -451,6 +452,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     headlessTasks,
     provenanceStore,
     conversation,
+    isConnectorEnabled: () => readConnectorServiceEnabled(home),
     connector,
     log: logOf('desk-inbound'),
     clock,
