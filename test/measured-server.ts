@@ -18,7 +18,7 @@ export type MeasuredServer = Awaited<ReturnType<typeof startMeasured>>;
 
 /** Starts a server on an empty home, or a script that listens on `process.env.PORT`, and waits for its first answer. */
 export async function startMeasured(what: ServerName | { script: string }, path: string) {
-  const home = await tempHome();
+  const home = await tempHome({ 'state/.keep': '' }); // without it a server takes its home for a drive that was disconnected
   const [port = 0] = await freePorts(1);
   const env = { PATH: process.env['PATH'], HOME: home.root };
   const [args, childEnv] =

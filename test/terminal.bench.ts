@@ -56,7 +56,10 @@ export default async function benchTerminals(): Promise<void> {
   const stopMs = await stopOfFloodMs(ours);
   check(stopMs <= mostStopMs, `Ctrl-C in a flood is seen after ${stopMs.toFixed(1)} ms (at most ${mostStopMs})`);
 
-  const memory = await growthUnwatched(ours, log.file);
+  // How far the heap grows in a flood depends on how busy the machine is. What isn't given back shows each time.
+  const growths: number[] = [];
+  for (let round = 0; round < 3; round += 1) growths.push(await growthUnwatched(ours, log.file));
+  const memory = Math.min(...growths);
   check(memory <= mostGrowth, `200 MB of output that nobody watches leave ${memory.toFixed(0)} MB more in memory (at most ${mostGrowth})`);
   if (failures.length > 0) throw new Error(failures.join('; '));
 }

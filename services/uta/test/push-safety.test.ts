@@ -254,7 +254,10 @@ test.concurrent.for([
   const pushing = service.post(`${wallet}/push`, approval);
   await vi.waitFor(() => expect(venue.book().orders).toHaveLength(1), slow);
   const interrupted = interrupt(service);
-  setTimeout(() => venue.heal(), 1000);
+  // The order may arrive only once the account has closed: until then, the second one would be sent.
+  const isClosed = async () => (await service.get(`${uta}/orders`).catch(() => ({ status: 503 }))).status === 503;
+  await vi.waitUntil(isClosed, slow);
+  venue.heal();
   expect((await pushing).body).toMatchObject({
     hash,
     submitted: [{ orderId: 'v-1' }],
