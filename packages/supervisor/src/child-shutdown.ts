@@ -1,5 +1,7 @@
 import { spawnSync, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
+import { systemClock } from '@corvask/base/clock.ts';
+import { resultIfWithin } from '@corvask/base/time-limit.ts';
 
 /** True until the child has reported an exit code or a signal; a signal sent is no exit. */
 export const childIsRunning = (child: ChildProcess): boolean => child.exitCode === null && child.signalCode === null;
@@ -9,17 +11,6 @@ export function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGTERM'
   if (child.pid === undefined) return;
   if (process.platform === 'win32') spawnSync('taskkill', ['/pid', String(child.pid), '/T', '/F']);
   else child.kill(signal);
-}
-
-/** True when the exit came within that time. */
-export async function waitForExitWithin(exit: Promise<unknown>, milliseconds: number): Promise<boolean> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<boolean>((resolve) => (timer = setTimeout(resolve, milliseconds, false)));
-  try {
-    return await Promise.race([exit.then(() => true), late]);
-  } finally {
-    clearTimeout(timer);
-  }
 }
 
 /** Asks a child to end and, after the grace, ends it. */
@@ -34,7 +25,7 @@ export async function stopChild(
   if (!childIsRunning(child)) return;
   const exit = once(child, 'exit');
   sendSignal(child, 'SIGTERM');
-  if ((await waitForExitWithin(exit, graceMs)) || !childIsRunning(child)) return;
+  if ((await resultIfWithin(exit, graceMs, systemClock)) !== undefined || !childIsRunning(child)) return;
   onForce?.();
   sendSignal(child, 'SIGKILL');
   await exit;

@@ -1,5 +1,6 @@
 // Every background turn of an agent starts here: it is admitted and recorded. The call returns then, and the turn is followed to its end.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { conversationCause, issueCause, type ProductActivityJournal } from '../activity-journal.ts';
 import { buildDispatchCommunication, dispatchReply } from '../dispatch-communication.ts';
@@ -298,11 +299,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     },
 
     /** Settles when all runs and their follow-up are done, at the latest after `limitMs`. The next start completes what is cut off then. */
-    async settled(limitMs?: number): Promise<void> {
-      const late = Promise.withResolvers<void>();
-      const cancel = limitMs === undefined ? undefined : clock.after(limitMs, late.resolve);
-      await Promise.race([Promise.all([...turns.values()].map(({ over }) => over)), late.promise]);
-      cancel?.();
+    async settled(limitMs = Infinity): Promise<void> {
+      await endsWithin(Promise.all([...turns.values()].map(({ over }) => over)), limitMs, clock);
     },
   };
 }

@@ -1,5 +1,6 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { redact } from '@corvask/base/redact.ts';
+import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import stripAnsi from 'strip-ansi';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ControllerClaim, TerminalClientSocket } from './client-socket.ts';
@@ -145,10 +146,8 @@ export class PersistentSession {
   }
 
   /** How the program ended by itself; undefined when it has not within this time. */
-  async waitForFirstExit(timeoutMs: number): Promise<PtyExit | undefined> {
-    const timeout = Promise.withResolvers<undefined>();
-    const endWait = this.#options.clock.after(timeoutMs, () => timeout.resolve(undefined));
-    return Promise.race([this.#firstExit.promise, timeout.promise]).finally(endWait);
+  waitForFirstExit(timeoutMs: number): Promise<PtyExit | undefined> {
+    return resultIfWithin(this.#firstExit.promise, timeoutMs, this.#options.clock);
   }
 
   /** The newest output, as much as is held. */

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { launchError } from '../headless/agent-launch.ts';
 import { redactLaunchCommand } from '../launch/shown-command.ts';
@@ -107,7 +108,7 @@ export class LiveWebSession {
     log.info('web_session.started', { pid: child.pid, command: redactLaunchCommand(input.command) });
     await Promise.race([this.#transport.start(), this.#over.promise]).catch(async (error: unknown) => {
       // A system's error is that of a broken pipe. It may come before the exit, which says more.
-      if (errorCode(error) !== undefined) await this.#waitAtMost(OUTPUT_GRACE_MS, this.#over.promise);
+      if (errorCode(error) !== undefined) await endsWithin(this.#over.promise, OUTPUT_GRACE_MS, this.#options.clock);
       throw this.#channel.closed ? this.#endedError('Web session process exited during startup') : error;
     });
     if (this.#exited || this.#stopped) throw this.#endedError('Web session process exited during startup');
@@ -184,7 +185,7 @@ export class LiveWebSession {
   async #endWithSignals(): Promise<void> {
     for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
       this.#options.child.kill(signal);
-      await this.#waitAtMost(STOP_LIMIT_MS, this.#exit.promise);
+      await endsWithin(this.#exit.promise, STOP_LIMIT_MS, this.#options.clock);
       if (this.#exited) return;
     }
     throw new Error('Web process did not exit; background handoff was not started');
@@ -192,7 +193,7 @@ export class LiveWebSession {
 
   /** An agent that has closed its output can never answer. One that has ended does so a moment before its exit is told. */
   async #endSilent(): Promise<void> {
-    await this.#waitAtMost(STOP_LIMIT_MS, this.#exit.promise);
+    await endsWithin(this.#exit.promise, STOP_LIMIT_MS, this.#options.clock);
     if (this.#exited || this.#stopped) return;
     const { input, child, log } = this.#options;
     this.#state.error = `${input.agent} has closed its connection`;
@@ -204,7 +205,7 @@ export class LiveWebSession {
     this.#exited = true;
     this.#exit.resolve();
     // Its last lines may say more than its exit code.
-    await this.#waitAtMost(OUTPUT_GRACE_MS, outputRead);
+    await endsWithin(outputRead, OUTPUT_GRACE_MS, this.#options.clock);
 
     const { input, log, onExit } = this.#options;
     const state = this.#state;
@@ -247,12 +248,5 @@ export class LiveWebSession {
 
   #endedError(otherwise: string): Error {
     return new Error(this.#state.error ?? otherwise);
-  }
-
-  async #waitAtMost(ms: number, task: Promise<unknown>): Promise<void> {
-    const late = Promise.withResolvers<void>();
-    const cancel = this.#options.clock.after(ms, late.resolve);
-    await Promise.race([task, late.promise]);
-    cancel();
   }
 }
