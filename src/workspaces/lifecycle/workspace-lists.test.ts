@@ -73,7 +73,7 @@ test.for([
   expect([registry.list().map(({ id }) => id), catalog.list().map(({ id }) => id)]).toEqual([['k'], ['k']]);
   const told = root.taken().find(({ msg }) => msg === 'store.set_aside');
   expect(told?.['message']).toContain(message);
-  const kept = /kept as (.*)\.$/.exec(String(told?.['message']))?.[1] ?? '';
+  const kept = /kept as (.*)\.\n/.exec(String(told?.['message']))?.[1] ?? '';
   expect(await readFile(kept, 'utf8')).toBe(before);
 });
 

@@ -102,6 +102,6 @@ test.for<[what: string, content: unknown]>([
   const { logger, taken } = recordedLogger();
   const day = await openOfficeDayStore({ home: home.root, log: logger, timeZone });
   expect(await day.open({ dayKey: day.observe().dayKey, slots: ['a'] })).toMatchObject({ applied: true });
-  const kept = /kept as (.*)\.$/.exec(String(taken()[0]?.['message']))?.[1] ?? '';
+  const kept = /kept as (.*)\.\n/.exec(String(taken()[0]?.['message']))?.[1] ?? '';
   expect(await readFile(kept, 'utf8')).toBe(before);
 });
