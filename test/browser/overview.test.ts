@@ -23,6 +23,12 @@ browserTest('new reports are one thing that waits, and those of one conversation
   await waiting.getByRole('link', { name: 'First' }).waitFor();
   expect(await faultsOf(page)).toEqual([]);
   await pictured(page, 'overview');
+  for (const { id } of (await inbox.read()).entries) await owner.system.put(`/api/inbox/${id}/read`, {});
+  await page.reload();
+  await page.getByText('Nothing waits for you').waitFor();
+  await page.getByRole('article', { name: 'The newest report' }).getByRole('heading', { name: 'Third' }).waitFor();
+  expect(await faultsOf(page)).toEqual([]);
+  await pictured(page, 'overview-calm');
   expect(owner.problems).toEqual([]);
 });
 

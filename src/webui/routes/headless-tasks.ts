@@ -2,6 +2,7 @@ import { Hono } from 'hono';
 import { refusal } from '../../core/http-error.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
+import { runFinding } from '../../workspaces/issues/run-finding.ts';
 import { readStoredOutput } from '../../workspaces/headless/stored-output.ts';
 import { resumeObstacle, type ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
@@ -21,8 +22,9 @@ export interface HeadlessTaskService extends Pick<WorkspaceService, 'headlessLog
 }
 
 /** For lists on pages, which are fetched again and again. */
-function briefTask({ taskId, status, trigger, startedAt, finishedAt, durationMs }: HeadlessTaskRecord) {
-  return { taskId, status, trigger, startedAt, finishedAt, durationMs };
+function briefTask(task: HeadlessTaskRecord) {
+  const { taskId, status, trigger, startedAt, finishedAt, durationMs } = task;
+  return { taskId, status, trigger, startedAt, finishedAt, durationMs, finding: runFinding(task) };
 }
 
 /** The recorded runs of agents. Mounted at `/api/headless`. */

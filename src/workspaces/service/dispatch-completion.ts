@@ -14,6 +14,7 @@ import { recordIssueCommentReply } from '../issues/comment-reply.ts';
 import { stampDeskFire } from '../issues/desk-messages.ts';
 import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
 import { completeOneShotIssueAfterRun } from '../issues/one-shot.ts';
+import { PREVIEW_CHARS } from '../issues/run-finding.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { AgentConversationLog } from '../sessions/conversation-log.ts';
@@ -169,7 +170,6 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
   };
 }
 
-const PREVIEW_CHARS = 1000;
 const REPLY_RETRY_MS = 86_400_000;
 
 function completionOfResult(result: HeadlessTaskResult): HeadlessCompletion & { status: HeadlessTaskStatus } {

@@ -13,14 +13,14 @@ import { readWorkspaceNames } from '../workspaces/workspace-queries.ts';
 export const useFollowUps = () =>
   useQuery({ queryKey: ['follow-ups'], queryFn: () => get<ReturnType<RoutineFollowUpStore['list']>>('/office/routine-follow-ups') });
 
-export const useReport = (id: string) =>
-  useQuery({
-    queryKey: ['inbox', 'entry', id],
-    async queryFn() {
-      const [{ entry }, nameOf] = await Promise.all([get<{ entry: InboxEntry }>(`/inbox/${encodeURIComponent(id)}`), readWorkspaceNames()]);
-      return { entry: { ...entry, workspaceLabel: nameOf(entry.workspaceId, entry.workspaceLabel) } };
-    },
-  });
+export const reportQuery = (id: string) => ({
+  queryKey: ['inbox', 'entry', id],
+  async queryFn() {
+    const [{ entry }, nameOf] = await Promise.all([get<{ entry: InboxEntry }>(`/inbox/${encodeURIComponent(id)}`), readWorkspaceNames()]);
+    return { entry: { ...entry, workspaceLabel: nameOf(entry.workspaceId, entry.workspaceLabel) } };
+  },
+});
+export const useReport = (id: string) => useQuery(reportQuery(id));
 
 /** The server keeps only unread reports for later. An open report is read, so it is marked as unread during the call. */
 export async function comeBackTo(id: string): Promise<void> {

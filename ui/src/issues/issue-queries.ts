@@ -79,6 +79,8 @@ export const nextRun = ({ nextDueAtMs }: { nextDueAtMs?: number | null | undefin
 
 export type IssueRun = Pick<HeadlessTaskRecord, 'taskId' | 'status' | 'startedAt' | 'finishedAt' | 'durationMs'> & {
   trigger: NonNullable<HeadlessTaskRecord['trigger']>;
+  /** What it found out, in a sentence. */
+  finding?: string;
 };
 
 /** Runs of Issues, the newest first. */

@@ -2,6 +2,7 @@ import { truncate } from '@corvask/base/truncate.ts';
 import { useState } from 'preact/hooks';
 import type { IssueActivityEntry, IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts';
 import type { IssueComment } from '../../../src/workspaces/issues/issue-thread.ts';
+import { runFinding } from '../../../src/workspaces/issues/run-finding.ts';
 import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.ts';
 import { Action, Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
@@ -18,7 +19,7 @@ import { plain } from '../plain-words.ts';
 import { Questions } from '../questions.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { Text } from '../text.tsx';
-import { reportHref, titleOf } from '../report-title.ts';
+import { plainText, reportHref, titleOf } from '../report-title.ts';
 import { Warning } from '../warning.tsx';
 import { assigneeName, issuePath, nextRun, priorityNames, runWords, statusNames, troubleOf, useIssue } from './issue-queries.ts';
 import { scheduleInWords } from './schedule-words.ts';
@@ -281,28 +282,31 @@ function Runs({ path, newest }: { path: string; newest: ListPart<IssueRunRecord>
     <section>
       <h3>Runs</h3>
       <ul class="list">
-        {shownRuns.map(({ taskId, wsId, resumeId, agent, status, startedAt, durationMs, failure, resumable }) => (
-          <li key={taskId} class="row">
-            <div>
-              {runWords(status, durationMs)}
-              <span class="block small quiet">
-                {nameOf(agent)} · {moment(startedAt)}
-              </span>
-              {failure && (
-                <div class="needs">
-                  <ForeignWords text={failure.message} of="the agent">
-                    The agent stopped before the work was done.
-                  </ForeignWords>
-                </div>
+        {shownRuns.map((run) => {
+          const { taskId, wsId, resumeId, agent, status, startedAt, durationMs, failure, resumable } = run;
+          const finding = status === 'done' ? runFinding(run) : undefined;
+          const words = runWords(status, durationMs);
+          return (
+            <li key={taskId} class="row">
+              <div>
+                {finding === undefined ? words : plainText(finding)}
+                <span class="block small quiet">{[finding && words, nameOf(agent), moment(startedAt)].filter(Boolean).join(' · ')}</span>
+                {failure && (
+                  <div class="needs">
+                    <ForeignWords text={failure.message} of="the agent">
+                      The agent stopped before the work was done.
+                    </ForeignWords>
+                  </div>
+                )}
+              </div>
+              {resumable && status !== 'running' && (
+                <OpenConversation wsId={wsId} resumeId={resumeId}>
+                  Go on with it
+                </OpenConversation>
               )}
-            </div>
-            {resumable && status !== 'running' && (
-              <OpenConversation wsId={wsId} resumeId={resumeId}>
-                Go on with it
-              </OpenConversation>
-            )}
-          </li>
-        ))}
+            </li>
+          );
+        })}
       </ul>
       {shownRuns.length < runs.length ? (
         <button type="button" onClick={() => setOpen(true)}>

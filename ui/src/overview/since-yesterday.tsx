@@ -5,7 +5,7 @@ import { useState } from 'preact/hooks';
 import { every, LATER } from '../api.ts';
 import { moment, money, number, price } from '../format.ts';
 import { issueOfRun, readIssueRuns, type ShownIssue } from '../issues/issue-queries.ts';
-import { reportHref, titleOf } from '../report-title.ts';
+import { plainText, reportHref, titleOf } from '../report-title.ts';
 import { readTrades, useAccounts } from '../trading-queries.ts';
 import { tradeWords } from '../trading/trade-words.ts';
 import { DAY_MS } from '../trading/worth-queries.ts';
@@ -112,9 +112,14 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
         ),
       })),
     ...(runs.data?.items ?? []).map((run) => {
-      const { taskId, startedAt, finishedAt = startedAt } = run;
+      const { taskId, startedAt, finishedAt = startedAt, finding = 'Ran well' } = run;
       const { title, href, place } = issueOfRun(run, issues);
-      const about = ['Ran well', place, moment(finishedAt)].filter(Boolean).join(' · ');
+      const about = (
+        <>
+          <span class="clipped">{plainText(finding)}</span>
+          {[place, moment(finishedAt)].filter(Boolean).join(' · ')}
+        </>
+      );
       return { at: finishedAt, line: <Line key={taskId} icon="done" title={title} href={href} about={about} /> };
     }),
   ];

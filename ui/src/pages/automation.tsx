@@ -20,6 +20,7 @@ import { StartRun } from '../issues/start-run.tsx';
 import { Line, Lines } from '../line.tsx';
 import { useLongList } from '../long-list.tsx';
 import { plainWords } from '../plain-words.ts';
+import { plainText } from '../report-title.ts';
 
 /** What runs by itself, the next first, and how the last runs went. */
 export function Automation() {
@@ -98,7 +99,7 @@ function LastRuns({ issues }: { issues: ShownIssue[] }) {
   return (
     <Lines title="Last runs" foot={button && <footer>{button}</footer>}>
       {runs.map((run) => {
-        const { taskId, status, startedAt, durationMs } = run;
+        const { taskId, status, startedAt, durationMs, finding } = run;
         const { title, href } = issueOfRun(run, issues);
         return (
           <Line
@@ -107,7 +108,12 @@ function LastRuns({ issues }: { issues: ShownIssue[] }) {
             isTrouble={icons[status] === 'refused'}
             title={<span class="clipped">{title}</span>}
             href={href}
-            about={`${runWords(status, durationMs)} · ${moment(startedAt)}`}
+            about={
+              <>
+                {status === 'done' && finding !== undefined && <span class="clipped">{plainText(finding)}</span>}
+                {`${runWords(status, durationMs)} · ${moment(startedAt)}`}
+              </>
+            }
           />
         );
       })}

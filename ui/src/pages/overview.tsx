@@ -12,6 +12,7 @@ import { Line, Lines, type LineProps } from '../line.tsx';
 import { useFloor } from '../office/floor-queries.ts';
 import { OrderCards, OtherOrders } from '../orders/order-cards.tsx';
 import { AtWork } from '../overview/at-work.tsx';
+import { NewestReport, useNewestReport } from '../overview/newest-report.tsx';
 import { NewReports } from '../overview/new-reports.tsx';
 import { SinceYesterday } from '../overview/since-yesterday.tsx';
 import { WorthCard } from '../overview/worth-card.tsx';
@@ -31,8 +32,14 @@ export function Overview() {
   const worth = useWorths();
   const isLate = useLate();
   const floor = useFloor();
+  const isCalm = waiting.isComplete && waiting.total === 0 && !waiting.error;
+  const toRead = useNewestReport(isCalm);
   const isReady =
-    isLate || (waiting.isComplete && floor.data !== undefined && (worth.worths !== undefined || worth.accounts?.length === 0));
+    isLate ||
+    (waiting.isComplete &&
+      floor.data !== undefined &&
+      (worth.worths !== undefined || worth.accounts?.length === 0) &&
+      !(isCalm && toRead.isPending));
   const board = useIssues().data;
   const issues = board ? allIssues(board) : [];
   const [next] = issues
@@ -50,6 +57,7 @@ export function Overview() {
         <div class="desk">
           <section aria-label="Waiting for you">
             <WaitingList waiting={waiting} next={next} />
+            {isCalm && toRead.data && <NewestReport of={toRead.data} />}
           </section>
           <AtWork next={next} />
           <SinceYesterday issues={issues} />
@@ -102,14 +110,16 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
       )}
       <OrderCards isFirstOnly />
       {total === 0 && !error && (
-        <div class="card nothing">
+        <div class="card calm">
           <Icon name="done" />
-          <h2>Nothing waits for you</h2>
-          {next?.nextDueAtMs != null && (
-            <p class="quiet">
-              “{next.title}” runs {moment(next.nextDueAtMs)}.
-            </p>
-          )}
+          <div>
+            <h2>Nothing waits for you</h2>
+            {next?.nextDueAtMs != null && (
+              <p class="quiet">
+                “{next.title}” runs {moment(next.nextDueAtMs)}.
+              </p>
+            )}
+          </div>
           <a class="button" href="/chat">
             Ask for something
           </a>

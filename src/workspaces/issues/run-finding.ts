@@ -1,0 +1,22 @@
+import { truncate } from '@corvask/base/truncate.ts';
+import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
+
+/** So much is kept of an answer beside the run. */
+export const PREVIEW_CHARS = 1000;
+const LONGEST = 300;
+const sentences = new Intl.Segmenter(undefined, { granularity: 'sentence' });
+
+/** What a run found out, in one sentence: agents end with it. Of an answer that was kept in part, it is how the answer begins. */
+export function runFinding({ output }: Pick<HeadlessTaskRecord, 'output'>): string | undefined {
+  const text = output?.assistantPreview;
+  if (text === undefined) return undefined;
+  const lines = text.split('\n').filter((line) => /\p{L}/u.test(line) && !/^\s*(#|\||```)/.test(line));
+  const isWhole = text.length < PREVIEW_CHARS;
+  const line = lines
+    .at(isWhole ? -1 : 0)
+    ?.replace(/\*\*|__|`/g, '')
+    .replace(/^[\s>*+-]+/, '');
+  if (line === undefined) return undefined;
+  const found = [...sentences.segment(line)].map(({ segment }) => segment.trim()).filter((segment) => /\p{L}/u.test(segment));
+  return truncate(found.at(isWhole ? -1 : 0) ?? line, LONGEST);
+}
