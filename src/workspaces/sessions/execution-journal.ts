@@ -9,7 +9,7 @@ import { executionRecordSchema, isFinished, type SessionExecutionRecord } from '
 const fileSchema = z.strictObject({ version: z.literal(1), records: z.array(executionRecordSchema) });
 
 /** As many finished executions stay in the file that each step writes anew. */
-const KEPT_FINISHED = 100;
+const KEPT_FINISHED = 20;
 
 export interface ExecutionJournalOptions {
   path: string;

@@ -323,7 +323,7 @@ test('old executions leave the file that every step writes, and are still listed
   const path = at.home.path('state/session-executions.json');
   await writeFile(path, JSON.stringify({ version: 1, records: [record, ...Array.from({ length: 240 }, (_, index) => finished(index))] }));
   const next = await at.open();
-  expect((await at.stored()).length).toBe(100);
+  expect((await at.stored()).length).toBe(20);
   expect((await next.list(undefined, 100)).length).toBe(100);
   expect((await next.list('odd', Infinity)).map(({ requestedAt }) => requestedAt)).toEqual(
     Array.from({ length: 120 }, (_, index) => index * 2 + 1),
@@ -332,7 +332,7 @@ test('old executions leave the file that every step writes, and are still listed
   expect(await next.interrupt('odd', 'e1', owner)).toBe(false);
   // As after a crash between the two writes.
   await writeFile(path, JSON.stringify({ version: 1, records: [finished(0)] }));
-  expect((await (await at.open()).list('even', 100)).map(({ requestedAt }) => requestedAt).slice(0, 3)).toEqual([0, 2, 4]);
+  expect((await (await at.open()).list('even', Infinity)).map(({ requestedAt }) => requestedAt).slice(0, 3)).toEqual([0, 2, 4]);
 });
 
 test('never do two agents run in one Session, whatever comes together', async () => {
