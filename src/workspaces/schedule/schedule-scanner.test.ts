@@ -368,7 +368,8 @@ test('a request says who runs what, where and why', async () => {
     trigger: { workspaceId: 'a', metadata: { kind: 'connector-cron-issue', connectorId: 'telegram' } },
     createdBy: undefined,
   });
-  expect(home.reasons()).toEqual(['assigned Session Workspace is unavailable: resume-gone']);
+  await home.scanner.scan();
+  expect(home.reasons()).toEqual(['assigned Session Workspace is unavailable: resume-gone']); // once, though each scan meets it
 
   home.requests.length = 0;
   await home.scanner.runIssueNow('a', 'fresh', { retryOfTaskId: 'run-failed' });

@@ -111,6 +111,8 @@ export class ScheduleScanner {
   readonly #dispatching = new Set<string>();
   /** The runs that scans are starting, by Issue; one that waits for its Session can take days. */
   readonly #pendingFires = new Map<string, Promise<void>>();
+  /** What keeps a workspace or an Issue from running, as the log has it: each scan finds the same again. */
+  readonly #loggedTroubles = new Map<string, string>();
   /** When an Issue may ask for its Session again after the owner has refused, on the clock of elapsed time. */
   readonly #declinedUntil = new Map<string, number>();
   #snapshot: ScheduleSnapshot | null = null;
@@ -218,10 +220,11 @@ export class ScheduleScanner {
     const { id: wsId, tag } = workspace;
     if (!read.ok) {
       if (read.reason === 'absent') return { due: [], row: () => ({ wsId, tag, status: 'absent', tasks: [] }) };
-      log.warn('schedule.declaration_invalid', { wsId, error: read.error });
+      if (this.#isNewTrouble(wsId, read.error)) log.warn('schedule.declaration_invalid', { wsId, error: read.error });
       return { due: [], row: () => ({ wsId, tag, status: 'invalid', error: read.error, tasks: [] }) };
     }
-    if (read.invalid.length > 0) log.warn('schedule.issue_files_invalid', { wsId, invalid: read.invalid.map(({ id }) => id) });
+    const invalid = read.invalid.map(({ id }) => id);
+    if (this.#isNewTrouble(wsId, invalid.join()) && invalid.length > 0) log.warn('schedule.issue_files_invalid', { wsId, invalid });
     await this.#options.observeIssues(workspace, read).catch((err: unknown) => log.warn('schedule.observation_failed', { wsId, err }));
     const scheduled = scheduledIn(wsId, read, extraDesks);
     const moment = ({ id }: ScheduledIssue) => ({ marks: markers.marks(wsId, id), now: at, lookbackMs });
@@ -236,6 +239,12 @@ export class ScheduleScanner {
     }
     const tasks = () => scheduled.map((issue) => snapshotScheduledIssue(issue, moment(issue)));
     return { due, row: () => ({ wsId, tag, status: 'ok', tasks: tasks() }) };
+  }
+
+  #isNewTrouble(key: string, trouble: string): boolean {
+    const isNew = this.#loggedTroubles.get(key) !== trouble;
+    this.#loggedTroubles.set(key, trouble);
+    return isNew;
   }
 
   #mayFire(key: string): boolean {
@@ -257,6 +266,7 @@ export class ScheduleScanner {
     try {
       const { taskId: runId, resumeId } = await this.#dispatch(workspace, issue, { kind: 'schedule', scannedAt: scan.at });
       const owner = issueAssigneeResumeId(issue.assignee) === undefined ? { owner: 'workspace' } : { owner: 'session', resumeId };
+      this.#loggedTroubles.delete(keyOf(workspace.id, issue.id));
       log.info('schedule.fired', { ...fields, runId, ...owner });
     } catch (error) {
       const reason = errorMessage(error);
@@ -265,7 +275,7 @@ export class ScheduleScanner {
       const waitsForItsTurn = passingRefusals.has(errorCode(error)) && scheduleCatchesUp(issue.when);
       if (!waitsForItsTurn) await this.#options.markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
       await this.#noteCronMiss(workspace.id, issue, scan);
-      log.info('schedule.fire_skipped', { ...fields, reason });
+      if (this.#isNewTrouble(key, reason)) log.info('schedule.fire_skipped', { ...fields, reason });
     }
   }
 
