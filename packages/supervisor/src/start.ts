@@ -17,7 +17,7 @@ import { assertTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { localSystem, READY_TIMEOUT_MS } from './local-system.ts';
 import { cacheDirectory } from './made-programs.ts';
 import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
-import { openServerLog, serverLog, terminalOutput } from './terminal-output.ts';
+import { limitedServerLog, openServerLog, serverLog, terminalOutput } from './terminal-output.ts';
 
 async function start(env: NodeJS.ProcessEnv): Promise<void> {
   // Other launchers show whether this system runs in a terminal or in the background.
@@ -27,7 +27,9 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
   const home = resolve(env['BRIVORA_HOME'] ?? resolve(homedir(), '.brivora'));
   assertTradingMode(env);
 
-  const output = terminalOutput(isDetached ? process.stderr : openServerLog(home), (line) => process.stdout.write(`${line}\n`));
+  const output = terminalOutput(limitedServerLog(home, isDetached ? process.stderr : openServerLog(home)), (line) =>
+    process.stdout.write(`${line}\n`),
+  );
   // In the background, the error output is the log. The launcher shows the other one, which holds only what the owner has to read.
   if (isDetached) console.log = console.error;
   else console.log('Brivora is starting ...');
