@@ -2,7 +2,7 @@
 import type { ContractDetails } from '@corvask/ibkr/contract.ts';
 import type { AccountInfo, OpenOrder, Quote } from './broker.ts';
 import { needsRate, type DollarRates } from './currency-worth.ts';
-import { givenAmount, positionOf, signedSize, type HeldPosition, type WaitingOrder } from './holding.ts';
+import { givenAmount, positionOf, restOf, signedSize, type HeldPosition, type WaitingOrder } from './holding.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation } from './ledger.ts';
 import type { LimitSetting } from './limits.ts';
@@ -82,12 +82,23 @@ export function fractionsIn(operations: readonly ShownOperation[], positions: Ac
 /** The step in the details of an instrument; "0" where the broker names none. */
 export const stepIn = (details: ContractDetails | null): string => givenAmount(String(details?.['sizeIncrement']))?.toFixed() ?? '0';
 
-/** A close without a quantity takes all that is held by then. The owner decides about as much as he has read. */
+/**
+ * What operations end of that which is held, so that the owner decides about as much as he has read: a close without a quantity takes all
+ * that is held by then, and an order that sells what he holds would owe it once a stop has sold it. Of coins nothing can be owed.
+ */
 export function closesOf(operations: readonly ShownOperation[], positions: AccountReadings['positions']): string | undefined {
   const contracts = closedWhole(operations);
-  if (contracts.length === 0) return '';
-  if (positions.state !== 'there') return undefined;
-  return contracts.map((contract) => `${contract.nerithId} ${signedSize(positionOf(positions.value, contract)).toFixed()}`).join();
+  const orders = operations.flatMap((one) => (one.action === 'placeOrder' && one.contract.secType !== 'CRYPTO' ? [one] : []));
+  if (positions.state !== 'there') return contracts.length > 0 || orders.some(({ order }) => order.action === 'SELL') ? undefined : '';
+  const sizeOf = (contract: HeldPosition['contract']) => signedSize(positionOf(positions.value, contract));
+  const ending = orders.filter(({ contract, order }) => {
+    const size = sizeOf(contract).mul(order.action === 'SELL' ? 1 : -1);
+    return size.gt(0) && restOf(order).lte(size);
+  });
+  return [
+    ...contracts.map((contract) => `${contract.nerithId} ${sizeOf(contract).toFixed()}`),
+    ...ending.map(({ contract, order }) => `${contract.nerithId} ${order.action}`),
+  ].join();
 }
 
 export interface Gaps {

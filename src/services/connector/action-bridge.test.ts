@@ -150,8 +150,11 @@ test('he is told of what was refused, what nobody knows yet, and what the broker
   expect(await it.decide('push')).toMatchObject(result('pushed', `Pushed Paper account · h1 · ${counts} · Too soon · Order 9 still waits`));
 });
 
-test('what he has read that a close sells is what it sells', async () => {
-  const trading = account([{ action: 'closePosition', contract: { symbol: 'AAPL', nerithId: 'paper|AAPL' } }]);
+test.for([
+  ['a close that sells more by now', { action: 'closePosition' }, '500'],
+  ['a sale of what a stop has sold', { action: 'placeOrder', order: { action: 'SELL', orderType: 'MKT', totalQuantity: '5' } }, '0'],
+] as const)('%s is not what he has read', async ([, operation, later]) => {
+  const trading = account([{ ...operation, contract: { symbol: 'AAPL', nerithId: 'paper|AAPL' } }]);
   let quantity = '5';
   const getPositions = async () => [{ contract: { nerithId: 'paper|AAPL' }, side: 'long', quantity }];
   await using it = await bridge({ trading: Object.assign(trading, { getPositions }) });
@@ -160,7 +163,7 @@ test('what he has read that a close sells is what it sells', async () => {
     return answer?.review.accounts[0]?.pendingHash;
   };
   const five = await read();
-  quantity = '500';
+  quantity = later;
   expect(await it.decide('push', five)).toMatchObject([{ reason: 'conflict' }]);
   expect(trading.ledger.pushes).toBe(0);
   expect(await it.decide('push', await read())).toMatchObject(result('pushed', 'Pushed Paper account · h1 · 1 submitted'));

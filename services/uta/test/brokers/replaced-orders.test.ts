@@ -123,3 +123,18 @@ describe.for(venues)('at %s', ([, open]) => {
     expect(errors.join()).not.toContain('Not sent'); // some brokers refuse the second cancellation
   });
 });
+
+test('an order that another agent has changed into a new one meanwhile is not replaced beside that one', async () => {
+  await using opened = await openAlpaca({ cash: '100000' });
+  const { account, alpaca, push } = opened;
+  const order = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '10', lmtPrice: '90', tif: 'GTC' } as const;
+  account.stagePlaceOrder(order);
+  const { orderId = '' } = (await push()).submitted[0] ?? {};
+  account.git.sign(account.stageCancelOrder({ orderId }), 'Ada');
+  account.git.sign(account.stagePlaceOrder({ ...order, lmtPrice: '97' }), 'Ada');
+  account.git.sign(account.stageModifyOrder({ orderId, lmtPrice: '95' }), 'Ben');
+  expect(await account.push(account.commit('Ben', 'Ben').hash)).toMatchObject({ rejected: [] });
+  const replaced = await account.push(account.commit('Ada', 'Ada').hash);
+  expect(replaced.rejected.at(-1)?.error).toBe('Not sent: the order that it was to replace still waits.');
+  expect(alpaca.orders.filter(({ status }) => status === 'new')).toMatchObject([{ limit: expect.anything() }]);
+});

@@ -115,6 +115,34 @@ test('a broker that was out of reach is tried at once when the owner wants out',
   expect(await close()).toMatchObject({ result: { rejected: [] } });
 });
 
+test('a short position that is closed from two windows before the open is bought back once', async () => {
+  await using opened = await openAlpaca({ cash: '100000' });
+  const { account, alpaca, push } = opened;
+  account.stagePlaceOrder({ nerithId: 'alpaca|AAPL', action: 'SELL', orderType: 'MKT', totalQuantity: '10' });
+  await push();
+  alpaca.setMarketOpen(false);
+  const close = () => closeAtOnce(account, 'Out', { nerithId: 'alpaca|AAPL' }, Date.now() + 1e12);
+  expect(await Promise.all([close(), close()])).toMatchObject([
+    { result: { submitted: [{ status: 'submitted' }] } },
+    { result: { rejected: [{ error: expect.stringContaining('waits at the broker already') }] } },
+  ]);
+  alpaca.setMarketOpen(true);
+  alpaca.setPrice('AAPL', 100);
+  expect(alpaca.positions.size).toBe(0);
+});
+
+test('a part is sold in the place of an order that had filled before', async () => {
+  await using opened = await openAlpaca({ cash: '100000' });
+  const { account, alpaca, push } = opened;
+  const order = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '10' } as const;
+  account.stagePlaceOrder(order);
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'LMT', lmtPrice: '120', tif: 'GTC' });
+  const [, { orderId = '' } = {}] = (await push()).submitted;
+  alpaca.fill(orderId, 4);
+  const close = closeAtOnce(account, 'Out', { nerithId: order.nerithId, qty: '3', cancelFirst: [orderId] }, Date.now() + 1e12);
+  expect(await close).toMatchObject({ result: { submitted: [{ filledQty: '4' }, { filledQty: '3' }] } });
+});
+
 test('of a fraction the whole shares are sold, and for less than one share no order is cancelled', async () => {
   await using opened = await openGateway({ cash: '100000' });
   const { account, gateway } = opened;

@@ -6,7 +6,7 @@ import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { assertFitsPosition } from './feasible-operation.ts';
 import { endedFill, sideOf } from './open-order.ts';
-import { outlivingWarning } from './outliving-orders.ts';
+import { outlivingWarning, waitingClose } from './outliving-orders.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 
 /** The order has gone out: asking for its price must not hold the push. */
@@ -74,6 +74,8 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
   return async (operation: Operation): Promise<unknown> => {
     const isBound = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (isBound) assertFitsPosition(broker, operation, await readPositions());
+    const other = operation.action === 'closePosition' && (await readInTime(waitingClose(broker, operation.contract)));
+    if (other) throw new Error(`An order that ends the position waits at the broker already. Cancel it before this one: ${other}`);
     assertMaySend(operation);
     // An engine pack's answer reaches the ledger unchecked, so it is checked here.
     let answer: Partial<PlaceOrderResult> | null | undefined;

@@ -133,7 +133,7 @@ export class UnifiedTradingAccount {
         entryOf: (orderId) => this.git.entryOf(orderId),
       }),
       getGitState: () => this.reader.getState(),
-      readOrder: async (orderId: string) => (await resultIfWithin(broker.getOrder(orderId), readOrderMs, clock)) ?? undefined,
+      readOrder: (orderId: string) => this.#readInTime(this.git.newestOf(orderId)),
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
     broker.adoptOrderIds?.(this.git.getKnownOrderIds());
@@ -280,10 +280,12 @@ export class UnifiedTradingAccount {
     const { trade, subAccountId } = this.#closing(close);
     this.subAccounts.resolveForWrite(trade.contract, subAccountId);
     await this.#assertFeasible(trade, []);
-    return [
-      ...cancelFirst.map((orderId) => ({ action: 'cancelOrder' as const, orderId })),
-      { ...trade, ...(clientOrderId && { clientOrderId }) },
-    ];
+    // A part is sold in the place of the orders before it, as far as those had not filled by now.
+    const cancellations = cancelFirst.map(async (orderId): Promise<Operation> => {
+      const order = trade.quantity === undefined ? undefined : await this.#readInTime(orderId);
+      return { action: 'cancelOrder', orderId, ...(order && { filledQuantity: filledOf(order) }) };
+    });
+    return [...(await Promise.all(cancellations)), { ...trade, ...(clientOrderId && { clientOrderId }) }];
   }
 
   /** Sends the owner's way out, which no commit that waits holds up. The broker may take it although the account cannot be read. */
@@ -322,6 +324,10 @@ export class UnifiedTradingAccount {
     const held = [...new Set(state.positions.map((position) => position.currency))];
     const worths = held.map(async (code) => [code, await currencyWorth(code, currency, this.#fx)] as const);
     return simulatePriceChange(state, changes, { currency, worths: new Map(await Promise.all(worths)) });
+  }
+
+  async #readInTime(orderId: string): Promise<OpenOrder | undefined> {
+    return (await resultIfWithin(this.broker.getOrder(orderId), readOrderMs, this.#clock)) ?? undefined;
   }
 
   #stage(operation: Operation, subAccountId?: string): AddResult {

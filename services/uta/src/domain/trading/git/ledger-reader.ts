@@ -62,6 +62,11 @@ export class LedgerReader {
     return undefined;
   }
 
+  /** Two agents may have prepared something for one order: the change of the one can make a new order of it. */
+  newestOf(orderId: string): string {
+    return this.history.orders.newestOf(orderId);
+  }
+
   isExit(orderId: string): boolean {
     return this.history.orders.isExit(orderId);
   }

@@ -104,6 +104,13 @@ export class OrderIndex {
     return this.#orders.get(orderId)?.placed;
   }
 
+  /** The order that has taken the place of this one, where a change has made a new one of it. */
+  newestOf(orderId: string): string {
+    let order = this.#orders.get(orderId);
+    while (order?.next) order = order.next;
+    return order?.ref.orderId ?? orderId;
+  }
+
   /** It came with another order, to end its position. */
   isExit(orderId: string): boolean {
     return this.#orders.get(orderId)?.entry !== undefined;
