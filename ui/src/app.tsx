@@ -112,7 +112,9 @@ function Bar() {
   return (
     <>
       <nav id="pages" ref={list} class="bar" aria-label="Pages" popover="auto">
-        <p class="brand">Brivora</p>
+        <p class="brand">
+          <img src="/favicon.svg" alt="" width="20" height="20" /> Brivora
+        </p>
         <FinderButton />
         {fixedPages.map(link)}
         {arranged
