@@ -76,7 +76,7 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
   await button('Go to Far').click();
   await question.getByRole('button', { name: 'Leave it' }).click();
   await shows(join(far.home, '.brivora'));
-  await button('Go back to the system of this window').waitFor();
+  await button('Go back to the Brivora of this window').waitFor();
   await pictured(page, 'separated');
   expect(await faultsOf(page)).toEqual([]);
   await expect.poll(runtimes).toEqual([]);
@@ -90,18 +90,18 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
   await button('Look again').click();
   await button('Go to This computer').click();
   await shows(own);
-  await button('Go back to the system of this window').click();
+  await button('Go back to the Brivora of this window').click();
   await page.getByText('Brivora runs already').waitFor();
   await pictured(page, 'taken');
   await brivora('server', 'stop');
 
   // The window's own system breaks down on the way back.
-  await button('Go back to the system of this window').click();
+  await button('Go back to the Brivora of this window').click();
   await expect.poll(runtimes).toHaveLength(1);
   process.kill(Number((await runtimes())[0]), 'SIGKILL');
   await page.getByText('exited before it was ready').waitFor();
 
-  await button('Go back to the system of this window').click();
+  await button('Go back to the Brivora of this window').click();
   await page.waitForURL(new URL('/settings', ownAddress).href);
   await button('Go to Far').click();
   await shows(join(far.home, '.brivora'));

@@ -21,7 +21,7 @@ test.each([
   ],
   ['[guard:cooldown] Cooldown active for AAPL: 588s remaining', 'Your own limit stopped it: the next order for AAPL'],
   ['socket hang up — outcome unknown: check open orders before placing this again', 'No answer came, so the order may be with the broker.'],
-  ['okx GET https://www.okx.com/api/v5/public/time fetch failed: other side closed', 'Okx does not answer.'],
+  ['okx GET https://www.okx.com/api/v5/public/time fetch failed: other side closed', 'The exchange does not answer.'],
 ])('%s', (text, words) => {
   expect(plain(text).slice(0, words.length)).toBe(words);
 });

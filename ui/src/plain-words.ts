@@ -80,7 +80,10 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
 
   // What does not answer
-  [/^(\w+) [A-Z]+ https?:\S+.*\b(?:fetch failed|timed out|socket hang up)\b.*$/s, '$1 does not answer. Are you connected to the internet?'],
+  [
+    /^\w+ [A-Z]+ https?:\S+.*\b(?:fetch failed|timed out|socket hang up)\b.*$/s,
+    'The exchange does not answer. Are you connected to the internet?',
+  ],
   [/^(\w+) did not answer: .*$/s, '$1 does not answer. Are you connected to the internet?'],
   [/^cannot reach (.*) \([^)]*\)$/i, '$1 does not answer. Are you connected to the internet?'],
 

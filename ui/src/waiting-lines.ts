@@ -36,8 +36,8 @@ export function accountState({ health }: Pick<Account, 'health'>): AccountState 
     return { words: `not connected: ${why}`, dot: 'wrong', help: 'settings', isRefused: true };
   }
   if (status === 'degraded') return { words: 'has not answered lately', dot: 'wrong' };
-  const since = lastSuccessAt === undefined ? '' : ` since ${moment(Date.parse(lastSuccessAt))}`;
-  return { words: `does not answer${since}`, dot: 'wrong', help: 'reconnect' };
+  const words = lastSuccessAt === undefined ? 'does not answer' : `has not answered since ${moment(Date.parse(lastSuccessAt))}`;
+  return { words, dot: 'wrong', help: 'reconnect' };
 }
 
 /** Something that is wrong until the owner sees to it. */

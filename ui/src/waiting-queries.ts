@@ -6,7 +6,7 @@ import { useAgentRequests } from './conversation/conversation-queries.ts';
 import { allIssues, troubleOf, unreadIssues, useIssues, type ShownIssue } from './issues/issue-queries.ts';
 import { agentWaits, useFloor } from './office/floor-queries.ts';
 import { useTakeovers } from './sessions/takeover-queries.ts';
-import { useAccounts, useClosedAccounts, usePendingCommits, useStartFailures } from './trading-queries.ts';
+import { type Account, useAccounts, useClosedAccounts, usePendingCommits, useStartFailures } from './trading-queries.ts';
 import { accountTrouble, agentTrouble, closedTrouble, failedTrouble, startTrouble, unreadTrouble } from './waiting-lines.ts';
 import { readWorkspaceNames } from './workspaces/workspace-queries.ts';
 
@@ -44,6 +44,9 @@ const useUnreadReports = () => useQuery({ queryKey: ['inbox', 'unread'], queryFn
 
 const isOpen = ({ status }: ShownIssue) => status !== 'done' && status !== 'canceled';
 
+/** A broker that has just failed to answer counts as healthy for a while. */
+const isAnswering = ({ health }: Account) => health.status === 'healthy' && health.consecutiveFailures === 0 && !health.connecting;
+
 /** What keeps things from going on: the one list that all pages show. */
 function useTroubles() {
   const accounts = useAccounts().data;
@@ -63,8 +66,7 @@ function useTroubles() {
     ],
     isComplete: accounts !== undefined && failed !== undefined && closed !== undefined,
     /** Each account was asked, and answers. */
-    isHealthy:
-      accounts !== undefined && accounts.length > 0 && accounts.every(({ health }) => health.status === 'healthy' && !health.connecting),
+    isHealthy: accounts !== undefined && accounts.length > 0 && accounts.every(isAnswering),
   };
 }
 

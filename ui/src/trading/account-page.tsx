@@ -50,9 +50,11 @@ function Unknown({ id }: { id: string }) {
 }
 
 function Details({ account }: { account: Account }) {
-  const { id, label, health, simulated } = account;
+  const { id, health, simulated } = account;
   const state = accountState(account);
-  const parts = [useWorth(id), usePositions(id), useWorkingOrders(id), usePendingCommits()];
+  const parts = [useWorth(id), usePositions(id), useWorkingOrders(id), usePendingCommits()] as const;
+  /** What cannot be read of an account in trouble is left out: the page says once why. */
+  const [hasWorth, hasPositions, hasOrders] = parts.map(({ data }) => data !== undefined || state.help === undefined);
   const isLate = useLate();
   // A query that has failed and asks again is pending anew. The page must not give way to the outline for that.
   const [isShown, setShown] = useState(false);
@@ -74,11 +76,10 @@ function Details({ account }: { account: Account }) {
       </div>
       {state.dot === 'wrong' && (
         <div role="alert">
-          {label} {state.isRefused && 'is '}
-          {state.words}. What you own is still at the broker.{' '}
+          What you own is still at the broker.{' '}
           {state.isRefused ? (
             <>
-              No order gets through until that is <a href={accountSettings(id)}>mended in its settings</a>.
+              No order gets through until this is <a href={accountSettings(id)}>mended in the settings</a>.
             </>
           ) : (
             'Brivora keeps trying.'
@@ -86,23 +87,27 @@ function Details({ account }: { account: Account }) {
           <ForeignWords text={health.lastError ?? ''} of="the broker" />
         </div>
       )}
-      <Worth id={id} />
+      {hasWorth && <Worth id={id} />}
       <div class="account-page">
         <div>
           <OrderCards accountId={id} />
-          <section class="card account">
-            <header>
-              <h2>Positions</h2>
-            </header>
-            <Positions account={account} />
-          </section>
-          <section class="card">
-            <h2>Working orders</h2>
-            <WorkingOrders account={account} />
-          </section>
+          {hasPositions && (
+            <section class="card account">
+              <header>
+                <h2>Positions</h2>
+              </header>
+              <Positions account={account} />
+            </section>
+          )}
+          {hasOrders && (
+            <section class="card">
+              <h2>Working orders</h2>
+              <WorkingOrders account={account} />
+            </section>
+          )}
         </div>
         <div>
-          <OrderForm account={account} />
+          {!state.isRefused && <OrderForm account={account} />}
           {simulated && <PaperPrices id={id} />}
         </div>
         <div>

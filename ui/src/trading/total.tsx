@@ -13,7 +13,7 @@ export function Total({ of: { total, isOld, missing, past } }: { of: Worth }) {
       {isOld && (
         <p class="small needs">
           {isUnknown || lastPast === undefined
-            ? 'The broker has not answered so far.'
+            ? 'The broker does not answer now.'
             : `Last known ${moment(lastPast.at)}. The broker does not answer now.`}
         </p>
       )}
