@@ -45,11 +45,16 @@ const Patience = ({ title, children }: { title: string; children: ComponentChild
     </p>
   );
 
+/** How an account is that can't be read, its page and the list of what is wrong say. */
+const isOfAccount = (error: Error | null): boolean => error instanceof ApiError && error.answer['health'] !== undefined;
+
 /** One line for the whole page, while any part of what it shows is no longer kept up to date. */
 export function Staleness(): JSX.Element | null {
   const cache = useQueryClient().getQueryCache();
   const findStalest = () => {
-    const old = cache.findAll({ type: 'active' }).filter(({ state }) => state.status === 'error' && state.dataUpdatedAt > 0);
+    const old = cache
+      .findAll({ type: 'active' })
+      .filter(({ state }) => state.status === 'error' && state.dataUpdatedAt > 0 && !isOfAccount(state.error));
     return old.toSorted((a, b) => a.state.dataUpdatedAt - b.state.dataUpdatedAt)[0]?.state;
   };
   const [stalest, setFound] = useState(findStalest);

@@ -179,7 +179,7 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   }
   return (
     <MoneyCard account={account} labelledBy={id} note="Nothing is sent yet">
-      <OrderFace weighed={weighed} id={id} reason={pendingMessage} />
+      <OrderFace weighed={weighed} id={id} reason={pendingMessage} maySend={readOnly === undefined} />
       <Problem error={decision.error && new Error(refusalWords(decision.error))} />
       {readOnly !== undefined && <p class="quiet">{readOnly}</p>}
       <footer>

@@ -13,9 +13,11 @@ interface OrderFaceProps {
   id: string;
   /** Why an agent wants it. */
   reason?: string | null;
+  /** False while nothing can be sent from here. */
+  maySend?: boolean;
 }
 
-export function OrderFace({ weighed, id, reason }: OrderFaceProps) {
+export function OrderFace({ weighed, id, reason, maySend = true }: OrderFaceProps) {
   const { operations, total, isComing } = weighed;
   const [only] = operations;
   const unread = unreadWords(weighed);
@@ -24,7 +26,7 @@ export function OrderFace({ weighed, id, reason }: OrderFaceProps) {
     !isWhole && 'Not all of this is known: look at every field before you decide.',
     operations.some(({ words }) => words.terms.some(isIgnored)) && 'This account keeps no stop loss and no take profit.',
     ...warningLines(weighed),
-    unread && `${unread} You can decide all the same.`,
+    unread && (maySend ? `${unread} You can decide all the same.` : unread),
   ].filter((warning) => typeof warning === 'string');
   return (
     <>

@@ -1,6 +1,6 @@
 import { loadedWhenShown } from '../later.tsx';
 import { useInterfacePreferences } from '../look.ts';
-import { useStoredAccounts } from '../trading-queries.ts';
+import { useClosedAccounts, useStoredAccounts } from '../trading-queries.ts';
 import { useWaiting } from '../waiting-queries.ts';
 import { Overview } from './overview.tsx';
 
@@ -16,8 +16,9 @@ export function Start() {
 /** The guide is for homes without accounts. An older home may have accounts and no record of the guide. */
 function Newcomer() {
   const { data, error } = useStoredAccounts();
+  const closed = useClosedAccounts().data;
   const { total } = useWaiting();
   if (data === undefined && !error) return null;
-  if (data?.length !== 0) return <Overview />;
+  if (data?.length !== 0 || closed?.length !== 0) return <Overview />;
   return <Guide>{total > 0 && <Overview />}</Guide>;
 }

@@ -19,23 +19,12 @@ export function useOpenPaper() {
   );
 }
 
-/** In the place of what the owner has, while that is nothing, or can't be opened. */
+/** In the place of what the owner has, while that is nothing. */
 export function FirstAccount() {
   const open = useOpenPaper();
   const closed = useClosedAccounts().data;
   if (closed === undefined) return <Outline />;
-  if (closed.length > 0) {
-    return (
-      <section class="card worth nothing" aria-label="What you own">
-        <p>Your accounts cannot be opened on this computer. What you own is still at your broker.</p>
-        <div class="actions">
-          <a class="button main" href="/portfolio">
-            How to get them back
-          </a>
-        </div>
-      </section>
-    );
-  }
+  if (closed.length > 0) return null;
   return (
     <section class="card worth nothing" aria-label="What you own">
       <p>What you own appears here. A paper account needs no key and moves no money.</p>

@@ -73,6 +73,7 @@ export class AccountReader {
   }
 
   async getOrders(orderIds: string[]): Promise<OpenOrder[]> {
+    if (orderIds.length === 0) return []; // an engine would answer that without its broker, which says nothing for the connection
     const { broker, git, connection, identity } = this.#options;
     const read = () => broker.getOrders(orderIds);
     const orders = await (connection.isBehindAccount ? read() : connection.ask(read, orderIds.join()));

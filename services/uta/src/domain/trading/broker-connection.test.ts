@@ -109,6 +109,18 @@ test('only a lost question about the market counts as a failure', async () => {
   expect(link.health).toBe('offline');
 });
 
+test('what an engine knows by itself does not hide that the broker refuses', async () => {
+  const { link, broker } = connection();
+  await link.connect();
+  broker.getPositions = () => Promise.reject(new BrokerError('NETWORK', 'The broker refuses the key'));
+  for (let round = 0; round < 3; round += 1) {
+    await read(link, broker);
+    await link.lookUp(() => broker.searchContracts('AAPL'));
+  }
+  expect(link.getHealthInfo()).toMatchObject({ status: 'degraded', lastError: 'The broker refuses the key' });
+  await link.close();
+});
+
 test('an account that cannot reach its broker says so and tries again', async () => {
   const { link, broker, clock, lines } = connection();
   broker.setFailMethod('init');

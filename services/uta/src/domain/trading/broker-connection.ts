@@ -112,6 +112,11 @@ export class BrokerConnection {
     return this.#pass(run, (error) => isTransportFailure(error, asked));
   }
 
+  /** The same for what an engine may know by itself, such as its list of instruments: an answer says nothing for the connection either. */
+  lookUp<T>(run: () => Promise<T>, asked?: string): Promise<T> {
+    return this.#pass(run, (error) => isTransportFailure(error, asked), false);
+  }
+
   /** Whether the broker answers although the account cannot be read. What is held there can be seen and closed then. */
   get isBehindAccount(): boolean {
     return this.health === 'offline' && this.#reach !== 'down' && !this.#disabled && !this.#closed;
@@ -142,7 +147,7 @@ export class BrokerConnection {
     await this.#broker.close();
   }
 
-  async #pass<T>(run: () => Promise<T>, counts: (error: unknown) => boolean): Promise<T> {
+  async #pass<T>(run: () => Promise<T>, counts: (error: unknown) => boolean, provesLife = true): Promise<T> {
     const name = `Account "${this.#broker.label}"`;
     if (this.#connecting) await endsWithin(this.connect(), CONNECT_GRACE_MS, this.#clock);
     if (this.#disabled) throw new BrokerError('CONFIG', `${name} is disabled due to configuration error: ${this.#lastError}`);
@@ -155,7 +160,7 @@ export class BrokerConnection {
     }
     try {
       const result = await run();
-      this.#onSuccess();
+      if (provesLife) this.#onSuccess();
       return result;
     } catch (error) {
       if (counts(error)) this.#onFailure(error);

@@ -15,7 +15,7 @@ import type { ContractIdentity } from './contract-identity.ts';
 
 export interface BrokerMarketOptions {
   broker: IBroker;
-  connection: Pick<BrokerConnection, 'ask' | 'call'>;
+  connection: Pick<BrokerConnection, 'ask' | 'call' | 'lookUp'>;
   identity: ContractIdentity;
 }
 
@@ -49,12 +49,12 @@ export class BrokerMarket {
 
   async getContractDetails(query: Contract): Promise<ContractDetails | null> {
     const full = this.#identity.expand(query);
-    const details = await this.#connection.ask(() => this.#broker.getContractDetails(full), namesIn(full));
+    const details = await this.#connection.lookUp(() => this.#broker.getContractDetails(full), namesIn(full));
     return details ? this.#identity.stampIn(details) : null;
   }
 
   async searchContracts(pattern: string): Promise<ContractDescription[]> {
-    const found = await this.#connection.ask(() => this.#broker.searchContracts(pattern), pattern);
+    const found = await this.#connection.lookUp(() => this.#broker.searchContracts(pattern), pattern);
     return found.map(this.#identity.stampIn);
   }
 
