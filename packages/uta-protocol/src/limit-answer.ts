@@ -14,6 +14,8 @@ export interface Limited {
   situation: Situation;
   /** Undefined where they aren't known. */
   measures: Measures | undefined;
+  /** What `shareOf` gives for it. */
+  share: ReturnType<typeof shareOf>;
   /** The symbols that rest after an order, and for how many seconds. */
   resting: Map<string, number>;
 }
@@ -28,7 +30,7 @@ const answers: Record<LimitType, Answering> = {
     if (limited.trade === undefined) return yes;
     if (limited.trade === null) return { says: 'unknown', reason: 'The order could not be read' };
     const most = numberLimit('max-position-size', options);
-    const share = shareOf(limited);
+    const { share } = limited;
     if (typeof share === 'string') return { says: 'unknown', reason: `${share}, so the size of the position is not known` };
     const percent = share?.after.mul(100);
     if (percent === undefined || percent.lte(most)) return yes;

@@ -102,9 +102,8 @@ export function weigh(operations: readonly ShownOperation[], readings: AccountRe
 
     const isUnknown = operation.action === 'modifyOrder' && order === undefined && readings.namedOrders.state !== 'there';
     const trade = isUnknown ? null : tradeOf(operation, order);
-    const limited = { operation, trade, situation, measures, resting };
-    const verdict = limitAnswer(limits, limited);
-    const share = shareOf(limited);
+    const share = shareOf({ trade, situation, measures });
+    const verdict = limitAnswer(limits, { operation, trade, situation, measures, share, resting });
     const quote = quotes.get(nerithId);
     const step = valueOf(readings.steps?.get(nerithId));
     const filled = filledBefore(index, operations, replaced, readings);

@@ -76,10 +76,10 @@ test('only the hash of the newest commit can be pushed or rejected, and only onc
 
 test('nobody stages more than the owner can read', () => {
   const git = ledger({ clock: manualClock(), executeOperation: () => Promise.resolve() });
-  for (let n = 0; n < 1000; n += 1) git.add(placing('BUY', 1));
-  expect(() => git.add(placing('BUY', 1))).toThrow('1000 operations are staged already');
+  for (let n = 0; n < 200; n += 1) git.add(placing('BUY', 1));
+  expect(() => git.add(placing('BUY', 1))).toThrow('200 operations are staged already');
   git.commit('all');
-  expect(git.status().staged).toHaveLength(1000);
+  expect(git.status().staged).toHaveLength(200);
 });
 
 test('while a push runs nothing else is staged, committed, pushed or rejected, but synchronisation goes on', async () => {

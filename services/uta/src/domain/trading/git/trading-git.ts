@@ -88,8 +88,8 @@ const pushResult = ({ hash, message, results }: Pick<GitCommit, 'hash' | 'messag
   rejected: results.filter((result) => !isAccepted(result)),
 });
 
-/** The owner could not read more of them before he decides, and each look at the account tells them all. */
-const MOST_STAGED = 1000;
+/** The owner could not read more of them before he decides, and each look at the account weighs them all against each other. */
+const MOST_STAGED = 200;
 
 export class TradingGit extends LedgerReader {
   readonly #config: TradingGitConfig;
