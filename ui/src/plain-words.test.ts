@@ -19,6 +19,7 @@ test.each([
     'Nothing was sent: Account "Real" is still connecting to the broker. Data will be available shortly.',
     'Nothing was sent: Real is still being connected.',
   ],
+  ['OKX does not take this key from the address that this computer has now.', 'OKX does not take this key from the address'],
   ['[guard:cooldown] Cooldown active for AAPL: 588s remaining', 'Your own limit stopped it: the next order for AAPL'],
   ['socket hang up — outcome unknown: check open orders before placing this again', 'No answer came, so the order may be with the broker.'],
   ['okx GET https://www.okx.com/api/v5/public/time fetch failed: other side closed', 'The exchange does not answer.'],

@@ -1,0 +1,91 @@
+// The clients of the chat platforms know HTTP proxies only. This one on the loopback goes on through a SOCKS proxy.
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage } from 'node:http';
+import { connect, type AddressInfo, type Socket } from 'node:net';
+import type { Duplex } from 'node:stream';
+
+const wayLimitMs = 8000;
+
+/** `url` holds a login that only this process knows: other users of the machine must not go through the owner's proxy. */
+export async function openSocksBridge(socksProxy: string): Promise<{ url: string; close: () => void }> {
+  const secret = randomUUID();
+  const login = `Basic ${Buffer.from(`chats:${secret}`).toString('base64')}`;
+  const connections = new Set<Duplex>();
+  const server = createServer((_, response) => response.writeHead(501).end());
+  server.on('connect', ({ url = '', headers }: IncomingMessage, client: Duplex, head: Buffer) => {
+    connections.add(client);
+    client.on('error', () => client.destroy()).once('close', () => connections.delete(client));
+    if (headers['proxy-authorization'] !== login) {
+      client.end('HTTP/1.1 407 Proxy Authentication Required\r\n\r\n');
+      return;
+    }
+    void goOn(socksProxy, url, client, head);
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return {
+    url: `http://chats:${secret}@127.0.0.1:${(server.address() as AddressInfo).port}`,
+    close() {
+      server.close();
+      for (const connection of connections) connection.destroy();
+    },
+  };
+}
+
+async function goOn(socksProxy: string, target: string, client: Duplex, head: Buffer): Promise<void> {
+  const way = await openWay(socksProxy, target).catch(() => undefined);
+  if (way === undefined) {
+    client.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+    return;
+  }
+  way.on('error', () => client.destroy()).once('close', () => client.destroy());
+  client.once('close', () => way.destroy());
+  if (client.destroyed) way.destroy();
+  client.write('HTTP/1.1 200 Connection established\r\n\r\n');
+  way.write(head);
+  client.pipe(way).pipe(client);
+}
+
+/** Asks the proxy, by version 5 of the protocol, for a way to "host:port". The name is looked up there. */
+async function openWay(socksProxy: string, target: string): Promise<Socket> {
+  const { hostname, port, username, password } = new URL(socksProxy);
+  const socket = connect(Number(port) || 1080, hostname.replace(/^\[|\]$/g, ''));
+  const signal = AbortSignal.timeout(wayLimitMs);
+  let received = Buffer.alloc(0);
+  const answer = async (length: number): Promise<Buffer> => {
+    while (received.length < length) {
+      const next = once(socket, 'data', { signal });
+      socket.resume();
+      const [more] = (await next) as [Buffer];
+      socket.pause(); // until the next answer is waited for, nothing may be lost
+      received = Buffer.concat([received, more]);
+    }
+    const bytes = received.subarray(0, length);
+    received = received.subarray(length);
+    return bytes;
+  };
+  try {
+    await once(socket, 'connect', { signal });
+    const [user, secret] = [username, password].map((text) => Buffer.from(decodeURIComponent(text)));
+    socket.write(username === '' ? Buffer.from([5, 1, 0]) : Buffer.from([5, 2, 0, 2]));
+    const [, method] = await answer(2);
+    if (method === 2 && user && secret) {
+      socket.write(Buffer.concat([Buffer.from([1, user.length]), user, Buffer.from([secret.length]), secret]));
+      if ((await answer(2))[1] !== 0) throw new Error('The SOCKS proxy refuses the login');
+    } else if (method !== 0) throw new Error('The SOCKS proxy wants a login');
+    const { hostname: name, port: number } = new URL(`http://${target}`);
+    const host = Buffer.from(name);
+    const place = Buffer.alloc(2);
+    place.writeUInt16BE(Number(number) || 80);
+    socket.write(Buffer.concat([Buffer.from([5, 1, 0, 3, host.length]), host, place]));
+    const [, refusal, , kind] = await answer(4);
+    if (refusal !== 0) throw new Error(`The SOCKS proxy finds no way (${refusal})`);
+    await answer((kind === 4 ? 16 : kind === 1 ? 4 : ((await answer(1))[0] ?? 0)) + 2);
+    if (received.length > 0) socket.unshift(received);
+    return socket;
+  } catch (error) {
+    socket.on('error', () => undefined).destroy();
+    throw error;
+  }
+}
