@@ -9,6 +9,7 @@ const allFormats = (locale?: string) => ({
   amount: new Intl.NumberFormat(locale, { minimumFractionDigits: 2, maximumFractionDigits: 2 }),
   typed: new Intl.NumberFormat(locale, { useGrouping: false, maximumFractionDigits: 100 }),
   figure: new Intl.NumberFormat(locale, { maximumSignificantDigits: 6 }),
+  round: new Intl.NumberFormat(locale, { notation: 'compact', compactDisplay: 'long', minimumFractionDigits: 1, maximumFractionDigits: 1 }),
   clocks: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
   times: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
   calendar: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeZone: 'UTC' }),
@@ -38,6 +39,11 @@ export const quotedText = (text: string): string => quoted(plainText(inOneLine(t
 export const percentage = (part: number): string => formats.words.share(part);
 /** For reading, not for money. */
 export const figure = (value: number): string => formats.figure.format(value);
+/** "3.0 trillion". */
+export const roundFigure = (value: number): string => formats.round.format(value);
+/** For a column, where all have the same number of decimals. */
+export const withDecimals = (value: number, decimals: number): string =>
+  value.toLocaleString(formats.locale, { minimumFractionDigits: decimals, maximumFractionDigits: decimals });
 export const clock = (time: number): string => formats.clocks.format(time);
 /** Of a day that is the same everywhere, such as that of a daily price. */
 export const calendarDay = (time: number): string => formats.calendar.format(time);

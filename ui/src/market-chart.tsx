@@ -8,7 +8,7 @@ import type { BarSeries } from '../../src/domain/market-data/bars/bar.ts';
 import { Answer } from './answer.tsx';
 import { get } from './api.ts';
 import { Chart, type Candle } from './chart.tsx';
-import { calendarDay, gainOrLoss, figure, percentage, dateAndTime } from './format.ts';
+import { calendarDay, gainOrLoss, percentage, price, dateAndTime } from './format.ts';
 import { searchQuery } from './market-search.ts';
 import { namingSources, sourceName } from './source-names.ts';
 import { InstrumentName, shortName } from './trading/instrument-name.tsx';
@@ -89,7 +89,7 @@ function Last({ candle: { close }, before, currency }: LastProps) {
   const changed = before && gainOrLoss(String(close - before.close));
   return (
     <span class="right">
-      <b>{figure(close)}</b> {smallUnits[currency ?? ''] ?? currency}{' '}
+      <b>{priceText(close)}</b> {smallUnits[currency ?? ''] ?? currency}{' '}
       {before && changed && (
         <span class={changed.tone}>
           {changed.text} ({percentage(close / before.close - 1).replace('-', '−')})
@@ -101,9 +101,12 @@ function Last({ candle: { close }, before, currency }: LastProps) {
 
 const DAY_S = 86_400;
 
+/** Sources send numbers with noise behind what they mean, such as 254.49000549. */
+const priceText = (value: number): string => price(String(Number(value.toPrecision(7))));
+
 const Values = ({ candle: { time, open, high, low, close } }: { candle: Candle }) => (
   <span class="small quiet right">
-    {time % DAY_S === 0 ? calendarDay(time * 1000) : dateAndTime(time * 1000)} · open <b>{figure(open)}</b> · high <b>{figure(high)}</b> ·
-    low <b>{figure(low)}</b> · close <b>{figure(close)}</b>
+    {time % DAY_S === 0 ? calendarDay(time * 1000) : dateAndTime(time * 1000)} · open <b>{priceText(open)}</b> · high{' '}
+    <b>{priceText(high)}</b> · low <b>{priceText(low)}</b> · close <b>{priceText(close)}</b>
   </span>
 );
