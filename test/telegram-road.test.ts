@@ -1,6 +1,6 @@
 // The owner's chat on Telegram with all real processes: from the code on the settings page to a filled order, and from his
 // question to an agent's answer.
-import { chmod, readFile } from 'node:fs/promises';
+import { chmod, mkdir, readFile, readdir, rm } from 'node:fs/promises';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { chatWorld } from '@corvask/testing/chat-platform.ts';
 import { Telegram } from '@corvask/testing/telegram.ts';
@@ -113,9 +113,13 @@ test('the owner asks the agent of his desk, sees it at work, and gets its answer
   await chmod(home.path('bin/claude'), 0o755);
   const workspace = { id: 'desk', tag: 'desk', dir: home.path(desk), createdAt: new Date(0).toISOString() };
   await writeJson(home.path('workspaces/workspaces.json'), { version: 1, workspaces: [workspace] });
-  await using system = await startSystem(home.root, { ...world.env, PATH: `${home.path('bin')}:${process.env['PATH']}` });
+  await mkdir(home.path('tmp'));
+  const env = { ...world.env, PATH: `${home.path('bin')}:${process.env['PATH']}`, TMPDIR: home.path('tmp') };
+  await using system = await startSystem(home.root, env);
   expect((await system.post('/api/connectors/telegram/desk', { wsId: 'desk' })).status).toBe(201);
 
+  // A Mac clears its temporary directory of what has not been used for three days.
+  for (const name of await readdir(home.path('tmp'))) await rm(home.path('tmp', name), { recursive: true });
   expect(await telegram.say(owner, 'How was the week?')).toEqual([]);
   await expect.poll(() => [...telegram.drafts.values()]).toEqual(['Reading the report']);
   const answer = ['All is well:', 'document weekly.md Current file: weekly.md'];
