@@ -4,9 +4,11 @@ import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import { chown, rm, writeFile } from 'node:fs/promises';
 import { connect, type AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { WebRelay } from '@corvask/cli/web-relay.ts';
+import { writeJson } from '@corvask/base/json-file.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -265,6 +267,18 @@ test.skipIf(process.platform !== 'linux')('an agent’s programs send no order a
   }
   expect((await system.get(`${wallet}/status`)).body).toMatchObject({ pendingHash: hash });
   expect((await system.get('/api/config')).body).toMatchObject({ agent: { allowAiTrading: false } });
+  // What a workspace's files name as its Studio is started by the runtime, and is no child of a Session.
+  const { id, dir } = (await system.post('/api/workspaces', { tag: 'studio', template: 'chat' })).body.workspace;
+  const capability = {
+    command: [process.execPath, home.path('try.mjs'), '--remote-debugging-port=0'],
+    ports: ['web'],
+    entryPort: 'web',
+    readinessPath: '/',
+  };
+  await writeJson(join(dir, 'harness.json'), { manifestVersion: 1, version: '1', capabilities: { studio: capability } });
+  await system.post(`/api/harness-surfaces/${id}/studio/start`);
+  await eventually(async () => expect((await system.get(`/api/harness-surfaces/${id}/studio`)).body.surface.logs.trim()).toBe(refused));
+
   tries.splice(0, 3);
   tries.splice(1);
   expect(await statuses({})).toBe('200');

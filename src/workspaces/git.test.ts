@@ -167,7 +167,7 @@ test('nothing runs that a repository’s own settings name, and the owner’s fi
   expect((await gitStatus(git, workspace)).files.map(({ path }) => path)).toEqual(expect.arrayContaining(['a.txt', 'b.md', 'c.csv']));
   await commitAll(git, workspace, { message: 'more', name: 'x' });
   expect(existsSync(home.path('agent'))).toBe(false);
-  expect(await readFile(home.path('owner'), 'utf8')).toBe('git\n'); // whatever it runs counts as an agent's program
+  expect(await readFile(home.path('owner'), 'utf8')).toBe('none\n'); // whatever it runs counts as an agent's program
 });
 
 test.for(['a directory that .git names', 'the workspace itself'])('nothing runs that settings name in %s either', async (place) => {

@@ -5,6 +5,7 @@ import { dirname, resolve } from 'node:path';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
+import { NO_SESSION } from '@corvask/base/started-for-home.ts';
 import { listSettings, mayNamePrograms, withoutPrograms } from './git-programs.ts';
 
 export interface GitResult {
@@ -69,6 +70,8 @@ export function gitEnvironment(env: NodeJS.ProcessEnv, directory: string): NodeJ
     ...Object.fromEntries(Object.entries(env).filter(([name]) => !STRIPPED.test(name.toUpperCase()))),
     GIT_CEILING_DIRECTORIES: dirname(resolve(directory)),
     GIT_TERMINAL_PROMPT: '0',
+    // A repository may name a program in a way that is not known here. What git runs then counts as an agent's program.
+    BRIVORA_RESUME_ID: NO_SESSION,
   };
 }
 
@@ -102,8 +105,6 @@ export function createGit({ env }: { env: NodeJS.ProcessEnv }) {
         LC_ALL: 'C',
         ...committer('Brivora'),
         ...options.env,
-        // A repository may name a program in a way that is not known here. What git runs then counts as an agent's program.
-        BRIVORA_RESUME_ID: 'git',
       },
       stdio: 'pipe',
       detached: process.platform !== 'win32',

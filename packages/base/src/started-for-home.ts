@@ -19,7 +19,13 @@ function variablesOf(pid: number): Map<string, string> {
 const isAgentsHome = (agentsHome: string | undefined, home: string | undefined): boolean =>
   agentsHome !== undefined && (home === undefined || canonicalPath(agentsHome) === canonicalPath(home) || !existsSync(agentsHome));
 
-/** The programs that were started for Sessions of a home, or of all homes, where the system tells (Linux). `session` is undefined for trials. */
+/** In place of a Session's id in the environment of what runs in a workspace without one, such as a trial, a Studio or git. */
+export const NO_SESSION = 'none';
+
+/**
+ * The programs that were started in workspaces of a home, or of all homes, where the system tells (Linux). `session` is undefined for
+ * all other programs.
+ */
 export async function startedForHome(
   home: string | undefined,
   matches: (session: string | undefined, pid: number) => boolean,

@@ -136,11 +136,15 @@ async function waitFor(home: string, env: Env, limitMs: number, isSo: (status: R
   }
 }
 
-/** Without the variables that a system gives to its agents' shells: with them, a system of another home would start under the wrong id. */
+/**
+ * Without the variables that a system gives to its agents' shells: with them, a system of another home would start under the wrong id,
+ * and one that counts as an agent's program itself could not tell the owner from agents.
+ */
 const ownEnvironment = (env: Env): Env =>
   Object.fromEntries(
     Object.entries(env).filter(
-      ([name]) => !/^(?:BRIVORA_(?:PROJECT_ID|INSTALL_ROOT|RELEASE_DIR|INSTALL_SOURCE)$|BRIVORA_TOOL_|VD_)/.test(name),
+      ([name]) =>
+        !/^(?:BRIVORA_(?:PROJECT_ID|INSTALL_ROOT|RELEASE_DIR|INSTALL_SOURCE|RESUME_ID|SIGNATURE|CALLER)$|BRIVORA_TOOL_|VD_)/.test(name),
     ),
   );
 

@@ -38,6 +38,7 @@ test('a child gets the environment of the runtime without what would mislead it'
     LANG: 'en_US.UTF-8',
     LC_ALL: 'C',
     PWD: '/work/space',
+    BRIVORA_RESUME_ID: 'none',
     HOME: '/nobody',
     KEPT: 'yes',
   });

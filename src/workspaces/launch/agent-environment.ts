@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { NO_SESSION } from '@corvask/base/started-for-home.ts';
 import { filledVariable, pathListSeparator, runtimeProfileFromEnv, splitPathList } from '#src/core/runtime-profile.ts';
 import { isRegularFile } from './agent-detection.ts';
 import { resolveBashPath, windowsBashSupportPaths } from './workspace-bash.ts';
@@ -63,6 +64,8 @@ export function buildSpawnEnv(
   env['LANG'] ||= 'en_US.UTF-8';
   if (!env['LC_ALL']) env['LC_CTYPE'] ||= 'en_US.UTF-8';
   if (cwd !== undefined) env['PWD'] = cwd;
+  // Files of the workspace decide what runs, whoever has started it. So it may change nothing that is the owner's alone.
+  env['BRIVORA_RESUME_ID'] = NO_SESSION;
   Object.assign(env, extra);
 
   const path = buildCliPath(env);

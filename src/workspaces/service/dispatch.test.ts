@@ -168,7 +168,7 @@ test('a turn waits while something else is done to its workspace, a caller who w
   upgrade?.release();
   expect(await service.remainingClaims()).toEqual(nothing);
   expect(headlessTasks.get(taskId)?.status).toBe('done');
-  expect(await headlessRuns.wait(run)).toMatchObject({ exitCode: 0, assistantText: '.' });
+  expect(await headlessRuns.wait(run)).toMatchObject({ exitCode: 0, assistantText: 'none.' });
   expect(resumeRegistry.findByAgentSessionId('w-1')).toBeDefined(); // lest a terminal takes it for its own
   expect(headlessTasks.list({ limit: 100 })).toHaveLength(1);
 });

@@ -1,6 +1,6 @@
 // Ends the agents that a killed runtime has left running, with all that they have started.
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
-import { notedProcess, startedForHome } from '@corvask/base/started-for-home.ts';
+import { NO_SESSION, notedProcess, startedForHome } from '@corvask/base/started-for-home.ts';
 import type { SessionExecutionRecord } from './execution.ts';
 
 /** Throws when one cannot be ended. `home` is the data home whose execution it is. */
@@ -15,4 +15,4 @@ export async function endLeftProcess(record: SessionExecutionRecord, home: strin
  * in their environment and are found by their process id.
  */
 const processesOf = ({ pid: noted, resumeId }: SessionExecutionRecord, home: string): Promise<number[]> =>
-  startedForHome(home, (session, pid) => session === resumeId || (session === undefined && pid === noted));
+  startedForHome(home, (session, pid) => session === resumeId || (session === NO_SESSION && pid === noted));
