@@ -41,6 +41,7 @@ export async function packBroker({ engine, source, directory, version = getCurre
       platform: 'node',
       target: 'node24',
       format: 'esm',
+      conditions: ['bundled'],
       // Older packages in the bundle still ask for Node's own modules with `require`.
       banner: { js: "import { createRequire as makeRequire } from 'node:module'; const require = makeRequire(import.meta.url);" },
       logLevel: 'warning',

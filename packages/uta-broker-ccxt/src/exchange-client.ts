@@ -8,7 +8,7 @@ import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
 import { OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
-import { errors, Exchange, exchanges } from 'ccxt';
+import { errors, Exchange, exchangeClass } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { abilitiesOf } from './exchange-abilities.ts';
 import { hasCode, isClockError, isSecretCut, reasonOf, refusesKey } from './exchange-errors.ts';
 import { familyNameOf, familyOf } from './exchange-families.ts';
@@ -46,7 +46,8 @@ export class ExchangeClient {
       this.#isAddressRefused(error)
         ? `${this.exchange.name} does not take this key from the address that this computer has now.`
         : secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), reasonOf(error));
-    const Library = exchanges[id as keyof typeof exchanges] as new (settings: object) => Exchange;
+    const Library = exchangeClass(id);
+    if (Library === undefined) throw new BrokerError('CONFIG', `${id} is no exchange that this engine knows`);
     const exchange = new Library({
       ...(keyless ? {} : keys),
       number: String, // every digit, in what comes and in what goes

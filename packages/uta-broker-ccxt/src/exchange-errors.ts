@@ -1,7 +1,7 @@
 // What a failed call means: the exchange has said no, something else has turned the call away, or its outcome is not known.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { redact } from '@corvask/base/redact.ts';
-import { errors } from 'ccxt';
+import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 
 /** Codes that the library has no name for are refusals to it, also where an exchange says that it is in trouble. */
 const inTrouble =

@@ -1,5 +1,5 @@
 // Which family an exchange belongs to. Whatever differs by exchange goes by this one function.
-import { exchanges, type Exchange } from 'ccxt';
+import { exchangeClass } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { usual, type ExchangeFamily } from './exchange-family.ts';
 import { bitget } from './families/bitget.ts';
 import { bybit } from './families/bybit.ts';
@@ -23,13 +23,13 @@ const untried: ExchangeFamily = { ...usual, numbersRequests: true };
 
 export type FamilyName = keyof typeof families;
 
-const classOf = (exchange: string) => exchanges[exchange as keyof typeof exchanges] as (new () => Exchange) | undefined;
-
 /** The family of an exchange or of a regional house of it, such as "bybit" for "bybiteu". The library's classes tell it. */
 export function familyNameOf(exchange: string): FamilyName | undefined {
-  const own = classOf(exchange);
-  if (own === undefined) return undefined;
-  return (Object.keys(families) as FamilyName[]).find((name) => own === classOf(name) || own.prototype instanceof classOf(name)!);
+  const names = Object.keys(families) as FamilyName[];
+  const own = names.find((name) => name === exchange);
+  if (own !== undefined) return own;
+  const library = exchangeClass(exchange);
+  return names.find((name) => library?.prototype instanceof exchangeClass(name)!);
 }
 
 export function familyOf(exchange: string): ExchangeFamily {

@@ -2,7 +2,8 @@
 // share it; `exchange-families.ts` tells which exchange belongs to which.
 import type { Order as OwnOrder } from '@corvask/ibkr/order.ts';
 import type { OpenOrder, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { errors, type Balances, type Exchange, type MarketInterface, type Order } from 'ccxt';
+import type { Balances, Exchange, MarketInterface, Order } from 'ccxt';
+import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 
 export type Params = Record<string, unknown>;
 

@@ -1,4 +1,4 @@
-import { exchanges } from 'ccxt';
+import { exchangeClass } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import * as z from 'zod';
 
 /** An empty form field is none. */
@@ -11,7 +11,7 @@ const key = z
 const secretKey = key.transform((text) => text?.replaceAll(String.raw`\n`, '\n'));
 
 export const configSchema = z.object({
-  exchange: z.string().refine((id) => Object.hasOwn(exchanges, id), 'is no exchange that this engine knows'),
+  exchange: z.string().refine((id) => exchangeClass(id) !== undefined, 'is no exchange that this engine knows'),
   /** Either flag means play money, by whatever way the exchange has. */
   sandbox: z.boolean().default(false),
   demoTrading: z.boolean().default(false),

@@ -1,7 +1,8 @@
 // Answers that say less than the library reads in them. To it, one without its data means "nothing there": no money, no positions, no
 // such order. And one that a proxy has written in the exchange's place is the exchange's "no".
 import { isRecord } from '@corvask/base/is-record.ts';
-import { errors, type Exchange } from 'ccxt';
+import type { Exchange } from 'ccxt';
+import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { UnexplainedStatus } from './exchange-errors.ts';
 import { familyNameOf, type FamilyName } from './exchange-families.ts';
 

@@ -1,6 +1,7 @@
 // Which requests for orders the library can form at an exchange that was never tried. What it says of itself doesn't do: it promises
 // to read orders where it can't, and knows nothing of what a cancellation wants.
-import { errors, type Exchange, type MarketInterface } from 'ccxt';
+import type { Exchange, MarketInterface } from 'ccxt';
+import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 
 export interface OrderRequests {
   /** Listing, reading and cancelling by id. Without any of them an order could be lost. */

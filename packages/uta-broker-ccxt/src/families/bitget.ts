@@ -1,4 +1,4 @@
-import { errors } from 'ccxt';
+import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { hasCode } from '../exchange-errors.ts';
 import {
   askByClientId,

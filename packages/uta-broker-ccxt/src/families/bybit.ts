@@ -1,4 +1,5 @@
-import { errors, type Exchange, type Order } from 'ccxt';
+import type { Exchange, Order } from 'ccxt';
+import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { byCursor, oneWallet, priceIn, rawOrder, text, type ExchangeFamily, type Params, usual } from '../exchange-family.ts';
 
 const lists = [{ type: 'spot' }, { type: 'swap', settleCoin: 'USDT' }, { type: 'swap', settleCoin: 'USDC' }];

@@ -1,4 +1,4 @@
-import { errors } from 'ccxt';
+import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { askByClientId, rawOrder, remembered, usual, type ExchangeFamily, type Unified } from '../exchange-family.ts';
 
 /** Takes shorter ids. */

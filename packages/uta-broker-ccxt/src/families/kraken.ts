@@ -1,4 +1,4 @@
-import { errors } from 'ccxt';
+import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { rawOrder, text, usual, type ExchangeFamily } from '../exchange-family.ts';
 
 export const kraken: ExchangeFamily = {

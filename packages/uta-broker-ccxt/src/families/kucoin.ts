@@ -1,4 +1,5 @@
-import { errors, type Exchange } from 'ccxt';
+import type { Exchange } from 'ccxt';
+import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { askByClientId, rawOrder, usual, type ExchangeFamily, type Params } from '../exchange-family.ts';
 
 type KuCoin = Exchange & {
