@@ -1,4 +1,5 @@
 import type { ConversationEntry } from '../../../src/workspaces/sessions/conversation-log.ts';
+import { ForeignWords } from '../foreign-words.tsx';
 import { moment } from '../format.ts';
 import type { IconName } from '../icon.tsx';
 import { OpeningLine } from '../line.tsx';
@@ -15,6 +16,13 @@ const ends: Record<ConversationEntry['status'], [icon: IconName, word: string]> 
   failed: ['refused', 'failed'],
   interrupted: ['refused', 'was cut off'],
 };
+
+/** Whoever is asked about a comment reads the whole Issue before it. */
+function questionWords(prompt: string, isOwn: boolean): string {
+  const [, issue] =
+    /^Issue \S+: (.+)\n[^]*\nHistory: /.exec(prompt) ?? /^A new comment was left on Issue \S+ \((.+)\) by /.exec(prompt) ?? [];
+  return issue === undefined ? plainText(prompt) : `${isOwn ? 'Your' : 'A'} comment on “${issue}”`;
+}
 
 /** What agents have asked one another, and what the owner has asked them about their work. */
 export function AgentConversations() {
@@ -38,7 +46,7 @@ export function AgentConversations() {
             key={taskId}
             icon={icon}
             isTrouble={isTrouble}
-            title={<span class="clipped">{plainText(prompt.original)}</span>}
+            title={<span class="clipped">{questionWords(prompt.original, 'kind' in source && source.kind === 'human')}</span>}
             about={
               <>
                 {whoIs(source)} asked {whoIs(target)} · {moment(dispatchedAt)}
@@ -54,7 +62,13 @@ export function AgentConversations() {
                     <Text body={assistantText} workspace={target.workspaceId} under={2} />
                   </blockquote>
                 )}
-                {error !== undefined && <p role="alert">{error}</p>}
+                {error !== undefined && (
+                  <div role="alert">
+                    <ForeignWords text={error} of="the agent">
+                      The agent stopped before it had an answer.
+                    </ForeignWords>
+                  </div>
+                )}
                 <OpenConversation wsId={target.workspaceId} resumeId={target.resumeId}>
                   Open the conversation
                 </OpenConversation>

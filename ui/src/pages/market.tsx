@@ -13,6 +13,7 @@ import { Board } from '../market-board.tsx';
 import { OutsideLink } from '../outside-link.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { namingSources, sourceName } from '../source-names.ts';
+import { useAccounts } from '../trading-queries.ts';
 
 /** What a look at the market offers beside the search. */
 const boards = {
@@ -126,6 +127,7 @@ function Boards({ open, choose }: { open: string; choose: (board: string) => voi
 
 function SearchResults({ text, hrefOf }: { text: string; hrefOf: (barId: string) => string }) {
   const results = useQuery(searchQuery(text));
+  const { data: accounts = [] } = useAccounts();
   return (
     <Answer of={results}>
       {({ candidates: all, error }) => {
@@ -138,16 +140,17 @@ function SearchResults({ text, hrefOf }: { text: string; hrefOf: (barId: string)
               {candidates.map(({ barId, sourceId, symbol, name, assetClass, label }) => (
                 <li key={barId}>
                   <a href={hrefOf(barId)}>
-                    {name === undefined ? (
-                      <span class="clip">{namingSources(label)}</span>
-                    ) : (
-                      <span class="clip">
-                        {name}{' '}
-                        <span class="quiet">
-                          {[assetClass !== 'commodity' && symbol, sourceName(sourceId)].filter(Boolean).join(' · ')}
-                        </span>
+                    <span class="clip">
+                      {name ?? symbol ?? namingSources(label)}{' '}
+                      <span class="quiet">
+                        {[
+                          name !== undefined && assetClass !== 'commodity' && symbol,
+                          `prices from ${accounts.find(({ id }) => id === sourceId)?.label ?? sourceName(sourceId)}`,
+                        ]
+                          .filter(Boolean)
+                          .join(' · ')}
                       </span>
-                    )}
+                    </span>
                   </a>
                 </li>
               ))}
