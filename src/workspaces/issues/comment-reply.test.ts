@@ -64,6 +64,13 @@ test.for<[title: string, settings: string, source: ConversationSource, expected:
     {},
     [{ resumeId: 'resume-ada', timeoutMs: 900_000 }],
   ],
+  [
+    'gives the agent of a chat an hour',
+    'assignee: "@resume-ada"\nconnectorDesk: telegram',
+    human,
+    { status: 'scheduled' },
+    [{ resumeId: 'resume-ada', timeoutMs: 3_600_000 }],
+  ],
   ['asks no Session for an answer to itself', 'assignee: "@resume-bob"', bob, { status: 'not_requested', reason: 'owner_commented' }, []],
   ['takes what agents write on any other Issue for notes', scheduled, bob, { status: 'not_requested', reason: 'non_human_note' }, []],
   ['asks whoever made an Issue that nobody does', 'priority: low', human, { status: 'scheduled' }, [{ resumeId: undefined }]],
