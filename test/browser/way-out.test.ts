@@ -69,6 +69,16 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   await dialog.getByText('Nobody knows yet whether it was sent').waitFor();
   await page.unroute('**/wallet/place-order');
 
+  // Trading goes away: that says nothing of what was sent before.
+  const away = page.waitForResponse('**/wallet/place-order');
+  await page.route('**/wallet/place-order', (route) => route.fulfill({ status: 502, json: { error: 'UTA unavailable' } }));
+  await buy.click();
+  await away;
+  await vi.waitFor(async () => expect(await buy.isEnabled()).toBe(true));
+  expect(await dialog.innerText()).toContain('Nobody knows yet whether it was sent');
+  expect(await dialog.innerText()).not.toContain('nothing was sent');
+  await page.unroute('**/wallet/place-order');
+
   // The order arrives and its answer doesn't: he reads what became of it, and clicking again would send nothing.
   await page.route('**/wallet/place-order', async (route) => {
     await route.fetch();

@@ -25,7 +25,7 @@ import { OrderFace } from './order-face.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
 import { OwnOrder } from './own-order.tsx';
 import { sendLabel, useWhyReadOnly } from './send-button.tsx';
-import { commitAfter } from './sending.ts';
+import { commitAfter, sentNote } from './sending.ts';
 import { assertUnchanged, useWeighed, wordsToSettle } from './situation.ts';
 
 /** Commits that the owner has decided on in this window. They are kept while he is on other pages, since the answer may come then. */
@@ -178,7 +178,7 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
     return <OnItsWay account={account} hash={hash} title={quotedText(pendingMessage ?? '')} operations={staged} />;
   }
   return (
-    <MoneyCard account={account} labelledBy={id} note="Nothing is sent yet">
+    <MoneyCard account={account} labelledBy={id} note={sentNote(decision.error)}>
       <OrderFace weighed={weighed} id={id} reason={pendingMessage} maySend={readOnly === undefined} />
       <Problem error={decision.error && new Error(refusalWords(decision.error))} />
       {readOnly !== undefined && <p class="quiet">{readOnly}</p>}

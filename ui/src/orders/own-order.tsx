@@ -14,7 +14,7 @@ import { accountPath, commitQuery, useWallets, type Account } from '../trading-q
 import { MoneyCard, onItsWay } from './money-card.tsx';
 import { OrderFace } from './order-face.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
-import { commitAfter, newOrderName, UnansweredError } from './sending.ts';
+import { commitAfter, newOrderName, sentNote, UnansweredError } from './sending.ts';
 import { sendLabel, useWhyReadOnly } from './send-button.tsx';
 import { assertUnchanged, useWeighed, wordsToSettle, type ShownOperation } from './situation.ts';
 
@@ -76,7 +76,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
       </Dialog>
     );
   }
-  const note = isOnItsWay ? onItsWay : isUnanswered ? 'Nobody knows yet whether it was sent' : 'Nothing is sent yet';
+  const note = isOnItsWay ? onItsWay : sentNote(order.error);
   return (
     <Dialog title="Check your order" onClose={() => close(isOnItsWay)} isWide>
       <MoneyCard account={account} labelledBy={id} note={note}>

@@ -12,9 +12,19 @@ export class UnansweredError extends Error {
   override name = 'UnansweredError';
 }
 
+/** What this page has sent and got no answer for, by its name. */
+const unanswered = new Map<string, UnansweredError>();
+
+/** Says nothing of what was sent before trading went away. */
+const isAway = (error: unknown): boolean => error instanceof ApiError && error.answer['error'] === TRADING_AWAY;
+
+/** What the owner reads above an order that he could send. */
+export const sentNote = (error: unknown): string =>
+  error instanceof UnansweredError ? 'Nobody knows yet whether it was sent' : 'Nothing is sent yet';
+
 /** Whether the system has said that nothing was sent. */
 const isAnswer = (error: unknown): boolean =>
-  error instanceof ApiError && (error.status < 500 || error.answer['phase'] !== undefined || error.answer['error'] === TRADING_AWAY);
+  error instanceof ApiError && (error.status < 500 || error.answer['phase'] !== undefined || isAway(error));
 
 /**
  * Sends the commit of this hash, or the order of this name, and gives its commit. After a failure the ledger is asked: the error counts
@@ -27,6 +37,11 @@ export async function commitAfter(accountId: string, name: string, send: () => P
     if (error instanceof ApiError && error.answer['code'] === 'PENDING_HASH_CONFLICT' && error.answer['busy'] !== true) throw error;
     const commit = await queries.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 }).catch(() => undefined);
     if (commit !== undefined) return commit;
-    throw isAnswer(error) ? error : new UnansweredError(errorMessage(error));
+    const earlier = unanswered.get(name);
+    if (earlier && isAway(error)) throw earlier;
+    if (isAnswer(error)) throw error;
+    const lost = new UnansweredError(errorMessage(error));
+    unanswered.set(name, lost);
+    throw lost;
   }
 }
