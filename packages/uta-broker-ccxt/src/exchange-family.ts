@@ -112,15 +112,16 @@ type NextPage = NonNullable<ExchangeFamily['nextPage']>;
 
 /** The next page of a list that goes on below an id, newest orders first. `idField` is the exchange's own name for that id. */
 export const belowOldest =
-  (name: string, idField: string): NextPage =>
+  (name: string, idField: string, perPage: number): NextPage =>
   (page) => {
+    if (page.length < perPage) return undefined;
     const [oldest] = page
       .map((order) => text(rawOrder(order)[idField]) ?? order.id ?? '')
       .toSorted((a, b) => a.length - b.length || (a < b ? -1 : 1));
     return oldest === undefined ? undefined : { [name]: oldest };
   };
 
-/** The next page of a list that names it. The library puts the name into one of the orders. */
+/** The next page of a list that names it, however short this one is. The library puts the name into one of the orders. */
 export const byCursor =
   (name: string): NextPage =>
   (page) => {

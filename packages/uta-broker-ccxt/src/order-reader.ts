@@ -158,8 +158,8 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
       )) as ExchangeOrder[];
       const countBefore = orders.size;
       for (const order of page) orders.set(order.id, order);
-      if (orders.size === countBefore || (perPage !== undefined && page.length < perPage)) break;
-      if (perPage !== undefined && family.nextPage === undefined) return undefined;
+      if (orders.size === countBefore) break;
+      if (family.nextPage === undefined && perPage !== undefined && page.length >= perPage) return undefined;
       next = family.nextPage?.(page, number);
     }
     return [...orders.values()];

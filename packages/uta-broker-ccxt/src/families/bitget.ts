@@ -23,6 +23,8 @@ const isPerpetual = (symbol = '') => symbol.includes(':');
 /** "You are in Classic Account mode" */
 const isClassic = '40084';
 
+const ordersPerPage = 100;
+
 export const bitget: ExchangeFamily = {
   ...usual,
   findByClientId: askByClientId,
@@ -84,11 +86,11 @@ export const bitget: ExchangeFamily = {
     if (isUnified) return 'takes exits with an order in its classic accounts only';
     return isHeld ? 'would give these exits to the whole position: add to it without exits' : undefined;
   },
-  ordersPerPage: 100,
+  ordersPerPage,
   nextPage: (page, number) =>
     page.some((order) => Object.hasOwn(rawOrder(order), 'cursor'))
       ? byCursor('cursor')(page, number)
-      : belowOldest('idLessThan', 'orderId')(page, number),
+      : belowOldest('idLessThan', 'orderId', ordersPerPage)(page, number),
   openOrderLists: [
     ...[{}, ...coinPlans].map((kind) => ({ type: 'spot', ...kind })),
     ...futures.flatMap((list) => [{}, ...plans].map((kind) => ({ ...list, ...kind }))),

@@ -8,6 +8,8 @@ interface OkxExits {
   slOrdPx?: string;
 }
 
+const ordersPerPage = 100;
+
 export const okx: ExchangeFamily = {
   ...usual,
   findByClientId: askByClientId,
@@ -18,8 +20,8 @@ export const okx: ExchangeFamily = {
   countsProfit: true,
   changesInPlace: true,
   remembersForMs: 2 * 60 * 60_000,
-  ordersPerPage: 100,
-  nextPage: belowOldest('after', 'ordId'),
+  ordersPerPage,
+  nextPage: belowOldest('after', 'ordId', ordersPerPage),
   openOrderLists: [{}, ...['trigger', 'conditional', 'oco', 'move_order_stop'].map((ordType) => ({ trigger: true, ordType }))],
   // Without the usual field the library adds one of its makers.
   clientId: (id, isConditional) => ({ clientOrderId: id, ...(isConditional && { algoClOrdId: id }) }),

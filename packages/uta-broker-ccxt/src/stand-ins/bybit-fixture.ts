@@ -35,8 +35,9 @@ const isAsked =
 
 const done = (result: object) => ({ retCode: 0, retMsg: 'OK', result, time: Date.now() });
 
+/** May hold fewer orders than were asked for, with more behind it. */
 const page = (orders: BookOrder[], { cursor = '0', limit = '20' }: Sent) => {
-  const [from, count] = [Number(cursor), Math.min(Number(limit), 50)];
+  const [from, count] = [Number(cursor), Math.min(Number(limit), 45)];
   return { list: orders.slice(from, from + count).map(rowOf), nextPageCursor: String(from + count) };
 };
 
