@@ -72,6 +72,8 @@ export interface PlaceOrderResult {
   orderState?: OrderState;
   error?: string;
   legs?: OrderLeg[];
+  /** The order isn't there, but something else than the broker has refused it: an earlier copy may turn up later. */
+  mayTurnUp?: true;
 }
 
 /** The fields of a working order that can be changed. */

@@ -33,7 +33,7 @@ test.for([
   ['a timeout, and the order is not there', 'timed out', [], /lost: timed out/],
   ['a timeout, and nobody can look', 'timed out', ['fails', 'fails'], /lost: timed out/],
   ['a limit, and an earlier copy has arrived', 'too many', [undefined, there], there],
-  ['a limit, and it is not there', 'too many', ['fails'], { success: false, error: 'too many' }],
+  ['a limit, and it is not there', 'too many', ['fails'], { success: false, error: 'too many', mayTurnUp: true }],
   ['a limit, and it is not there by the first answer after an outage', 'too many', Array(9).fill('fails'), /lost: too many/],
   ['a limit, and nobody can look', 'too many', Array(20).fill('fails'), /lost: too many/],
 ] as const)('an order that is answered by %s', async ([, answer, found, expected]) => {

@@ -142,7 +142,7 @@ export async function sendOrder({
   const sentOrder = await lookUntil(clock, look, (order) => order !== undefined);
   if (sentOrder !== undefined) return sentOrder;
   const reason = lost === undefined ? 'it named no order' : reasonOf(lost);
-  if (absences >= surelyAbsent && isTurnedAway(lost)) return refusal(reason);
+  if (absences >= surelyAbsent && isTurnedAway(lost)) return { ...refusal(reason), mayTurnUp: true };
   throw new BrokerError('NETWORK', `The broker's answer to the order was lost: ${reason}`);
 }
 

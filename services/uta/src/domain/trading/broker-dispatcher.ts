@@ -90,15 +90,17 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
       onOutcomeUnknown(operation);
       return { success: false, error: `Invalid response from trading engine ${outcomeUnknown}`, answer };
     }
+    const { mayTurnUp, ...result } = answer;
+    if (mayTurnUp) onOutcomeUnknown(operation);
     // Without an id the ledger can follow an order only once it is found at the broker.
-    if (answer.success && !answer.orderId && ['placeOrder', 'closePosition'].includes(operation.action)) onOutcomeUnknown(operation);
+    if (result.success && !result.orderId && ['placeOrder', 'closePosition'].includes(operation.action)) onOutcomeUnknown(operation);
     // Some engines answer, instead of throwing, that a call was lost on its way.
-    if (!answer.success && isTransportFailure(new Error(answer.error))) {
+    if (!result.success && isTransportFailure(new Error(result.error))) {
       onOutcomeUnknown(operation);
-      return { ...answer, error: `${answer.error} ${outcomeUnknown}` };
+      return { ...result, error: `${result.error} ${outcomeUnknown}` };
     }
-    if (answer.success && operation.action === 'placeOrder' && operation.tpsl && !answer.legs?.length) onUnnamedExits();
-    return withOutcome(answer, operation);
+    if (result.success && operation.action === 'placeOrder' && operation.tpsl && !result.legs?.length) onUnnamedExits();
+    return withOutcome(result, operation);
   };
 }
 
