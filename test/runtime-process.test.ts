@@ -6,6 +6,7 @@ import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { pidExists, processStartedAt } from '@corvask/base/process-identity.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
+import { CONNECTOR_SWITCH_FILE } from '@corvask/connector-protocol/connector-service.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
 import { StopList, StopRequestedError } from '#src/core/stop-list.ts';
@@ -155,7 +156,7 @@ test('whatever runs by the time it is asked to stop, the runtime stops', async (
 });
 
 test('a silent peer keeps no agent running after the end', async () => {
-  await using home = await tempHome({ 'workspaces/workspaces/desk/README.md': '' });
+  await using home = await tempHome({ 'workspaces/workspaces/desk/README.md': '', [CONNECTOR_SWITCH_FILE]: { enabled: true } });
   const desk = { id: 'desk', tag: 'desk', dir: home.path('workspaces/workspaces/desk'), createdAt: new Date(0).toISOString() };
   await writeFile(home.path('workspaces/workspaces.json'), JSON.stringify({ version: 1, workspaces: [desk] }));
   // Once an agent runs, the connector hands over a message of a chat that takes none, and then says nothing any more.
