@@ -27,13 +27,14 @@ test.for([
   ['btcturk', { trades: false }], // no order can be read
   ['cryptomus', { trades: false }], // the same, although the library promises it
   ['kraken', { trades: true, listsByMarket: false }],
-] as const)('%s: %o', async ([exchange, { trades, ...expected }]) => {
+  ['btcturk', { trades: false }, 'in a maintenance'],
+] as const)('%s: %o %s', async ([exchange, { trades, ...expected }, maintenance]) => {
   const { fetch, requests } = peerFetch(() => ({ time: 1_893_456_000_000, error: [], result: { unixtime: 1_893_456_000 } }));
   const client = new ExchangeClient(configSchema.parse({ exchange, apiKey: 'an-api-key', secret: 'YS1zZWNyZXQ=' }), {
     fetch,
     clock: eagerClock(),
   });
-  client.exchange.setMarkets([market]);
+  client.exchange.setMarkets([{ ...market, active: maintenance === undefined }]);
   await client.connect();
   const problem = abilityProblem(client.abilities, order);
   expect(problem).toEqual(trades ? undefined : "Its prices and worth can be read; orders aren't offered there yet.");

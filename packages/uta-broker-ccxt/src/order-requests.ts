@@ -13,7 +13,8 @@ export interface OrderRequests {
 /** Has a second instance of the library form each request, and lets none out. */
 export async function orderRequestsOf(exchange: Exchange): Promise<OrderRequests> {
   const markets = Object.values(exchange.markets ?? {}) as MarketInterface[];
-  const market = markets.find(({ spot, active }) => spot === true && active !== false);
+  const coins = markets.filter(({ spot }) => spot === true);
+  const market = coins.find(({ active }) => active !== false) ?? coins[0]; // none is active during a maintenance
   if (market === undefined) return { areComplete: true, listByMarket: false }; // nothing that could be ordered
   const credentials = Object.keys(exchange.requiredCredentials).map((name) => [name, exchange[name as keyof Exchange]]);
   const Library = exchange.constructor as new (settings: object) => Exchange;
