@@ -60,6 +60,7 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await other.getByText('“Buy more”').waitFor();
   await send.click();
   await page.getByRole('status').getByText('The order waits at the broker').waitFor();
+  await page.getByRole('status').getByText('It is filled once you set a price that reaches it').waitFor();
   await other.getByRole('status').getByText('The order waits at the broker').waitFor(); // as in the window where it was sent
   expect((await system.get(`${uta}/wallet/log`)).body).toMatchObject({ commits: [{ message: 'Buy more' }, {}] });
 

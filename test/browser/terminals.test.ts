@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { chmod, readFile } from 'node:fs/promises';
+import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import type { Page } from 'playwright-core';
@@ -120,6 +120,18 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     await page.getByRole('button', { name: 'Keep it' }).click();
     await page.getByRole('heading', { name: /^An agent wants to go on/ }).waitFor({ state: 'hidden' });
     expect((await turn).body).toMatchObject({ error: 'resume_takeover_declined' });
+
+    // The Issue of an open conversation says why "Run now" has not started it yet.
+    const issue = `---\ntitle: Morning\nassignee: "@${resumeId}"\nwhen: { kind: every, every: 24h }\n---\nLook.\n`;
+    await mkdir(path('.nerith/issues'), { recursive: true });
+    await writeFile(path('.nerith/issues/morning.md'), issue);
+    const issuePage = await owner.open(`/issue/${workspace.id}/morning`);
+    await issuePage.getByRole('button', { name: 'Run now' }).click();
+    const question = issuePage.getByRole('article').filter({ hasText: 'The Issue “Morning” wants to go on in' }).last();
+    await question.waitFor();
+    await pictured(issuePage, 'issue-waits');
+    await question.getByRole('button', { name: 'Keep it' }).click();
+    await question.waitFor({ state: 'detached' });
 
     await choose(page, 'Pause');
     await page.getByRole('button', { name: 'Default model' }).click();

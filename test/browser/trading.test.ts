@@ -108,8 +108,8 @@ browserTest('a page says within seconds that trading has stopped, and goes on on
   const message = page
     .getByText(/Trading has stopped\. It is started again by itself.*Save the trading settings to start it at once/)
     .first();
-  await message.waitFor({ timeout: 10_000 });
+  // It is down for some seconds only, in which both pages say so.
   const fresh = await owner.open('/portfolio');
-  await fresh.getByText('Trading has stopped.').first().waitFor({ timeout: 3000 });
+  await Promise.all([message.waitFor({ timeout: 10_000 }), fresh.getByText('Trading has stopped.').first().waitFor({ timeout: 10_000 })]);
   await message.waitFor({ state: 'detached' });
 });

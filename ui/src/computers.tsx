@@ -6,6 +6,7 @@ import { Answer } from './answer.tsx';
 import { desktop } from './desktop-bridge.ts';
 import { mayEndLocalWork } from './local-work.tsx';
 import { MachineOperation, MachinePlan, type MachineToUpdate } from './machine-plan.tsx';
+import { plain } from './plain-words.ts';
 import { computers, isOwnSystem, useRelayStatus } from './relay.ts';
 
 type Machine = DesktopFleet['machines'][number];
@@ -49,7 +50,7 @@ export function Computers() {
                 {machine.projects.map(({ key, displayName: project, runtime, ...more }) => (
                   <div key={key} class="row">
                     <span>
-                      {project} {machine.projects.length > 1 && 'home' in more && <span class="quiet">{more.home}</span>}
+                      {plain(project)} {machine.projects.length > 1 && 'home' in more && <span class="quiet">{more.home}</span>}
                     </span>
                     {isShown(machine, key) ? (
                       <span class="quiet">This page shows it.</span>

@@ -107,7 +107,7 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^(.*) is not installed or not on PATH\. Install it before the next scheduled run\.$/,
     '$1 is not installed on this computer. Ask an agent in Chat to give this Issue to one that is.',
   ],
-  [/^Assigned Session (?:does not exist|is retired|is deleted|has no resumable|Workspace is unavailable).*$/, cannotGoOn],
+  [/^assigned Session (?:does not exist|is retired|is deleted|has no resumable|Workspace is unavailable).*$/i, cannotGoOn],
   [
     /^Schedule has no future fire\. Check its expression and timestamp\.$/,
     'It has no time at which it would run again. Ask an agent in Chat for one, such as “every weekday at 8:00”.',
@@ -148,6 +148,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^tag in use: (.*)$/, 'There is a workspace “$1” already. Choose another name.'],
 
   // What is done on another computer
+  [/^Default NerithProject$/, 'Its usual data folder'],
   [/^install remote Brivora CLI$/, 'Brivora is installed there.'],
   [/^update remote Brivora CLI$/, 'Brivora is updated there.'],
   [/^start remote Brivora Server$/, 'Brivora is started there.'],

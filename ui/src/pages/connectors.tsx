@@ -42,19 +42,19 @@ export function Connectors() {
         {({ definitions, config, health }) => (
           <>
             {config.serviceEnabled && health.reason === 'unreachable' && (
-              <p role="status">The connector service is starting. If it stays so, press Reconnect at a connector.</p>
+              <p role="status">Your chat bots are being started. If it stays so, press “Reconnect” at one of them.</p>
             )}
             {config.serviceEnabled && health.reason === 'stopped' && (
               <p role="alert">
-                The connector service has stopped. It is started again by itself, after 5 minutes at most. Press Reconnect at a connector to
-                start it at once.
+                Your chat bots have stopped. They are started again by themselves, after 5 minutes at most. Press “Reconnect” at one of them
+                to start them at once.
               </p>
             )}
             {config.serviceEnabled && !['unreachable', 'stopped'].includes(health.reason ?? '') && health.lastError !== undefined && (
-              <p role="alert">
-                {health.reason !== undefined && 'The connector service does not answer. If it stays so, press Reconnect at a connector. '}
-                {health.lastError}
-              </p>
+              <div role="alert">
+                {health.reason !== undefined && 'Your chat bots do not answer. If it stays so, press “Reconnect” at one of them. '}
+                <ForeignWords text={health.lastError} of="Brivora" />
+              </div>
             )}
             <div class="tiles connectors">
               {definitions.map((definition) => (
