@@ -77,7 +77,11 @@ test('whatever an agent says, only so much is kept', () => {
 
   const many = Array.from({ length: 301 }, (_, index) => start(String(index)));
   const full = outputOf([...many, finish('299'), finish('300'), text('Done')]);
-  expect(full).toMatchObject({ truncated: true, assistantText: 'Done', metrics: { textBlocks: 0, toolCalls: 300, toolFailures: 299 } });
+  expect(full).toMatchObject({ truncated: true, assistantText: 'Done', metrics: { textBlocks: 1, toolCalls: 299, toolFailures: 299 } });
+  const ending = outputOf([...many, delta('All '), delta('done'), finish('299'), { type: 'error', message: 'Out of credit' }]);
+  expect(ending.assistantText).toBe('All done');
+  expect(ending.blocks).toHaveLength(300);
+  expect(ending.blocks.at(-1)).toEqual({ type: 'error', message: 'Out of credit' });
 
   const deep: unknown = JSON.parse('['.repeat(100_000) + ']'.repeat(100_000));
   const [fits, large, words, nested] = outputOf([

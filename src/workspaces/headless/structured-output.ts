@@ -144,11 +144,16 @@ export class HeadlessOutputAccumulator {
     else if (this.#append(block)) this.#toolIndexes.set(id, this.#blocks.length - 1);
   }
 
+  /** Without room, the agent's newest word takes the last place: by it is told whether the run has failed, and pieces go on joining it. */
   #append(block: OutputBlock): boolean {
     const fits = this.#blocks.length < MAX_BLOCKS;
-    if (fits) this.#set(this.#blocks.length, block);
-    else this.#truncated = true;
-    return fits;
+    if (!fits) this.#truncated = true;
+    if (!fits && block.type === 'tool') return false;
+    const index = fits ? this.#blocks.length : MAX_BLOCKS - 1;
+    const displaced = this.#blocks[index];
+    if (displaced?.type === 'tool') this.#toolIndexes.delete(displaced.id);
+    this.#set(index, block);
+    return true;
   }
 
   #set(index: number, block: OutputBlock): void {
