@@ -91,7 +91,9 @@ export function createConnectorClient({ baseUrl, project }: { baseUrl: string; p
 
   return {
     pushInbox: (notification: InboxNotification, signal?: AbortSignal) => send('/v1/notifications/inbox', notification, signal),
-    sendOwnerMessage: (message: OwnerChatMessage, signal?: AbortSignal) => send('/v1/notifications/owner-chat', message, signal),
+    /** With `unlessCutOff` it is refused with `CUT_OFF_STATUS`, and surely not sent, while there is no way to the chat. */
+    sendOwnerMessage: (message: OwnerChatMessage, { unlessCutOff = false } = {}) =>
+      send(`/v1/notifications/owner-chat${unlessCutOff ? '?unlessCutOff=1' : ''}`, message),
 
     async claimInbound(signal?: AbortSignal): Promise<ConnectorClaim<QueuedOwnerMessage>> {
       const { claimId, messages } = messageClaimSchema.parse(await post(`/v1/inbound/claim?taker=${taker}`, undefined, shortMs, signal));

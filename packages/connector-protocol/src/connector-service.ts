@@ -2,6 +2,8 @@
 
 export const DEFAULT_CONNECTOR_PORT = 47_334;
 export const CONNECTOR_HEALTH_PATH = '/__connector/health';
+/** How the service refuses what may not wait there, while there is no way to the chat. */
+export const CUT_OFF_STATUS = 503;
 /** Below the home. Writing this file asks the supervisor to restart the service. */
 export const CONNECTOR_RESTART_FLAG = 'data/control/restart-connector.flag';
 /** Below the home: whether the owner has switched the service on. */

@@ -95,6 +95,13 @@ test('a failure is told, and a turn that no chat carries is not', async () => {
 test.for<[string, Error, state: string, next: string[][], then: string]>([
   ['that may have arrived is not sent again', new Error('no answer'), 'uncertain', [['turn-*-recovery-close', 'final']], 'closed'],
   ['that cannot have arrived is sent later', refusal, 'pending', [['turn-*-final', 'final', 'Done']], 'accepted'],
+  [
+    'that has no way to the chat yet is sent later',
+    new ConnectorRefusedError(503, {}),
+    'pending',
+    [['turn-*-final', 'final', 'Done']],
+    'accepted',
+  ],
   ['that the connector refuses is given up', new ConnectorRefusedError(404, { error: 'no such chat' }), 'closed', [], 'closed'],
 ])('an answer %s, also after a restart', async ([, failure, state, next, then]) => {
   await using chat = await delivering();

@@ -2,6 +2,7 @@ import { hash } from 'node:crypto';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorCode, errorText } from '@corvask/base/error-code.ts';
 import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
+import { CUT_OFF_STATUS } from '@corvask/connector-protocol/connector-service.ts';
 import { OWNER_CHAT_TEXT_MAX, type OwnerChatMessage, type OwnerChatPhase } from '@corvask/connector-protocol/owner-chat.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { endedWithRuntime } from '../headless/run-failure.ts';
@@ -12,6 +13,8 @@ import type { HeadlessTaskRecord, HeadlessTaskRegistry, TerminalDelivery } from 
 const ACTIVITY_LEASE_MS = 60_000;
 export const DELIVERY_RECONCILE_MS = 20_000;
 const RECOVERED_AT_ONCE = 32;
+/** For so long an answer without a way to its chat waits here, where it outlives every process. Then the chat service waits for the way. */
+const KEPT_HERE_MS = 10 * 60_000;
 
 export interface DispatchDeliveryOptions {
   tasks: Pick<HeadlessTaskRegistry, 'each' | 'undelivered' | 'setTerminalDelivery'>;
@@ -105,12 +108,12 @@ export class DispatchDelivery {
     }
   }
 
-  async #end({ taskId }: HeadlessTaskRecord, message: OwnerChatMessage): Promise<void> {
+  async #end({ taskId, finishedAt = 0 }: HeadlessTaskRecord, message: OwnerChatMessage): Promise<void> {
     if (this.#ending.has(taskId)) return;
     this.#ending.add(taskId);
     try {
       await this.#tasks.setTerminalDelivery(taskId, { message, state: 'pending' });
-      await this.#connector.sendOwnerMessage(message);
+      await this.#connector.sendOwnerMessage(message, { unlessCutOff: this.#clock.now() - finishedAt < KEPT_HERE_MS });
       await this.#tasks.setTerminalDelivery(taskId, { message, state: 'accepted' });
     } catch (error) {
       this.#log.warn('dispatch.delivery_terminal_uncertain', { taskId, error: errorText(error) });
@@ -132,11 +135,11 @@ export class DispatchDelivery {
   }
 }
 
-/** With an error, "pending" says that the service was not there, so that the answer surely has not arrived. */
+/** With an error, "pending" says that the service or its way to the chat was not there, so that the answer surely has not arrived. */
 const hasNotArrived = ({ state, error }: TerminalDelivery): boolean => state === 'pending' && error !== undefined;
 
 function stateAfter(error: unknown): TerminalDelivery['state'] {
-  if (error instanceof ConnectorRefusedError) return 'closed';
+  if (error instanceof ConnectorRefusedError) return error.status === CUT_OFF_STATUS ? 'pending' : 'closed';
   return error instanceof Error && errorCode(error.cause) === 'ECONNREFUSED' ? 'pending' : 'uncertain';
 }
 

@@ -128,6 +128,8 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
 
   health = () => this.#health.get();
 
+  isConnected = (): boolean => this.#line.isConnected;
+
   /** A refused login is tried again, even with the same token: the cause can be a passing one. */
   classifyStartFailure = (error: unknown) => (error instanceof SettingError ? 'fatal' : 'retry');
 

@@ -205,6 +205,8 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
 
   health = () => this.#health.get();
 
+  isConnected = (): boolean => this.#line.isConnected;
+
   deliver: ConnectorAdapter['deliver'] = (notification, haste = 'report') =>
     this.#sendText(haste, {
       markdown: formatInboxNotification(notification),

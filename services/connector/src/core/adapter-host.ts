@@ -84,6 +84,12 @@ export class AdapterHost {
     return installed.adapter;
   }
 
+  /** Whether a connector that runs, or is being replaced, has no way to its platform at the moment. */
+  isCutOff(id: string): boolean {
+    const installed = this.#installed.get(id);
+    return installed === undefined ? this.#reconciles.has(id) : installed.adapter.isConnected?.() === false;
+  }
+
   /**
    * Calls an adapter. While it starts or is replaced, the call waits up to ten seconds: else the owner would never
    * hear what became of an order while the service was down. A failure is told without the adapter's secrets, and a platform that never

@@ -39,6 +39,8 @@ export interface ConnectorAdapter {
   sendOwnerText(text: string, haste?: Haste): Promise<void>;
   /** The platform's own way to show an agent's turn; `text` is the part before the first file, if any. */
   sendOwnerChat?(event: OwnerChatMessage): Promise<void>;
+  /** Whether there is a way to the platform at the moment. Without it, there always is. */
+  isConnected?(): boolean;
   /** A copy of the current record. */
   health(): ConnectorAdapterHealth;
   /** Without it, a review is told in one line. */

@@ -61,6 +61,10 @@ export class SendingLine<Link> {
     return this.#link;
   }
 
+  get isConnected(): boolean {
+    return this.#link !== undefined;
+  }
+
   connected(link: Link): void {
     this.#link = link;
     this.#connected.abort();

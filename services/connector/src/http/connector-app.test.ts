@@ -33,6 +33,18 @@ test('a report reaches every bot that wants reports, whatever the others do', as
   expect(await service.call('POST', '/v1/connectors/discord/test')).toEqual({ status: 400, body: { error: 'no luck with [REDACTED]' } });
 });
 
+test('an answer that can wait at the runtime is taken only while there is a way to the chat', async () => {
+  let isConnected = false;
+  await using service = await running({ extras: { isConnected: () => isConnected } });
+  const answer = { id: 'a1', adapterId: 'telegram', conversationId: 'c', phase: 'final', source: 'conversation', text: 'Done' };
+  const send = async () => (await service.call('POST', '/v1/notifications/owner-chat?unlessCutOff=1', answer)).status;
+  expect(await send()).toBe(503);
+  expect(service.chat().received).toEqual([]);
+  isConnected = true;
+  expect([await send(), await send()]).toEqual([202, 202]);
+  await expect.poll(() => service.chat().received).toEqual(['Done']);
+});
+
 test('many reports at once all arrive, and no more are taken on than fit into memory', async () => {
   const { promise, resolve } = Promise.withResolvers<void>();
   let sent = 0;

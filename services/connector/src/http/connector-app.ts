@@ -4,7 +4,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { redact } from '@corvask/base/redact.ts';
 import type { ConnectorConfig } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-definition.ts';
-import { CONNECTOR_HEALTH_PATH } from '@corvask/connector-protocol/connector-service.ts';
+import { CONNECTOR_HEALTH_PATH, CUT_OFF_STATUS } from '@corvask/connector-protocol/connector-service.ts';
 import { MAX_CONNECTOR_ACTION_REQUESTS } from '@corvask/connector-protocol/chat-request.ts';
 import { connectorArtifactDeliverySchema, connectorArtifactFailureSchema } from '@corvask/connector-protocol/inbox-file-request.ts';
 import { inboxNotificationSchema } from '@corvask/connector-protocol/inbox-notification.ts';
@@ -64,7 +64,14 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
     .get(CONNECTOR_HEALTH_PATH, (c) => c.json({ ...host.health(), project }))
     .get('/v1/definitions', (c) => c.json({ connectors: definitions() }))
     .post('/v1/notifications/inbox', async (c) => c.json(inbox.enqueue(await read(c, inboxNotificationSchema)), 202))
-    .post('/v1/notifications/owner-chat', async (c) => c.json(ownerChat.enqueue(await read(c, ownerChatMessageSchema)), 202))
+    .post('/v1/notifications/owner-chat', async (c) => {
+      const message = await read(c, ownerChatMessageSchema);
+      // What waits here ends with this process, so a runtime that can wait itself keeps the message for now.
+      if (c.req.query('unlessCutOff') && host.isCutOff(message.adapterId)) {
+        throw new HttpError(CUT_OFF_STATUS, `There is no way to ${message.adapterId} at the moment`);
+      }
+      return c.json(ownerChat.enqueue(message), 202);
+    })
     .route('/v1/inbound', workRoutes(claimMessages))
     .route('/v1/actions/uta', workRoutes(claimRequests('uta')))
     .route('/v1/actions', workRoutes(claimRequests('artifact')))
