@@ -1,3 +1,4 @@
+import type { ContractDetails } from '@corvask/ibkr/contract.ts';
 import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
@@ -9,7 +10,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { SimulatorState } from '../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
 import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
-import { every, get, queries, SOON, tradingHasStopped, tradingIsStarting } from './api.ts';
+import { every, get, post, queries, SOON, tradingHasStopped, tradingIsStarting } from './api.ts';
 import type { ListPart } from './long-list.tsx';
 import { confirmed } from './dialog.tsx';
 import { quotedText } from './format.ts';
@@ -86,6 +87,18 @@ export interface WaitingWallet {
 
 const isPending = ({ wallet }: WaitingWallet) => isWaiting(wallet);
 
+/** What a broker tells of an instrument. It stays so for as long as a page is open. */
+export const detailsQuery = (nerithId: string | undefined) => ({
+  queryKey: ['details', nerithId],
+  queryFn: () => post<ContractDetails | null>(`${accountPath(nerithId?.split('|', 1)[0] ?? '')}/contracts/details`, { nerithId }),
+  enabled: nerithId !== undefined,
+  staleTime: Infinity,
+  gcTime: Infinity,
+  refetchInterval: false as const,
+});
+/** A broker may take its time for it. */
+const detailsMs = 500;
+
 /** The wallets of all accounts, with their pending and dropped commits. */
 const readWallets = async (): Promise<WaitingWallet[]> => {
   const { utas: accounts } = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON }); // mostly from the cache
@@ -98,6 +111,12 @@ const readWallets = async (): Promise<WaitingWallet[]> => {
   // Loads the dropped commits as well, so that their cards appear together with the others.
   const dropped = answered.flatMap(({ account, wallet }) => (wallet.dropped ? [commitQuery(account.id, wallet.dropped.hash)] : []));
   await Promise.all(dropped.map((query) => queries.prefetchQuery(query)));
+  // The name of what is traded has its place on the card, and would move what the owner is about to press.
+  const contracts = answered.flatMap(({ wallet }) =>
+    wallet.staged.flatMap((operation) => ('contract' in operation ? [operation.contract] : [])),
+  );
+  const details = contracts.map(({ nerithId }) => queries.prefetchQuery(detailsQuery(nerithId)));
+  await Promise.race([Promise.all(details), new Promise((resolve) => setTimeout(resolve, detailsMs))]);
   return answered;
 };
 

@@ -10,8 +10,7 @@ import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { every, get, post, queries, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
-import { detailsQuery } from '../trading/instrument-name.tsx';
-import { accountPath, positionsQuery, usePositions, type Account, type ShownPosition } from '../trading-queries.ts';
+import { accountPath, detailsQuery, positionsQuery, usePositions, type Account, type ShownPosition } from '../trading-queries.ts';
 
 export type ShownOperation = JsonForm<Operation>;
 export type ShownOrder = JsonForm<OpenOrder>;

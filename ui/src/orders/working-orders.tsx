@@ -7,7 +7,7 @@ import { Answer } from '../answer.tsx';
 import { wordFormats } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';
-import { useAccounts, usePositions, type Account } from '../trading-queries.ts';
+import { useAccounts, usePositions, useWallets, type Account } from '../trading-queries.ts';
 import { OwnOrder } from './own-order.tsx';
 import { useWorkingOrders, workingOrdersQuery, type ShownOrder } from './situation.ts';
 
@@ -58,7 +58,9 @@ export function OrdersAtBrokers() {
   const answers = useQueries({ queries: accounts.map(({ id }) => workingOrdersQuery(id)) });
   /** Accounts stay in the list while the owner cancels their last order. */
   const [listed] = useState(() => new Set<string>());
-  if (accounts.length === 0 || answers.some(({ isPending }) => isPending)) return null;
+  // The orders that wait for the owner stand above: this list comes after them, and doesn't move.
+  const { isPending: isAboveComing } = useWallets();
+  if (accounts.length === 0 || isAboveComing || answers.some(({ isPending }) => isPending)) return null;
   const silent = accounts.filter((_, index) => answers[index]?.isError);
   accounts.forEach(({ id }, index) => (answers[index]?.data?.orders.length ?? 0) > 0 && listed.add(id));
   const shown = accounts.filter(({ id }) => listed.has(id));
