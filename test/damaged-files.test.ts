@@ -155,7 +155,7 @@ async function usedHome(disk: Awaited<ReturnType<typeof tempHome>>) {
   const home = disk.path('home');
   const [noteRun, runsFile] = [`require('node:fs').appendFileSync(process.env.HOME + '/agent-runs', '1');`, join(home, 'agent-runs')];
   await mkdir(join(home, 'bin'), { recursive: true });
-  await writeFile(join(home, 'bin/claude'), hostileAgent.replace('\n', `\n${noteRun}\n`));
+  await writeFile(join(home, 'bin/claude'), hostileAgent.replace('const prompt', `${noteRun}\nconst prompt`));
   await chmod(join(home, 'bin/claude'), 0o755);
   const venue = await installFileVenue(home);
   await writeUTAsConfig(() => [venue.account('mine')], home);

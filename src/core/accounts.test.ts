@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rm, stat, writeFile, symlink } from 'node:fs/promises';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
@@ -86,8 +86,8 @@ test('a key file that cannot be read just now sets nothing aside', async () => {
   await using home = await tempHome();
   const before = JSON.stringify(await seal([account('a')], home.root));
   await using unreadable = await tempHome({ [list]: before });
-  await mkdir(unreadable.path('sealing.key')); // reading it fails for another reason than its absence
-  await expect(readUTAsConfig(unreadable.root)).rejects.toThrow('EISDIR');
+  await symlink('sealing.key', unreadable.path('sealing.key')); // reading it fails for another reason than its absence
+  await expect(readUTAsConfig(unreadable.root)).rejects.toThrow('ELOOP');
   expect(await readdir(unreadable.path('data/config'))).toEqual(['accounts.json']);
 });
 

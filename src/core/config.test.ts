@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test, vi } from 'vitest';
@@ -88,6 +89,15 @@ const modesOf = async (home: { root: string }) => {
   ];
   return [first.trading.mode, saved.trading.mode, second.trading.mode, (await noticesOf(home, 'forbidden all orders')).length];
 };
+
+test.skipIf(process.platform === 'win32')('what lies in the place of a settings file holds up no start', async () => {
+  await using home = await currentHome({ 'data/config/crypto.json/x': '' });
+  execFileSync('mkfifo', [home.path(section('trading')), home.path(section('socket'))]);
+  await rm(home.path('data/config/_meta.json')); // all migrations run again, and keep copies
+  using _ = vi.spyOn(console, 'warn').mockReturnValue();
+  expect(await loadConfig(rootsIn(home.root), {})).toMatchObject({ crypto: defaultSection('crypto'), trading: { mode: 'readonly' } });
+  expect(await readdir(home.path('data/config'))).toContainEqual(expect.stringMatching(/^crypto\.json\.unreadable-/));
+});
 
 test('orders stay forbidden when the file that forbids them is lost, and nobody else is kept from trading', async () => {
   const neverChosen = { observeExternalOrdersEvery: '15m', keylessDataSources: [] };

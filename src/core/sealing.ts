@@ -3,7 +3,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { resolve } from 'node:path';
 import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { readText } from '@corvask/base/read-text.ts';
+import { readText, UnfitFileError } from '@corvask/base/read-text.ts';
 
 const algorithm = 'aes-256-gcm';
 const keyLength = 32;
@@ -31,7 +31,9 @@ export const isSealedEnvelope = (value: unknown): value is SealedEnvelope =>
 /** The machine key, undefined when there is none yet. */
 export async function readKey(home: string): Promise<Buffer | undefined> {
   const path = sealingKeyPath(home);
-  const text = await readText(path);
+  const text = await readText(path).catch((cause: unknown) => {
+    throw cause instanceof UnfitFileError ? new UnsealError(cause.message, { cause }) : cause;
+  });
   if (text === undefined) return undefined;
   const key = Buffer.from(text.trim(), 'base64');
   if (key.length !== keyLength) {

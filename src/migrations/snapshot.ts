@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { cpSync, existsSync, lstatSync, mkdirSync, readdirSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { isTemporaryName } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
@@ -30,7 +30,7 @@ export async function snapshotConfig(home: string, label: string): Promise<strin
     const sealed = sealers.get(name);
     try {
       if (sealed === undefined) {
-        cpSync(join(source, name), join(target, name), { recursive: true, filter: isKept });
+        cpSync(join(source, name), join(target, name), { recursive: true, filter: canBeCopied });
         continue;
       }
       const content = await loadJsonFile(join(source, name));
@@ -46,5 +46,11 @@ export async function snapshotConfig(home: string, label: string): Promise<strin
 }
 
 const isKept = (path: string): boolean => !isTemporaryName(basename(path));
+
+/** A pipe, for one, can't be copied. */
+const canBeCopied = (path: string): boolean => {
+  const found = lstatSync(path);
+  return isKept(path) && (found.isFile() || found.isDirectory() || found.isSymbolicLink());
+};
 
 const resealFields = async (content: unknown, home: string): Promise<unknown> => sealFields(await openFields(content, home), content, home);

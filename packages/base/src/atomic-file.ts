@@ -186,13 +186,16 @@ export function removeLeftovers(directory: string): Promise<void> {
   return done;
 }
 
-/** Moves a file that cannot be used out of the way, under a name that is free, and gives that name. */
+/** Moves a file that cannot be used out of the way, or what else lies in its place, under a name that is free, and gives that name. */
 export async function setAside(path: string, label = 'unreadable'): Promise<string> {
   const stamp = Date.now();
+  const isDirectory = lstatSync(path, { throwIfNoEntry: false })?.isDirectory();
   for (let attempt = 0; ; attempt += 1) {
     const target = `${path}.${label}-${stamp}${attempt === 0 ? '' : `-${attempt}`}`;
     try {
-      closeSync(openSync(target, 'wx')); // so that the new name replaces nothing but this empty file
+      // So that the new name replaces nothing but this empty one.
+      if (isDirectory) mkdirSync(target);
+      else closeSync(openSync(target, 'wx'));
     } catch (error) {
       if (errorCode(error) === 'EEXIST') continue;
       throw error;
@@ -201,7 +204,7 @@ export async function setAside(path: string, label = 'unreadable'): Promise<stri
       await movePath(path, target); // a second name for another user's file is forbidden on Linux
       return target;
     } catch (error) {
-      rmSync(target, { force: true });
+      rmSync(target, { force: true, recursive: true });
       throw error;
     }
   }

@@ -3,7 +3,7 @@ import type * as z from 'zod';
 import { writeFileAtomic, type WriteOptions } from './atomic-file.ts';
 import { withDirectoryLock } from './directory-lock.ts';
 import { errorCode, errorMessage } from './error-code.ts';
-import { readText } from './read-text.ts';
+import { readText, UnfitFileError } from './read-text.ts';
 import { inQueue } from './write-queue.ts';
 
 /** A file that was read but does not hold what it should. Failures of the reading itself are raised as they come. */
@@ -24,7 +24,7 @@ export async function loadJsonFile(path: string): Promise<unknown> {
   } catch (error) {
     // More than a text can hold: from half a gigabyte on.
     const isTooLarge = ['ERR_STRING_TOO_LONG', 'ERR_FS_FILE_TOO_LARGE'].includes(errorCode(error) ?? '');
-    throw error instanceof SyntaxError || isTooLarge
+    throw error instanceof SyntaxError || error instanceof UnfitFileError || isTooLarge
       ? new InvalidFileError(path, isTooLarge ? new Error('it is too large to be read', { cause: error }) : error)
       : error;
   }

@@ -1,4 +1,4 @@
-import { closeSync, constants, fstatSync, openSync, readFileSync, readSync } from 'node:fs';
+import { closeSync, constants, fstatSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
 import { CodedError, errorCode } from './error-code.ts';
 
 /**
@@ -7,6 +7,7 @@ import { CodedError, errorCode } from './error-code.ts';
  */
 export async function readText(path: string): Promise<string | undefined> {
   try {
+    if (!statSync(path).isFile()) throw new UnfitFileError(path, 'not_a_file', 0); // a pipe would hold up the process for ever
     return readFileSync(path, 'utf8');
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return undefined;

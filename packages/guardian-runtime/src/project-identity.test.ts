@@ -41,7 +41,7 @@ test.for([
   ['{"version":2,"product":"nano"}', /^Invalid/],
   ['[]', /^Invalid/],
   ['{', /^Invalid/],
-  ['directory', /^Could not read/],
+  ['directory', /^Invalid/],
 ] as const)('product stamp %s', async ([stamp, expected]) => {
   const file = 'data/config/nerith-project.json';
   await using temporary = await tempHome(stamp === undefined || stamp === 'directory' ? {} : { [file]: stamp });

@@ -1,8 +1,8 @@
 // A port that the owner set must be free, or the start ends with a sentence that names it; any other moves up to the next free one.
-import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { httpOrigin } from '@corvask/base/http-origin.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
+import { readForeignText } from '@corvask/base/read-text.ts';
 import { DEFAULT_WEB_PORT } from '@corvask/base/web-port.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import type { PortClaims } from './port-claims.ts';
@@ -18,11 +18,13 @@ export function parsePort(raw: unknown, origin: string): number {
   throw new Error(`[guardian] invalid port ${JSON.stringify(raw)} from ${origin} — expected an integer in 1..65535`);
 }
 
+const MOST_BYTES = 1 << 20;
+
 /** What a configuration file holds, undefined when that is nothing of use: the runtime sets a damaged file aside, and tells. */
 function readObject(home: string, name: string): { path: string; members: Record<string, unknown> } | undefined {
   const path = resolve(home, 'data/config', name);
   try {
-    const members: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    const members: unknown = JSON.parse(readForeignText(path, MOST_BYTES));
     return isRecord(members) ? { path, members } : undefined;
   } catch {
     return undefined;
