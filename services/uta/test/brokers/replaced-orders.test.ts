@@ -138,3 +138,15 @@ test('an order that another agent has changed into a new one meanwhile is not re
   expect(replaced.rejected.at(-1)?.error).toBe('Not sent: the order that it was to replace still waits.');
   expect(alpaca.orders.filter(({ status }) => status === 'new')).toMatchObject([{ limit: expect.anything() }]);
 });
+
+test('a new stop that goes out before the old one is cancelled leaves nothing to warn of', async () => {
+  await using opened = await openGateway({ cash: '100000' });
+  const { account, push } = opened;
+  const stop = { nerithId: 'ibkr|265598', action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ ...stop, action: 'BUY', orderType: 'MKT', auxPrice: undefined });
+  account.stagePlaceOrder(stop);
+  const [, { orderId = '' } = {}] = (await push()).submitted;
+  account.stagePlaceOrder({ ...stop, auxPrice: '85' });
+  account.stageCancelOrder({ orderId });
+  expect((await push()).submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined]);
+});

@@ -53,7 +53,11 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
    * Adds what an order that ended at once has filled, and which others would go on without the position that it ends. A fill that is
    * not told in time, the next synchronisation asks for again.
    */
-  const withOutcome = async (answer: Partial<PlaceOrderResult>, operation: Operation): Promise<Partial<PlaceOrderResult>> => {
+  const withOutcome = async (
+    answer: Partial<PlaceOrderResult>,
+    operation: Operation,
+    toCome: readonly Operation[],
+  ): Promise<Partial<PlaceOrderResult>> => {
     const { success, orderId, orderState } = answer;
     const hasEnded = ['Filled', 'Cancelled'].includes(orderState?.status ?? '');
     const contract = 'contract' in operation && operation.contract;
@@ -66,12 +70,12 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
     const warnings = [
       orderState.warningText,
       broker.brokerEngine === 'mock' && operation.action === 'placeOrder' && operation.tpsl && leftOutExits,
-      await readInTime(outlivingWarning(options, contract, { ...found, legs: answer.legs })),
+      await readInTime(outlivingWarning({ ...options, next: toCome }, contract, { ...found, legs: answer.legs })),
     ].filter(Boolean);
     return warnings.length === 0 ? told : { ...told, orderState: { ...orderState, warningText: warnings.join('. ') } };
   };
 
-  return async (operation: Operation): Promise<unknown> => {
+  return async (operation: Operation, toCome: readonly Operation[] = []): Promise<unknown> => {
     const isBound = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (isBound) assertFitsPosition(broker, operation, await readPositions());
     const other = operation.action === 'closePosition' && (await readInTime(waitingClose(broker, operation.contract)));
@@ -100,7 +104,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
       return { ...result, error: `${result.error} ${outcomeUnknown}` };
     }
     if (result.success && operation.action === 'placeOrder' && operation.tpsl && !result.legs?.length) onUnnamedExits();
-    return withOutcome(result, operation);
+    return withOutcome(result, operation, toCome);
   };
 }
 

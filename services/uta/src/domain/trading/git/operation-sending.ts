@@ -11,9 +11,9 @@ import type { PushJournal } from './push-journal.ts';
 export interface SendingConfig {
   /**
    * Runs one operation, which is the broker's to keep. The answer is a `PlaceOrderResult`, with `filledQty` and
-   * `filledPrice` where the order is known to have been filled.
+   * `filledPrice` where the order is known to have been filled. `toCome` is what its commit does afterwards.
    */
-  executeOperation(operation: Operation): Promise<unknown>;
+  executeOperation(operation: Operation, toCome: readonly Operation[]): Promise<unknown>;
   getGitState(): Promise<GitState>;
   /** The order as it is at the broker; nothing when that is not told in time. */
   readOrder(orderId: string): Promise<OpenOrder | undefined>;
@@ -107,7 +107,8 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
     );
     const isKept = missing !== undefined && holding !== undefined && (await mayHold(config, holding));
     const problem = isKept ? keptGuard(missing) : await replacements.problemOf(index);
-    const result = problem === undefined ? await sendOperation(config, operation) : refused(operation.action, problem);
+    const result =
+      problem === undefined ? await sendOperation(config, operation, operations.slice(index + 1)) : refused(operation.action, problem);
     journal?.settled(index, result);
     results.push(result);
     if (operation.action === 'cancelOrder' && problem === undefined) await replacements.noteCancelled(index, result);
@@ -115,9 +116,13 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
   return withLostGuards(results, guarded);
 }
 
-export async function sendOperation(config: SendingConfig, operation: Operation): Promise<OperationResult> {
+export async function sendOperation(
+  config: SendingConfig,
+  operation: Operation,
+  toCome: readonly Operation[] = [],
+): Promise<OperationResult> {
   try {
-    return parseOperationResult(operation.action, await config.executeOperation(operation));
+    return parseOperationResult(operation.action, await config.executeOperation(operation, toCome));
   } catch (error) {
     return refused(operation.action, errorMessage(error));
   }
