@@ -354,6 +354,28 @@ test('a cancellation that a crash has cut off is told beside the push that it wa
   expect(statuses(crashed.git.exportState())).toEqual(['unknown', 'unknown']);
 });
 
+test('what the owner has sent between two orders of a push is told as open where a crash has cut it off', async () => {
+  await using home = await tempHome();
+  const started: string[] = [];
+  const first = Promise.withResolvers<object>();
+  const executeOperation = ({ action }: Operation) => {
+    started.push(action);
+    return started.length === 1 ? first.promise : new Promise(() => {});
+  };
+  const { git } = await openLedger(home, 'sim', { executeOperation });
+  git.add(placing('BUY', 1));
+  git.add(placing('BUY', 2));
+  void git.push(git.commit('push').hash);
+  await eventually(() => expect(started).toEqual(['placeOrder']));
+  void git.sendPast([{ action: 'cancelOrder', orderId: '7' }, placing('SELL', 3)], 'out', Infinity);
+  first.resolve({ success: true, orderId: '1' });
+  await eventually(() => expect(started).toEqual(['placeOrder', 'cancelOrder']));
+  await cp(home.path('data/trading/sim'), home.path('data/trading/crashed'), { recursive: true });
+  await using crashed = await openLedger(home, 'crashed');
+  expect(messagesOf(crashed)).toEqual(['push', 'out']);
+  expect(statuses(crashed.git.exportState())).toEqual(['submitted', 'rejected', 'unknown', 'unknown']);
+});
+
 test('an older copy of the ledger that comes back, or is only touched, stops nobody', async () => {
   await using home = await tempHome();
   await using opened = await openLedger(home);

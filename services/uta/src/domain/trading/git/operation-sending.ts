@@ -27,6 +27,8 @@ interface Approved {
   /** The places of the cancellations whose orders each of them takes the place of. */
   replaced: readonly (readonly number[])[];
   isClosed: () => boolean;
+  /** Waited for between two operations. */
+  giveWay?: (() => Promise<void>) | undefined;
 }
 
 /** Whether new orders may take the place of those that their commit cancels. */
@@ -81,7 +83,7 @@ class Replacements {
  * order that was to guard or end it was refused.
  */
 export async function sendOperations(config: SendingConfig, approved: Approved): Promise<OperationResult[]> {
-  const { operations, guarded, isClosed } = approved;
+  const { operations, guarded, isClosed, giveWay } = approved;
   const { journal } = config;
   const replacements = new Replacements(config, approved);
   /** Has the disk know that an operation is about to go out. Gives the reason when it must not. */
@@ -96,6 +98,7 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
   const results: OperationResult[] = [];
   let stopped: string | undefined;
   for (const [index, operation] of operations.entries()) {
+    if (index > 0) await giveWay?.();
     stopped ??= await announce(index);
     if (stopped !== undefined) {
       results.push(refused(operation.action, `Not sent: ${stopped}.`));

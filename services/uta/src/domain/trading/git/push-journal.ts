@@ -18,7 +18,7 @@ export interface StartedPush {
 export interface PushJournal {
   /** The owner has yet to decide on it. Should that never happen, the next start tells of it. */
   waits(commit: StartedPush): void;
-  /** Settles once the disk holds an operation that goes out beside whatever else does. */
+  /** Settles once the disk holds what goes out beside whatever else does. */
   aside(commit: StartedPush): Promise<void>;
   /** Settles once the disk holds the push, whose first operation is then sent. */
   begin(push: StartedPush): Promise<void>;
@@ -32,7 +32,7 @@ export interface PushJournal {
 export type JournalLine =
   /** A commit that was prepared, and whose push or refusal comes later if at all. */
   | { waiting: StartedPush }
-  /** One operation that goes out by itself; other lines may come before its commit. */
+  /** What goes out beside a push; other lines may come before its commit. */
   | { aside: StartedPush }
   /** The push is about to send its first operation; `after` commits came before it. */
   | { push: StartedPush; after: number }
@@ -82,7 +82,8 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
     if (!stored.slice(after).some(({ hash }) => hash === push.hash)) unended.push(interrupted(push, sent, results, commits));
   }
   for (const aside of asides.values()) {
-    if (!hashes.has(aside.hash)) unended.push(interrupted(aside, 0, [], [...commits, ...unended]));
+    // How far it came is not written, so each of its operations may have gone out.
+    if (!hashes.has(aside.hash)) unended.push(interrupted(aside, aside.operations.length, [], [...commits, ...unended]));
   }
   if (waiting && waiting.hash !== running?.push.hash && !hashes.has(waiting.hash)) {
     unended.push(dropped(waiting, [...commits, ...unended])); // last, as what he has yet to hear of
