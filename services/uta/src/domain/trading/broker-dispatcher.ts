@@ -94,17 +94,16 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
       onOutcomeUnknown(operation);
       return { success: false, error: `Invalid response from trading engine ${outcomeUnknown}`, answer };
     }
-    const { mayTurnUp, ...result } = answer;
-    if (mayTurnUp) onOutcomeUnknown(operation);
+    if (answer.mayTurnUp) onOutcomeUnknown(operation);
     // Without an id the ledger can follow an order only once it is found at the broker.
-    if (result.success && !result.orderId && ['placeOrder', 'closePosition'].includes(operation.action)) onOutcomeUnknown(operation);
+    if (answer.success && !answer.orderId && ['placeOrder', 'closePosition'].includes(operation.action)) onOutcomeUnknown(operation);
     // Some engines answer, instead of throwing, that a call was lost on its way.
-    if (!result.success && isTransportFailure(new Error(result.error))) {
+    if (!answer.success && isTransportFailure(new Error(answer.error))) {
       onOutcomeUnknown(operation);
-      return { ...result, error: `${result.error} ${outcomeUnknown}` };
+      return { ...answer, error: `${answer.error} ${outcomeUnknown}` };
     }
-    if (result.success && operation.action === 'placeOrder' && operation.tpsl && !result.legs?.length) onUnnamedExits();
-    return withOutcome(result, operation, toCome);
+    if (answer.success && operation.action === 'placeOrder' && operation.tpsl && !answer.legs?.length) onUnnamedExits();
+    return withOutcome(answer, operation, toCome);
   };
 }
 

@@ -1,10 +1,11 @@
 // Orders that have gone out and were never answered. One that is filled before it is looked up is in no list of open orders,
 // so each is asked for by the id that it was sent under.
 import type { Clock } from '@corvask/base/clock.ts';
+import { isRecord } from '@corvask/base/is-record.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
-import type { GitCommit, Operation, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 
 type SentOperation = Extract<Operation<WireOrder>, { action: 'placeOrder' | 'closePosition' }>;
 
@@ -15,6 +16,9 @@ const expectedWithinMs = dayMs;
 const rememberedForMs = 7 * dayMs;
 /** How long a holding that changes may be the work of such an order. */
 const expectedForMs = 10 * 60_000;
+
+const mayBeThere = (result: OperationResult | undefined): boolean =>
+  result?.status === 'unknown' || (isRecord(result?.raw) && result.raw['mayTurnUp'] === true);
 
 export class UnansweredOrders {
   readonly #broker: IBroker;
@@ -30,7 +34,7 @@ export class UnansweredOrders {
       if (clock.now() - since > rememberedForMs) continue;
       for (const [index, operation] of operations.entries()) {
         if (operation.action === 'observeExternalOrder') this.settle(operation.clientOrderId);
-        else if (results[index]?.status === 'unknown') this.add(operation, since);
+        else if (mayBeThere(results[index])) this.add(operation, since);
       }
     }
   }

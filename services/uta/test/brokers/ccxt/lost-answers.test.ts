@@ -122,17 +122,23 @@ test('an order that a lagging exchange knows nothing of for a moment goes on wai
   expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
 });
 
-test('an order is a purchase although a proxy has forbidden its second copy, and the exchange knows of it a minute later only', async () => {
-  await using opened = await openAccount();
-  const { okx, clock, account, push } = opened;
-  okx.fail({ request: placing, act: forbidden, when: 'after' });
-  okx.fail({ request: reading, act: { text: '{"code":"51603","msg":"Order does not exist","data":[]}' }, times: Infinity });
-  account.stagePlaceOrder({ ...limit, orderType: 'MKT', lmtPrice: undefined });
-  expect((await push()).rejected).toMatchObject([{ error: 'Forbidden' }]);
-  await new Promise<void>((resolve) => void clock.after(30_000, resolve));
-  okx.heal();
-  await vi.waitFor(() => expect(account.git.tradeHistory()).toMatchObject([{ side: 'BUY', quantity: '1', source: 'order' }]), 20_000);
-});
+test.for([false, true])(
+  'a purchase counts although a proxy has forbidden its second copy, and the exchange tells of it later; after a restart: %s',
+  async (restarts) => {
+    await using opened = await openAccount();
+    const { okx, clock, push } = opened;
+    okx.fail({ request: placing, act: forbidden, when: 'after' });
+    okx.fail({ request: reading, act: { text: '{"code":"51603","msg":"Order does not exist","data":[]}' }, times: Infinity });
+    opened.account.stagePlaceOrder({ ...limit, orderType: 'MKT', lmtPrice: undefined });
+    expect((await push()).rejected).toMatchObject([{ error: 'Forbidden' }]);
+    await new Promise<void>((resolve) => void clock.after(30_000, resolve));
+    if (restarts) await opened.restart();
+    okx.heal();
+    const bought = [{ side: 'BUY', quantity: '1', source: 'order' }];
+    await vi.waitFor(() => expect(opened.account.git.tradeHistory()).toMatchObject(bought), 20_000);
+    expect(opened.account.git.orderHistory()).toMatchObject([{ status: 'filled' }]);
+  },
+);
 
 test('it is found after a restart as well, and once', async () => {
   await using opened = await openAccount();
