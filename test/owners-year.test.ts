@@ -132,7 +132,7 @@ test("an owner's data survives his year", { timeout: 180_000 }, async () => {
   expect(await ownersState(system)).toEqual({ ...mine, bought });
   await buy(system, 200);
   expect((await ownersState(system)).bought).toEqual([...bought, 200]);
-  expect((await system.get('/api/notices')).body.notices).toMatchObject([{ text: expect.stringContaining('sealing.key') }]);
+  expect((await system.get('/api/notices')).body.notices).toEqual([]);
 });
 
 test.runIf(process.getuid?.() === 0)('an older home starts under another user, who may not enter its old place', async ({ skip }) => {

@@ -1,3 +1,4 @@
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { accountListsSetAside, readUTAsConfig } from './accounts.ts';
 import type { SectionName } from './config-sections.ts';
@@ -31,7 +32,9 @@ export async function tellUnopenedKeys(home: string, log: Pick<StructuredLogger,
     const section = await loadJsonFile(sectionPath(name, home)).catch(() => undefined);
     if (await holdsUnopened(section, home)) unopened.push(sectionNames[name] ?? name);
   }
+  const problem = `${sealingKeyPath(home)} is missing or is not the key that these were locked with`;
+  await ownerNotices(home).withdraw((text) => text.startsWith(problem)); // what was locked then may open now
   if (unopened.length === 0) return;
-  const message = `${sealingKeyPath(home)} is missing or is not the key that these were locked with: ${unopened.join(', ')}. Put it back from a backup and start Brivora again, and they are there as before.`;
+  const message = `${problem}: ${unopened.join(', ')}. Put it back from a backup and start Brivora again, and they are there as before.`;
   log.tellOwner('keys.unopened', message);
 }

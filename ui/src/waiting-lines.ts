@@ -108,6 +108,8 @@ export const closedTrouble = (paths: readonly string[]): Trouble[] =>
 
 export const failedTrouble = (issue: ShownIssue): Trouble => {
   const { wsId, id, title, automationHealth: health } = issue;
+  const words = plainWords(health?.message ?? '');
+  const needsAgent = words?.includes('Ask an agent in Chat') === true;
   return {
     subject: `issue ${wsId} ${id}`,
     state: `${health?.state} ${health?.latestTaskId ?? ''}`.trim(),
@@ -115,9 +117,10 @@ export const failedTrouble = (issue: ShownIssue): Trouble => {
     isTrouble: true,
     title,
     short: `“${title}” ${troubleOf(issue)}`,
-    about: plainWords(health?.message ?? '') ?? `It ${troubleOf(issue)}. Its page shows what the agent said last.`,
+    about: words ?? `It ${troubleOf(issue)}. Its page shows what the agent said last.`,
     href: issueHref(wsId, id),
-    help: { start: issue },
+    // To start it once more would end the same way.
+    help: needsAgent ? { ask: `The Issue “${title}” cannot run. Find out why, and mend it.` } : { start: issue },
   };
 };
 

@@ -24,6 +24,10 @@ export function ownerNotices(home: string) {
     list: () => exclusively(path, undefined, read),
     tell: (text: string): Promise<void> =>
       change((notices) => (notices.some((notice) => notice.text === text) ? notices : [...notices, { at: Date.now(), text }])),
+    /** Takes back what has been mended since. Writes nothing where there is no such notice. */
+    async withdraw(isMended: (text: string) => boolean): Promise<void> {
+      if ((await read()).some(({ text }) => isMended(text))) await change((notices) => notices.filter(({ text }) => !isMended(text)));
+    },
     clear: () => change(() => []),
   };
 }
