@@ -44,7 +44,6 @@ export const agentSchema = z.object({
 });
 
 export const guardConfigSchema = z.object({ type: z.string(), options: anyValues.prefault({}) });
-export type GuardConfig = z.infer<typeof guardConfigSchema>;
 
 const noProvider = z.object({ type: z.literal('none') });
 

@@ -3,8 +3,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { givenAmount } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { limits, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
-import { LimitGuard } from './limit-guard.ts';
-import type { GuardContext, TradingGuard } from './trading-guard.ts';
+import { LimitGuard, type GuardContext } from './limit-guard.ts';
 
 export type Dispatch = (operation: Operation, toCome?: readonly Operation[]) => Promise<unknown>;
 
@@ -12,7 +11,7 @@ export type Dispatch = (operation: Operation, toCome?: readonly Operation[]) => 
 export function resolveGuards(
   configs: readonly LimitSetting[],
   { clock = systemClock, warn = console.warn }: { clock?: Pick<Clock, 'now' | 'elapsed'>; warn?: (line: string) => void } = {},
-): TradingGuard[] {
+): LimitGuard[] {
   return configs.flatMap(({ type, options = {} }) => {
     const known = limits.find((limit) => limit.type === type);
     if (known !== undefined) return [new LimitGuard(known.type, options, clock)];
@@ -25,7 +24,7 @@ export function resolveGuards(
 export function createGuardPipeline(
   dispatch: Dispatch,
   broker: GuardContext['broker'],
-  guards: readonly TradingGuard[],
+  guards: readonly LimitGuard[],
   { clock = systemClock, ...ledger }: Pick<GuardContext, 'fx' | 'entryOf'> & { clock?: Pick<Clock, 'elapsed'> } = {},
 ): Dispatch {
   if (guards.length === 0) return dispatch;

@@ -1,6 +1,6 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { copyContract, type Contract } from '@corvask/ibkr/contract.ts';
-import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { positionOf, signedSize, situationAfter, type HeldPosition } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { getOperationSymbol, type Operation } from '@corvask/uta-protocol/ledger.ts';
@@ -8,13 +8,25 @@ import { assertLimit, numberLimit, type LimitType } from '@corvask/uta-protocol/
 import { readingOf, there, valueOf, type Reading } from '@corvask/uta-protocol/reading.ts';
 import { currenciesIn, pricedIn, type AccountReadings, type NamedOrder } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
-import { dollarRates } from '../currency-worth.ts';
+import type { Decimal } from 'decimal.js';
+import { dollarRates, type Rates } from '../currency-worth.ts';
 import { projectOperation, throughJson } from '../git/commit-record.ts';
 import { OrderHelper } from '../git/order-helper.ts';
-import type { GuardContext, TradingGuard } from './trading-guard.ts';
 
-/** Carries out a limit as the owner reads it beside his orders. */
-export class LimitGuard implements TradingGuard {
+export interface GuardContext {
+  operation: Operation;
+  /** Asked only for what a rule needs: each question may hold up or stop the way out of a position. */
+  broker: Pick<IBroker, 'getPositions' | 'getAccount' | 'getNativeKey' | 'getOrder' | 'getQuote' | 'getOpenOrders'>;
+  /** For what is traded in another currency than the account's. Without it, all count alike. */
+  fx?: Rates | undefined;
+  /** The order that has to fill before this one does anything: the ledger knows it where the broker doesn't tell. */
+  entryOf?: ((orderId: string) => string | undefined) | undefined;
+  /** What the order before it has filled a moment ago. The broker may not count it among the positions yet. */
+  lastFill?: { operation: Operation; quantity: Decimal } | undefined;
+}
+
+/** Carries out a limit as the owner reads it beside his orders. It sees every operation of a push before the broker does. */
+export class LimitGuard {
   readonly name: LimitType;
   readonly #options: Record<string, unknown>;
   readonly #clock: Pick<Clock, 'now' | 'elapsed'>;
@@ -29,7 +41,10 @@ export class LimitGuard implements TradingGuard {
     this.#clock = clock;
   }
 
-  /** Reads of the account only what the answer still needs. What can't be read by then doesn't count as allowed. */
+  /**
+   * The reason to refuse the operation, or nothing to let it pass. Reads of the account only what the answer still needs. What can't be
+   * read by then doesn't count as allowed.
+   */
   async check(context: GuardContext): Promise<string | undefined> {
     const operation = jsonOf(context, projectOperation(context.operation)) as JsonForm<Operation>;
     let readings: AccountReadings = {
