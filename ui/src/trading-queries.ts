@@ -16,10 +16,9 @@ import { confirmed } from './dialog.tsx';
 import { quotedText } from './format.ts';
 import type { FormSchema } from './schema-fields.tsx';
 
-export type Summary = JsonForm<UTASummary>;
 export type Preset = Omit<(typeof BUILTIN_BROKER_PRESETS)[number], 'schema'> & { schema: FormSchema };
 
-export type Account = Summary;
+export type Account = JsonForm<UTASummary>;
 
 /** The address of an account's own routes. */
 export const accountPath = (id: string): string => `/trading/uta/${encodeURIComponent(id)}`;

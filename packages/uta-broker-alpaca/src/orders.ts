@@ -4,6 +4,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import { endingSide } from '@corvask/uta-protocol/holding.ts';
 import {
   beginAgain,
   cancelOrder,
@@ -154,7 +155,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     const held = positions.find(({ contract }) => symbolOf(contract) === symbol);
     if (held === undefined) return refusal(`No position in ${symbol}`);
     const { quantityStep: step } = stepsOf(await assetOf(symbol));
-    const action = held.side === 'long' ? 'SELL' : 'BUY';
+    const action = endingSide(held);
     const tif = held.contract.secType === 'CRYPTO' ? 'GTC' : 'DAY';
     const send = (totalQuantity: Decimal) =>
       place(symbol, copyOrder({ action, orderType: 'MKT', tif, totalQuantity }), undefined, clientId);

@@ -5,6 +5,7 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Position, Tpsl } from '@corvask/uta-protocol/broker.ts';
+import { endingSide } from '@corvask/uta-protocol/holding.ts';
 import {
   accepted,
   beginAgain,
@@ -222,7 +223,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const [position, another] = await positionsIn(symbol);
     if (position === undefined) return refusal(`No position in ${symbol}`);
     if (another !== undefined) return refusal(`There are two positions in ${symbol}, such as one on its own margin: close them at ${name}`);
-    const action = position.side === 'long' ? 'SELL' : 'BUY';
+    const action = endingSide(position);
     const send = (size: Decimal) => place(symbol, marketOrder(action, size), { clientId, reduceOnly: true });
     return quantity === undefined
       ? closeWhole({ held: position.quantity, step: stepsOf(client, market).quantityStep, send })

@@ -32,8 +32,6 @@ const exitsDueMs = 60_000;
 const missingForMs = 5 * 60_000;
 const missingReadings = 3;
 
-export type OrderReader = ReturnType<typeof orderReader>;
-
 export function orderReader(client: ExchangeClient, clock: Clock) {
   const { exchange, family } = client;
   const name = exchange.name ?? exchange.id;

@@ -37,7 +37,7 @@ export interface AccountReadings {
 
 type Context = Pick<AccountReadings, 'namedOrders' | 'openOrders'>;
 
-/** The order that an operation cancels or changes. Undefined when there is none, or it isn't readings. */
+/** The order that an operation cancels or changes. Undefined when there is none, or it isn't known. */
 export function orderOf(operation: ShownOperation, { namedOrders, openOrders }: Context): NamedOrder | undefined {
   if (!('orderId' in operation)) return undefined;
   const [open, named] = [openOrders, namedOrders].map((orders) => valueOf(orders)?.find(({ orderId }) => orderId === operation.orderId));

@@ -22,6 +22,10 @@ export const positionOf = <P extends { contract: Named; avgCostSource?: string }
   positions.find((held) => held.contract.nerithId === contract.nerithId) ??
   positions.find((held) => held.avgCostSource === 'wallet' && holdingOf(held.contract) === holdingOf(contract));
 
+/** What an order has to do to end a position. Without one it is a sale. */
+export const endingSide = (position: { side: 'long' | 'short' } | null | undefined): 'BUY' | 'SELL' =>
+  position?.side === 'short' ? 'BUY' : 'SELL';
+
 /** An open order, also as it arrives from the trading service. */
 interface Waiting {
   contract: Named;
@@ -107,7 +111,7 @@ export function ordersInTheWay<O extends Waiting>(
   { contract, order }: Waiting,
   position: { side: 'long' | 'short'; quantity: Amount } | null | undefined,
 ): O[] {
-  if (!position || order.action !== (position.side === 'short' ? 'BUY' : 'SELL')) return [];
+  if (!position || order.action !== endingSide(position)) return [];
   const ending = ordersOutliving(orders, { contract, action: order.action, rest: '0' });
   const isTied = (other: O) => exitGroups<Tied>([other, { order }]).length === 1;
   return restOfAll([...ending, { order }]).gt(amountOf(position.quantity)) ? ending.filter((other) => !isTied(other)) : [];
@@ -162,7 +166,7 @@ export function situationAfter({ positions, orders }: Situation, operation: Json
     case 'closePosition': {
       const position = positions && positionOf(positions, operation.contract);
       if (positions === undefined || position === undefined) return { positions, orders };
-      const order = { action: position.side === 'short' ? 'BUY' : 'SELL', totalQuantity: operation.quantity ?? position.quantity };
+      const order = { action: endingSide(position), totalQuantity: operation.quantity ?? position.quantity };
       return { positions: withFill(positions, { contract: operation.contract, order }), orders };
     }
     default:
@@ -225,5 +229,5 @@ export function ordersLeftBehind<O extends Waiting>(
   if (position === undefined) return [];
   const held = amountOf(position.quantity);
   const rest = Decimal.max(0, held.sub(quantity === undefined ? held : amountOf(quantity)));
-  return ordersOutliving(orders, { contract, action: position.side === 'short' ? 'BUY' : 'SELL', rest });
+  return ordersOutliving(orders, { contract, action: endingSide(position), rest });
 }

@@ -192,6 +192,9 @@ export interface PendingOrderRef {
   nerithId?: string;
 }
 
+/** Begins the message of a commit that the owner never decided on. */
+export const droppedMark = '[dropped] ';
+
 /** The symbol that an operation concerns; "unknown" when it names no instrument. */
 export const getOperationSymbol = (operation: Operation<WireOrder> | JsonForm<Operation>): string =>
   ('contract' in operation && operation.contract.symbol) || 'unknown';

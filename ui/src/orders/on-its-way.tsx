@@ -1,9 +1,10 @@
+import type { ShownOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { sentenceOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
 import { wordFormats } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import type { Account } from '../trading-queries.ts';
 import { MoneyCard, onItsWay } from './money-card.tsx';
-import { useOrderOf, type ShownOperation } from './situation.ts';
+import { useOrderOf } from './situation.ts';
 
 interface OnItsWayProps {
   account: Account;

@@ -1,8 +1,17 @@
 // What became of a commit, as the account's ledger tells it. It follows its orders for as long as it is shown.
+import type { ShownOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { historyOf, type OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type { OperationResult } from '@corvask/uta-protocol/ledger.ts';
-import { instrumentWords, orderInWords, reasonWords, sentenceOf, whyNotCancelled, wordsOf } from '@corvask/uta-protocol/order-words.ts';
+import { droppedMark, type OperationResult } from '@corvask/uta-protocol/ledger.ts';
+import {
+  instrumentWords,
+  isUnsent,
+  orderInWords,
+  reasonWords,
+  sentenceOf,
+  whyNotCancelled,
+  wordsOf,
+} from '@corvask/uta-protocol/order-words.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, get, SOON } from '../api.ts';
@@ -12,9 +21,7 @@ import { plain, plainWords } from '../plain-words.ts';
 import { accountPath, commitQuery, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
 import { MoneyCard } from './money-card.tsx';
-import { useOrderOf, useWorkingOrders, type ShownOperation, type ShownOrder } from './situation.ts';
-
-const droppedMark = '[dropped] ';
+import { useOrderOf, useWorkingOrders, type ShownOrder } from './situation.ts';
 
 interface OrderOutcomeProps {
   account: Account;
@@ -104,7 +111,7 @@ function Outcome({ account, operation, order, result, row, open, cancel }: Outco
         {account.simulated && orderId !== undefined && !isAtMarket(operation) && (
           <p class="quiet">It is filled once you set a price that reaches it, on the account’s page.</p>
         )}
-        {status === 'rejected' && !error.startsWith('Not sent') && error !== '' && plainWords(error) === undefined && (
+        {status === 'rejected' && !isUnsent(error) && error !== '' && plainWords(error) === undefined && (
           <details>
             <summary>Why</summary>
             {error}
@@ -181,7 +188,7 @@ function outcomeInWords({
     case 'withdrawn':
       return ['refused', 'quiet', 'The agent has withdrawn it', `Nothing was sent. ${whole}`];
     case 'rejected':
-      if (error.startsWith('Not sent')) {
+      if (isUnsent(error)) {
         const why = error.replace(/^Not sent: (.)/, (_, first: string) => first.toUpperCase());
         return ['refused', 'loss', `Not sent: ${words.deed}`, why];
       }

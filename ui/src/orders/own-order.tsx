@@ -1,4 +1,5 @@
 // The owner's own order: he reads the same card as for an agent's, sends it, and is told on the spot what became of it.
+import type { ShownOperation } from '@corvask/uta-protocol/account-readings.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { isWaiting, type PushResult } from '@corvask/uta-protocol/ledger.ts';
 import { wordsOf } from '@corvask/uta-protocol/order-words.ts';
@@ -16,7 +17,7 @@ import { OrderFace } from './order-face.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
 import { commitAfter, newOrderName, sentNote, UnansweredError } from './sending.ts';
 import { sendLabel, useWhyReadOnly } from './send-button.tsx';
-import { assertUnchanged, useWeighed, wordsToSettle, type ShownOperation } from './situation.ts';
+import { assertUnchanged, useWeighed, wordsToSettle } from './situation.ts';
 
 type OwnOperation = Extract<ShownOperation, { action: 'placeOrder' | 'closePosition' | 'cancelOrder' }>;
 

@@ -2,17 +2,15 @@
 import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker.ts';
 import { dollarRatesOf } from '@corvask/uta-protocol/currency-worth.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { there, type Reading } from '@corvask/uta-protocol/reading.ts';
-import { closesOf, currenciesIn, fractionsIn, pricedIn, stepIn } from '@corvask/uta-protocol/account-readings.ts';
+import { closesOf, currenciesIn, fractionsIn, pricedIn, stepIn, type ShownOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { every, get, post, queries, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
 import { accountPath, detailsQuery, positionsQuery, usePositions, type Account, type ShownPosition } from '../trading-queries.ts';
 
-export type ShownOperation = JsonForm<Operation>;
 export type ShownOrder = JsonForm<OpenOrder>;
 
 export const worthQuery = (id: string) => ({

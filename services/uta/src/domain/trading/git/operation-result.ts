@@ -1,7 +1,7 @@
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.ts';
+import { givenAmount } from '@corvask/uta-protocol/holding.ts';
 import { isOutcomeUnknown, type OperationAction, type OperationResult, type OperationStatus } from '@corvask/uta-protocol/ledger.ts';
-import { Decimal } from 'decimal.js';
 import { throughJson } from './commit-record.ts';
 
 const statusOf: Record<string, OperationStatus> = { Filled: 'filled', Cancelled: 'cancelled', Inactive: 'rejected' };
@@ -52,14 +52,7 @@ function legsOf(value: unknown): OrderLeg[] {
 }
 
 /** Plain decimal text; an order that has gone out is never lost over an unreadable price. */
-function amount(value: unknown): string | undefined {
-  try {
-    const decimal = new Decimal(text(value) ?? '');
-    return decimal.isFinite() ? decimal.toFixed() : undefined;
-  } catch {
-    return undefined;
-  }
-}
+const amount = (value: unknown): string | undefined => givenAmount(text(value))?.toFixed();
 
 /** The answer as the ledger can store it. Some engines add objects that lead back to themselves: those fields are dropped. */
 function storable(answer: unknown): unknown {

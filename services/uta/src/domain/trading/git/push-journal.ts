@@ -1,6 +1,6 @@
 // What the ledger file does not hold yet: the steps of a push that is running, and the newest commits.
 import { readJsonLines } from '@corvask/base/json-lines.ts';
-import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { droppedMark, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { lastKnownState, reviveCommit } from './commit-record.ts';
 import { guardedBy, withLostGuards } from './guarded-positions.ts';
 import { refused } from './operation-result.ts';
@@ -102,8 +102,6 @@ const gapBefore = ({ hash, timestamp }: GitCommit<WireOrder>, before: GitCommit<
   timestamp,
 });
 
-/** Begins the message of a commit that the owner never decided on. */
-export const droppedMark = '[dropped] ';
 const undecided = 'Not sent: it still waited for you when the service stopped.';
 
 const dropped = ({ hash, message, operations, timestamp }: StartedPush, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({

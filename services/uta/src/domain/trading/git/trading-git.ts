@@ -4,21 +4,22 @@ import { createHash, randomUUID } from 'node:crypto';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { endsWithin, resultIfWithin } from '@corvask/base/time-limit.ts';
-import type {
-  AddResult,
-  CommitPrepareResult,
-  GitCommit,
-  GitExportState,
-  GitState,
-  Operation,
-  OperationResult,
-  OrderStatusUpdate,
-  PushResult,
-  RejectResult,
-  SendingCommit,
-  SyncResult,
-  WalletStatus,
-  WireOrder,
+import {
+  droppedMark,
+  type AddResult,
+  type CommitPrepareResult,
+  type GitCommit,
+  type GitExportState,
+  type GitState,
+  type Operation,
+  type OperationResult,
+  type OrderStatusUpdate,
+  type PushResult,
+  type RejectResult,
+  type SendingCommit,
+  type SyncResult,
+  type WalletStatus,
+  type WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
 import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import { replacedBy } from '@corvask/uta-protocol/replaced-orders.ts';
@@ -39,7 +40,6 @@ import { sendOperation, sendOperations, type SendingConfig } from './operation-s
 import { withLostStops } from './lost-stops.ts';
 import { isDecision, settledOrders, type OwnCommit } from './own-commits.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
-import { droppedMark } from './push-journal.ts';
 
 export interface TradingGitConfig extends SendingConfig {
   /** Called after every commit and waited for. */

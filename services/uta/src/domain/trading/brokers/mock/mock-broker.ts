@@ -17,6 +17,7 @@ import type {
   Quote,
   Tpsl,
 } from '@corvask/uta-protocol/broker.ts';
+import { endingSide } from '@corvask/uta-protocol/holding.ts';
 import type { OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { Decimal } from 'decimal.js';
 import * as z from 'zod';
@@ -162,7 +163,7 @@ export class MockBroker extends MockVenue implements IBroker {
     const key = nativeKeyOf(contract);
     const held = this.positions.get(key);
     if (held === undefined) return { success: false, error: `No open position for ${key}` };
-    const action = held.side === 'long' ? 'SELL' : 'BUY';
+    const action = endingSide(held);
     return this.placeOrder(held.contract, copyOrder({ action, orderType: 'MKT', totalQuantity: quantity ?? held.quantity }));
   }
 
