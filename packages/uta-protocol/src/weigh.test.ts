@@ -92,6 +92,15 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'Up to 4950.50 USD',
   ],
   [
+    'an order that is changed twice',
+    [
+      { action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '20' } },
+      { action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '95' } },
+    ],
+    { orders: [waiting('1', 'BUY', 10, limit(99))] },
+    'Up to 1900.00 USD',
+  ],
+  [
     'a coin paid in a stablecoin',
     [placing('BUY', 30, {}, coin)],
     { percent: 25 },

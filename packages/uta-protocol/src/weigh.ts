@@ -89,12 +89,12 @@ export function weigh(operations: readonly ShownOperation[], readings: AccountRe
   };
 
   const weighed = operations.map((operation, index): WeighedOperation => {
-    const order = orderOf(operation, readings);
+    const before = operations.slice(0, index);
+    const order = changedBy(before, orderOf(operation, readings));
     const contract = contractOf(operation, readings);
     const nerithId = contract?.nerithId ?? '';
     const { positions, orders } = situation;
     const position = positions && contract ? (positionOf(positions, contract) ?? null) : undefined;
-    const before = operations.slice(0, index);
     const words = wordsOf(operation, { order, position, working: orders, before, isPaper, formats });
     if (positions === undefined && mayOpenShort(operation, order)) words.isIncomplete = true;
     const money = moneyOf(operation, { order, position, last: prices.get(nerithId) });
@@ -172,9 +172,22 @@ function mayOpenShort(operation: ShownOperation, order: NamedOrder | undefined):
   return sized?.order.action === 'SELL' && sized.contract.secType !== 'CRYPTO';
 }
 
-/** The operations that move money. Of those of which one ends the others, the largest. */
+/** An order as earlier operations of its commit leave it. */
+const changedBy = (before: readonly ShownOperation[], order: NamedOrder | undefined): NamedOrder | undefined =>
+  before.reduce(
+    (changed, operation) =>
+      changed && operation.action === 'modifyOrder' && operation.orderId === changed.orderId
+        ? { ...changed, order: { ...changed.order, ...operation.changes } }
+        : changed,
+    order,
+  );
+
+/** The operations that move money in the end. Of those of which one ends the others, the largest. */
 function movingIn(weighed: readonly WeighedOperation[]): WeighedOperation[] {
-  const moving = weighed.filter(({ side }) => side !== undefined);
+  const isOvertaken = ({ operation }: WeighedOperation, index: number) =>
+    operation.action === 'modifyOrder' &&
+    weighed.some((later, place) => place > index && 'orderId' in later.operation && later.operation.orderId === operation.orderId);
+  const moving = weighed.filter((one, index) => one.side !== undefined && !isOvertaken(one, index));
   const tied = moving.map((one) => ({ one, order: 'order' in one.operation ? one.operation.order : { action: '' } }));
   return exitGroups(tied).map((group) =>
     group.map(({ one }) => one).reduce((most, one) => (one.amount?.gt(most.amount ?? 0) ? one : most)),
