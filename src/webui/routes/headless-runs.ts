@@ -16,7 +16,7 @@ import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import { resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeSettings } from '../../workspaces/sessions/runtime-settings.ts';
 import { TakeoverError } from '../../workspaces/sessions/session-takeovers.ts';
-import { settingsOf } from './session-launch.ts';
+import { assertAvailable, settingsOf } from './session-launch.ts';
 import { safeJson, validId, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
@@ -124,6 +124,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       const wished = parseResumeIntent(body['resume']);
       const workspace = requireWorkspace(registry.get(id));
       const { record, adapter } = await sessionOf(workspace, recordId);
+      assertAvailable(resumeRegistry.get(record.resumeId));
       if (service.pool.get(record.id) !== undefined) {
         throw refusal(409, 'session_live', 'pause the live PTY before probing — they would race on the transcript');
       }

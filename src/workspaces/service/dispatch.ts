@@ -82,8 +82,8 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   ): Promise<{ giveBack: ReleaseSession; freePlace: () => void }> {
     const { workspace, origin, trigger, inquiry, callerGone } = request;
     const { takeovers, admission } = executions;
+    headlessSessions.requireResumable(resumeId, request); // first: a Session that was deleted has no questions to the owner any more
     admission.assertAllowed(resumeId);
-    headlessSessions.requireResumable(resumeId, request);
     const row = sessionRegistry.findByResumeId(workspace.id, resumeId);
     let freePlace = nothing;
     const needs: TurnNeeds = {
