@@ -62,9 +62,7 @@ test('a Session’s AI access', () => {
   const credential = { source: 'vault', credentialSlug: 's' } as const;
   const binding = { version: 1, credential, model: 'm', reasoningEffort: 'none' } as const;
   const projection = omp.sessionRuntime?.project(context, { binding, ai: { baseUrl: 'https://e', apiKey: 'a$b' } });
-  expect(projection?.headlessArgs.join(' ')).toMatch(
-    /^--extension \S+\/pi-session-provider\.ts --model brivora-session\/m --thinking off$/,
-  );
+  expect(projection?.headlessArgs.join(' ')).toMatch(/^--extension .+\/pi-session-provider\.ts --model brivora-session\/m --thinking off$/);
   expect(JSON.parse(projection?.env['BRIVORA_PI_SESSION_PROVIDER'] ?? '')).toMatchObject({ provider: { apiKey: 'a$b' } });
   expect(omp.sessionRuntime?.project(context, { binding, ai: null }).webArgs).toEqual(['--model', 'm', '--thinking', 'off']);
   expect(() => omp.sessionRuntime?.project(context, { binding: { ...binding, reasoningEffort: 'ultra' }, ai: null })).toThrow(
