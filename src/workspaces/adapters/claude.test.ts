@@ -28,7 +28,7 @@ describeAdapter({
       message('assistant', { type: 'text', text: 'Two' }, { type: 'text', text: 'parts' }),
       line({ type: 'result', subtype: 'success', is_error: false, result: 'done' }),
       line({ type: 'result', subtype: 'success', is_error: true, result: 'done' }),
-      line({ type: 'result', subtype: 'error_max_turns', is_error: true }),
+      line({ type: 'result', subtype: 'error_max_turns', is_error: false }),
     ],
     agentSessionId,
     answer: 'done',

@@ -200,7 +200,8 @@ function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[] {
   if (parts !== undefined) return parts.flatMap((part) => (event['type'] === 'user' ? toolResult(part) : assistantPart(part)));
   if (event['type'] === 'system' && event['subtype'] === 'api_retry')
     return [{ type: 'waiting', reason: whyRetried(event['error_status']) }];
-  if (event['type'] !== 'result' || event['is_error'] !== true) return [];
+  const isFailure = event['is_error'] === true || asText(event['subtype'])?.startsWith('error'); // such as at its limit of turns
+  if (event['type'] !== 'result' || !isFailure) return [];
   return [{ type: 'error', message: asText(event['result']) ?? 'Claude run failed' }];
 }
 
