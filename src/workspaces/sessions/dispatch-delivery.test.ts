@@ -31,10 +31,15 @@ async function delivering() {
   };
   const opened = await open();
   const target = { workspaceId: 'w1', resumeId: 'resume-1', agent: 'claude' };
-  const turn = async ({ isDesk = true, ...end }: HeadlessCompletion & { isDesk?: boolean } = {}) => {
-    const reply = { kind: 'issue-run', workspaceId: 'w1', issueId: 'i1' } as const;
-    const desk = { connectorId: 'telegram', source: 'automation', contentWorkspaceId: 'w1' } as const;
-    const communication = { version: 1, origin: reply, target, reply, ...(isDesk && { delivery: desk }) } as const;
+  const turn = async ({
+    isDesk = true,
+    isQuestion = false,
+    ...end
+  }: HeadlessCompletion & { isDesk?: boolean; isQuestion?: boolean } = {}) => {
+    const run = { kind: 'issue-run', workspaceId: 'w1', issueId: 'i1' } as const;
+    const reply = isQuestion ? ({ ...run, kind: 'issue-comment', commentId: 'c1' } as const) : run;
+    const desk = { connectorId: 'telegram', source: isQuestion ? 'conversation' : 'automation', contentWorkspaceId: 'w1' } as const;
+    const communication = { version: 1, origin: run, target, reply, ...(isDesk && { delivery: desk }) } as const;
     const task = await opened.tasks.create({ wsId: 'w1', prompt: '', startedAt: 0, communication, ...target });
     if (end.status !== undefined) await opened.tasks.complete(task.taskId, end);
     return task;
@@ -90,6 +95,18 @@ test('a failure is told, and a turn that no chat carries is not', async () => {
   await delivery.finish(await turn({ isDesk: false, status: 'done' }), 'Hi');
   await delivery.reconcile();
   expect(got(silent.taskId)).toEqual([]);
+});
+
+test('who has asked gets a word when there is no answer, and what is left of one that a restart has cut off', async () => {
+  await using chat = await delivering();
+  const { delivery, turn, got } = chat;
+  const silent = await turn({ status: 'done', isQuestion: true });
+  await delivery.finish(silent, null);
+  expect(got(silent.taskId)).toEqual([['turn-*-final', 'final', 'The Agent has finished, and gave no answer.']]);
+  const cutOff = { hasAssistantReply: true, assistantPreview: 'Sold', blockCount: 1, toolCalls: 0, toolFailures: 0 };
+  const { taskId } = await turn({ status: 'done', isQuestion: true, output: cutOff });
+  await (await chat.open()).delivery.reconcile();
+  expect(got(taskId)).toEqual([['turn-*-final', 'final', expect.stringMatching(/^Sold\n\n\(Brivora was restarted/)]]);
 });
 
 test.for<[string, Error, state: string, next: string[][], then: string]>([

@@ -71,7 +71,8 @@ export class DispatchDelivery {
     if (task.status === 'running' || task.terminalDelivery !== undefined) return;
     const reason = endedWithRuntime(task) ? 'Brivora was restarted. Please ask again' : (task.error ?? task.status);
     const failure = `The Agent could not complete this reply: ${reason.replace(/\.$/, '')}.`;
-    const message = task.status === 'done' ? messageOf(task, 'final', { text }) : messageOf(task, 'failed', { text: failure });
+    const answer = text?.trim() || (task.communication?.delivery?.source === 'conversation' ? wordInPlaceOfAnswer(task) : undefined);
+    const message = task.status === 'done' ? messageOf(task, 'final', { text: answer }) : messageOf(task, 'failed', { text: failure });
     if (message !== undefined) await this.#end(task, message);
   }
 
@@ -133,6 +134,12 @@ export class DispatchDelivery {
       return error instanceof ConnectorRefusedError;
     }
   }
+}
+
+/** The owner has asked and waits. A runtime that died between the end of a run and its delivery has left the beginning of the answer. */
+function wordInPlaceOfAnswer({ output }: HeadlessTaskRecord): string {
+  if (!output?.hasAssistantReply) return 'The Agent has finished, and gave no answer.';
+  return `${output.assistantPreview ?? ''}\n\n(Brivora was restarted. If this ends early, the whole answer is at this chat's Issue.)`.trim();
 }
 
 /** With an error, "pending" says that the service or its way to the chat was not there, so that the answer surely has not arrived. */
