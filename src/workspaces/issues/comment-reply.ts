@@ -5,6 +5,7 @@ import type { WorkspaceConversationControl } from '../conversation-control.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
+import { SessionAdmissionError } from '../sessions/launch-block.ts';
 import { renderIssueCommentPrompt } from './comment-prompt.ts';
 import { issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE, NEW_THEN_RESUME_ASSIGNEE, sessionSignature } from './issue-assignee.ts';
 import { appendIssueComment, updateIssueCommentDelivery } from './issue-comments.ts';
@@ -67,7 +68,8 @@ export async function dispatchIssueCommentReply(request: CommentReplyRequest): P
     const { reason, attributedOrigin } = question.resolution;
     return failed(`Could not reach an Agent for this Issue: ${reason}.`, owner ?? attributedOrigin?.resumeId);
   } catch (error) {
-    return failed(errorMessage(error), owner, errorCode(error));
+    const blocked = error instanceof SessionAdmissionError ? error.blocks[0]?.resumeId : undefined;
+    return failed(errorMessage(error), blocked ?? owner, errorCode(error));
   }
 }
 

@@ -11,6 +11,7 @@ import { createPump } from '../../core/pump.ts';
 import type { WorkspaceConversationControl } from '../conversation-control.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import type { SessionAdmission } from '../sessions/session-admission.ts';
 import { dispatchIssueCommentReply } from './comment-reply.ts';
 import { connectorDeskTrouble, findConnectorDesks, type ConnectorDesk } from './connector-desk.ts';
 import { readStoredIssue } from './issue-file.ts';
@@ -24,6 +25,8 @@ export interface DeskInboundOptions {
   conversation: Pick<WorkspaceConversationControl, 'ask' | 'replyToIssue'>;
   /** Whether the owner has switched the connectors on: without them there is nothing to ask for. */
   isConnectorEnabled: () => Promise<boolean>;
+  /** Lets a Session start again that is blocked for nothing but failures in a row. Gives whether it may. */
+  allowAfterFailures: SessionAdmission['allowAfterFailures'];
   connector: Pick<ConnectorClient, 'claimInbound' | 'ackInbound' | 'sendOwnerMessage'>;
   log: Pick<StructuredLogger, 'warn'>;
   clock: Clock;
@@ -160,7 +163,12 @@ export function startDeskInbound(options: DeskInboundOptions) {
     const { wsId: workspaceId, connectorId, dir, issue } = desk;
     asking.add(keyOf(desk));
     try {
-      const reply = await dispatchIssueCommentReply({ conversation, workspaceId, issue, comment, source: { kind: 'human' } });
+      const ask = () => dispatchIssueCommentReply({ conversation, workspaceId, issue, comment, source: { kind: 'human' } });
+      let reply = await ask();
+      // He has read of each failure here, and away from home he has no page on which to allow another start: writing again does.
+      const blocked = reply.status === 'failed' && reply.code === 'session_blocked' ? reply.delivery.targetResumeId : undefined;
+      const actor = { kind: 'user', entry: 'desk-message', connectorId } as const;
+      if (blocked !== undefined && (await options.allowAfterFailures(blocked, actor))) reply = await ask();
       if (reply.status !== 'scheduled' && stopping.signal.aborted) return false;
       if (reply.status !== 'not_requested') {
         const update = await updateIssueCommentDelivery(dir, issue.id, comment.id, reply.delivery);

@@ -453,6 +453,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     provenanceStore,
     conversation,
     isConnectorEnabled: () => readConnectorServiceEnabled(home),
+    allowAfterFailures: (resumeId, actor) => executions.admission.allowAfterFailures(resumeId, actor),
     connector,
     log: logOf('desk-inbound'),
     clock,

@@ -55,6 +55,21 @@ test('cooldowns lapse by themselves, and the last one tells when', async () => {
   expect(refusal()).toBeUndefined();
 });
 
+test('after failures in a row a message of the owner lets a Session start again, unless more stands against it', async () => {
+  await using at = await opened();
+  const { admission, refusal, clock } = at;
+  const fail = async () => {
+    for (const id of ['e1', 'e2', 'e3']) await admission.outcome(execution(id), true, 'child-exit:1');
+  };
+  await fail();
+  await admission.cooldown('amber-fox', 'e4', owner);
+  expect(await admission.allowAfterFailures('amber-fox', owner)).toBe(false);
+  await clock.advance(600_000);
+  expect(refusal()).toMatchObject({ code: 'session_blocked' });
+  expect(await admission.allowAfterFailures('amber-fox', owner)).toBe(true);
+  expect(refusal()).toBeUndefined();
+});
+
 test('the third failure in a row blocks a Session until the owner releases it, also after a restart', async () => {
   await using at = await opened();
   const { admission, refusal } = at;

@@ -20,6 +20,7 @@ const fileSchema = z.strictObject({
 });
 
 const FAILURES_TO_BLOCK = 3;
+const FAILURE_POLICY = 'session-failure-policy';
 
 /** A cooldown that begins in the future is from before the machine's clock was set back. */
 const isActive = ({ releasedAt, createdAt, expiresAt }: SessionLaunchBlock, at: number) =>
@@ -101,6 +102,23 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
     file.save().catch(() => undefined); // the next start asks again
   }
 
+  async function release(resumeId: string, blockId: string, actor: ExecutionOrigin): Promise<void> {
+    const user = asUser(actor);
+    const block = state.blocks.find(({ id, resumeId: owner }) => id === blockId && owner === resumeId);
+    if (block === undefined) throw new LaunchBlockError('block_not_found');
+    if (block.releasedAt !== undefined) return;
+    // After an update, one answer is enough for all Sessions of that program.
+    const sameCause = isUpdated(block)
+      ? state.blocks.filter((other) => other.program?.agent === block.program?.agent && isUpdated(other))
+      : [];
+    for (const released of new Set([block, ...sameCause.filter(({ releasedAt }) => releasedAt === undefined)])) {
+      released.releasedAt = clock.now();
+      released.releasedBy = user;
+      if (released.kind === 'execution-fault') failures.delete(released.resumeId);
+    }
+    await file.save();
+  }
+
   return {
     cooldownSeconds: (): number => state.cooldownSeconds,
 
@@ -155,26 +173,19 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
       if (count >= FAILURES_TO_BLOCK && !activeBlocks(resumeId).some(({ kind }) => kind === 'execution-fault')) {
         const blockReason = `Three consecutive executions failed. Review the failure before allowing another start (${reason}).`;
         const program = misfit && { agent, fingerprint: fingerprintOf?.(agent), refused: misfit === 'refused' };
-        state.blocks.push({ ...faultBlock(resumeId, executionId, 'session-failure-policy', blockReason), ...(program && { program }) });
+        state.blocks.push({ ...faultBlock(resumeId, executionId, FAILURE_POLICY, blockReason), ...(program && { program }) });
       }
       await file.save();
     },
 
-    async release(resumeId: string, blockId: string, actor: ExecutionOrigin): Promise<void> {
-      const user = asUser(actor);
-      const block = state.blocks.find(({ id, resumeId: owner }) => id === blockId && owner === resumeId);
-      if (block === undefined) throw new LaunchBlockError('block_not_found');
-      if (block.releasedAt !== undefined) return;
-      // After an update, one answer is enough for all Sessions of that program.
-      const sameCause = isUpdated(block)
-        ? state.blocks.filter((other) => other.program?.agent === block.program?.agent && isUpdated(other))
-        : [];
-      for (const released of new Set([block, ...sameCause.filter(({ releasedAt }) => releasedAt === undefined)])) {
-        released.releasedAt = clock.now();
-        released.releasedBy = user;
-        if (released.kind === 'execution-fault') failures.delete(released.resumeId);
-      }
-      await file.save();
+    release,
+
+    /** Releases what stands there for failures in a row, unless the Session is blocked for something else as well. Gives whether it may start. */
+    async allowAfterFailures(resumeId: string, actor: ExecutionOrigin): Promise<boolean> {
+      const blocks = activeBlocks(resumeId);
+      if (blocks.some((block) => block.actor.entry !== FAILURE_POLICY)) return false;
+      for (const { id } of blocks) await release(resumeId, id, actor);
+      return true;
     },
   };
 }
