@@ -18,7 +18,7 @@ const bansPath = (home: string): string => resolve(home, 'data/state/order-bans.
 /** None when the file is lost: then the settings count as they are. */
 export const readOrderBans = (home: string): Promise<z.infer<typeof schema>> => readJson(bansPath(home), schema, {}).catch(() => ({}));
 
-/** A full disk keeps nobody from a decision. */
+/** Never fails: the owner can decide while the disk is full. */
 export async function noteOrderBans(change: z.infer<typeof schema>, home: string): Promise<void> {
   await updateJson(bansPath(home), schema.catch({}), {}, (bans) => ({ ...bans, ...change }), { mode: 0o600 }).catch(() => undefined);
 }

@@ -107,7 +107,7 @@ export function pieceOf(path: string, from: number): { bytes: Buffer; isEnd: boo
   }
 }
 
-/** Blanks what a killed writer has left of a line below `end`. Nobody was told that it was in the file, so it is no loss. */
+/** Blanks what a killed writer has left of a line below `end`. Its write was never reported as done, so it is no loss. */
 export function blankCutLine(path: string, end: number): void {
   using files = new OpenFiles();
   const length = bytesOf(path) - end;

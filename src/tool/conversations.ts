@@ -16,7 +16,7 @@ import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 /** The longest timer there is, less some time for the caller's own, which has to end later. */
 const MAX_TIMEOUT_MS = 2 ** 31 - 1 - 5000;
 const MAX_PROMPT_CHARS = 16_000;
-/** After that, whoever asks is told that the Session is in use. */
+/** After that, the agent that asks is told that the Session is in use. */
 const LONG_WAIT_MS = 5000;
 
 const text = z.string().min(1).max(MAX_NAMED);

@@ -106,7 +106,7 @@ export function pidExists(pid: number): boolean {
 
 /**
  * Whether the process that recorded this identity still runs. A record without a start time goes by its id alone. A process whose state
- * can't be read counts as running: nobody may take what belongs to it.
+ * can't be read counts as running, and keeps what belongs to it.
  */
 export function processAlive(identity: { pid: number; startedAt?: number | undefined; bootId?: string | undefined }): boolean {
   if (!pidExists(identity.pid)) return false;

@@ -48,7 +48,7 @@ export const connectorUtaAccountReviewSchema = z.object({
   stagedCount: count,
   hiddenOperationCount: count.default(0),
   operations: z.array(connectorUtaOperationSchema).max(MAX_CONNECTOR_UTA_OPERATIONS),
-  /** Orders here move real money; missing where nobody can tell. */
+  /** Orders here move real money; missing where that isn't known. */
   isReal: z.boolean().optional(),
   /** What the commit comes to, and what to mind before it is approved: a line each. */
   remarks: z.array(text(400)).max(MAX_CONNECTOR_UTA_REMARKS).optional(),

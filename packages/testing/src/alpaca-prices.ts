@@ -8,7 +8,7 @@ const firstBar = Date.UTC(2024, 0, 1);
 
 export const time = () => new Date().toISOString();
 
-/** Nobody sells. */
+/** With a bid and no offer to sell. */
 export const snapshot = ({ price }: AlpacaAsset) => ({
   latestTrade: { t: time(), p: price.toNumber(), s: 1 },
   latestQuote: { t: time(), bp: price.toNumber(), bs: 1, ap: 0, as: 0 },

@@ -3,7 +3,7 @@ import { Decimal } from 'decimal.js';
 /** What one unit of a currency is worth in dollars, by its code. */
 export type DollarRates = ReadonlyMap<string, Decimal | number | string>;
 
-/** Rates as the trading service tells them. What nobody tells of counts one for one there, and not at all here. */
+/** Rates as the trading service tells them. A currency without one counts one for one there, and is left out here. */
 export const dollarRatesOf = (rows: readonly { currency: string; rate: number; isUnknown?: true }[]): DollarRates =>
   new Map(rows.flatMap(({ currency, rate, isUnknown }) => (isUnknown ? [] : [[currency, rate] as const])));
 

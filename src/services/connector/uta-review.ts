@@ -96,7 +96,7 @@ const digestOf = (text: string): string => createHash('sha256').update(text).dig
 /** The hash of the commit alone. */
 export const hashOf = (name: string): string => name.replace(/\..*/, '');
 
-/** Whether a commit still closes as much as it did under this name. What can't be read keeps nobody from getting out. */
+/** Whether a commit still closes as much as it did under this name. The owner can get out also while that can't be read. */
 export async function isAsReviewed(
   name: string,
   { pendingHash, staged }: JsonForm<WalletStatus>,

@@ -17,7 +17,7 @@ const ends: Record<ConversationEntry['status'], [icon: IconName, word: string]> 
   interrupted: ['refused', 'was cut off'],
 };
 
-/** Whoever is asked about a comment reads the whole Issue before it. */
+/** An agent that is asked about a comment reads the whole Issue before it. */
 function questionWords(prompt: string, isOwn: boolean): string {
   const [, issue] =
     /^Issue \S+: (.+)\n[^]*\nHistory: /.exec(prompt) ?? /^A new comment was left on Issue \S+ \((.+)\) by /.exec(prompt) ?? [];

@@ -131,7 +131,7 @@ function Outcome({ account, operation, order, result, row, open, cancel }: Outco
 type OutcomeFacts = Pick<OutcomeProps, 'operation' | 'result' | 'row' | 'open'> & {
   words: ReturnType<typeof wordsOf>;
   status: OperationResult['status'];
-  /** Why it was refused, in the words of whoever did. */
+  /** Why it was refused, in the words of the broker or of the trading service. */
   error: string;
 };
 

@@ -109,7 +109,7 @@ export const wordsToSettle = ({ operations, isComing, unread }: Weighed): string
     operations.map(({ words, warnings }) => [sentenceOf(words), warnings.join().replaceAll(/[\d.,]+/g, '')]),
   ]);
 
-/** Positions that can't be read at once keep nobody from getting out. */
+/** The owner can get out also while positions can't be read: then they are waited for no longer than this. */
 const positionsMs = 3000;
 
 /** Throws when what is closed is known to have changed since the owner has read it. */

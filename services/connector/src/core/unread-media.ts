@@ -1,5 +1,5 @@
 /** What people send beside words. */
 export type UnreadMedia = 'picture' | 'video' | 'voice message' | 'file';
 
-/** The owner believes that he has said what he has sent, so he is told what nobody has read. */
+/** The owner believes that the agent has all that he has sent, so he is told what it didn't get. */
 export const unreadMediaText = (media: UnreadMedia): string => `I can read text only. Your ${media} was not passed on.`;

@@ -115,7 +115,7 @@ export class AccountReader {
     }
   }
 
-  /** An answer serves all who ask within moments, until the ledger hears of something new. A failure serves nobody else. */
+  /** An answer serves all who ask within moments, until the ledger hears of something new. A failure is not kept. */
   #share<T>(name: string, read: () => Promise<T>): Promise<T> {
     const { git, clock } = this.#options;
     const now = { askedAt: clock.elapsed(), commitCount: git.commitCount, isWriting: git.inflightWrite };

@@ -4,7 +4,7 @@ import type { Decimal } from 'decimal.js';
 
 export type Rates = Pick<FxConverter, 'getRate'>;
 
-/** What each currency is worth in dollars, without those of which nobody tells. Without a service for it, all count alike. */
+/** What each currency is worth in dollars, without those that have no rate. Without a service for it, all count alike. */
 export async function dollarRates(currencies: readonly string[], fx?: Rates): Promise<Map<string, number>> {
   const rates = await Promise.all(currencies.map(async (code) => [code, fx ? await fx.getRate(code) : { rate: 1 }] as const));
   return new Map(rates.flatMap(([code, answer]) => ('isUnknown' in answer && answer.isUnknown ? [] : [[code, answer.rate]])));

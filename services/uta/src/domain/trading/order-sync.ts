@@ -87,7 +87,7 @@ export class OrderSync {
     return result;
   }
 
-  /** The same for whoever asks at this moment, also about orders whose answer was lost. */
+  /** The same at the request of the owner or an agent: it looks for orders whose answer was lost, too. */
   async syncWithLost(delayMs?: number): Promise<SyncResult> {
     if (this.#options.unanswered.size > 0) await this.observeExternalOrders().catch(() => undefined); // looked for again later
     return this.sync(delayMs);

@@ -1,4 +1,4 @@
-// A cancellation may take a stop along that nobody named: many brokers end the exits of a position together.
+// A cancellation may end a stop that it doesn't name: many brokers end the exits of a position together.
 import { endingSide, holdingOf, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { instrumentWords } from '@corvask/uta-protocol/order-words.ts';
