@@ -37,6 +37,25 @@ test('a plain list is sealed when it is read', async () => {
   expect(await stored(home)).toEqual(accounts);
 });
 
+const limit = { type: 'max-position-size', options: { maxPercentOfEquity: 10 } };
+test.for([
+  ['orders', { readOnly: true }, { readOnly: true }],
+  ['the account', { enabled: false }, { enabled: false }],
+  ['larger positions', { guards: [limit] }, { readOnly: true }],
+] as const)('an older copy of the list does not allow %s again', async ([, forbidden, inForce]) => {
+  using _ = vi.spyOn(console, 'warn').mockReturnValue();
+  await using home = await tempHome();
+  await writeUTAsConfig(() => [account('a'), account('b')], home.root);
+  const yesterday = await readFile(home.path(list));
+  await writeUTAsConfig(() => [account('a', forbidden), account('b')], home.root);
+  await writeFile(home.path(list), yesterday);
+  expect(await readUTAsConfig(home.root)).toEqual([account('a', inForce), account('b')]);
+  expect(await readUTAsConfig(home.root)).toEqual([account('a', inForce), account('b')]); // at the next start, too
+  expect(await ownerNotices(home.root).list()).toMatchObject([{ text: expect.stringMatching(/accounts\.json allows .* from a until/) }]);
+  await writeUTAsConfig(() => [account('a'), account('b')], home.root); // the owner decides anew
+  expect(await readUTAsConfig(home.root)).toEqual([account('a'), account('b')]);
+});
+
 test('a list that no longer opens is set aside once, however many read it', async () => {
   await using other = await tempHome();
   const foreign = JSON.stringify(await seal([account('a')], other.root));

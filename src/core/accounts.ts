@@ -2,10 +2,12 @@
 import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
 import { ACCOUNTS_WITHOUT_KEY } from '@corvask/guardian-runtime/trading-mode.ts';
 import * as z from 'zod';
+import { accountsInForce, noteAccountBans } from './account-bans.ts';
 import { guardConfigSchema } from './config-sections.ts';
 import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
 import { readStored, withoutLog } from './stored-file.ts';
@@ -64,7 +66,8 @@ export async function readUTAsConfig(home: string): Promise<UTAConfig[]> {
     if (isSealedEnvelope(stored)) {
       const content = await unseal(stored, home);
       const isReady = !hasLegacy(content) && (!isEmpty(content) || (await accountListsSetAside(home)).length === 0);
-      if (isReady) return parseAccounts(content, home);
+      const accounts = isReady ? parseAccounts(content, home) : undefined;
+      if (accounts !== undefined && (await accountsInForce(accounts, home)) === accounts) return accounts;
     }
   } catch (error) {
     if (!(error instanceof UnsealError || error instanceof InvalidFileError)) throw error;
@@ -138,7 +141,15 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
   if (back !== undefined) return back;
   if (hasLegacy(content)) return convert(content, home);
   const accounts = parseAccounts(content, home);
-  return sealed ? accounts : store(accounts, home);
+  const inForce = await accountsInForce(accounts, home);
+  if (inForce !== accounts) tellOlderAccounts(accounts, inForce, home);
+  return sealed && inForce === accounts ? accounts : store(inForce, home);
+}
+
+function tellOlderAccounts(accounts: UTAConfig[], inForce: UTAConfig[], home: string): void {
+  const names = inForce.flatMap(({ id, label = id }, index) => (isDeepStrictEqual(accounts[index], inForce[index]) ? [] : [label]));
+  const message = `${listPath(home)} allows what you have forbidden since: it is an older copy, or was changed by hand. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
+  withoutLog(home).tellOwner('accounts.list_older', message);
 }
 
 /** Ledgers tell of accounts that the list has had. */
@@ -195,6 +206,7 @@ function parseAccounts(content: unknown, home: string): UTAConfig[] {
 }
 
 async function store(accounts: UTAConfig[], home: string): Promise<UTAConfig[]> {
+  await noteAccountBans(accounts, home);
   await writeSealed(listPath(home), accounts, home);
   return accounts;
 }
