@@ -3,7 +3,7 @@ import type { InboxEntry } from '../../src/core/inbox-store.ts';
 import { get } from './api.ts';
 import type { ListPart } from './long-list.tsx';
 import { useAgentRequests } from './conversation/conversation-queries.ts';
-import { allIssues, troubleOf, unreadIssues, useIssues, type ShownIssue } from './issues/issue-queries.ts';
+import { allIssues, isOver, troubleOf, unreadIssues, useIssues } from './issues/issue-queries.ts';
 import { agentWaits, useFloor } from './office/floor-queries.ts';
 import { useTakeovers } from './sessions/takeover-queries.ts';
 import { type Account, useAccounts, useClosedAccounts, usePendingCommits, useStartFailures } from './trading-queries.ts';
@@ -42,8 +42,6 @@ async function readHistory(query: Record<string, string>): Promise<Reports> {
 
 const useUnreadReports = () => useQuery({ queryKey: ['inbox', 'unread'], queryFn: () => readHistory({ limit: '100', unread: '1' }) });
 
-const isOpen = ({ status }: ShownIssue) => status !== 'done' && status !== 'canceled';
-
 /** A broker that has just failed to answer counts as healthy for a while. */
 const isAnswering = ({ health }: Account) => health.status === 'healthy' && health.consecutiveFailures === 0 && !health.connecting;
 
@@ -54,7 +52,7 @@ function useTroubles() {
   const closed = useClosedAccounts().data;
   const board = useIssues().data;
   const floor = useFloor().data;
-  const failed = board && allIssues(board).filter((issue) => isOpen(issue) && troubleOf(issue) !== undefined);
+  const failed = board && allIssues(board).filter((issue) => !isOver(issue) && troubleOf(issue) !== undefined);
   return {
     troubles: [
       ...closedTrouble(closed ?? []),
@@ -80,7 +78,7 @@ export function useWaiting() {
   const { troubles, isComplete, isHealthy } = useTroubles();
   const reports = inbox.data?.entries;
   const unlistedReports = Math.max(0, (inbox.data?.unread ?? 0) - (reports?.length ?? 0));
-  const assigned = board.data && allIssues(board.data).filter((issue) => isOpen(issue) && issue.assignee === '@human');
+  const assigned = board.data && allIssues(board.data).filter((issue) => !isOver(issue) && issue.assignee === '@human');
   const lists = [commits.data, questions, takeovers, assigned];
   /** However many are new, they are one thing to look at. */
   const newReports = reports && reports.length > 0 ? 1 : 0;

@@ -3,14 +3,13 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { HttpError, refusal } from '../../core/http-error.ts';
 import { longAnswer } from '../../core/long-answer.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import type { IssueBoardRow } from '../../workspaces/issues/issue-board.ts';
 import type { IssueChangeTracker } from '../../workspaces/issues/issue-change-tracker.ts';
 import { updateIssueFields } from '../../workspaces/issues/issue-changes.ts';
 import { listIssueComments } from '../../workspaces/issues/issue-comments.ts';
 import type { IssueComment } from '../../workspaces/issues/issue-thread.ts';
 import { bareIssueDetail, type IssueDetail } from '../../workspaces/issues/issue-detail.ts';
 import type { IssueDiscussion } from '../../workspaces/issues/issue-discussion.ts';
-import type { IssueRecord } from '../../workspaces/issues/issue-document.ts';
+import { isTerminalStatus, type IssueRecord } from '../../workspaces/issues/issue-document.ts';
 import type { IssueRefusal } from '../../workspaces/issues/issue-file.ts';
 import type { IssueRunRecord } from '../../workspaces/issues/issue-runs.ts';
 import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
@@ -35,8 +34,6 @@ export interface IssueRouteService
 }
 
 const byOwner = { kind: 'human' } as const;
-
-const isOpen = ({ status }: IssueBoardRow): boolean => status !== 'done' && status !== 'canceled';
 
 /** Only the workspace's id is checked. An Issue may have any name: its file is looked up by exactly that name. */
 function issueIds<Ids extends { wsId: string }>(ids: Ids): Ids {
@@ -95,7 +92,10 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
     .get('/', async (c) => {
       const board = await service.issuesSnapshot();
       if (c.req.query('open') !== '1') return c.json(board);
-      return c.json({ ...board, workspaces: board.workspaces.map((one) => ({ ...one, issues: one.issues.filter(isOpen) })) });
+      return c.json({
+        ...board,
+        workspaces: board.workspaces.map((one) => ({ ...one, issues: one.issues.filter(({ status }) => !isTerminalStatus(status)) })),
+      });
     })
     .get('/:wsId/:id', async (c) => {
       const detail = await service.issueDetail(c.req.param('wsId'), c.req.param('id'), shownIn(c));

@@ -2,7 +2,7 @@
 import { queries } from '../api.ts';
 import { shortTime } from '../format.ts';
 import type { IconName } from '../icon.tsx';
-import { allIssues, boardQuery, issueHref, statusNames } from '../issues/issue-queries.ts';
+import { allIssues, boardQuery, isOver, issueHref, statusNames } from '../issues/issue-queries.ts';
 import type { ListPart } from '../long-list.tsx';
 import { searchQuery } from '../market-search.ts';
 import { reportHref, titleOf } from '../report-title.ts';
@@ -77,7 +77,7 @@ async function* issues(): AsyncGenerator<readonly Found[]> {
   for (const withFinished of [false, true]) {
     const board = await queries.fetchQuery({ ...boardQuery({ withFinished }), staleTime: freshMs });
     yield allIssues(board)
-      .filter(({ status }) => !withFinished || status === 'done' || status === 'canceled')
+      .filter((issue) => !withFinished || isOver(issue))
       .map(({ wsId, id, title, place, status }) => ({
         icon: 'issues',
         title,

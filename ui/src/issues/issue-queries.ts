@@ -111,6 +111,8 @@ export function runWords(status: HeadlessTaskStatus, durationMs?: number): strin
   return `${runStates[status]} ${status === 'done' ? 'in' : 'after'} ${seconds < 120 ? `${seconds} s` : `${Math.round(seconds / 60)} min`}`;
 }
 
+/** Whether nothing is left to do for an Issue. */
+export const isOver = ({ status }: Pick<ShownIssue, 'status'>): boolean => status === 'done' || status === 'canceled';
+
 /** Whether an Issue goes on only with the owner. */
-export const needsOwner = (issue: ShownIssue): boolean =>
-  issue.status !== 'done' && issue.status !== 'canceled' && (issue.assignee === '@human' || troubleOf(issue) !== undefined);
+export const needsOwner = (issue: ShownIssue): boolean => !isOver(issue) && (issue.assignee === '@human' || troubleOf(issue) !== undefined);

@@ -21,7 +21,7 @@ import { enteredText } from '../schema-fields.tsx';
 import { Text } from '../text.tsx';
 import { plainText, reportHref, titleOf } from '../report-title.ts';
 import { Warning } from '../warning.tsx';
-import { assigneeName, issuePath, nextRun, priorityNames, runWords, statusNames, troubleOf, useIssue } from './issue-queries.ts';
+import { assigneeName, isOver, issuePath, nextRun, priorityNames, runWords, statusNames, troubleOf, useIssue } from './issue-queries.ts';
 import { scheduleInWords } from './schedule-words.ts';
 
 export function IssueView({ wsId, id }: { wsId: string; id: string }) {
@@ -55,13 +55,12 @@ function Details({
   const { automationHealth: health } = issue;
   /** Work that waits since the owner has its conversation open. */
   const { data: takeovers = [] } = useTakeovers();
-  const isOver = issue.status === 'done' || issue.status === 'canceled';
   const lastFailed = runs[0]?.status !== 'running' && runs[0]?.failure !== undefined;
   return (
     <div class="issue">
       <header>
         <h2>{truncate(issue.title, LONGEST_TITLE)}</h2>
-        {issue.when && !isOver && (
+        {issue.when && !isOver(issue) && (
           <span class="actions">
             {lastFailed && (
               <Action run={() => post(`${path}/retry?brief=1`)} refresh={['issues', 'schedule']}>
@@ -87,7 +86,7 @@ function Details({
               <dd>{scheduleInWords(issue.when)}</dd>
             </>
           )}
-          {issue.when && !isOver && (
+          {issue.when && !isOver(issue) && (
             <>
               <dt>Next</dt>
               <dd>

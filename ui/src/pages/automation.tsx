@@ -14,6 +14,7 @@ import {
   troubleOf,
   useIssues,
   type ShownIssue,
+  isOver,
 } from '../issues/issue-queries.ts';
 import { scheduleInWords } from '../issues/schedule-words.ts';
 import { StartRun } from '../issues/start-run.tsx';
@@ -34,7 +35,7 @@ export function Automation() {
         {(snapshot) => {
           const issues = allIssues(snapshot);
           const scheduled = issues
-            .filter((issue) => issue.when !== undefined && issue.status !== 'done' && issue.status !== 'canceled')
+            .filter((issue) => issue.when !== undefined && !isOver(issue))
             .toSorted((a, b) => (a.nextDueAtMs ?? Infinity) - (b.nextDueAtMs ?? Infinity));
           return (
             <div class="desk">

@@ -16,6 +16,7 @@ import {
   useIssues,
   type Board,
   type ShownIssue,
+  isOver,
 } from '../issues/issue-queries.ts';
 
 /** The work of all workspaces by its state, and one Issue beside it. */
@@ -116,9 +117,8 @@ interface ColumnProps {
 
 function Column({ name, isUrgent = false, issues, openId }: ColumnProps) {
   if (issues.length === 0) return null;
-  const isOver = issues[0]?.status === 'done' || issues[0]?.status === 'canceled';
   return (
-    <details open={!isOver || issues.some(({ wsId, id }) => `${wsId}/${id}` === openId)}>
+    <details open={!issues.every(isOver) || issues.some(({ wsId, id }) => `${wsId}/${id}` === openId)}>
       <summary class={isUrgent ? 'needs' : undefined}>
         {name} · {issues.length}
       </summary>
@@ -145,8 +145,8 @@ function Column({ name, isUrgent = false, issues, openId }: ColumnProps) {
 
 /** The first thing to know of it, and where it lies. */
 function About({ issue }: { issue: ShownIssue }) {
-  const { place, assignee, status, when, nextDueAtMs } = issue;
-  const trouble = status === 'done' || status === 'canceled' ? undefined : troubleOf(issue);
+  const { place, assignee, when, nextDueAtMs } = issue;
+  const trouble = isOver(issue) ? undefined : troubleOf(issue);
   if (trouble !== undefined) {
     return (
       <>
@@ -154,7 +154,7 @@ function About({ issue }: { issue: ShownIssue }) {
       </>
     );
   }
-  const first = assignee === '@human' ? 'Yours' : when && status !== 'done' && status !== 'canceled' ? nextRun({ nextDueAtMs }) : undefined;
+  const first = assignee === '@human' ? 'Yours' : when && !isOver(issue) ? nextRun({ nextDueAtMs }) : undefined;
   return <>{[first, place].filter(Boolean).join(' · ')}</>;
 }
 
