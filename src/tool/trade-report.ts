@@ -1,7 +1,8 @@
 // What the owner is told of a commit that an agent has sent without him.
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit } from '@corvask/uta-protocol/ledger.ts';
-import { inOneLine, outcomeWords, quoted } from '@corvask/uta-protocol/order-words.ts';
+import { inOneLine, quoted } from '@corvask/uta-protocol/one-line.ts';
+import { outcomeWords } from '@corvask/uta-protocol/outcome-words.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 
 /** Nothing when nothing reached the broker. `orders` are its operations as the owner would have read them. */

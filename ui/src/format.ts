@@ -1,5 +1,5 @@
 import { formatsOf, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
-import { inOneLine, quoted } from '@corvask/uta-protocol/order-words.ts';
+import { inOneLine, quoted } from '@corvask/uta-protocol/one-line.ts';
 import { plainText } from './report-title.ts';
 
 /** The formats of numbers and times in one language. Decimal texts are formatted exactly, without rounding through a number. */

@@ -14,7 +14,7 @@ import {
 import { historyOf } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { OperationResult, OperationStatus } from '@corvask/uta-protocol/ledger.ts';
-import { reasonWords, whyNotCancelled } from '@corvask/uta-protocol/order-words.ts';
+import { reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';

@@ -3,15 +3,9 @@ import type { ShownOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { historyOf, type OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { droppedMark, type OperationResult } from '@corvask/uta-protocol/ledger.ts';
-import {
-  instrumentWords,
-  isUnsent,
-  orderInWords,
-  reasonWords,
-  sentenceOf,
-  whyNotCancelled,
-  wordsOf,
-} from '@corvask/uta-protocol/order-words.ts';
+import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
+import { orderInWords, sentenceOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
+import { isUnsent, reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, get, SOON } from '../api.ts';

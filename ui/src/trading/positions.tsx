@@ -1,5 +1,5 @@
 import { needsRate } from '@corvask/uta-protocol/currency-worth.ts';
-import { instrumentWords } from '@corvask/uta-protocol/order-words.ts';
+import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import type { ComponentChildren } from 'preact';
 import { useMemo, useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';

@@ -3,7 +3,8 @@ import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OperationSummary, CommitLogEntry } from '@corvask/uta-protocol/history.ts';
 import { getOperationSymbol, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
-import { inWords, orderInWords, outcomeWords, type WordedOrder } from '@corvask/uta-protocol/order-words.ts';
+import { inWords, orderInWords, type WordedOrder } from '@corvask/uta-protocol/order-words.ts';
+import { outcomeWords } from '@corvask/uta-protocol/outcome-words.ts';
 import type { Decimal } from 'decimal.js';
 
 export interface LogOptions {

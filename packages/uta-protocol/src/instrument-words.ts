@@ -1,0 +1,60 @@
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
+import type { JsonForm } from './json-form.ts';
+import { plainFormats, type NumberFormats } from './number-formats.ts';
+import { inOneLine } from './one-line.ts';
+
+const kinds: Record<string, string> = {
+  STK: 'share',
+  FUND: 'fund',
+  CRYPTO: 'coin',
+  OPT: 'option',
+  FOP: 'option on a future',
+  FUT: 'future',
+  WAR: 'warrant',
+  IOPT: 'structured product',
+  IND: 'index',
+  CASH: 'currency',
+  BOND: 'bond',
+  CMDTY: 'commodity',
+  CFD: 'contract for difference',
+  CRYPTO_PERP: 'perpetual',
+  BAG: 'combination',
+};
+/** Their symbol alone says what is traded. */
+const plainKinds = new Set(['', 'STK', 'FUND', 'CRYPTO']);
+
+/** An instrument's name, in which no option can be taken for its share, and what else tells it from others. */
+export function instrumentWords(contract: JsonForm<Contract>, { number, price }: NumberFormats = plainFormats) {
+  const {
+    secType,
+    right,
+    strike,
+    lastTradeDateOrContractMonth: date,
+    multiplier,
+    currency,
+    exchange,
+    primaryExchange,
+    nerithId,
+  } = contract;
+  const [symbol, localSymbol] = [contract.symbol, contract.localSymbol].map((text) => inOneLine(text ?? ''));
+  const kind = kinds[secType] ?? inOneLine(secType ?? '');
+  const isOption = Boolean(right) || ['OPT', 'FOP'].includes(secType);
+  const base = (isOption && symbol) || localSymbol || symbol || inOneLine(nerithId?.replace(/^[^|]*\|/, '') ?? '') || 'something unnamed';
+  const sort = /^C/i.test(right ?? '') ? 'call' : /^P/i.test(right ?? '') ? 'put' : plainKinds.has(secType ?? '') ? '' : kind;
+  const isStruck = strike > 0 && strike < UNSET_DOUBLE;
+  const name = [base, sort, isStruck && price(String(strike)), date && dateWords(date)].filter(Boolean).join(' ');
+  const listings = new Set([primaryExchange, exchange === 'SMART' && primaryExchange ? '' : exchange]);
+  const detail = [
+    !name.includes(kind) && kind,
+    multiplier && Number(multiplier) !== 1 && `each for ${number(multiplier)}`,
+    localSymbol && !name.includes(localSymbol) && localSymbol,
+    ...listings,
+    currency,
+  ];
+  return { name, detail: detail.flatMap((text) => (text ? [inOneLine(text)] : [])).join(', ') };
+}
+
+/** "20300118" and "203001" as people write them. */
+const dateWords = (date: string): string =>
+  inOneLine(date).replace(/^(\d{4})(\d\d)(\d\d)?/, (_, ...[year, month, day]: string[]) => [year, month, day].filter(Boolean).join('-'));
