@@ -73,10 +73,10 @@ test.for([
 ] as const)('when sources are %s, nothing found for "%s" means %s', async ([code, word, error]) => {
   const down = { search: () => Promise.reject(new MarketDataError(code, 'off')) };
   const none = { symbolIndex: { search: async () => [] }, equityClient: down, cryptoClient: down, currencyClient: down };
-  const asked = aggregateSymbolSearch(sources(none), word);
   if (code === 'refused') {
     const answered = { ...none, currencyClient: { search: async () => [] } };
     expect(await aggregateSymbolSearch(sources(answered), word)).toEqual([]);
   }
-  await (error === undefined ? expect(asked).resolves.toHaveLength(word === 'gold' ? 1 : 0) : expect(asked).rejects.toThrow(error));
+  const results = aggregateSymbolSearch(sources(none), word);
+  await (error === undefined ? expect(results).resolves.toHaveLength(word === 'gold' ? 1 : 0) : expect(results).rejects.toThrow(error));
 });

@@ -13,7 +13,7 @@ import { WalletPositions } from './wallet-positions.ts';
 export interface AccountReaderOptions {
   broker: IBroker;
   git: TradingGit;
-  connection: Pick<BrokerConnection, 'ask' | 'call' | 'isBehindAccount'>;
+  connection: Pick<BrokerConnection, 'ask' | 'call' | 'isBehindAccount' | 'lookUp'>;
   identity: ContractIdentity;
   unanswered: UnansweredOrders;
   clock: Clock;
@@ -73,10 +73,11 @@ export class AccountReader {
   }
 
   async getOrders(orderIds: string[]): Promise<OpenOrder[]> {
-    if (orderIds.length === 0) return []; // an engine would answer that without its broker, which says nothing for the connection
     const { broker, git, connection, identity } = this.#options;
     const read = () => broker.getOrders(orderIds);
-    const orders = await (connection.isBehindAccount ? read() : connection.ask(read, orderIds.join()));
+    // An engine answers for no ids without its broker, which says nothing for the connection.
+    const ask = () => (orderIds.length === 0 ? connection.lookUp(read) : connection.ask(read, orderIds.join()));
+    const orders = await (connection.isBehindAccount ? read() : ask());
     return orders.map((order) => {
       const attachedTo = git.entryOf(order.orderId);
       return { ...identity.stampIn(order), ...(attachedTo !== undefined && { attachedTo }) };
