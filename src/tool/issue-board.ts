@@ -215,7 +215,7 @@ async function runIssue(
 ): Promise<object> {
   const found = (await board.resolveByName(id)).filter((match) => wsId === undefined || match.wsId === wsId);
   const [issue, ...more] = found;
-  if (issue === undefined) throw new ToolRefusal('Issue not found');
+  if (issue === undefined) throw new ToolRefusal('Issue not found. Those whose file cannot be read are `invalid` in nerith issue list.');
   if (more.length > 0) {
     const candidates = found.map((match) => ({ wsId: match.wsId, id: match.id, title: match.title }));
     throw new ToolRefusal('Issue name is ambiguous; specify --ws-id', { candidates });

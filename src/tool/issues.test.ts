@@ -86,7 +86,7 @@ test.for<[tool: string, args: object, error: string | RegExp, workspace?: string
   ['issue_create', { title: 'X', when: { kind: 'at', at: '2020-01-04T09:00:00Z' } }, /^2020-01-04T09:00:00Z has passed: it is 20/],
   ['issue_show', { id: 'tin' }, 'no such issue: tin'],
   ['issue_show', { id: 'broken' }, /frontmatter/],
-  ['issue_run', { id: 'tin' }, 'Issue not found'],
+  ['issue_run', { id: 'broken' }, /^Issue not found.* cannot be read/],
   ['issue_ask', { id: 'tin', prompt: 'x' }, 'issue not found: tin'],
   ['issue_ask', { id: 'gold', prompt: 'x', owner: true, creator: true }, 'choose only one of --creator, --owner, or --run-id'],
   ['issue_ask', { id: 'gold', prompt: 'x', owner: true }, /no stable Session owner/],

@@ -35,6 +35,6 @@ export function pendingNotice(status: Status, by: string | undefined): string {
     return `The commit ${JSON.stringify(pendingMessage)} is on its way to the broker. Look at tradingStatus in some seconds.`;
   const whose = `A commit is awaiting approval: ${JSON.stringify(pendingMessage)}, by ${authorName(pendingBy, by)}, ${pendingSince}.`;
   const isOwn = by === undefined || pendingBy === by;
-  const rights = isOwn ? 'You can take it back with `nerith-uta git reject`.' : 'Nobody else may send, change or drop it.';
+  const rights = isOwn ? 'You can take it back with `nerith-uta git reject --source ACCOUNT`.' : 'Nobody else may send, change or drop it.';
   return [whose, 'The owner decides; tell him.', rights, setAsideNotice(status, by)].filter(Boolean).join(' ');
 }
