@@ -53,7 +53,7 @@ browserTest(
     await desk.keyboard.type('What do I hold?');
     await pictured(desk, 'quick-start');
     expect(await faultsOf(desk)).toEqual([]);
-    await desk.getByLabel('What shall be done?').press('Control+Enter');
+    await desk.getByLabel('What shall be done?').press('Enter');
     await desk.getByRole('heading', { name: 'May it use “Bash”?' }).waitFor();
     expect(await faultsOf(desk)).toEqual([]);
     await pictured(desk, 'conversation-asks');

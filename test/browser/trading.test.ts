@@ -54,7 +54,7 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await page.getByRole('button', { name: 'Sell all' }).click();
   const question = page.getByRole('dialog');
   await question.getByText('Sell all 5 AAPL').waitFor();
-  await question.getByText('This would go on without the position').waitFor();
+  await question.getByText('Another order would go on without the position').waitFor();
   await pictured(page, 'close');
   // It grows before he decides: he reads it anew.
   await owner.system.post(`${wallet}/place-order`, { ...exit, action: 'BUY', orderType: 'MKT', lmtPrice: undefined, totalQuantity: '1' });

@@ -117,6 +117,11 @@ const phrases: [pattern: RegExp, words: string][] = [
     `${threeTimes} Open its conversation in Chat, look at its last words there, then press “Allow it again”.`,
   ],
   [/^Three consecutive executions failed\. .*$/s, `${threeTimes} Look at its last words below, then press “Allow it again”.`],
+  [
+    /^(.{1,40}) no longer has what was said in this Session\. .*$/s,
+    '$1 no longer has what was said in this conversation. Press “Allow it again” there, and it begins anew, without what you have agreed. ' +
+      'If you have a backup of the agent’s own directory, put that back first.',
+  ],
   [/^The \w+(?: \w+)? watchdog ran .* late\. .*$/, slept],
   [/^Brivora stopped while .* was active\. It was not automatically retried\.$/, slept],
   [/^This run was interrupted \(.*\)\. Session admission controls when another run is allowed\.$/s, stopped],

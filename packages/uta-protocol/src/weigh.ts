@@ -113,7 +113,7 @@ export function weigh(operations: readonly ShownOperation[], readings: AccountRe
       farLimitWarning(money, formats),
       operation.action === 'closePosition' && operation.quantity === undefined && closeRest(signedSize(position).abs(), step),
       outliving.length > 0 &&
-        `This would go on without the position, and could open a new one, or the broker may refuse the close. Cancel it first: ${ordersInWords(outliving, formats)}.`,
+        `Another order would go on without the position, and could open a new one, or the broker may refuse the close. Cancel it first: ${ordersInWords(outliving, formats)}.`,
       verdict.says === 'no' && `This account’s limit will refuse it: ${verdict.reason}.`,
       verdict.says === 'unknown' && !gaps.isComing && gaps.unread.length === 0 && `This account’s limit may refuse it: ${verdict.reason}.`,
     ].filter((text) => typeof text === 'string');

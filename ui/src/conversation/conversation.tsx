@@ -16,6 +16,7 @@ import { AgentRequest } from './agent-request.tsx';
 import { AiAccess } from './ai-access.tsx';
 import { callConversation, conversationQuery, storedMessagesQuery } from './conversation-queries.ts';
 import { Message, resultsOf } from './message.tsx';
+import { sendOnEnter } from './send-on-enter.ts';
 
 const OPEN_MS = 500;
 /** A long conversation begins with its end. */
@@ -217,14 +218,7 @@ function Prompt({ session, snapshot: { phase, wire } }: { session: Session; snap
         value={text}
         readOnly={send.isPending}
         onInput={(event) => type(event.currentTarget.value)}
-        onKeyDown={(event) => {
-          // On a phone the key begins a new line.
-          if (event.key !== 'Enter' || event.shiftKey || hasTouchScreen()) return;
-          // The key that confirms a Chinese or Japanese word; Safari tells it by the number alone.
-          if (event.isComposing || event.keyCode === 229) return;
-          event.preventDefault();
-          event.currentTarget.form?.requestSubmit();
-        }}
+        onKeyDown={sendOnEnter}
       />
       <footer>
         <span class="quiet" role="status">

@@ -11,6 +11,7 @@ import { useAgents, useSessionGroups, workspaceName, type Agent } from '../sessi
 import { LacksAccess } from '../settings/add-access.tsx';
 import { hasTouchScreen } from '../touch.ts';
 import { draft, keepDraft } from './quick-start-draft.ts';
+import { sendOnEnter } from './send-on-enter.ts';
 import { AiFields, enteredAi, type AiChoice } from './ai-fields.tsx';
 import { WorkspaceSetup } from './workspace-setup.tsx';
 
@@ -126,9 +127,8 @@ function QuickStartForm({ agents, preferences, template, path }: QuickStartFormP
         required
         defaultValue={draft()}
         onInput={(event) => keepDraft(event.currentTarget.value)}
-        onKeyDown={(event) => {
-          if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !start.isPending) event.currentTarget.form?.requestSubmit();
-        }}
+        readOnly={start.isPending}
+        onKeyDown={sendOnEnter}
       />
       <LacksAccess agent={agentId} />
       <details>

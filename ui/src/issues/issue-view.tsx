@@ -133,6 +133,11 @@ function Details({
                 <ForeignWords text={health.message} of="the agent">
                   It {troubleOf(issue)}.
                 </ForeignWords>
+                {health.state === 'blocked' && assigneeSession?.state === 'ready' && (
+                  <OpenConversation wsId={wsId} resumeId={assigneeSession.resumeId}>
+                    Open its conversation
+                  </OpenConversation>
+                )}
               </Warning>
             )}
           </div>

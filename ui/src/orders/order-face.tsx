@@ -117,7 +117,7 @@ function Facts({ one, weighed: { cash, share, isComing } }: { one: WeighedOperat
           />
         ))}
       {operation.action === 'placeOrder' && side === 'BUY' && !operation.tpsl && (
-        <Fact name="Stop loss" text="None" more="nothing sells by itself" />
+        <Fact name="Stop loss" text="None" more="with this order" />
       )}
       {gain !== undefined && (
         <Fact name={gain.startsWith('-') ? 'Loss taken' : 'Gain taken'} text={<Change amount={gain} currency={currency} />} />

@@ -66,7 +66,7 @@ export function OrdersAtBrokers() {
   const shown = accounts.filter(({ id }) => listed.has(id));
   return (
     <section class="card">
-      <h2>At the broker</h2>
+      <h2>Working orders</h2>
       {shown.map((account) => (
         <section key={account.id} aria-label={account.label}>
           <h3>

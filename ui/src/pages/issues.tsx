@@ -47,7 +47,9 @@ export function Issues() {
             return (
               <>
                 <Unreadable board={snapshot} />
-                {issues.length === 0 && <Empty icon="issues">What your agents write down to be done appears here.</Empty>}
+                {issues.length === 0 && (
+                  <Empty icon="issues">What is to be done later, or again and again, appears here. Your agents write it down.</Empty>
+                )}
                 <div class="columns">
                   <Column name="Needs you" isUrgent issues={issues.filter(needsOwner)} openId={`${wsId}/${id}`} />
                   {Object.entries(statusNames).map(([status, name]) => (

@@ -16,7 +16,9 @@ export function Orders() {
       <div class="order-cards">
         <OrderCards />
       </div>
-      {data?.length === 0 && <Empty icon="orders">What agents want to trade appears here. Nothing is sent before you do.</Empty>}
+      {data?.length === 0 && (
+        <Empty icon="orders">What agents want to trade appears here. Nothing goes to a broker until you send it.</Empty>
+      )}
       <OrdersAtBrokers />
     </>
   );

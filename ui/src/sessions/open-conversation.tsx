@@ -3,12 +3,25 @@ import type { ComponentChildren } from 'preact';
 import type { PublicSession } from '../../../src/workspaces/sessions/public-session.ts';
 import { Action } from '../action.tsx';
 import { post } from '../api.ts';
+import { readSessions } from './session-queries.ts';
 
-/** Goes on, in the page of the Sessions, with what an agent did in the background. */
+/**
+ * Goes on, in the page of the Sessions, with what an agent did in the background. One that may not start is shown there, too: its page
+ * says why, and lets the owner allow it.
+ */
 export function OpenConversation({ wsId, resumeId, children }: { wsId: string; resumeId: string; children: ComponentChildren }) {
   const { route } = useLocation();
   const open = async () => {
-    const { session } = await post<{ session: PublicSession }>(`/workspaces/${wsId}/resumes/${resumeId}/session`);
+    const opened = post<{ session: PublicSession }>(`/workspaces/${wsId}/resumes/${resumeId}/session`);
+    const session = await opened.then(
+      (answer) => answer.session,
+      async (error: unknown) => {
+        const { items } = await readSessions(wsId, '', 20);
+        const resting = items.find((one) => one.resumeId === resumeId);
+        if (resting === undefined) throw error;
+        return resting;
+      },
+    );
     route(`/chat/${session.id}`);
   };
   return (

@@ -123,8 +123,9 @@ function Plot({ points, label, timeOf }: PlotProps) {
         <Curve points={points} />
       </div>
       <div class="times">
-        {times.map((time) => (
-          <span key={time}>{timeOf(time)}</span>
+        {times.map((time, index) => (
+          // In the first minutes or days several fall on the same one.
+          <span key={time}>{timeOf(time) !== timeOf(times[index - 1] ?? 0) && timeOf(time)}</span>
         ))}
       </div>
     </figure>
