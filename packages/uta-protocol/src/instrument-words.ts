@@ -22,7 +22,7 @@ const kinds: Record<string, string> = {
   BAG: 'combination',
 };
 /** Their symbol alone says what is traded. */
-const plainKinds = new Set(['', 'STK', 'FUND', 'CRYPTO']);
+export const plainKinds: ReadonlySet<string> = new Set(['', 'STK', 'FUND', 'CRYPTO']);
 
 /** An instrument's name, in which no option can be taken for its share, and what else tells it from others. */
 export function instrumentWords(contract: JsonForm<Contract>, { number, price }: NumberFormats = plainFormats) {

@@ -1,5 +1,5 @@
 import { needsRate } from '@corvask/uta-protocol/currency-worth.ts';
-import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
+import { instrumentWords, plainKinds } from '@corvask/uta-protocol/instrument-words.ts';
 import type { ComponentChildren } from 'preact';
 import { useMemo, useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
@@ -130,13 +130,11 @@ interface RowProps {
   end: () => void;
 }
 
-const plain = new Set(['', 'STK', 'FUND', 'CRYPTO']);
-
 function Row({ position, base, currency, share, end }: RowProps) {
   const { contract, side, quantity, avgCost, marketPrice, marketValue, unrealizedPnL, priceStatus } = position;
   const isShort = side === 'short';
   const { name, detail } = instrumentWords(contract, wordFormats());
-  const isPlain = plain.has(contract.secType) && (base === undefined || position.currency === base);
+  const isPlain = plainKinds.has(contract.secType) && (base === undefined || position.currency === base);
   const gain = gainShare(position);
   return (
     <tr>
