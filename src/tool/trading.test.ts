@@ -546,13 +546,16 @@ test('a fall of shares in yen is told in the money of the account', async () => 
   expect(summary).toMatchObject({ equityChange: '-6.7', worstCase: 'SONY would lose $6.70 (-10.00%)' });
 });
 
-test('without rates, nobody claims to know the share of foreign holdings', async () => {
+test('without rates, the share of foreign holdings is unknown, but not that of a stablecoin', async () => {
   await using agent = await tradingAgent({
-    accounts: { paper: { getPositions: async () => [holding('SAP', 'EUR', '1000'), holding('AAPL', 'USD', '1000')] } },
+    accounts: {
+      paper: { getPositions: async () => [holding('SAP', 'EUR', '1000'), holding('AAPL', 'USD', '1000'), holding('SOL', 'USDT', '1000')] },
+    },
     onRequest: (request) => request === 'GET fx-rates' && Response.json({ error: 'No rates' }, { status: 500 }),
   });
   expect(await agent.call('getPortfolio')).toMatchObject([
     { percentageOfEquity: 'unknown', percentageOfPortfolio: 'unknown' },
+    { percentageOfEquity: '1.0%', percentageOfPortfolio: 'unknown' },
     { percentageOfEquity: '1.0%', percentageOfPortfolio: 'unknown' },
   ]);
 });
