@@ -1,13 +1,14 @@
-import { currencyWorth as worthIn, needsRate } from '@corvask/uta-protocol/currency-worth.ts';
+import { currencyWorth as worthIn, dollarRatesOf, needsRate, type DollarRates } from '@corvask/uta-protocol/currency-worth.ts';
 import type { FxConverter } from '@corvask/uta-protocol/fx.ts';
 import type { Decimal } from 'decimal.js';
 
 export type Rates = Pick<FxConverter, 'getRate'>;
 
 /** What each currency is worth in dollars, without those that have no rate. Without a service for it, all count alike. */
-export async function dollarRates(currencies: readonly string[], fx?: Rates): Promise<Map<string, number>> {
-  const rates = await Promise.all(currencies.map(async (code) => [code, fx ? await fx.getRate(code) : { rate: 1 }] as const));
-  return new Map(rates.flatMap(([code, answer]) => ('isUnknown' in answer && answer.isUnknown ? [] : [[code, answer.rate]])));
+export async function dollarRates(currencies: readonly string[], fx?: Rates): Promise<DollarRates> {
+  return dollarRatesOf(
+    await Promise.all(currencies.map(async (currency) => ({ currency, ...(fx ? await fx.getRate(currency) : { rate: 1 }) }))),
+  );
 }
 
 /** What one unit of a currency is worth in an account that counts in `own`. Throws where only a guess could be given. */
