@@ -5,7 +5,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { forProject } from '@corvask/base/own-home.ts';
 import * as z from 'zod';
-import { DEFAULT_CONNECTOR_PORT } from './connector-service.ts';
+import { DEFAULT_CONNECTOR_PORT, KEPT_HEADER, REMAINING_HEADER } from './connector-service.ts';
 import {
   connectorArtifactRequestListSchema,
   type ConnectorArtifactDelivery,
@@ -66,13 +66,19 @@ export function createConnectorClient({ baseUrl, project }: { baseUrl: string; p
   /** By which the service knows what it has lent to a runtime that has ended. */
   const taker = randomUUID();
 
-  const post = async (path: string, json: unknown, limitMs: number, signal?: AbortSignal): Promise<unknown> => {
+  const post = async (
+    path: string,
+    json: unknown,
+    limitMs: number,
+    signal?: AbortSignal,
+    headers: Record<string, string> = {},
+  ): Promise<Record<string, unknown>> => {
     const limit = AbortSignal.timeout(limitMs);
     const ending = signal === undefined ? limit : AbortSignal.any([signal, limit]);
     const { status, body } = await callLoopback(root + path, {
       method: 'POST',
       json,
-      headers: forProject(project),
+      headers: { ...forProject(project), ...headers },
       signal: ending,
       repeatable: json === undefined,
     }).catch((cause: unknown) => {
@@ -90,10 +96,19 @@ export function createConnectorClient({ baseUrl, project }: { baseUrl: string; p
     send(`${queue}/${encodeURIComponent(claimId)}/${how}`, { itemIds }, signal);
 
   return {
-    pushInbox: (notification: InboxNotification, signal?: AbortSignal) => send('/v1/notifications/inbox', notification, signal),
-    /** With `unlessCutOff` it is refused with `CUT_OFF_STATUS`, and surely not sent, while there is no way to the chat. */
-    sendOwnerMessage: (message: OwnerChatMessage, { unlessCutOff = false } = {}) =>
-      send(`/v1/notifications/owner-chat${unlessCutOff ? '?unlessCutOff=1' : ''}`, message),
+    /** With `isKept`, gives the connectors that have no way to their chats at the moment, if any: those surely were not sent it. */
+    async pushInbox(
+      notification: InboxNotification,
+      { isKept = false, remaining }: { isKept?: boolean; remaining?: readonly string[] | undefined } = {},
+    ): Promise<string[] | undefined> {
+      const headers = { ...(isKept && { [KEPT_HEADER]: '1' }), ...(remaining && { [REMAINING_HEADER]: remaining.join() }) };
+      const { cutOff } = await post('/v1/notifications/inbox', notification, shortMs, undefined, headers);
+      return Array.isArray(cutOff) ? cutOff.filter((id) => typeof id === 'string') : undefined;
+    },
+    /** With `isKept` it is refused with `CUT_OFF_STATUS`, and surely not sent, while there is no way to the chat. */
+    async sendOwnerMessage(message: OwnerChatMessage, { isKept = false } = {}): Promise<void> {
+      await post('/v1/notifications/owner-chat', message, shortMs, undefined, isKept ? { [KEPT_HEADER]: '1' } : {});
+    },
 
     async claimInbound(signal?: AbortSignal): Promise<ConnectorClaim<QueuedOwnerMessage>> {
       const { claimId, messages } = messageClaimSchema.parse(await post(`/v1/inbound/claim?taker=${taker}`, undefined, shortMs, signal));

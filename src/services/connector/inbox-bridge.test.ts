@@ -13,6 +13,7 @@ test('each new entry is told of as soon as the service runs, and how that went c
   await using service = await httpPeer((_, response) => response.end(JSON.stringify(answer)));
   const inboxStore = await openInboxStore({ home: home.root, log: { warn: () => undefined, tellOwner: () => undefined } });
   const pushed: InboxNotification[] = [];
+  const asked: (readonly string[] | undefined)[] = [];
   let calls = 0;
   const bridge = startInboxConnectorBridge({
     home: home.root,
@@ -20,10 +21,13 @@ test('each new entry is told of as soon as the service runs, and how that went c
     workspaces: { directoryOf: () => home.path('w'), readFile: readWorkspaceBytes },
     address: { baseUrl: service.url, project: 'own' },
     client: {
-      async pushInbox(notification) {
+      async pushInbox(notification, { remaining } = {}) {
         calls += 1;
+        asked.push(remaining);
         if (calls === 1) throw new Error('not running', { cause: Object.assign(new Error('refused'), { code: 'ECONNREFUSED' }) });
+        if (calls === 2) return ['telegram'];
         pushed.push(notification);
+        return undefined;
       },
     },
     publicUrl: 'https://me.example//',
@@ -39,7 +43,7 @@ test('each new entry is told of as soon as the service runs, and how that went c
     origin: { kind: 'headless', agent: 'pi' },
   });
   await expect
-    .poll(() => pushed)
+    .poll(() => pushed, { timeout: 10_000 })
     .toMatchObject([
       {
         id: entry.id,
@@ -49,6 +53,7 @@ test('each new entry is told of as soon as the service runs, and how that went c
         attachments: [{ filename: 'a.md' }],
       },
     ]);
+  expect(asked).toEqual([undefined, undefined, ['telegram']]); // the others have it
   expect(await bridge.health()).toMatchObject({
     enabled: true,
     status: 'degraded',

@@ -1,5 +1,4 @@
 // Sends each new Inbox entry to the owner's chats, once, as soon as their service runs. When that fails, the entry is still in the Inbox.
-import { setTimeout as pause } from 'node:timers/promises';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { MAX_CONNECTOR_ATTACHMENTS, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import type { ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
@@ -7,6 +6,7 @@ import { connectorServiceHealthSchema, type ConnectorServiceHealth } from '@corv
 import { CONNECTOR_HEALTH_PATH } from '@corvask/connector-protocol/connector-service.ts';
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
 import { readConnectorServiceEnabled } from '../../core/connector-config.ts';
+import { createPump } from '../../core/pump.ts';
 import type { InboxEntry, InboxStore } from '../../core/inbox-store.ts';
 import { probeOptionalCarrier, type OptionalCarrierProbe } from '../optional-carrier.ts';
 import { reportAttachments, type ReportWorkspaces } from './report-files.ts';
@@ -36,9 +36,9 @@ export interface InboxBridgeOptions {
   warn?: (line: string) => void;
 }
 
-/** A service that has died is started again within this time, unless the owner has switched it off. */
-const serviceWaitMs = 10 * 60_000;
-const serviceLookMs = 3000;
+/** For so long a report waits here for the service and for its ways to the chats. Then the service waits for those. */
+const WAY_WAIT_MS = 10 * 60_000;
+const WAY_LOOK_MS = 3000;
 
 export type InboxConnectorBridge = ReturnType<typeof startInboxConnectorBridge>;
 
@@ -47,19 +47,43 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
   const health: ConnectorBridgeHealth = { enabled: false, status: 'disabled' };
   const warnUndelivered = (text: string) => warn(`[connector] Inbox notification delivery unavailable: ${text}`);
 
-  const ending = new AbortController();
-  /** A service that is not there has surely not taken it; after any other failure it may have. */
+  /** Another try for each report that waits for a way, oldest first. */
+  const waiting = new Set<() => Promise<void>>();
+  const onTick = async () => {
+    for (const tryAgain of waiting) await tryAgain();
+  };
+  const pump = createPump({ name: 'waiting-reports', every: WAY_LOOK_MS, onTick });
+  pump.start();
+
+  /** Settles once the service has taken it for all chats. */
   const push = async (notification: InboxNotification): Promise<void> => {
-    const until = performance.now() + serviceWaitMs;
-    for (;;) {
+    const until = performance.now() + WAY_WAIT_MS;
+    let remaining: string[] | undefined;
+    const isTaken = async (): Promise<boolean> => {
+      const isKept = performance.now() < until;
       try {
-        return await client.pushInbox(notification);
+        remaining = await client.pushInbox(notification, { isKept, remaining });
+        return remaining === undefined;
       } catch (error) {
+        // A service that is not there has surely not taken it; after any other failure it may have.
         const isAway = error instanceof Error && errorCode(error.cause) === 'ECONNREFUSED';
-        if (!isAway || performance.now() > until || !(await readConnectorServiceEnabled(home))) throw error;
-        await pause(serviceLookMs, undefined, { signal: ending.signal, ref: false });
+        if (!isAway || !isKept || !(await readConnectorServiceEnabled(home))) throw error;
+        return false;
       }
-    }
+    };
+    if (await isTaken()) return;
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    const tryAgain = async (): Promise<void> => {
+      try {
+        if (!(await isTaken())) return;
+        resolve();
+      } catch (error) {
+        reject(error);
+      }
+      waiting.delete(tryAgain);
+    };
+    waiting.add(tryAgain);
+    await promise;
   };
 
   const deliver = async (entry: InboxEntry): Promise<void> => {
@@ -110,7 +134,7 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
     },
     /** No further entry is sent. */
     stop(): void {
-      ending.abort();
+      void pump.stop();
       stopListening();
     },
   };

@@ -26,27 +26,31 @@ export function createInboxDelivery({ host, journal }: { host: AdapterHost; jour
       () => host.use(connectorId, (adapter) => adapter.deliver(notification, haste)),
     );
 
-  const deliver = async (notification: InboxNotification, correlationId: string): Promise<void> => {
+  const deliver = async (notification: InboxNotification, correlationId: string, to: ReadonlySet<string>): Promise<void> => {
     const payload = journalNotificationPayload(notification);
     await journal.record({ correlationId, direction: 'inbound', stage: 'notification.received', payload });
     await Promise.allSettled(
-      host.ids().map((connectorId) => {
-        if (isInboxPushEnabled(host.settingsOf(connectorId))) return deliverTo(connectorId, notification, correlationId, 'report');
+      [...to].map((connectorId) => {
+        if (isWantedBy(connectorId)) return deliverTo(connectorId, notification, correlationId, 'report');
         const skipped = { notificationId: notification.id, reason: 'inbox-push-disabled' };
         return journal.record({ correlationId, connectorId, direction: 'outbound', stage: 'delivery.skipped', payload: skipped });
       }),
     );
   };
 
+  const isWantedBy = (connectorId: string): boolean => isInboxPushEnabled(host.settingsOf(connectorId));
+
   return {
-    /** Accepts a notification; whether it arrives is only in the journal. Fails when there is no room for it. */
-    enqueue(notification: InboxNotification): ConnectorDeliveryReceipt {
+    isWantedBy,
+
+    /** Accepts a notification for these connectors; whether it arrives is only in the journal. Fails when there is no room for it. */
+    enqueue(notification: InboxNotification, to: ReadonlySet<string> = new Set(host.ids())): ConnectorDeliveryReceipt {
       const { body, attachments = [] } = notification;
       const size = attachments.reduce((sum, { contentBase64 }) => sum + contentBase64.length, body.length);
       if (characters + size > mostCharacters) throw new Error('Too many Inbox notifications are on their way. Try again.');
       characters += size;
       const deliveryId = `delivery-${randomUUID()}`;
-      void deliver(notification, deliveryId).finally(() => (characters -= size));
+      void deliver(notification, deliveryId, to).finally(() => (characters -= size));
       return { accepted: true, deliveryId };
     },
 

@@ -36,13 +36,22 @@ test('a report reaches every bot that wants reports, whatever the others do', as
 test('an answer that can wait at the runtime is taken only while there is a way to the chat', async () => {
   let isConnected = false;
   await using service = await running({ extras: { isConnected: () => isConnected } });
+  const kept = { 'x-brivora-kept': '1' };
   const answer = { id: 'a1', adapterId: 'telegram', conversationId: 'c', phase: 'final', source: 'conversation', text: 'Done' };
-  const send = async () => (await service.call('POST', '/v1/notifications/owner-chat?unlessCutOff=1', answer)).status;
+  const send = async () => (await service.call('POST', '/v1/notifications/owner-chat', answer, kept)).status;
   expect(await send()).toBe(503);
   expect(service.chat().received).toEqual([]);
   isConnected = true;
   expect([await send(), await send()]).toEqual([202, 202]);
   await expect.poll(() => service.chat().received).toEqual(['Done']);
+
+  const report = async (headers: Record<string, string>) =>
+    (await service.call('POST', '/v1/notifications/inbox', notification, headers)).body;
+  isConnected = false;
+  expect(await report(kept)).toMatchObject({ accepted: true, cutOff: ['telegram'] });
+  isConnected = true;
+  expect(await report({ ...kept, 'x-brivora-remaining': 'telegram' })).not.toHaveProperty('cutOff');
+  await expect.poll(() => service.chat().received).toEqual(['Done', expect.stringContaining('All is well')]);
 });
 
 test('many reports at once all arrive, and no more are taken on than fit into memory', async () => {
