@@ -18,6 +18,10 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^A commit is awaiting approval\. Push or reject it before staging more operations\.$/,
     'Nothing was sent: an agent’s order for this account waits for you. Send or reject that one first, then press this again.',
   ],
+  [
+    /^Not sent: it still waited for you when the service stopped\.$/,
+    'Not sent: it still waited for you when Brivora was stopped. Ask the agent for it again if you still want it.',
+  ],
   [/^A wallet write is already in progress$/, 'Nothing was sent: another order for this account is on its way. Try again in a moment.'],
   [
     /^(?:Nothing was sent: )?Account "(.*)" is disabled due to configuration error\.$/,

@@ -120,7 +120,11 @@ export const failedTrouble = (issue: ShownIssue): Trouble => {
     about: words ?? `It ${troubleOf(issue)}. Its page shows what the agent said last.`,
     href: issueHref(wsId, id),
     // To start it once more would end the same way.
-    help: needsAgent ? { ask: `The Issue “${title}” cannot run. Find out why, and mend it.` } : { start: issue },
+    help: needsAgent
+      ? { ask: `The Issue “${title}” cannot run. Find out why, and mend it.` }
+      : words?.includes('begins anew')
+        ? { href: issueHref(wsId, id), label: 'Look' }
+        : { start: issue },
   };
 };
 

@@ -183,7 +183,7 @@ function outcomeInWords({
       return ['refused', 'quiet', 'The agent has withdrawn it', `Nothing was sent. ${whole}`];
     case 'rejected':
       if (isUnsent(error)) {
-        const why = error.replace(/^Not sent: (.)/, (_, first: string) => first.toUpperCase());
+        const why = plain(error).replace(/^Not sent: (.)/, (_, first: string) => first.toUpperCase());
         return ['refused', 'loss', `Not sent: ${words.deed}`, why];
       }
       return [

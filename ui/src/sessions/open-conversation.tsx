@@ -16,7 +16,7 @@ export function OpenConversation({ wsId, resumeId, children }: { wsId: string; r
     const session = await opened.then(
       (answer) => answer.session,
       async (error: unknown) => {
-        const { items } = await readSessions(wsId, '', 20);
+        const { items } = await readSessions(wsId, undefined, 200);
         const resting = items.find((one) => one.resumeId === resumeId);
         if (resting === undefined) throw error;
         return resting;

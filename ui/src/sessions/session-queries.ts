@@ -32,9 +32,11 @@ export async function readGroups(): Promise<SessionGroup[]> {
 export const groupsQuery = { queryKey: ['sessions'], queryFn: readGroups };
 export const useSessionGroups = () => useQuery({ ...groupsQuery, refetchInterval: every(SOON) });
 
-/** Those of one workspace, the newest first. */
-export async function readSessions(workspaceId: string, before: string, limit: number): Promise<ListPart<Session>> {
-  const answer = await get<{ sessions: Session[]; before?: string }>(`/workspaces/${workspaceId}/sessions?before=${before}&limit=${limit}`);
+/** Those of one workspace, the newest first, or those after the one that is named. */
+export async function readSessions(workspaceId: string, before: string | undefined, limit: number): Promise<ListPart<Session>> {
+  const answer = await get<{ sessions: Session[]; before?: string }>(
+    `/workspaces/${workspaceId}/sessions?limit=${limit}${before === undefined ? '' : `&before=${before}`}`,
+  );
   return { items: answer.sessions, before: answer.before };
 }
 
