@@ -213,10 +213,12 @@ export function Board({ name }: { name: string }) {
             ) : (
               tables.map((table, index) => <Rows key={index} {...table} />)
             )}
-            <p class="small quiet">
-              From {sourceName(meta.provider)}, {dateAndTime(meta.asOf)}
-              {meta.stale && '. Nothing newer could be had.'}
-            </p>
+            {tables.length > 0 && (
+              <p class="small quiet">
+                From {sourceName(meta.provider)}, {dateAndTime(meta.asOf)}
+                {meta.stale && '. Nothing newer could be had.'}
+              </p>
+            )}
           </>
         );
       }}

@@ -124,7 +124,7 @@ function TradingPermission({ since }: { since: number }) {
 function noticeOf({ seq, type, payload }: ActivityEvent, nameOf: (agent: string) => string): Notice | undefined {
   const text = (name: string) => (typeof payload[name] === 'string' ? payload[name] : '');
   if (type === 'inbox.received') {
-    return { seq, text: `New report: ${titleOf(text('summary'))}`, href: reportHref(text('inboxEntryId')) };
+    return { seq, text: `New report: ${titleOf(text('title') || text('summary'))}`, href: reportHref(text('inboxEntryId')) };
   }
   const hasFailed = type === 'runtime.spawn_failed' || (type === 'runtime.stopped' && payload['status'] === 'failed');
   if (!hasFailed) return undefined;

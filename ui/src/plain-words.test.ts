@@ -22,6 +22,10 @@ test.each([
   ['OKX does not take this key from the address that this computer has now.', 'OKX does not take this key from the address'],
   ['[guard:cooldown] Cooldown active for AAPL: 588s remaining', 'Your own limit stopped it: the next order for AAPL'],
   ['socket hang up — outcome unknown: check open orders before placing this again', 'No answer came, so the order may be with the broker.'],
+  [
+    'Claude Code no longer has what was said in this Session. Put its own directory back from a backup, or allow the Session to begin anew, without what you have agreed there. Open its Session to decide.',
+    'Claude Code no longer has what was said in this conversation. Press “Allow it again” there',
+  ],
   ['okx GET https://www.okx.com/api/v5/public/time fetch failed: other side closed', 'The exchange does not answer.'],
 ])('%s', (text, words) => {
   expect(plain(text).slice(0, words.length)).toBe(words);

@@ -14,7 +14,9 @@ function payloadOf(entry: InboxEntry): Record<string, unknown> {
   const { workspaceId, id: inboxEntryId, workspaceLabel, origin, body } = entry;
   const { agent, resumeId, sessionId: recordId, runId: taskId, kind: originKind } = origin ?? {};
   const summary = body.replace(/\s+/g, ' ').trim().slice(0, SUMMARY_CHARS);
-  const details = { workspaceLabel, agent, resumeId, sessionRecordId: recordId, taskId, originKind, summary };
+  const [firstLine = ''] = body.trim().split('\n', 1);
+  const title = firstLine.slice(0, SUMMARY_CHARS); // the summary runs on into the text
+  const details = { title, workspaceLabel, agent, resumeId, sessionRecordId: recordId, taskId, originKind, summary };
   const presentDetails = Object.fromEntries(Object.entries(details).filter(([, value]) => value));
   return { workspaceId, inboxEntryId, ...presentDetails, documentCount: inboxFiles(entry).length };
 }

@@ -12,7 +12,7 @@ export function DataHome() {
   const { dataHome } = desktop();
   return (
     <section class="card">
-      <h3>Data location</h3>
+      <h3>Data folder</h3>
       {dataHome ? <ChangeableHome dataHome={dataHome} /> : <KnownHome />}
     </section>
   );
