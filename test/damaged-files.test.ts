@@ -68,6 +68,7 @@ const rows: Record<string, Row> = {
   'data/inbox/read-state.json': { untold: ['deleted'], costs: ['unread'] },
   'data/office/day.json': { untold: ['deleted'], costs: ['day'] },
   'data/state/account-bans.json': worthless,
+  'data/state/chat-bans.json': worthless,
   'data/state/order-bans.json': worthless,
   'data/trading/mine/commit.json': { costs: ['trades'] },
   'runtime/broker-packs/ccxt/active.json': { costs: ['trades'], untold: ['deleted', 'older'] },

@@ -13,7 +13,7 @@ import {
   type ToolsConfig,
 } from './config-sections.ts';
 import { withoutLog } from './stored-file.ts';
-import { forbidsOrders, noteOrderBans, tradingInForce } from './order-bans.ts';
+import { forbidsOrders, orderBans, tradingInForce } from './order-bans.ts';
 import type { Roots } from './paths.ts';
 import { applyGlobalProviderKeys, mirrorProviderKeysToGlobal } from './provider-keys.ts';
 import { unmaskSecrets } from './secret-fields.ts';
@@ -108,14 +108,14 @@ export async function writeConfigSection<N extends SectionName>(
       const section = sectionSchemas[name].parse(unmaskSecrets(data, stored)) as ConfigSections[N];
       entrySchemas[name]?.parse(section);
       if (name === 'trading' && forbidsOrders(section as ConfigSections['trading'])) {
-        await noteOrderBans({ orders: new Date().toISOString() }, home); // first, so that no crash lets orders out
+        await orderBans.note({ orders: new Date().toISOString() }, home); // first, so that no crash lets orders out
       }
       if (name !== 'agent') return section;
       return (await withOwnersWord(section as AgentSettings, stored as AgentSettings, home)) as ConfigSections[N];
     },
     home,
   );
-  if (name === 'trading' && !forbidsOrders(written as ConfigSections['trading'])) await noteOrderBans({ orders: undefined }, home);
+  if (name === 'trading' && !forbidsOrders(written as ConfigSections['trading'])) await orderBans.note({ orders: undefined }, home);
   if (name === 'marketData') await mirrorProviderKeysToGlobal((written as MarketDataConfig).providerKeys, { home, sharedHome });
   return written;
 }

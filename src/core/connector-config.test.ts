@@ -119,3 +119,44 @@ test('damaged connectors are kept aside, and new ones can be entered', async () 
     expect.stringMatching(/^A damaged file could not be read.*connectors.json/),
   ]);
 });
+
+const linked = (chat: string) => ({ set: { ownerUserId: chat, chatId: chat } });
+const unlinked = { unset: ['ownerUserId', 'chatId'] };
+
+// Each row: what the owner decides before the file is copied, what he decides after that, and what counts with the copy back in its place.
+test.for([
+  ['another chat', linked('1001'), linked('2002'), { enabled: false, settings: {} }],
+  ['another chat while the first was off', { ...linked('1001'), enabled: false }, { ...linked('2002'), enabled: true }, { settings: {} }],
+  ['no chat', linked('1001'), unlinked, { enabled: false, settings: {} }],
+  ['a first chat', unlinked, linked('2002'), { enabled: false, settings: {} }],
+  ['off', linked('1001'), { enabled: false }, { enabled: false, settings: linked('1001').set }],
+  ['what says nothing about his chat', linked('1001'), { set: { inboxPush: false } }, undefined],
+] as const)('an older copy of the connectors after the owner has chosen %s', async ([, before, after, counts]) => {
+  await using home = await tempHome();
+  using _ = vi.spyOn(console, 'warn').mockReturnValue();
+  const decide = (change: object) => mutatePublicConnectorAdapter('telegram', change, home.root);
+  const shown = async () => (await readPublicConnectorConfig(home.root)).adapters['telegram'];
+  const notices = async () => (await ownerNotices(home.root).list()).map(({ text }) => text);
+  await decide({ enabled: true, setSecrets: { botToken: token } });
+  await decide(before);
+  const old = { copy: await readFile(home.path(connectors)), shown: await shown() };
+  await decide(after);
+  const newest = { copy: await readFile(home.path(connectors)), shown: await shown() };
+
+  await writeFile(home.path(connectors), old.copy);
+  for (const adapter of [...(await Promise.all([shown(), shown()])), await shown()]) expect(adapter).toEqual({ ...old.shown, ...counts });
+  const told = counts === undefined ? [] : [expect.stringMatching(/connectors\.json does not say .* Telegram: it is an older copy/)];
+  await expect.poll(notices).toEqual(told);
+
+  await writeFile(home.path(connectors), newest.copy);
+  expect(await shown()).toEqual(newest.shown);
+  await writeFile(home.path(connectors), old.copy);
+  await decide({ ...linked('3003'), enabled: true });
+  expect(await shown()).toMatchObject({ enabled: true, settings: linked('3003').set });
+});
+
+test('a home that has no note of the owner’s chats goes on as it is', async () => {
+  const telegram = { enabled: true, settings: linked('1001').set };
+  await using home = await tempHome({ [connectors]: { adapters: { telegram } } });
+  expect((await readConnectorConfig(home.root)).adapters).toEqual({ telegram });
+});

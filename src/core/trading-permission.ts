@@ -3,7 +3,7 @@
 import { stat } from 'node:fs/promises';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { ConfigSections } from './config-sections.ts';
-import { noteOrderBans, readOrderBans } from './order-bans.ts';
+import { orderBans } from './order-bans.ts';
 import { isSealedEnvelope, seal, unseal } from './sealing.ts';
 import { readSection, sectionPath, updateSection } from './section-file.ts';
 
@@ -14,14 +14,14 @@ async function isAllowedByOwner({ allowedByOwner: word }: AgentSettings, home: s
   if (!isSealedEnvelope(word)) return false;
   const opened = await unseal(word, home).catch(() => undefined);
   if (!isRecord(opened) || opened['allowAiTrading'] !== true) return false;
-  const { agents: forbiddenAt = '' } = await readOrderBans(home);
+  const { agents: forbiddenAt = '' } = await orderBans.read(home);
   return String(opened['since']) > forbiddenAt; // else the settings are an older copy
 }
 
 /** The settings as the owner's page has decided on them, to be stored. */
 export async function withOwnersWord(decided: AgentSettings, stored: AgentSettings, home: string): Promise<AgentSettings> {
   if (!decided.allowAiTrading) {
-    if (stored.allowAiTrading) await noteOrderBans({ agents: new Date().toISOString() }, home);
+    if (stored.allowAiTrading) await orderBans.note({ agents: new Date().toISOString() }, home);
     return { ...decided, allowedByOwner: undefined };
   }
   const isOld = stored.allowAiTrading && (await isAllowedByOwner(stored, home));

@@ -1,0 +1,39 @@
+// Whose chat the owner has last said is his, on each platform: whoever has that chat approves orders.
+import { isDeepStrictEqual } from 'node:util';
+import { builtinConnector } from '@corvask/connector-protocol/connector-catalogue.ts';
+import type { ConnectorAdapterConfig, ConnectorConfig } from '@corvask/connector-protocol/connector-config.ts';
+import { connectorSettingValueSchema } from '@corvask/connector-protocol/connector-definition.ts';
+import * as z from 'zod';
+import { banNote } from './ban-note.ts';
+
+const bans = banNote(
+  'chat-bans.json',
+  z.record(z.string(), z.object({ enabled: z.boolean(), link: z.record(z.string(), connectorSettingValueSchema) })),
+);
+
+/** The settings of a connector, those that say whose chat is the owner's apart from the others. */
+function partsOf(id: string, settings: ConnectorAdapterConfig['settings']) {
+  const learned = new Set(builtinConnector(id)?.fields.flatMap(({ key, learnedBy }) => (learnedBy === 'link' ? [key] : [])));
+  const pick = (isLink: boolean) => Object.fromEntries(Object.entries(settings).filter(([key]) => learned.has(key) === isLink));
+  return { link: pick(true), others: pick(false) };
+}
+
+/** To be called before the connector is written, and alone. */
+export const noteChatBans = (id: string, { enabled, settings }: ConnectorAdapterConfig, home: string): Promise<void> =>
+  bans.note({ [id]: { enabled, link: partsOf(id, settings).link } }, home);
+
+/**
+ * The connectors as they count, the same ones where the owner has decided nothing else since. One with another link than his last is off
+ * and has none, so that switching it on asks for his code.
+ */
+export async function chatsInForce(config: ConnectorConfig, home: string): Promise<ConnectorConfig> {
+  const decisions = new Map(Object.entries(await bans.read(home)));
+  const inForce = Object.entries(config.adapters).map(([id, { enabled, settings }]) => {
+    const last = decisions.get(id);
+    const { link, others } = partsOf(id, settings);
+    const isLast = last === undefined || isDeepStrictEqual(link, last.link);
+    return [id, { enabled: enabled && isLast && last?.enabled !== false, settings: isLast ? settings : others }] as const;
+  });
+  const adapters = Object.fromEntries(inForce);
+  return isDeepStrictEqual(adapters, config.adapters) ? config : { ...config, adapters };
+}
