@@ -14,13 +14,18 @@ const account = (health: Partial<Account['health']>) =>
   ({ id: 'a', label: 'Savings', health: { ...healthy, disabled: false, ...health } }) as Account;
 const lastError = 'Alpaca refuses the key: forbidden';
 
+const settings = { label: 'Settings' };
+const reconnect = { reconnect: 'a' };
+
 test.each([
-  ['a key that never worked', { status: 'offline', disabled: true, lastError }, 'not connected: the broker refuses the key', 'settings'],
-  ['a key that was taken back', { status: 'degraded', lastError }, 'not connected: the broker refuses the key', 'settings'],
-  ['settings that do not fit', { status: 'offline', disabled: true }, 'not connected: something in its settings is wrong', 'settings'],
-  ['silence', { status: 'offline', lastError: 'fetch failed' }, 'does not answer', 'reconnect'],
+  ['a key that never worked', { status: 'offline', disabled: true, lastError }, 'not connected: the broker refuses the key', settings],
+  ['a key that was taken back', { status: 'degraded', lastError }, 'not connected: the broker refuses the key', settings],
+  ['settings that do not fit', { status: 'offline', disabled: true }, 'not connected: something in its settings is wrong', settings],
+  ['silence', { status: 'offline', lastError: 'fetch failed' }, 'does not answer', reconnect],
+  ['three calls without an answer', { status: 'degraded', consecutiveFailures: 3 }, 'has not answered lately', reconnect],
+  ['one call without an answer', { consecutiveFailures: 1 }, 'has not answered lately', undefined],
   ['a refusal that has passed', { lastError }, 'connected', undefined],
 ] as const)('%s', (_, health, words, help) => {
-  expect(accountState(account(health))).toMatchObject({ words, ...(help && { help }) });
-  expect(accountTrouble(account(health))).toHaveLength(help === undefined ? 0 : 1);
+  expect(accountState(account(health)).words).toBe(words);
+  expect(accountTrouble(account(health))).toMatchObject(help === undefined ? [] : [{ help }]);
 });

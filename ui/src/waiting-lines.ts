@@ -24,18 +24,21 @@ export interface AccountState {
   isRefused?: true;
 }
 
+const notLately = 'has not answered lately';
+
 /** How an account is, for every page that speaks of it. */
 export function accountState({ health }: Pick<Account, 'health'>): AccountState {
-  const { status, connecting, disabled, lastError = '', lastSuccessAt } = health;
+  const { status, connecting, disabled, lastError = '', lastSuccessAt, consecutiveFailures } = health;
   if (connecting) return { words: 'is being connected', dot: 'rest' };
-  if (status === 'healthy') return { words: 'connected', dot: '' };
+  // After a call without an answer, the service counts an account as healthy for two more: it may be a short break, or the first sign.
+  if (status === 'healthy') return consecutiveFailures === 0 ? { words: 'connected', dot: '' } : { words: notLately, dot: 'rest' };
   // After an answer of the broker's own, one refusal may pass; then the account goes on trying, and is not disabled.
   const isKeyRefused = /\brefuses the key\b/.test(lastError);
   if (disabled || isKeyRefused) {
     const why = isKeyRefused ? 'the broker refuses the key' : 'something in its settings is wrong';
     return { words: `not connected: ${why}`, dot: 'wrong', help: 'settings', isRefused: true };
   }
-  if (status === 'degraded') return { words: 'has not answered lately', dot: 'wrong' };
+  if (status === 'degraded') return { words: notLately, dot: 'wrong' };
   const words = lastSuccessAt === undefined ? 'does not answer' : `has not answered since ${moment(Date.parse(lastSuccessAt))}`;
   return { words, dot: 'wrong', help: 'reconnect' };
 }
@@ -53,11 +56,11 @@ export interface Trouble extends WaitingLine {
 
 export const accountSettings = (id: string): string => `/portfolio/${encodeURIComponent(id)}/settings`;
 
-/** An account that doesn't go on by itself. */
+/** An account that is not as it should be. */
 export function accountTrouble(account: Account): Trouble[] {
   const { id, label, health } = account;
-  const { words, help, isRefused } = accountState(account);
-  if (help === undefined) return [];
+  const { words, dot, isRefused } = accountState(account);
+  if (dot !== 'wrong') return [];
   return [
     {
       subject: `account ${id}`,
@@ -70,7 +73,7 @@ export function accountTrouble(account: Account): Trouble[] {
         ? 'No order gets through until this is mended. What you own is still at the broker.'
         : 'What you own is still at the broker. Brivora keeps trying.',
       href: `/portfolio/${encodeURIComponent(id)}`,
-      help: help === 'settings' ? { href: accountSettings(id), label: 'Settings' } : { reconnect: id },
+      help: isRefused ? { href: accountSettings(id), label: 'Settings' } : { reconnect: id },
     },
   ];
 }

@@ -6,8 +6,8 @@ import { useAgentRequests } from './conversation/conversation-queries.ts';
 import { allIssues, isOver, troubleOf, unreadIssues, useIssues } from './issues/issue-queries.ts';
 import { agentWaits, useFloor } from './office/floor-queries.ts';
 import { useTakeovers } from './sessions/takeover-queries.ts';
-import { type Account, useAccounts, useClosedAccounts, usePendingCommits, useStartFailures } from './trading-queries.ts';
-import { accountTrouble, agentTrouble, closedTrouble, failedTrouble, startTrouble, unreadTrouble } from './waiting-lines.ts';
+import { useAccounts, useClosedAccounts, usePendingCommits, useStartFailures } from './trading-queries.ts';
+import { accountState, accountTrouble, agentTrouble, closedTrouble, failedTrouble, startTrouble, unreadTrouble } from './waiting-lines.ts';
 import { readWorkspaceNames } from './workspaces/workspace-queries.ts';
 
 interface Reports {
@@ -42,9 +42,6 @@ async function readHistory(query: Record<string, string>): Promise<Reports> {
 
 const useUnreadReports = () => useQuery({ queryKey: ['inbox', 'unread'], queryFn: () => readHistory({ limit: '100', unread: '1' }) });
 
-/** A broker that has just failed to answer counts as healthy for a while. */
-const isAnswering = ({ health }: Account) => health.status === 'healthy' && health.consecutiveFailures === 0 && !health.connecting;
-
 /** What keeps things from going on: the one list that all pages show. */
 function useTroubles() {
   const accounts = useAccounts().data;
@@ -64,7 +61,7 @@ function useTroubles() {
     ],
     isComplete: accounts !== undefined && failed !== undefined && closed !== undefined,
     /** Each account was asked, and answers. */
-    isHealthy: accounts !== undefined && accounts.length > 0 && accounts.every(isAnswering),
+    isHealthy: accounts !== undefined && accounts.length > 0 && accounts.every((account) => accountState(account).dot === ''),
   };
 }
 

@@ -22,7 +22,7 @@ export class OwnFile {
     if (stamp !== undefined && stamp !== this.#stamp) {
       const keptAs = await setAside(this.path, 'from-elsewhere');
       this.#onForeignFile(
-        `${this.path} is not as Brivora had read it: another program has changed it, or it could not be read. It was kept as ${keptAs}.`,
+        `Another program has changed ${this.path}, or it could not be read, so Brivora has written it anew. What it held is kept as ${keptAs}. If you miss something, stop Brivora, put that file in its place, and start again.`,
       );
     }
     await writeFileAtomic(this.path, content, options);
