@@ -38,6 +38,8 @@ async function readStrategy(directory, id) {
       const same = ['opened', 'version', 'symbol', 'side', 'price', 'traded'].map(row.cell).join();
       const earlier = read.get(same);
       if (earlier) problem(`is the trade of line ${earlier.line} again, and counts once`);
+      if (!row.cell('version') && rules && rules.version !== signal.version)
+        problem(`has no version, and counts as a trade of version ${signal.version}`);
       if (Math.abs(signal.result) > likely && !signal.note)
         problem(`a result of ${Math.round(signal.result)} %: split or slip? Mend it, or say why in its note`);
       read.set(same, { line: row.line, signal });

@@ -63,7 +63,7 @@ test('results are counted after costs, apart for test, simulation and missed sig
   expect(report.strategies[0].open).toEqual([{ opened: '2026-02-01', version: '1', symbol: 'GLD', side: 'long', traded: 'paper' }]);
 });
 
-const signalLine = (month: string, version: number, ...rest: string[]) => `2026-${month}-05,${version},IAU,long,100,${rest.join(',')}`;
+const signalLine = (month: string, version: number | '', ...rest: string[]) => `2026-${month}-05,${version},IAU,long,100,${rest.join(',')}`;
 
 test('losers that are still held count, and so does each version by itself', async () => {
   await using home = await tempHome({
@@ -81,6 +81,7 @@ test('losers that are still held count, and so does each version by itself', asy
       signalLine('03', 2, 'test', '2999-03-01', '102', ''),
       signalLine('07', 2, 'test', '2026-07-09', '10', ''),
       signalLine('08', 2, 'test', '2026-08-09', '300', 'a takeover'),
+      signalLine('09', '', 'no', '2026-09-09', '99', ''),
     ].join('\n'),
   });
   const [dip] = (await studioData(home.root)).strategies;
@@ -98,17 +99,24 @@ test('losers that are still held count, and so does each version by itself', asy
       curve: [2, 4, expect.any(Number), -46],
     },
   ]);
-  expect(dip.otherResults).toMatchObject([{ version: '1', phase: 'paper', closed: 1, sum: -10 }]);
+  expect(dip.otherResults).toMatchObject([
+    { version: '1', phase: 'paper', closed: 1, sum: -10 },
+    { version: '1', phase: 'no' },
+  ]);
   expect(dip.problems).toEqual([
     'signals.csv, line 8: is the trade of line 3 again, and counts once',
     'signals.csv, line 9: closed 2026-03-01 is before opened 2026-03-05',
     'signals.csv, line 10: closed 2999-03-01 is yet to come',
     expect.stringMatching(/^signals.csv, line 11: a result of -90 %: split or slip\?/),
+    'signals.csv, line 13: has no version, and counts as a trade of version 1',
   ]);
   const report = JSON.parse(spawnSync(process.execPath, [program('report.mjs')], { cwd: home.root, encoding: 'utf8' }).stdout);
   expect(report.strategies[0]).toMatchObject({
     results: [{ phase: 'test' }, { phase: 'paper', open: 3, oldestOpen: '2026-04-05', sum: -46 }],
-    otherVersions: [{ version: '1', sum: -10 }],
+    otherVersions: [
+      { version: '1', sum: -10 },
+      { version: '1', phase: 'no' },
+    ],
   });
 });
 
