@@ -23,8 +23,10 @@ export interface RecordIndexOptions {
   version: number;
   /** Called with the reason when the index file can't be used. The index begins anew. */
   onUnusable: (error: unknown) => void;
-  /** Called when a query has failed. Its records seem missing until the index is rebuilt. */
+  /** Called when a query or a late commit has failed. Its records seem missing until the index is rebuilt. */
   onDamaged: (error: unknown) => void;
+  /** Many changes go to the disk together, after seconds. */
+  commitsLate?: boolean | undefined;
 }
 
 /** Lists are ordered by `at`, and where that is equal by the order in which the records came. */
@@ -39,7 +41,9 @@ const OWN_FILE = -1;
 const BASIS = -2;
 const CACHE_KB = 4096;
 const IN_MEMORY = ':memory:';
-const CHANGES_PER_COMMIT_IN_BULK = 50;
+/** A commit writes whole pages: some 30 KB for a single record in four lists, and hardly more for its neighbours with it. */
+const CHANGES_PER_LATE_COMMIT = 50;
+const LATE_COMMIT_MS = 10_000;
 
 export class RecordIndex {
   readonly #options: RecordIndexOptions;
@@ -47,7 +51,9 @@ export class RecordIndex {
   #path: string;
   #database: ReturnType<typeof openTables>;
   #isBulk = false;
+  /** Queries see these changes. What a crash takes of them is indexed again. */
   #changesSinceCommit = 0;
+  #lateCommit: NodeJS.Timeout | undefined;
   /** The lengths of the lists that were counted before. */
   readonly #counts = new Map<string, number>();
 
@@ -94,6 +100,11 @@ export class RecordIndex {
 
   /** Closes the files. Later queries find nothing, and what is put later is indexed at the next start. */
   close(): void {
+    try {
+      this.#commit();
+    } catch {
+      // The disk refuses these changes. The next start indexes them.
+    }
     this.#counts.clear();
     this.#database.close();
     this.#database = openTables(IN_MEMORY, this.#options.version);
@@ -157,20 +168,42 @@ export class RecordIndex {
     if (this.#changesSinceCommit === 0) this.#database.begin.run();
     this.#changesSinceCommit += 1;
     try {
+      this.#database.beginStep.run();
       changes();
       this.#database.setSize.run(portion, size);
-      if (!this.#isBulk || this.#changesSinceCommit >= CHANGES_PER_COMMIT_IN_BULK) this.#commit();
+      this.#database.endStep.run();
     } catch (error) {
-      this.#changesSinceCommit = 0;
       this.#counts.clear();
-      this.#database.giveUp();
+      if (!this.#database.undoStep()) this.#changesSinceCommit = 0;
       throw error;
+    } finally {
+      const isLate = this.#isBulk || this.#options.commitsLate;
+      if (!isLate || this.#changesSinceCommit >= CHANGES_PER_LATE_COMMIT) this.#commit();
+      else this.#lateCommit ??= setTimeout(() => this.#commitLate(), LATE_COMMIT_MS).unref();
+    }
+  }
+
+  #commitLate(): void {
+    try {
+      this.#commit();
+    } catch (error) {
+      this.moveToMemory(); // in the file, later changes would hide that these are missing
+      this.#options.onDamaged(error);
     }
   }
 
   #commit(): void {
-    if (this.#changesSinceCommit > 0) this.#database.commit.run();
+    clearTimeout(this.#lateCommit);
+    this.#lateCommit = undefined;
+    if (this.#changesSinceCommit === 0) return;
     this.#changesSinceCommit = 0;
+    try {
+      this.#database.commit.run();
+    } catch (error) {
+      this.#counts.clear();
+      this.#database.giveUp();
+      throw error;
+    }
   }
 
   /** `before` tells where and in which lists the record has stood up to now. */
@@ -208,14 +241,15 @@ function openTables(path: string, version: number) {
   const wasClosed = !statSync(`${path}-wal`, { throwIfNoEntry: false })?.size;
   const database = new DatabaseSync(path);
   try {
-    // What a power cut loses is indexed again.
-    database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA busy_timeout = 1000; PRAGMA cache_size = -${CACHE_KB}`);
+    // A new index doesn't wait for the disk. If a power cut leaves only part of it, it is made anew.
+    database.exec(`PRAGMA synchronous = OFF; PRAGMA journal_mode = WAL; PRAGMA busy_timeout = 1000; PRAGMA cache_size = -${CACHE_KB}`);
     const storedVersion = Number(database.prepare('PRAGMA user_version').get()?.['user_version']);
     if (storedVersion !== 0 && storedVersion !== version) throw new Error(`it is of version ${storedVersion}`);
     const inode = path === IN_MEMORY ? 0 : Number(BigInt.asUintN(32, statSync(path, { bigint: true }).ino));
     if (storedVersion === 0) {
       database.exec(`BEGIN; ${tables} INSERT INTO portions VALUES(${OWN_FILE}, ${inode}); PRAGMA user_version = ${version}; COMMIT`);
     }
+    database.exec('PRAGMA synchronous = NORMAL'); // what a power cut loses from here on is indexed again
     // A copy made while the system ran can mix pages of several moments. Only the file's number shows for sure that it is a copy.
     const madeIn = database.prepare('SELECT size FROM portions WHERE number = ?').get(OWN_FILE)?.['size'];
     if (madeIn !== inode) throw new Error('it is a copy');
@@ -226,7 +260,14 @@ function openTables(path: string, version: number) {
       close: () => database.close(),
       run: (sql: string) => database.exec(sql),
       giveUp: () => database.isTransaction && database.exec('ROLLBACK'), // after some errors it has done so itself
+      /** False when the error has undone everything since the last commit. */
+      undoStep: () => {
+        if (database.isTransaction) database.exec('ROLLBACK TO step; RELEASE step');
+        return database.isTransaction;
+      },
       begin: database.prepare('BEGIN IMMEDIATE'),
+      beginStep: database.prepare('SAVEPOINT step'),
+      endStep: database.prepare('RELEASE step'),
       commit: database.prepare('COMMIT'),
       size: database.prepare('SELECT size FROM portions WHERE number = ?'),
       setSize: database.prepare('INSERT INTO portions VALUES(?, ?) ON CONFLICT DO UPDATE SET size = excluded.size'),

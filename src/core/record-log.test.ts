@@ -1,5 +1,5 @@
-import { execFileSync } from 'node:child_process';
-import { appendFile, copyFile, cp, mkdir, readdir, readFile, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises';
+import { execFileSync, spawnSync } from 'node:child_process';
+import { appendFile, copyFile, cp, mkdir, readdir, readFile, rename, rm, stat, symlink, truncate, writeFile } from 'node:fs/promises';
 import { DatabaseSync } from 'node:sqlite';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { fillWithZeros } from '@corvask/testing/zeros.ts';
@@ -205,6 +205,30 @@ test('a portion that comes late changes nothing that later ones say', async () =
   await (await opened(path)).log.close();
   await rename(home.path('elsewhere'), path);
   expect((await opened(path)).log.get('a')).toMatchObject({ at: 2 });
+});
+
+test('a kill takes and doubles nothing while the index goes to the disk late', async () => {
+  await using home = await tempHome();
+  const path = home.path('runs.jsonl');
+  const { log } = await opened(path, { indexesLate: true });
+  await log.put({ id: 'a', at: 0, of: 'x' });
+  await log.close();
+  const killed = `
+    const { RecordLog } = await import(${JSON.stringify(new URL('record-log.ts', import.meta.url))});
+    const log = await RecordLog.open({
+      path: ${JSON.stringify(path)}, parse: (line) => line, id: ({ id }) => id, at: ({ at }) => at, lists: ({ of }) => [of], indexesLate: true,
+    });
+    for (let at = 1; at <= 130; at += 1) await log.put({ id: 'r' + (at % 120), at, of: at % 2 ? 'x' : 'y' });
+    await log.put({ id: 'a', at: 200, of: 'y' });
+    if (log.count() !== 121 || log.count('x') !== 60) throw new Error('not found at once');
+    process.kill(process.pid, 'SIGKILL');`;
+  const { stderr } = spawnSync(process.execPath, ['--input-type=module', '-e', killed], { encoding: 'utf8' });
+  expect(stderr).toBe('');
+  expect((await stat(home.path('runs.index-wal'))).size).toBeLessThan(300_000); // some 2 MB with a commit for each
+  const { log: next, taken } = await opened(path, { indexesLate: true });
+  expect([next.count(), next.count('x'), next.ids().length, next.get('a')?.at]).toEqual([121, 60, 121, 200]);
+  expect(taken()).toEqual([]);
+  await next.close();
 });
 
 test('an index that cannot be written is made in memory', async () => {

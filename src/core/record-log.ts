@@ -43,6 +43,11 @@ export interface RecordLogOptions<T> extends JsonLinesOptions {
   indexVersion?: number;
   /** A record that the disk refuses is dropped. Otherwise it can still be found, and is written with the next one. */
   dropsFailedWrites?: boolean;
+  /**
+   * For logs that take many records in a row and never remove or relist one: the index goes to the disk every few seconds, which spares
+   * it most writes. Meanwhile another process that opens the log makes an index of its own in memory.
+   */
+  indexesLate?: boolean;
   log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
   /** Called while much is indexed, with the share of the files that is done. */
   onProgress?: ((done: number) => void) | undefined;
@@ -131,6 +136,7 @@ export class RecordLog<T extends object> {
       version: indexVersion,
       onUnusable: (err) => log.warn('record_log.index_made_anew', { path, err }),
       onDamaged: (err) => this.#reindex(err),
+      commitsLate: options.indexesLate,
     });
     for (let number = 0; number < portionCount(path); number += 1) {
       const portion = portionPath(path, number);

@@ -43,6 +43,7 @@ export async function openToolCallLog({
     id: ({ seq }) => String(seq),
     at: ({ seq }) => seq,
     lists: ({ name }) => [name],
+    indexesLate: true,
     log,
     onProgress,
   });

@@ -79,6 +79,7 @@ export class ProductActivityJournal {
       id: ({ seq }) => String(seq),
       at: ({ seq }) => seq,
       lists: listsOf,
+      indexesLate: true,
       mode: 0o600, // it tells what agents were asked and said
       log: logger,
       onProgress,
