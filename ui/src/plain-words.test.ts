@@ -26,6 +26,7 @@ test.each([
     'Claude Code no longer has what was said in this Session. Put its own directory back from a backup, or allow the Session to begin anew, without what you have agreed there. Open its Session to decide.',
     'Claude Code no longer has what was said in this conversation. Press “Allow it again” there',
   ],
+  ['the agent has not begun yet with what the owner told it first', 'Your first message in its conversation has no answer yet.'],
   ['okx GET https://www.okx.com/api/v5/public/time fetch failed: other side closed', 'The exchange does not answer.'],
 ])('%s', (text, words) => {
   expect(plain(text).slice(0, words.length)).toBe(words);

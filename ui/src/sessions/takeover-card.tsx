@@ -3,6 +3,12 @@ import { post } from '../api.ts';
 import { clock } from '../format.ts';
 import { takeoverWords, type ShownTakeover } from './takeover-queries.ts';
 
+const waitingFor = {
+  terminal: 'You have it open in a terminal, so the work does not begin before you decide.',
+  working: 'The agent is still at work there. The work begins after that.',
+  queued: 'Other work comes first. This begins after that.',
+};
+
 /** A background turn that wants a Session which the owner uses. */
 export function TakeoverCard({ request }: { request: ShownTakeover }) {
   const { id, blocker, deadline } = request;
@@ -12,8 +18,8 @@ export function TakeoverCard({ request }: { request: ShownTakeover }) {
       <h2>{takeoverWords(request)}</h2>
       <p>
         You have this conversation open. When you hand it over, the agent does that work in it. Afterwards it is in its old place, with all
-        that was said.
-        {blocker === undefined && ` If you write nothing there, the work begins by itself at ${clock(deadline)}.`}
+        that was said.{' '}
+        {blocker === undefined ? `If you write nothing there, the work begins by itself at ${clock(deadline)}.` : waitingFor[blocker]}
       </p>
       <footer>
         <Action run={() => decide('reject')} refresh={['takeovers']}>
