@@ -5,6 +5,7 @@ import { useState } from 'preact/hooks';
 import { every, LATER } from '../api.ts';
 import { moment, money, number, price } from '../format.ts';
 import { issueOfRun, readIssueRuns, type ShownIssue } from '../issues/issue-queries.ts';
+import { useLate } from '../late.ts';
 import { plainText, reportHref, titleOf } from '../report-title.ts';
 import { readTrades, useAccounts } from '../trading-queries.ts';
 import { tradeWords } from '../trading/trade-words.ts';
@@ -25,7 +26,7 @@ const isOfDay = ({ at }: DatedLine): boolean => at > Date.now() - DAY_MS;
 
 /** Trades, reports that were read, and scheduled runs that went well: what needs the owner stands elsewhere on the page. */
 export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
-  const { data: accounts = [] } = useAccounts();
+  const { data: accounts = [], isSuccess } = useAccounts();
   /** A day can bring thousands of lines, which are fetched only when they are asked for. */
   const [isWhole, setWhole] = useState(false);
   const limit = isWhole ? 500 : 50;
@@ -59,6 +60,8 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
       ({ startedAt }) => startedAt,
     ),
   );
+  const isKnown = isSuccess && [...trades, reports, runs].every(({ data }) => data !== undefined);
+  const isLate = useLate();
   const hasMore = [...trades, reports, runs].some(({ data }) => data?.before !== undefined);
   const tradeLines: DatedLine[] = accounts
     .flatMap(({ id, label, isReal }, index) =>
@@ -139,7 +142,8 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
       }
     >
       {latest.map(({ line }) => line)}
-      {latest.length === 0 && <Line title={<span class="quiet">No trades, reports or runs</span>} />}
+      {isKnown && latest.length === 0 && <Line title={<span class="quiet">No trades, reports or runs</span>} />}
+      {!isKnown && isLate && <Line title={<span class="quiet">Not all of it can be read now</span>} />}
     </Lines>
   );
 }
