@@ -6,6 +6,7 @@ import { get, post } from '../api.ts';
 import { DecimalField, enteredDecimal } from '../decimal-field.tsx';
 import { price as priceOf } from '../format.ts';
 import { enteredText } from '../schema-fields.tsx';
+import { accountPath } from '../trading-queries.ts';
 
 const venueOf = (id: string) => `/simulator/uta/${encodeURIComponent(id)}`;
 export const venueQuery = (id: string) => ({
@@ -16,7 +17,14 @@ export const venueQuery = (id: string) => ({
 /** A paper account's prices are what the owner says they are. */
 export function PaperPrices({ id }: { id: string }) {
   const venue = useQuery(venueQuery(id));
-  const set = useAction((price: { nativeKey: string; price: string }) => post(`${venueOf(id)}/mark-price`, price), ['trading']);
+  const set = useAction(
+    async (price: { nativeKey: string; price: string }) => {
+      await post(`${venueOf(id)}/mark-price`, price);
+      // Tells at once which orders the price has filled. They are looked at again by themselves.
+      await post(`${accountPath(id)}/sync`, {}).catch(() => undefined);
+    },
+    ['trading'],
+  );
   return (
     <section class="card">
       <h2>Prices on paper</h2>
