@@ -232,7 +232,7 @@ browserTest('the desktop window looks for its next release by itself, and instal
       json: { manager: { id: 'manager', tag: 'manager', sessions: [{ id: 'one', wsId: 'manager', name: 'Ada', state: 'running' }] } },
     }),
   );
-  let wallet: object | undefined = { pendingHash: 'a1', pendingMessage: 'Buy two' };
+  let wallet: object | undefined = { pendingHash: 'a1', pendingMessage: 'Buy two', staged: [] };
   const answers: [path: string, answer: () => object | undefined][] = [
     ['status', () => ({})],
     ['uta', () => ({ utas: [{ id: 'paper', label: 'Paper', simulated: true }] })],
