@@ -50,7 +50,7 @@ test('two processes that start on an empty home at the same moment end with one 
   for (const home of homes) {
     expect((await readUTAsConfig(home)).map(({ id }) => id).toSorted()).toEqual(['a', 'b']);
     expect(await readdir(home)).toEqual(['data', 'sealing.key']);
-    expect(await readdir(join(home, 'data/state'))).toEqual([]);
+    expect(await readdir(join(home, 'data/state'))).toEqual(['account-bans.json']);
     expect((await readdir(join(home, 'data/config'))).filter((name) => name !== '_meta.json')).toHaveLength(12);
     const meta = (await migrationContext(home, join(home, 'workspaces')).readJson('_meta.json')) as MigrationMeta | undefined;
     expect((meta?.appliedMigrations ?? []).map(({ id }) => id)).toEqual(REGISTRY.map(({ id }) => id));

@@ -59,7 +59,7 @@ export interface OrderHistoryEntry {
   stopPrice?: string;
   timeInForce?: string;
   status: OperationStatus;
-  /** It was valid for a day and ended with it: it was not cancelled from here. */
+  /** It was valid for a day only, and the broker ended it: it was not cancelled from here. */
   isExpired?: true;
   filledQty?: string;
   avgFillPrice?: string;

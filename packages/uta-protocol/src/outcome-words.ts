@@ -31,7 +31,9 @@ export function outcomeWords(result: Outcome & { isExpired?: boolean }, { number
     case 'filled':
       return fill ? `filled: ${fill}` : 'filled';
     case 'cancelled':
-      if (result.isExpired === true) return fill ? `ended with its day after it had filled ${fill}` : 'ended unfilled with its day';
+      if (result.isExpired === true) {
+        return `ended ${fill ? `after it had filled ${fill}` : 'unfilled'} at the broker: it was valid that day only`;
+      }
       return fill ? `cancelled after it had filled ${fill}` : 'cancelled';
     case 'rejected':
       if (error && isUnsent(error)) return reasonWords(error).replace(/^N/, 'n');

@@ -174,7 +174,7 @@ function outcomeInWords({
       return [
         'refused',
         'quiet',
-        row?.isExpired ? 'The order ended with its day' : 'The order was cancelled',
+        row?.isExpired ? 'The order ended at the broker' : 'The order was cancelled',
         quantity && Number(quantity) > 0 ? `${number(quantity)} were filled before. ${whole}` : whole,
       ];
     case 'user-rejected':

@@ -47,7 +47,7 @@ test('each line names the order that it is about as it was then, and what has be
 });
 
 test.for([
-  ['DAY', false, 'ended unfilled with its day'],
+  ['DAY', false, 'ended unfilled at the broker: it was valid that day only'],
   ['GTC', false, 'cancelled'],
   ['DAY', true, 'cancelled'],
 ] as const)('an order valid %s that the broker has ended, asked to: %s, reads "%s"', async ([tif, isAsked, words]) => {

@@ -87,7 +87,7 @@ export class OrderIndex {
     return { ...order.ref, endedAt: this.#ended.get(order) ?? '', result: order.knownResult };
   }
 
-  /** Whether the broker has ended the order with the day that it was valid for. */
+  /** Whether the broker has ended an order that was valid for a day only. Whether that day was over isn't known. */
   isExpired(orderId: string | undefined): boolean {
     const { knownResult, placed, wasCancelledHere } = this.#orders.get(orderId ?? '') ?? {};
     const isEndedThere = knownResult?.status === 'cancelled' && knownResult.action === 'syncOrders';
