@@ -3,6 +3,7 @@ import type { Weighed, WeighedOperation } from '@corvask/uta-protocol/weigh.ts';
 import { unreadWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import type { ComponentChildren } from 'preact';
 import { money, price, quotedText, percentage } from '../format.ts';
+import { plainWords } from '../plain-words.ts';
 import { Change } from '../trading/change.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';
 import { Warning } from '../warning.tsx';
@@ -25,7 +26,7 @@ export function OrderFace({ weighed, id, reason, maySend = true }: OrderFaceProp
   const warnings = [
     !isWhole && 'Not all of this is known: look at every field before you decide.',
     operations.some(({ words }) => words.terms.some(isIgnored)) && 'This account keeps no stop loss and no take profit.',
-    ...warningLines(weighed),
+    ...warningLines(weighed).map(ownersLimit),
     unread && (maySend ? `${unread} You can decide all the same.` : unread),
   ].filter((warning) => typeof warning === 'string');
   return (
@@ -60,6 +61,12 @@ export function OrderFace({ weighed, id, reason, maySend = true }: OrderFaceProp
     </>
   );
 }
+
+/** A limit's refusal to come, in the words that it has for the owner afterwards. */
+const ownersLimit = (warning: string): string =>
+  warning.replace(/^This account’s limit will refuse it: (.*)\.$/s, (whole, reason: string) =>
+    (plainWords(reason) ?? whole).replace(/^Your own limit stopped it/, 'Your own limit will stop it'),
+  );
 
 /** Empty without a price; while the price is loading it keeps its place. */
 function Amount({ of: { amount, bound, currency, side }, isComing }: { of: WeighedOperation; isComing: boolean }) {

@@ -2,24 +2,46 @@ import { useQuery } from '@tanstack/preact-query';
 import type { ComponentChildren } from 'preact';
 import type { SessionExecutionRecord } from '../../../src/workspaces/sessions/execution.ts';
 import { get } from '../api.ts';
+import { ForeignWords } from '../foreign-words.tsx';
+import { plainWords } from '../plain-words.ts';
 import { sessionPath, type Session } from './session-queries.ts';
 
 /** What the record says before the agent's own last words. */
-const exitCode = /^(?:startup-failed|child-exit:[^:]*:[^:]*): /;
+const exitCode = /^(?:startup-failed|child-exit:[^:]*:[^:]*)(?:: ?|$)/;
 
 /** Why nothing runs in a terminal or chat, above the ways to go on. */
 export function Ended({ session, children }: { session: Session; children: ComponentChildren }) {
-  const { id, surface, lastActiveAt } = session;
+  const { id, surface, lastActiveAt, state, pid } = session;
   const executions = useQuery({
-    queryKey: ['executions', id, lastActiveAt],
+    queryKey: ['executions', id, lastActiveAt, state],
     queryFn: () => get<{ executions: SessionExecutionRecord[] }>(`${sessionPath(session)}/executions?last=1`),
   });
-  const { phase, reason = '' } = executions.data?.executions.at(-1) ?? {};
+  const last = executions.data?.executions.at(-1);
+  const isWorkedOn = state === 'running' && pid === null;
   const rest = surface === 'headless' ? 'This conversation ran in the background.' : 'This conversation is paused.';
   return (
     <div class="notice" role="status">
-      <span>{phase === 'failed' && surface !== 'headless' ? `The agent has failed: ${reason.replace(exitCode, '')}` : rest}</span>
-      <div class="actions">{children}</div>
+      <span>
+        {isWorkedOn ? (
+          'An agent works on this in the background. You can go on when it has finished.'
+        ) : last?.phase === 'failed' && surface !== 'headless' ? (
+          <Failure reason={(last.reason ?? '').replace(exitCode, '')} />
+        ) : (
+          rest
+        )}
+      </span>
+      {!isWorkedOn && <div class="actions">{children}</div>}
     </div>
+  );
+}
+
+function Failure({ reason }: { reason: string }) {
+  // Issues have another button for it.
+  const words = plainWords(reason)?.replace('“Try again”', '“Resume”');
+  return (
+    <>
+      The agent has stopped. {words ?? <ForeignWords text={reason} of="the agent" />}
+      {!words?.includes('“Resume”') && ' Press “Resume” to go on.'}
+    </>
   );
 }

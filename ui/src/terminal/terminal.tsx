@@ -73,8 +73,7 @@ const Notice = ({ text, children }: { text: string; children?: ComponentChildren
 
 /** What is to be done about a terminal in which nothing runs. */
 function AtRest({ session }: { session: Session }) {
-  const { wsId, resumeId, state, surface } = session;
-  if (state === 'running') return <Notice text="An agent works on this in the background." />;
+  const { wsId, resumeId, surface } = session;
   const resume = () => post(surface === 'headless' ? `/workspaces/${wsId}/resumes/${resumeId}/session` : `${sessionPath(session)}/resume`);
   return (
     <Ended session={session}>
