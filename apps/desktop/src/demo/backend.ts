@@ -68,7 +68,7 @@ const answers: Record<string, object> = {
   [`/workspaces/${RESEARCH}/sessions/${CONVERSATION.recordId}/web`]: { snapshot: CONVERSATION },
   '/issues': ISSUES,
   '/trading/status': { available: true, state: 'available', mode: 'pro', modeSource: 'config', envLocked: false, hasUTAConfig: true },
-  '/trading/config': { utas: portfolio.STORED_ACCOUNTS },
+  '/trading/config': { utas: portfolio.STORED_ACCOUNTS, setAside: [] },
   '/trading/config/broker-presets': { presets: BUILTIN_BROKER_PRESETS },
   '/trading/uta': { utas: portfolio.ACCOUNTS },
   '/trading/wallets': { wallets: Object.fromEntries(portfolio.BOOK_ANSWERS.map(({ id, wallet }) => [id, wallet])) },
