@@ -1,10 +1,14 @@
 import { FileWriteError } from '@corvask/base/atomic-file.ts';
+import { machineSteps } from '@corvask/cli/remote-plan.ts';
 import { describe, expect, test } from 'vitest';
+import { TelegramStartupError } from '../../services/connector/src/adapters/telegram-news.ts';
+import { formatAdapterError } from '../../services/connector/src/core/adapter-error.ts';
 import { launchError } from '../../src/workspaces/headless/agent-launch.ts';
 import { plain, plainWords } from './plain-words.ts';
 
 const full = new FileWriteError('/home/me/commit.json.journal', Object.assign(new Error('no space'), { code: 'ENOSPC' })).message;
 const missing = launchError('codex', import.meta.dirname, Object.assign(new Error('none'), { code: 'ENOENT' })).message;
+const telegram = (reason: string) => formatAdapterError(new TelegramStartupError('bot_init', 'failed', new Error(reason)));
 
 test.each([
   [`Nothing was sent: ${full}`, 'The disk is full, so nothing was sent.'],
@@ -27,6 +31,19 @@ test.each([
     'Claude Code no longer has what was said in this conversation. Press “Allow it again” there',
   ],
   ['the agent has not begun yet with what the owner told it first', 'Your first message in its conversation has no answer yet.'],
+  [telegram("Call to 'getMe' failed! (401: Unauthorized)"), 'Telegram does not accept the bot’s token.'],
+  [telegram("Call to 'getMe' failed! (404: Not Found)"), 'Telegram does not accept the bot’s token.'],
+  [telegram("Network request for 'getMe' failed!"), 'Telegram does not answer.'],
+  ['Workspace is busy with another directory operation.', 'This workspace is being changed.'],
+  [machineSteps.restart, 'Brivora is started anew there: agents at work stop, and orders that wait for you are not sent.'],
+  [machineSteps.install, 'Brivora is installed there.'],
+  [machineSteps.update, 'Brivora is updated there.'],
+  [machineSteps.start, 'Brivora is started there.'],
+  [`${machineSteps.clone}main)`, 'The sources of Brivora are copied there.'],
+  [
+    'Remote SSH command failed (code=255, signal=null): ssh: connect to host office port 22: Connection refused',
+    'The other computer does not answer.',
+  ],
   ['okx GET https://www.okx.com/api/v5/public/time fetch failed: other side closed', 'The exchange does not answer.'],
 ])('%s', (text, words) => {
   expect(plain(text).slice(0, words.length)).toBe(words);

@@ -41,10 +41,14 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [new RegExp(`^${notSent}Account "(.*)" was closed\\. Try again shortly\\.$`), '$1$2 is being connected anew. Try again in a minute.'],
   [
-    /^Nothing was sent: Could not write .*: the disk is full\. The file is as it was\.$/s,
-    `The disk is full, so nothing was sent. ${makeRoom}`,
+    /^Nothing was sent: Could not write .*: (the disk is full|the disk quota is used up)\. The file is as it was\.$/s,
+    `$1, so nothing was sent. ${makeRoom}`,
   ],
-  [/^Could not write .*: the disk is full\. The file is as it was\.$/s, `The disk is full, so this was not saved. ${makeRoom}`],
+  [
+    /^Could not write .*: (the disk is full|the disk quota is used up)\. The file is as it was\.$/s,
+    `$1, so this was not saved. ${makeRoom}`,
+  ],
+  [/^Not enough free space to create this Workspace\b.*$/s, `The disk is nearly full, so the workspace was not made. ${makeRoom}`],
   [
     /^.*\boutcome unknown: check open orders before placing this again\)?$/s,
     'No answer came, so the order may be with the broker. Look at “Working orders” before you send it again.',
@@ -90,6 +94,10 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^\w+ [A-Z]+ https?:\S+.*\b(?:fetch failed|timed out|socket hang up)\b.*$/s,
     'The exchange does not answer. Are you connected to the internet?',
   ],
+  [
+    /^(Telegram) startup \[\w+\] (?:timed out after .*|failed — Network request for .*)$/s,
+    '$1 does not answer. Are you connected to the internet? Brivora keeps trying.',
+  ],
   [/^(\w+) did not answer: .*$/s, '$1 does not answer. Are you connected to the internet?'],
   [/^cannot reach (.*) \([^)]*\)$/i, '$1 does not answer. Are you connected to the internet?'],
 
@@ -99,7 +107,8 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^(?:.{0,20} )?401: .*$/s, badKey],
   [/^Model API returned HTTP 401$/, badKey],
   [
-    /^(Telegram) startup \[\w+\] .*\(401: Unauthorized\).*$/s,
+    // It answers 404 to what does not even look like a token.
+    /^(Telegram) startup \[\w+\] .*\((?:401: Unauthorized|404: Not Found)\).*$/s,
     '$1 does not accept the bot’s token. Copy it again from the chat with @BotFather.',
   ],
 
@@ -166,11 +175,26 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^Session takeover declined by the user$/, 'You kept the conversation for yourself, so this was not done.'],
   [/^User interrupted this Session; new starts are cooling down\.$/, 'You have just stopped this conversation. Try again in a minute.'],
   [/^A background turn is at work in this Session\.$/, atWork],
-  [/^(?:The )?workspace is busy with .*$/, 'This workspace is being changed. Try again in a minute.'],
+  [
+    /^(?:(?:The |One of these )?workspaces? is busy with .*|Workspace has another checkout operation)$/i,
+    'This workspace is being changed. Try again in a minute.',
+  ],
+  [
+    /^.*\bchanged\b.*\. Review the refreshed plan before (?:applying|absorbing)\.$/,
+    'Something has changed since you read this, so nothing was done. Read it once more.',
+  ],
   [/^headless capacity reached \(\d+ tasks running\)$/, 'Too many agents are at work. Try again when one has finished.'],
   [/^tag in use: (.*)$/, 'There is a workspace “$1” already. Choose another name.'],
 
   // What is done on another computer
+  [
+    /^Remote SSH command failed \(code=255, .*\): .*\bPermission denied\b.*$/s,
+    'The other computer does not let this one in. It has to know this computer’s key, and ask for no password.',
+  ],
+  [
+    /^Remote SSH command failed \(code=255, .*\): .*\b(?:connect to host|Could not resolve hostname)\b.*$/s,
+    'The other computer does not answer. Is it switched on, and is its address right?',
+  ],
   [/^Default NerithProject$/, 'Its usual data folder'],
   [/^install remote Brivora CLI$/, 'Brivora is installed there.'],
   [/^update remote Brivora CLI$/, 'Brivora is updated there.'],

@@ -73,7 +73,8 @@ const routeTexts = {
 const toolNames: Record<BuildTool, string> = { git: 'Git', python3: 'Python 3', make: 'make', cxx: 'a C++ compiler' };
 const formatMissingTools = (tools: readonly BuildTool[]): string => tools.map((tool) => toolNames[tool]).join(', ');
 
-const steps = {
+/** What a plan may do on the other machine; pages say it in their own words. */
+export const machineSteps = {
   install: 'install remote Brivora CLI',
   update: 'update remote Brivora CLI',
   start: 'start remote Brivora Server',
@@ -83,10 +84,12 @@ const steps = {
 
 /** What is left of a plan once the launcher is installed. */
 export const remainingMutationsAfterInstall = ({ mutations }: Pick<RemotePlan, 'mutations'>): string[] =>
-  mutations.filter((step) => step !== steps.install && step !== steps.update).map((step) => (step === steps.restart ? steps.start : step));
+  mutations
+    .filter((step) => step !== machineSteps.install && step !== machineSteps.update)
+    .map((step) => (step === machineSteps.restart ? machineSteps.start : step));
 /** The same, once the sources are there. */
 export const remainingMutationsAfterClone = ({ mutations }: Pick<RemotePlan, 'mutations'>): string[] =>
-  mutations.filter((step) => !step.startsWith(steps.clone));
+  mutations.filter((step) => !step.startsWith(machineSteps.clone));
 
 function hostBlocker({ appDir }: RemoteOptions, { platform, interpreterVersion, sourceCheckoutState }: RemoteProbe): string {
   if (platform.os === 'unsupported') {
@@ -157,7 +160,7 @@ export function createRemotePlan(options: RemoteOptions, probe: RemoteProbe, fac
     }
     startServer = true;
     if (isOwned) mutations.push(`take over ${surface ?? 'existing'} Runtime and start CLI Server`);
-    else mutations.push(isBroken ? 'replace incompatible or unhealthy Runtime with CLI Server' : steps.start);
+    else mutations.push(isBroken ? 'replace incompatible or unhealthy Runtime with CLI Server' : machineSteps.start);
     return '';
   };
   const planRestart = (): string => {
@@ -168,14 +171,14 @@ export function createRemotePlan(options: RemoteOptions, probe: RemoteProbe, fac
     }
     restartOwner = runningOwnerIdentity(status);
     if (restartOwner === null) return `The running remote CLI Server does not expose a complete owner identity, ${outcome}`;
-    mutations.push(steps.restart);
+    mutations.push(machineSteps.restart);
     return '';
   };
   const planSource = (): string => {
     if (!startServer || appDir === '') return '';
     if (probe.sourceCheckoutState === 'absent') {
       cloneSource = true;
-      mutations.unshift(`${steps.clone}${formatInstallSelector(facts.installSource)})`);
+      mutations.unshift(`${machineSteps.clone}${formatInstallSelector(facts.installSource)})`);
     }
     if (probe.sourceArtifactsReady === true || probe.runtimeBuildToolsMissing.length === 0) return '';
     const advice =
@@ -199,7 +202,7 @@ export function createRemotePlan(options: RemoteOptions, probe: RemoteProbe, fac
     planRestart() ||
     planSource() ||
     checkInstaller();
-  if (installCli) mutations.unshift(cliPath === null ? steps.install : steps.update);
+  if (installCli) mutations.unshift(cliPath === null ? machineSteps.install : machineSteps.update);
   const restartServer = restartOwner !== null;
 
   return {

@@ -1,3 +1,9 @@
+import type { WorkspaceAbsorbPlan } from '../../../src/workspaces/upgrades/absorb-plan.ts';
+import type { HarnessSourceUpgradePlan } from '../../../src/workspaces/upgrades/source-upgrades.ts';
+import type { TemplateUpgradePlan } from '../../../src/workspaces/upgrades/upgrade-plan.ts';
+
+type Blocker = (TemplateUpgradePlan | HarnessSourceUpgradePlan | WorkspaceAbsorbPlan)['blockers'][number] | 'unverified_release';
+
 /** What stands in the way of an update, in the owner's words. */
 const notKept = 'Some files here are not kept yet. Ask an agent in Chat: “Commit your changes.” Then come back.';
 const blockerTexts: Record<string, string> = {
@@ -11,6 +17,6 @@ const blockerTexts: Record<string, string> = {
   source_active_sessions: 'Agents are at work in the other workspace. Pause their conversations first.',
   target_active_sessions: 'Agents are at work in this workspace. Pause their conversations first.',
   target_staged_changes: notKept,
-};
+} satisfies Record<Blocker, string>;
 
 export const blockerText = (blocker: string): string => blockerTexts[blocker] ?? blocker;
