@@ -44,3 +44,14 @@ test('serves reports, their files as they are now, and whether they were read', 
     ),
   ).toEqual([{ error: 'invalid json' }, { error: 'workspaceId required' }, { error: 'non-empty body required' }]);
 });
+
+test('a report comes with the revisions of its files, except in brief', async () => {
+  await using home = await tempHome();
+  const inbox = await openInboxStore({ home: home.root, log: recordedLogger().logger });
+  const entry = await inbox.append({ workspaceId: 'w', body: 'long '.repeat(100), fileRevisions: { 'a.md': 'sha256:1' } });
+  const routes = createInboxRoutes(inbox, () => undefined);
+  const entries = async (query: string) => ((await (await routes.request(`/history${query}`)).json()) as { entries: unknown[] }).entries;
+  expect(await entries('')).toEqual([entry]);
+  const { fileRevisions: _, ...rest } = entry;
+  expect(await entries('?brief=1')).toEqual([{ ...rest, body: entry.body.slice(0, 300) }]);
+});

@@ -112,6 +112,26 @@ test('an account that could not start says why', async () => {
   expect(await opened.call('GET', 'trading/uta/a/account')).toEqual([404, { error: 'Account not found' }]);
 });
 
+test('who pushes or rejects what is being sent already hears that, and not that it has changed', async () => {
+  const broker = new MockBroker({ id: 'sim' });
+  const sending = Promise.withResolvers<void>();
+  const answered = Promise.withResolvers<never>();
+  broker.placeOrder = () => {
+    sending.resolve();
+    return answered.promise;
+  };
+  await using opened = await openApp([broker]);
+  const wallet = (act: string, body: object) => opened.call('POST', `trading/uta/sim/wallet/${act}`, body);
+  await wallet('stage-place-order', buy);
+  const [, { hash }] = (await wallet('commit', { message: 'Buy' })) as [number, { hash: string }];
+  const pushed = wallet('push', { expectedPendingHash: hash });
+  await sending.promise;
+  const underway = [409, { error: expect.any(String), code: 'PENDING_HASH_CONFLICT', busy: true }];
+  for (const act of ['push', 'reject']) expect(await wallet(act, { expectedPendingHash: hash })).toEqual(underway);
+  answered.reject(new BrokerError('EXCHANGE', 'No'));
+  expect((await pushed)[0]).toBe(200);
+});
+
 test('research reaches the broker with a stock and its filters only', async () => {
   const broker: IBroker = new MockBroker({ id: 'sim' });
   const asked: unknown[] = [];
