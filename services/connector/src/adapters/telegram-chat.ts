@@ -13,6 +13,8 @@ import { bare, telegramRefusal } from './telegram-rich-text.ts';
  */
 const PRESS_LIMIT_MS = 4000;
 
+export const tooLate = 'Your press came too late, and nothing was done. Please press again.';
+
 /** For calls of the client, whose types are older than the platform's own signal. */
 export const clientSignal = (signal: AbortSignal) => signal as Parameters<Api['getMe']>[0];
 
@@ -83,15 +85,23 @@ export class TelegramChat {
     await this.#answer(pressId, text).catch(() => undefined);
   }
 
+  /** Says that a press came too late: in the chat when Telegram takes no answer to it any more. Never fails. */
+  async dismissLate(pressId: string, chatId: string): Promise<void> {
+    await this.#answer(pressId, tooLate)
+      .catch(() => this.reply(chatId, tooLate))
+      .catch(() => undefined);
+  }
+
   /** Answers a press, and tells whether it may be acted on: one that is too old to be answered must not move anything. */
-  async accept(pressId: string, text?: string): Promise<boolean> {
+  async accept(pressId: string, chatId: string): Promise<boolean> {
     const before = this.#clock.now();
-    try {
-      await this.#answer(pressId, text);
-    } catch {
-      return false;
-    }
-    return this.#clock.now() - before < PRESS_LIMIT_MS; // the machine may have slept in between
+    const isAnswered = await this.#answer(pressId).then(
+      () => true,
+      () => false,
+    );
+    if (isAnswered && this.#clock.now() - before < PRESS_LIMIT_MS) return true; // the machine may have slept in between
+    await this.reply(chatId, tooLate).catch(() => undefined);
+    return false;
   }
 
   async #answer(pressId: string, text?: string): Promise<void> {

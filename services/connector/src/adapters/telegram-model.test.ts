@@ -82,7 +82,8 @@ test('only the latest buttons count, for ten minutes, and only for the owner', a
   clock.set(11 * 60_000);
   await telegram.say(owner, 'hello'); // the bot has been there all the time
   expect(old).toBe('That button no longer works. Open its page again.');
-  expect(await telegram.tap(owner, 'Back')).toBe('This panel expired. Open /model again.');
+  const back = page.buttons.flat().find(({ text }) => text === 'Back');
+  expect(await telegram.press(owner, page, back?.data ?? '')).toBe('This panel expired. Open /model again.');
   expect(requests).toHaveLength(2);
 });
 

@@ -320,8 +320,10 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
 
   /** Never fails. */
   async #handle({ message, callback_query: press }: Update, fresh: boolean, running: Bot): Promise<void> {
-    if (press !== undefined && !fresh) await this.#chat.dismiss(press.id, 'That was some time ago. Please press again.');
-    else if (press !== undefined) {
+    if (press !== undefined && !fresh) {
+      if (isOwners(press, running.owner)) await this.#chat.dismissLate(press.id, String(press.from.id));
+      else await this.#chat.dismiss(press.id);
+    } else if (press !== undefined) {
       await this.#withFailureReply(press.message?.chat.id, 'That control failed.', () => this.#press(press, running));
     } else if (message?.from !== undefined && message.chat.type === 'private') await this.#hear(message, message.from.id, running);
   }
@@ -350,12 +352,13 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   }
 
   /** Only the owner's presses in his private chat count, and only those that Telegram still lets the bot answer. */
-  async #press({ id, data = '', from, message }: CallbackQuery, { context, owner, uta, inbox, model }: Bot): Promise<void> {
+  async #press(press: CallbackQuery, { context, owner, uta, inbox, model }: Bot): Promise<void> {
+    const { id, data = '', message } = press;
     const ofUta = parseTelegramUtaControl(data);
     const ofInbox = parseTelegramControl(data);
     const ofModel = data.startsWith('mdl:');
     const { sessionModel } = context;
-    const isHis = message?.chat.type === 'private' && owner.isOwner(String(from.id));
+    const isHis = isOwners(press, owner);
     const page = { chatId: String(message?.chat.id), messageId: message?.message_id ?? 0 };
     // A text can have buttons too, and agents write texts: only those count that the bot has put below a message of its own.
     const below = message !== undefined && 'reply_markup' in message ? message.reply_markup?.inline_keyboard.flat() : undefined;
@@ -365,7 +368,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       await this.#chat.dismiss(id, ofModel ? 'Only the linked owner can change settings.' : 'Only the linked owner can use this.');
     } else if (!isThere) await this.#chat.dismiss(id, 'That button no longer works. Open its page again.');
     else if (ofModel && sessionModel !== undefined) await model.press(id, page, data, sessionModel);
-    else if (!(await this.#chat.accept(id))) return;
+    else if (!(await this.#chat.accept(id, page.chatId))) return;
     else if (ofUta) await uta.press(page, ofUta);
     else if (ofInbox) await inbox.press(page, ofInbox);
   }
@@ -390,3 +393,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     console.warn(`[connector] ${what}: ${this.#health.describe(error)}`);
   }
 }
+
+/** Whether the owner pressed it, in his private chat. */
+const isOwners = ({ from, message }: CallbackQuery, owner: OwnerLink): boolean =>
+  message?.chat.type === 'private' && owner.isOwner(String(from.id));
