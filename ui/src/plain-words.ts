@@ -72,7 +72,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   // Brokers
   [/^Account temporarily unavailable$/, 'The broker gives no answer, so this cannot be shown now.'],
   [/^(.{1,40}) refuses the key: .*$/s, '$1 refuses the key. Copy it again, all of it, and look whether it may read and trade.'],
-  [/^(.{1,40}) does not take this key from the address that this computer has now\.$/, '$& Brivora keeps trying.'],
+  [/^(.{1,40}) does not take this key from the address that this computer has now\.$/, '$&'],
   [/^request is not authorized\.?$/i, `The broker refuses the key. ${keyAgain}`],
   [/^insufficient buying power\.?$/i, 'There is not enough cash for it.'],
   [

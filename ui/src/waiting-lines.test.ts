@@ -13,6 +13,7 @@ const healthy = {
 const account = (health: Partial<Account['health']>) =>
   ({ id: 'a', label: 'Savings', health: { ...healthy, disabled: false, ...health } }) as Account;
 const lastError = 'Alpaca refuses the key: forbidden';
+const elsewhere = 'OKX does not take this key from the address that this computer has now.';
 
 const settings = { label: 'Settings' };
 const reconnect = { reconnect: 'a' };
@@ -22,6 +23,7 @@ test.each([
   ['a key that was taken back', { status: 'degraded', lastError }, 'not connected: the broker refuses the key', settings],
   ['settings that do not fit', { status: 'offline', disabled: true }, 'not connected: something in its settings is wrong', settings],
   ['silence', { status: 'offline', lastError: 'fetch failed' }, 'does not answer', reconnect],
+  ['another address', { status: 'degraded', lastError: elsewhere }, 'does not take its key from the address of this computer', reconnect],
   ['three calls without an answer', { status: 'degraded', consecutiveFailures: 3 }, 'has not answered lately', reconnect],
   ['one call without an answer', { consecutiveFailures: 1 }, 'has not answered lately', undefined],
   ['a refusal that has passed', { lastError }, 'connected', undefined],

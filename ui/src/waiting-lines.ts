@@ -38,6 +38,10 @@ export function accountState({ health }: Pick<Account, 'health'>): AccountState 
     const why = isKeyRefused ? 'the broker refuses the key' : 'something in its settings is wrong';
     return { words: `not connected: ${why}`, dot: 'wrong', help: 'settings', isRefused: true };
   }
+  // The key is right: it works again from an address that it is bound to.
+  if (/\bdoes not take this key from the address\b/.test(lastError)) {
+    return { words: 'does not take its key from the address of this computer', dot: 'wrong', help: 'reconnect' };
+  }
   if (status === 'degraded') return { words: notLately, dot: 'wrong' };
   const words = lastSuccessAt === undefined ? 'does not answer' : `has not answered since ${moment(Date.parse(lastSuccessAt))}`;
   return { words, dot: 'wrong', help: 'reconnect' };
