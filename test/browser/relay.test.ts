@@ -55,7 +55,7 @@ describe.skipIf(!hasSshServer)('one page for all systems of the owner', () => {
     await page.getByLabel('Name').fill('Far');
     await page.getByLabel('Address for SSH').fill('nowhere');
     await page.getByRole('button', { name: 'Look what it needs' }).click();
-    await page.getByText('Could not resolve hostname').waitFor();
+    await page.getByText('The other computer does not answer.').waitFor();
     await page.getByLabel('Address for SSH').fill('far');
     await page.getByRole('button', { name: 'Look what it needs' }).click();
     await page.getByText('Far (far, ').waitFor();
