@@ -84,7 +84,8 @@ test('a commit takes exactly its paths, whatever the owner has set, ignores and 
   expect(latest.items.map(({ hash, subject }) => [third.startsWith(hash), subject])).toEqual([[true, 'Nothing\tto do']]);
   expect((await gitLog(git, workspace, 10_000)).items).toHaveLength(3);
   const older = await gitLog(git, workspace, 1, latest.before);
-  expect(await gitLog(git, workspace, 9, older.before)).toEqual({ items: (await gitLog(git, workspace, 3)).items.slice(2) });
+  const oldest = await gitLog(git, workspace, 9, older.before);
+  expect(oldest).toEqual({ items: [expect.objectContaining({ hash: first.slice(0, 7), subject: 'chat: mine' })] });
   expect((await gitLog(git, workspace, -1)).items).toHaveLength(1);
   await expect(readFile(home.path('ran'))).rejects.toThrow('ENOENT');
 });
