@@ -12,6 +12,7 @@ import {
   type ActiveOwnership,
   type ExistingOwnerDecision,
 } from '@corvask/guardian-runtime/existing-owner.ts';
+import { openOriginal } from '@corvask/guardian-runtime/home-ownership.ts';
 import { dialog, shell } from 'electron';
 import { askOwner, chooseDataHomeDirectory, type ResolvedDataHome } from './data-home-desktop.ts';
 import { rememberDataHome, writeDataHomePreferences } from './data-home.ts';
@@ -31,6 +32,8 @@ export async function resolveExistingOwnerStartup(options: ExistingOwnerOptions)
   const rows = await inspectBrivoraInstance({ userDataHome: home, launcherRoot });
   const lock = rows.find((row): row is ActiveOwnership => row.state === 'active');
   if (lock === undefined) {
+    const original = await openOriginal(home);
+    if (original !== undefined) return askAboutCopy(original.warning, canChooseAnother);
     const cutOff = rows.find((row) => row.owner !== undefined)?.owner;
     if (cutOff !== undefined) {
       const text = `the last run on ${home} was cut off: ${cutOff.surface}, process ${cutOff.pid}`;
@@ -49,6 +52,22 @@ export async function resolveExistingOwnerStartup(options: ExistingOwnerOptions)
 export const existingOwnerSmokeMode = (env: NodeJS.ProcessEnv): 'open-browser' | undefined =>
   env['BRIVORA_DESKTOP_SMOKE_EXISTING_OWNER'] === 'open-browser' ? 'open-browser' : undefined;
 
+async function askAboutCopy(warning: string, canChooseAnother: boolean): Promise<ExistingOwnerAction> {
+  const answer = await askOwner({
+    type: 'question',
+    title: 'Brivora is already running',
+    message: 'This data location is a copy.',
+    detail: warning,
+    buttons: [quit, ...(canChooseAnother ? [chooseAnother] : []), startAsWell],
+    preferred: quit,
+    cancel: quit,
+  });
+  if (answer === chooseAnother) return { action: 'choose-another' };
+  return answer === startAsWell ? { action: 'continue', takeover: true } : { action: 'quit' };
+}
+
+const quit = 'Quit';
+const startAsWell = 'Start it as well';
 const openInBrowser = 'Open in browser';
 const keepRunning = 'Keep existing NerithProject';
 const chooseAnother = 'Choose another data location';

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { canonicalPath } from './canonical-path.ts';
+import { originalHome } from './home-place.ts';
 import { isRecord } from './is-record.ts';
 import { loadJsonFile } from './json-file.ts';
 import { ifShown, processStartTime } from './process-identity.ts';
@@ -51,8 +52,12 @@ export interface NotedAgent {
 
 const TOLERANCE_MS = 2000;
 
-/** For systems that don't tell what a process was started for. Ids are used again: a process that began at another time is not the agent. */
-export function notedProcess({ pid, requestedAt, startedAt = requestedAt }: NotedAgent): number[] {
+/**
+ * For systems that don't tell what a process was started for. Ids are used again: a process that began at another time is not the agent.
+ * What a copied home has noted are the agents of its original.
+ */
+export async function notedProcess({ pid, requestedAt, startedAt = requestedAt }: NotedAgent, home: string): Promise<number[]> {
+  if (await originalHome(home)) return [];
   const began = pid === undefined ? undefined : processStartTime(pid);
   const isSameProcess = began !== undefined && began >= requestedAt - TOLERANCE_MS && began <= startedAt + TOLERANCE_MS;
   return isSameProcess && pid !== undefined ? [pid] : [];
@@ -66,7 +71,7 @@ export async function endAgentsOf(home: string, launcherRoot: string): Promise<v
   const agents =
     process.platform === 'linux'
       ? await startedForHome(home, (session) => session !== undefined)
-      : (await notedAgents(launcherRoot)).flatMap(notedProcess);
+      : (await Promise.all((await notedAgents(launcherRoot)).map((agent) => notedProcess(agent, home)))).flat();
   await Promise.allSettled(agents.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));
 }
 

@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { FileWriteError } from '@corvask/base/atomic-file.ts';
 import { lockHolder, type DirectoryLock, type LockOwner } from '@corvask/base/directory-lock.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
+import { originalHome } from '@corvask/base/home-place.ts';
 import { processAlive } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { spareRoom } from '@corvask/base/spare-room.ts';
@@ -78,6 +79,11 @@ async function acquireHomeLocks(
     await rm(directory, { recursive: true, force: true });
   }
 
+  const original = role === 'guardian' && !options.takeover ? await openOriginal(options.userDataHome) : undefined;
+  if (original !== undefined) {
+    const sentence = `${original.warning} If you want that, start once with BRIVORA_TAKEOVER=1.`;
+    throw new RuntimeAlreadyRunningError(options.userDataHome, runtimeOwner(original.holder), { sentence });
+  }
   if (role === 'guardian') {
     // A supervisor that was killed leaves its services running, and no process would restart or stop them.
     const { userDataHome: home } = options;
@@ -139,6 +145,15 @@ async function acquireHomeLocks(
       await releaseAll();
     },
   };
+}
+
+/** For a copied home that has not run yet: who has its original open at present, and what would come of running both. */
+export async function openOriginal(home: string): Promise<{ holder: LockOwner; warning: string } | undefined> {
+  const original = await originalHome(home);
+  const holder = original === undefined ? undefined : await lockHolder(resolve(original, 'state/guardian.lock'));
+  if (holder === undefined) return undefined;
+  const effect = 'Both would trade on the same accounts, run the same schedules and answer in the same chats.';
+  return { holder, warning: `${home} is a copy of ${original}, with which Brivora runs at this moment. ${effect}` };
 }
 
 /** The `state` directories to lock in, each once whatever it is called. */

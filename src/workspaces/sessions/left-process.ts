@@ -5,7 +5,7 @@ import type { SessionExecutionRecord } from './execution.ts';
 
 /** Throws when one cannot be ended. `home` is the data home whose execution it is. */
 export async function endLeftProcess(record: SessionExecutionRecord, home: string): Promise<void> {
-  const pids = process.platform === 'linux' ? await processesOf(record, home) : notedProcess(record);
+  const pids = await (process.platform === 'linux' ? processesOf(record, home) : notedProcess(record, home));
   await Promise.all(pids.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));
 }
 
