@@ -166,9 +166,12 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   const decision = useMutation({
     async mutationFn(verb: 'push' | 'reject') {
       if (verb === 'push') await assertUnchanged(account.id, weighed);
-      if (hash) changeDecidedCommits((commits) => [...commits.filter((one) => one.hash !== hash), { accountId: account.id, hash }]);
+      const noteDecided = (one: string) =>
+        changeDecidedCommits((commits) => [...commits.filter((other) => other.hash !== one), { accountId: account.id, hash: one }]);
+      if (hash) noteDecided(hash);
       const path = `${accountPath(account.id)}/wallet/${verb}`;
-      await commitAfter(account.id, hash ?? '', () => post<{ hash: string }>(path, { expectedPendingHash: hash }));
+      const decided = await commitAfter(account.id, hash ?? '', () => post<{ hash: string }>(path, { expectedPendingHash: hash }));
+      noteDecided(decided.hash); // an agent may have put another one in its place before he rejected it
     },
     onSettled: () => client.invalidateQueries({ queryKey: ['trading'] }),
   });

@@ -122,8 +122,9 @@ function useWayFor(account: Account, { action }: OwnOperation, name: string) {
   const wallet = useWallets().data?.find((one) => one.account.id === account.id)?.wallet;
   const isNamed = (one: ShownOperation) => 'clientOrderId' in one && one.clientOrderId === name;
   const sending = wallet?.sending?.operations.some(isNamed) === true;
+  if (action !== 'placeOrder' || wallet === undefined || !isWaiting(wallet) || wallet.pendingGivesWay) return { sending };
   // One that could not be sent waits under its name, and goes out with the next click.
-  if (action !== 'placeOrder' || wallet === undefined || !isWaiting(wallet) || wallet.staged.some(isNamed)) return { sending };
+  if (wallet.staged.some(isNamed)) return { sending };
   const deeds = wallet.staged.map((one) => wordsOf(one, { formats: wordFormats(), isPaper: account.simulated }).deed);
   const deed = deeds.length > 1 ? `${deeds[0]} and ${deeds.length - 1} more` : deeds[0];
   return { sending, first: { deed, isOwn: !wallet.pendingBy } };

@@ -59,13 +59,16 @@ export function oneShotRoutes(context: UTARouteContext) {
     .post('/uta/:id/wallet/place-order', async (c) => {
       const account = accountOf(context, c, 'UTA not found');
       const { message: commitMessage, clientOrderId, ...order } = await readOrder(c, placeOrderSchema);
-      const stage = () => account.stagePlaceOrder(order, { wasRead: true, clientOrderId });
-      return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, { nerithId: order.nerithId, clientOrderId }));
+      const asRead = { wasRead: true, clientOrderId };
+      const past = { prepare: () => account.preparePlaceOrder(order, asRead), until: wordHoldsUntil(c) };
+      const stage = () => account.stagePlaceOrder(order, asRead);
+      const options = { nerithId: order.nerithId, clientOrderId, past };
+      return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, options));
     })
     .post('/uta/:id/wallet/close-position', async (c) => {
       const account = accountOf(context, c, 'UTA not found');
       const { message: commitMessage, ...close } = await readOrder(c, closePositionSchema);
-      return outcomeAnswer(await closeAtOnce(account, commitMessage, close, validUntil(c.req.header(VALID_UNTIL_HEADER), Date.now())));
+      return outcomeAnswer(await closeAtOnce(account, commitMessage, close, wordHoldsUntil(c)));
     })
     .post('/uta/:id/wallet/cancel-order', async (c) => {
       const account = accountOf(context, c, 'UTA not found');
@@ -78,6 +81,8 @@ export function oneShotRoutes(context: UTARouteContext) {
       );
     });
 }
+
+const wordHoldsUntil = (c: Context): number => validUntil(c.req.header(VALID_UNTIL_HEADER), Date.now());
 
 function outcomeAnswer(outcome: OneShotOutcome): Response {
   if (!outcome.ok) throw new HttpError(PHASE_STATUS[outcome.phase], outcome.error, { phase: outcome.phase });

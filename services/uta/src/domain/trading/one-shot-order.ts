@@ -1,29 +1,31 @@
 // The owner's own orders, which he has read on the page that sends them.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
-import type { PushResult } from '@corvask/uta-protocol/ledger.ts';
+import type { Operation, PushResult } from '@corvask/uta-protocol/ledger.ts';
 import type { CloseAtOnceParams } from '@corvask/uta-protocol/order-params.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 
 type Phase = 'stage' | 'commit' | 'push';
 export type OneShotOutcome = { ok: true; result: PushResult } | { ok: false; phase: Phase; error: string };
 
-interface OrderName {
+interface OneShotOptions {
   /** What the order is for. */
   nerithId?: string;
   /** An order of this name goes out once: asked for again, it gives what has become of it. */
   clientOrderId?: string | undefined;
+  /** Gives the operation without staging it, and until when the owner's word holds. Without it no agent is gone past. */
+  past?: { prepare: () => Operation; until: number };
 }
 
 /**
  * Stages, commits and pushes one operation. What an agent has staged neither goes along nor stands in its way; a commit that waits for
- * the owner does.
+ * the owner does, unless its agent commits without pause.
  */
 export function executeOneShotOrder(
-  account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push'>,
+  account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push' | 'sendPast'>,
   message: string,
   stage: () => unknown,
-  { nerithId, clientOrderId }: OrderName = {},
+  { nerithId, clientOrderId, past }: OneShotOptions = {},
 ): Promise<OneShotOutcome> {
   return inPhases(account, clientOrderId, async (enter) => {
     const { git } = account;
@@ -34,6 +36,11 @@ export function executeOneShotOrder(
       return account.push(pendingHash); // it could not be sent before
     }
     if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
+    if (past && git.isCrowded) {
+      const operation = past.prepare();
+      enter('push');
+      return account.sendPast([operation], message, past.until);
+    }
     const takeBack = git.setAside();
     try {
       stage();

@@ -236,6 +236,13 @@ export class UnifiedTradingAccount {
     return { trade, subAccountId };
   }
 
+  /** The same for an order that is sent past what is staged. */
+  preparePlaceOrder(...order: Parameters<UnifiedTradingAccount['stagePlaceOrder']>): Operation {
+    const { trade, subAccountId } = this.#placing(...order);
+    this.subAccounts.resolveForWrite(trade.contract, subAccountId);
+    return trade;
+  }
+
   stageModifyOrder(params: unknown): AddResult {
     this.#assertFunded();
     const change = readModifyOrder(params);
@@ -288,7 +295,7 @@ export class UnifiedTradingAccount {
     return [...(await Promise.all(cancellations)), { ...trade, ...(clientOrderId && { clientOrderId }) }];
   }
 
-  /** Sends the owner's way out, which no commit that waits holds up. The broker may take it although the account cannot be read. */
+  /** Sends what the owner has decided by himself, past any commit that waits. The broker may take it although the account cannot be read. */
   sendPast(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
     return this.#send(() => this.git.sendPast(operations, message, until), this.connection.isReachable(reachMs));
   }

@@ -39,6 +39,7 @@ import { LedgerReader } from './ledger-reader.ts';
 import { sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
 import { withLostStops } from './lost-stops.ts';
 import { isDecision, settledOrders, type OwnCommit } from './own-commits.ts';
+import { OwnersTurn } from './owners-turn.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 
 export interface TradingGitConfig extends SendingConfig {
@@ -54,6 +55,8 @@ interface PendingCommit {
   hash: string;
   timestamp: string;
   by: string | undefined;
+  /** It follows other commits too soon to hold up what the owner orders himself. */
+  givesWay: boolean;
 }
 
 interface NewCommit extends OwnCommit, Pick<GitCommit, 'hash' | 'stateAfter'> {
@@ -99,6 +102,7 @@ export class TradingGit extends LedgerReader {
   /** Who staged a draft; the owner's own have no author. */
   readonly #authors = new WeakMap<Operation, string>();
   #pending: PendingCommit | undefined;
+  readonly #ownersTurn: OwnersTurn;
   #dropped: WalletStatus['dropped'];
   #write: Promise<unknown> | undefined;
   #sending: SendingCommit | undefined;
@@ -110,6 +114,7 @@ export class TradingGit extends LedgerReader {
   constructor(config: TradingGitConfig) {
     super(config.history ?? new LedgerHistory(), config.clock ?? systemClock);
     this.#config = config;
+    this.#ownersTurn = new OwnersTurn(this.clock);
   }
 
   /** The ledger that was stored: its commits alone, with nothing staged or pending. Throws when the state is none. */
@@ -131,6 +136,13 @@ export class TradingGit extends LedgerReader {
 
   get closed(): boolean {
     return this.#closed;
+  }
+
+  /** Whether an agent sends, takes back or commits without pause. The owner's own order goes past it. */
+  get isCrowded(): boolean {
+    if (!this.inflightWrite) return this.#pending?.givesWay === true;
+    const { by } = this.#sending ?? this.#pending ?? {};
+    return Boolean(by);
   }
 
   add(operation: Operation): AddResult {
@@ -181,7 +193,8 @@ export class TradingGit extends LedgerReader {
     const hash = generateCommitHash({ message, operations, timestamp, parentHash: this.head });
     this.#aside.push(...this.#stagingArea.filter((operation) => !own.includes(operation)));
     this.#stagingArea = operations;
-    this.#pending = { message, hash, timestamp, by };
+    if (this.#pending) this.#ownersTurn.begin(this.#pending, { isDecided: false });
+    this.#pending = { message, hash, timestamp, by, givesWay: this.#ownersTurn.isTakenBy({ by }) };
     this.#config.journal?.waits({ hash, message, operations: throughJson(operations.map(projectOperation)), timestamp });
     return { prepared: true, hash, message, operationCount: operations.length };
   }
@@ -194,9 +207,14 @@ export class TradingGit extends LedgerReader {
     return this.#decide('push', expectedPendingHash, (pending) => this.#send({ ...pending, operations: this.#stagingArea }));
   }
 
-  /** Records the pending commit as refused by the owner, or as withdrawn by an agent; nothing is sent. */
+  /**
+   * Records the pending commit as refused by the owner, or as withdrawn by an agent; nothing is sent. The owner's word holds also when the
+   * agent has put another commit in the place of the one that he has read.
+   */
   reject(reason: string | undefined, expectedPendingHash: string | undefined, by?: string): Promise<RejectResult> {
-    return this.#decide('reject', expectedPendingHash, (pending) => this.#reject(pending, reason, by));
+    const isMeant = !by && this.#pending && this.#ownersTurn.isMeant(expectedPendingHash, this.#pending);
+    const hash = isMeant ? this.#pending?.hash : expectedPendingHash;
+    return this.#decide('reject', hash, (pending) => this.#reject(pending, reason, by));
   }
 
   /**
@@ -279,11 +297,12 @@ export class TradingGit extends LedgerReader {
 
   status(): WalletStatus {
     const authorsOf = (operations: Operation[]) => operations.map((operation) => this.#authors.get(operation) ?? null);
-    const { by, timestamp } = this.#pending ?? {};
+    const { by, timestamp, givesWay } = this.#pending ?? {};
     return {
       staged: this.#stagingArea.map((operation) => projectOperation(operation)),
       ...(this.#pending === undefined && this.#stagingArea.length > 0 && { stagedBy: authorsOf(this.#stagingArea) }),
       ...(timestamp && { pendingSince: timestamp, pendingBy: by ?? null }),
+      ...(givesWay && { pendingGivesWay: true }),
       ...(this.#aside.length > 0 && { asideBy: authorsOf(this.#aside) }),
       pendingMessage: this.#pending?.message ?? null,
       pendingHash: this.#pending?.hash ?? null,
@@ -403,7 +422,9 @@ export class TradingGit extends LedgerReader {
       status: withdrawnBy ? 'withdrawn' : 'user-rejected',
       error: reason || (withdrawnBy ? `Withdrawn by ${withdrawnBy}` : 'Rejected by user'),
     }));
-    const stateAfter = (await this.#readState(stateBeforeMs)) ?? lastKnownState(this.history.commits);
+    // An agent that takes back its own commit doesn't have the owner wait for the broker.
+    const state = withdrawnBy ? undefined : await this.#readState(stateBeforeMs);
+    const stateAfter = state ?? lastKnownState(this.history.commits);
     await this.#append({ hash, message, operations, results, stateAfter, by }).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (nothing was sent, see commit ${hash})`, { cause: error });
     });
@@ -425,6 +446,7 @@ export class TradingGit extends LedgerReader {
     this.head = hash;
     if (hash === this.#sending?.hash) this.#sending = undefined;
     if (hash === this.#pending?.hash) {
+      this.#ownersTurn.begin(this.#pending, { isDecided: results.every(({ status }) => status !== 'withdrawn') });
       this.#pending = undefined;
       this.#takeBack();
     }
