@@ -72,6 +72,7 @@ const rows: Record<string, Row> = {
   'data/state/order-bans.json': worthless,
   'data/trading/mine/commit.json': { costs: ['trades'] },
   'runtime/broker-packs/ccxt/active.json': { costs: ['trades'], untold: ['deleted', 'older'] },
+  'state/home-place.json': worthless,
   'workspaces/workspaces.json': {},
   'workspaces/state/agent-runtime.jsonl': {},
   'workspaces/state/artifact-provenance.jsonl': {},
