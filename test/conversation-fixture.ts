@@ -91,7 +91,7 @@ export async function conversationFixture(files: Record<string, unknown> = {}) {
     clock,
     dispatch,
     resolveAdapter: () => adapterOf('claude'),
-    resolveResumeWorkspace: (resumeId) => registry.get(resumeRegistry.get(resumeId)?.wsId ?? ''),
+    resolveResumeWorkspace: (resumeId) => registry.get(resumeRegistry.get(resumeId)!.wsId)!,
     claimFreshSession: async () => undefined,
     isIssueRunning: (workspaceId, issueId) => headlessTasks.count({ issue: { workspaceId, issueId }, status: 'running' }) > 0,
     canRetryIssueRun: () => true,

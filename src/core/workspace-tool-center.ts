@@ -7,6 +7,7 @@ import type { IssueRunRecord } from '../workspaces/issues/issue-runs.ts';
 import type { IssueDiscussion } from '../workspaces/issues/issue-discussion.ts';
 import type { WorkspaceMeta } from '../workspaces/lifecycle/workspace-registry.ts';
 import type { Backlinks } from '../workspaces/backlinks.ts';
+import type { ResumeObstacle } from '../workspaces/sessions/resume-registry.ts';
 import type { SessionDirectory } from '../workspaces/sessions/session-directory.ts';
 import type { HarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts';
 import type { SourceUpgrades } from '../workspaces/upgrades/source-upgrades.ts';
@@ -44,7 +45,8 @@ export interface WorkspaceToolContext {
 
   /** With the Session of the run or record that it names. */
   resolveInboxOrigin: (entry: InboxEntry) => InboxOrigin | undefined;
-  resolveSessionIdentity: (resumeId: string) => { workspaceId: string; agent: string; resumable: boolean } | undefined;
+  /** Why a Session can't go on; undefined when it can. */
+  resumeObstacle: (resumeId: string) => ResumeObstacle | undefined;
   /** The newest Sessions of a workspace, undefined when it is not active. */
   sessionDirectory: (workspaceId: string, limit: number) => Promise<SessionDirectory | undefined>;
   /** Of a Session of this workspace. An empty name takes it away; gives what it is then. */

@@ -66,12 +66,7 @@ export function workspaceToolContext({ service, workspace, origin, ...shared }: 
     nerithHarnessUpgrades,
     sourceUpgrades,
     resolveInboxOrigin: (entry) => originOfInboxEntry(entry, service),
-    resolveSessionIdentity(resumeId) {
-      const identity = resumeRegistry.get(resumeId);
-      if (identity === undefined) return undefined;
-      const { wsId: workspaceId, agent } = identity;
-      return { workspaceId, agent, resumable: resumeObstacle(identity) === undefined };
-    },
+    resumeObstacle: (resumeId) => resumeObstacle(resumeRegistry.get(resumeId)),
     sessionDirectory: (id, limit) => service.sessionDirectory(id, limit),
     async setSessionDisplayName(change) {
       const { resumeId, displayName } = await service.setSessionDisplayName({ ...change, wsId: workspace.id });

@@ -70,6 +70,7 @@ test.for<[tool: string, args: object, error: string | RegExp, workspace?: string
   ['issue_update', { id: 'gold', assignee: '@me' }, '@me needs an attributable product Session', 'lab'],
   ['issue_update', { id: 'gold', assignee: '@resume-nobody' }, 'unknown product Session: resume-nobody'],
   ['issue_update', { id: 'gold', assignee: '@resume-young' }, /^product Session resume-young is not resumable yet/],
+  ['issue_update', { id: 'gold', assignee: '@resume-gone' }, 'product Session resume-gone is deleted; assign another one'],
   ['issue_update', { id: 'gold', assignee: 'workspace' }, 'workspace is deprecated; use @new-each-run'],
   ['issue_update', { id: 'gold', assignee: '@new-each-run' }, /needs a schedule/],
   [
@@ -94,7 +95,10 @@ test.for<[tool: string, args: object, error: string | RegExp, workspace?: string
   ['inbox_ask', { id: 'gone', prompt: 'x' }, 'inbox entry not found: gone'],
 ])('%s with %o answers "%s"', async ([name, args, error, workspace]) => {
   await using tools = await openTools({ gold: issueFile('Gold'), broken: 'no settings', 'lab/silver': issueFile('Silver') });
-  await tools.agents.resumeRegistry.ensure({ resumeId: 'resume-young', wsId: 'desk', agent: 'claude' });
+  const { resumeRegistry } = tools.agents;
+  for (const resumeId of ['resume-young', 'resume-gone']) await resumeRegistry.ensure({ resumeId, wsId: 'desk', agent: 'claude' });
+  for (const presence of ['archived', 'deleted'] as const)
+    await resumeRegistry.setPresence({ resumeId: 'resume-gone', wsId: 'desk', presence });
   expect(await tools.call(name, args, workspace)).toMatchObject({ ok: false, error: expect.stringMatching(error) });
   expect(tools.agents.requests).toEqual([]);
 });

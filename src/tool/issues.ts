@@ -12,6 +12,7 @@ import {
   normalizeIssueAssigneeAlias,
   sessionSignature,
   UNASSIGNED_ASSIGNEE,
+  whyNotAssignable,
 } from '../workspaces/issues/issue-assignee.ts';
 import { issueSettings } from '../workspaces/issues/issue-board.ts';
 import { createIssue, updateIssueFields } from '../workspaces/issues/issue-changes.ts';
@@ -53,18 +54,16 @@ function resolveAssignee(requested: string, context: WorkspaceToolContext): stri
   const value = isMe(requested) && caller ? sessionSignature(caller.resumeId) : normalizeIssueAssigneeAlias(requested);
   const resumeId = issueAssigneeResumeId(value);
   if (resumeId === undefined) return value;
-  const session = context.resolveSessionIdentity(resumeId);
-  if (session === undefined) throw new ToolRefusal(`unknown product Session: ${resumeId}`);
-  if (!session.resumable) {
-    throw new ToolRefusal(`product Session ${resumeId} is not resumable yet; complete one agent turn before assigning it`);
-  }
+  const obstacle = context.resumeObstacle(resumeId);
+  if (obstacle === 'not_found') throw new ToolRefusal(`unknown product Session: ${resumeId}`);
+  if (obstacle !== undefined) throw new ToolRefusal(`product Session ${resumeId} ${whyNotAssignable[obstacle]}`);
   return value;
 }
 
 /** Agents do what they plan themselves, once they can be found again. */
 function defaultAssignee(isScheduled: boolean, context: WorkspaceToolContext): string {
   const caller = callingSession(context);
-  if (caller !== null && context.resolveSessionIdentity(caller.resumeId)?.resumable) return sessionSignature(caller.resumeId);
+  if (caller !== null && context.resumeObstacle(caller.resumeId) === undefined) return sessionSignature(caller.resumeId);
   return isScheduled ? NEW_THEN_RESUME_ASSIGNEE : UNASSIGNED_ASSIGNEE;
 }
 

@@ -16,7 +16,8 @@ import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import { resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeSettings } from '../../workspaces/sessions/runtime-settings.ts';
 import { TakeoverError } from '../../workspaces/sessions/session-takeovers.ts';
-import { assertAvailable, settingsOf } from './session-launch.ts';
+import { settingsOf } from './session-launch.ts';
+import { assertAvailable } from './session-refusals.ts';
 import { safeJson, validId, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 

@@ -2,7 +2,12 @@
 import { refusal } from '../../core/http-error.ts';
 import { MODEL_REASONING_EFFORTS } from '../../ai-providers/model-semantics.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
-import { deprecatedIssueAssigneeReplacement, issueAssigneeResumeId, issueAssigneeSchema } from '../../workspaces/issues/issue-assignee.ts';
+import {
+  deprecatedIssueAssigneeReplacement,
+  issueAssigneeResumeId,
+  issueAssigneeSchema,
+  whyNotAssignable,
+} from '../../workspaces/issues/issue-assignee.ts';
 import type { IssuePatch } from '../../workspaces/issues/issue-changes.ts';
 import { ISSUE_PRIORITIES, ISSUE_STATUSES, ISSUE_TIMEOUTS } from '../../workspaces/issues/issue-frontmatter.ts';
 import { resumeObstacle, type ResumeObstacle, type ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
@@ -72,13 +77,9 @@ const fields: Readonly<Record<string, Read>> = {
 
 const assigneeRefusals: Readonly<Record<ResumeObstacle, [status: number, error: string, message: string]>> = {
   not_found: [400, 'invalid_assignee_session', 'Session assignee must identify a known product Session'],
-  retired: [409, 'retired_assignee_session', 'the selected Session is retired; assign its successor or another active Session'],
-  deleted: [409, 'resume_deleted', 'the selected Session is deleted; assign another one'],
-  not_ready: [
-    409,
-    'unavailable_assignee_session',
-    'the selected Session is not resumable yet; complete one agent turn before assigning it',
-  ],
+  retired: [409, 'retired_assignee_session', `the selected Session ${whyNotAssignable.retired}`],
+  deleted: [409, 'resume_deleted', `the selected Session ${whyNotAssignable.deleted}`],
+  not_ready: [409, 'unavailable_assignee_session', `the selected Session ${whyNotAssignable.not_ready}`],
 };
 
 function readAssignee(value: unknown, { resumeRegistry }: IssueEditOptions): string {

@@ -66,6 +66,7 @@ test.for<[path: string, error: Error | undefined, status: number, code: string]>
   ['/desk/go.ld/run', undefined, 404, 'not_found'],
   ['/desk/gold/run', new HeadlessCapacityError(8), 429, 'capacity_reached'],
   ['/desk/gold/run', new HeadlessResumeError('takeover_declined', 'no'), 409, 'takeover_declined'],
+  ['/desk/gold/run', new HeadlessResumeError('deleted', 'no'), 409, 'resume_deleted'],
   ['/desk/gold/run', new Error('disk full'), 500, 'run_failed'],
 ])('POST %s with %s answers %i %s', async ([path, error, status, code]) => {
   await using at = await board();

@@ -18,7 +18,6 @@ test('the owner puts a Session away, out and back, and gives it a name', async (
   claims.claim('resume-ada');
   expect(await move('deleted')).toEqual([409, { error: 'resume_busy', message: 'this conversation already has a running turn' }]);
   claims.release('resume-ada');
-  expect(await move('deleted')).toMatchObject([200, { presence: 'deleted' }]);
   const name = (displayName?: unknown) => call('PATCH', `${path}/metadata`, { displayName });
   expect(await name('  Ada ')).toEqual([200, { resumeId: 'resume-ada', displayName: 'Ada' }]);
   expect(await name('x'.repeat(121))).toEqual([
@@ -26,6 +25,7 @@ test('the owner puts a Session away, out and back, and gives it a name', async (
     { error: 'invalid_display_name', message: 'displayName must be at most 120 characters' },
   ]);
   expect(await name(null)).toEqual([200, { resumeId: 'resume-ada' }]);
+  expect(await move('deleted')).toMatchObject([200, { presence: 'deleted' }]);
   expect(await call('PUT', `${path}/runtime`, { credentialSource: 'native' })).toMatchObject([409, { error: 'resume_deleted' }]);
 });
 

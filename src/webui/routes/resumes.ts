@@ -1,21 +1,11 @@
 import { Hono } from 'hono';
-import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
-import { errorHandler, refusal } from '../../core/http-error.ts';
+import { refusal } from '../../core/http-error.ts';
 import { projectPublicSessionRuntime } from '../../workspaces/launch/session-runtime-binding.ts';
 import { sessionPresence, sessionPresenceSchema } from '../../workspaces/sessions/resume-registry.ts';
-import { assertAvailable, type SessionRouteOptions } from './session-launch.ts';
+import type { SessionRouteOptions } from './session-launch.ts';
+import { assertAvailable } from './session-refusals.ts';
 import { safeJson, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
-
-/** How the failures of identities are answered, by their codes. */
-const answers = new Map<string | undefined, [status: number, error: string]>([
-  ['not_found', [404, 'resume_not_found']],
-  ['wrong_workspace', [409, 'resume_wrong_workspace']],
-  ['busy', [409, 'resume_busy']],
-  ['retired', [409, 'resume_retired']],
-  ['invalid_transition', [409, 'invalid_presence_transition']],
-  ['too_long', [400, 'invalid_display_name']],
-]);
 
 /** What belongs to a Session whether it runs or not. Mounted under `/api/workspaces`. */
 export function resumeRoutes(options: SessionRouteOptions) {
@@ -24,10 +14,6 @@ export function resumeRoutes(options: SessionRouteOptions) {
     if (service.registry.get(id) === undefined) throw refusal(404, 'workspace_not_found');
   };
   return new Hono()
-    .onError((error, c) => {
-      const answer = answers.get(errorCode(error));
-      return errorHandler('web')(answer === undefined ? error : refusal(...answer, errorMessage(error)), c);
-    })
     .patch('/:id/resumes/:resumeId', async (c) => {
       const { id: wsId, resumeId } = validIds(c.req.param());
       requireActive(wsId);

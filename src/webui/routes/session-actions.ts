@@ -2,7 +2,8 @@
 import { refusal } from '../../core/http-error.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
-import { assertAvailable, isOpen, resumeInUse, workspaceBusy, type SessionRouteOptions } from './session-launch.ts';
+import type { SessionRouteOptions } from './session-launch.ts';
+import { assertAvailable, isOpen, resumeInUse, workspaceBusy } from './session-refusals.ts';
 
 const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: SessionRecord) => ({
   workspaceId,

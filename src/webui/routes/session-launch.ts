@@ -1,6 +1,6 @@
 // Every new Session, and every one that is continued by its identity, starts here. The errors thrown here are the answers to the owner.
 import { existsSync } from 'node:fs';
-import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
 import { HttpError, refusal } from '../../core/http-error.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { isAgentRuntime, prepareAgentRuntimeWorkspace } from '../../workspaces/adapter-registry.ts';
@@ -18,12 +18,7 @@ import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
 import type { ExecutionOrigin } from '../../workspaces/sessions/execution.ts';
 import { projectPublicSession } from '../../workspaces/sessions/public-session.ts';
-import {
-  resumeObstacle,
-  sessionPresence,
-  type ResumeIdentityRecord,
-  type ResumeObstacle,
-} from '../../workspaces/sessions/resume-registry.ts';
+import { resumeObstacle, sessionPresence, type ResumeIdentityRecord } from '../../workspaces/sessions/resume-registry.ts';
 import {
   readWorkspaceRuntimeSettings,
   rememberWorkspaceRuntimeBinding,
@@ -32,6 +27,7 @@ import {
 } from '../../workspaces/sessions/runtime-settings.ts';
 import type { SessionCreatedBy } from '../../workspaces/sessions/session-birth.ts';
 import { MANAGER_WORKSPACE_ID } from '../../workspaces/workspace-manager.ts';
+import { cannotResume, pausedMeanwhile, resumeBusy, workspaceBusy } from './session-refusals.ts';
 import { validIds } from './session-request.ts';
 import type { SessionService } from './session-service.ts';
 
@@ -263,45 +259,6 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
 
   return { launch, recordOf, publicSession, startedRecord, resolveStoredRuntime, prepareWorkspace, startFailed: startFailure };
 }
-
-/** How the routes answer why a Session can't go on. */
-const resumeRefusals: Readonly<Record<ResumeObstacle, [status: number, error: string, message?: string]>> = {
-  not_found: [404, 'resume_not_found'],
-  retired: [409, 'resume_retired', 'this Session retired with its Workspace'],
-  deleted: [409, 'resume_deleted', 'This Session is no longer available'],
-  not_ready: [409, 'resume_not_ready', 'runtime session id has not been captured yet'],
-};
-export const cannotResume = (obstacle: ResumeObstacle): HttpError => refusal(...resumeRefusals[obstacle]);
-
-/** Refuses to go on with a Session that was retired or deleted: no page would show what runs there. */
-export function assertAvailable(identity: ResumeIdentityRecord | undefined): void {
-  const obstacle = resumeObstacle(identity);
-  if (obstacle === 'retired' || obstacle === 'deleted') throw cannotResume(obstacle);
-}
-
-/** Whether the Session is in a terminal or a chat, or on its way there. */
-export const isOpen = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id }: Pick<SessionRecord, 'id'>): boolean =>
-  pool.get(id) !== undefined || web.get(id) !== null;
-
-/** The refusal for a Session that a run, a terminal or another request is using. */
-export const resumeInUse = (
-  { headlessTasks, isAtWork }: Pick<SessionService, 'headlessTasks' | 'isAtWork'>,
-  { resumeId }: Pick<SessionRecord, 'resumeId'>,
-) =>
-  resumeBusy(
-    isAtWork(resumeId) || headlessTasks.latestForResumeId(resumeId)?.status === 'running'
-      ? 'A background turn is at work in this Session.'
-      : 'This Session is being opened. Pause it, or try again in a moment.',
-  );
-
-/** The answer to a start that has ended because the Session was stopped, which is no failure. */
-export const pausedMeanwhile = (error: unknown): HttpError | undefined =>
-  errorCode(error) === 'startup_interrupted' ? resumeBusy('The Session was paused meanwhile.') : undefined;
-
-export const resumeBusy = (message = 'this conversation already has a running turn'): HttpError => refusal(409, 'resume_busy', message);
-
-export const workspaceBusy = (operation: string | null): HttpError =>
-  refusal(409, 'workspace_busy', `workspace is busy with ${operation ?? 'another operation'}`);
 
 /** The AI settings of a workspace for new Sessions: set by the owner, or last used. */
 export async function settingsOf({ dir }: WorkspaceMeta): Promise<WorkspaceRuntimeSettings | undefined> {

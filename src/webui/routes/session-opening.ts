@@ -2,7 +2,8 @@ import { Hono, type Context } from 'hono';
 import { HttpError, refusal } from '../../core/http-error.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { PublicSession } from '../../workspaces/sessions/public-session.ts';
-import { assertAvailable, cannotResume, type SessionRouteOptions } from './session-launch.ts';
+import type { SessionRouteOptions } from './session-launch.ts';
+import { assertAvailable, cannotResume } from './session-refusals.ts';
 import { safeJson, validIds } from './session-request.ts';
 
 interface Opened {

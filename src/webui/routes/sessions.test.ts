@@ -40,12 +40,18 @@ test('a Session lives from its first prompt to its end', async () => {
   expect(await call('DELETE', path)).toEqual([200, { ok: true, wasRunning: true }]);
   expect(service.resumeRegistry.get(resumeId)).toMatchObject({ presence: 'deleted' });
   // A page that still shows it must not start an agent that no list shows.
-  for (const start of ['resume', 'web/open']) {
-    expect(await call('POST', `${path}/${start}`)).toMatchObject([409, { error: 'resume_deleted' }]);
+  const doors = [
+    ['POST', `${path}/resume`],
+    ['POST', `${path}/web/open`],
+    ['POST', `${path}/web/prompt`, { message: 'Go on' }],
+    ['POST', '/desk/sessions/spawn', { resumeId }],
+    ['POST', `/desk/resumes/${resumeId}/session`],
+    ['PUT', `${path}/runtime`, { credentialSource: 'native' }],
+    ['PATCH', `/desk/resumes/${resumeId}/metadata`, { displayName: 'Ada' }],
+  ] as const;
+  for (const [method, door, body] of doors) {
+    expect(await call(method, door, body), door).toMatchObject([409, { error: 'resume_deleted' }]);
   }
-  expect(await call('POST', '/desk/sessions/spawn', { resumeId })).toMatchObject([409, { error: 'resume_deleted' }]);
-  expect(await call('POST', `/desk/resumes/${resumeId}/session`)).toMatchObject([409, { error: 'resume_deleted' }]);
-  expect(await call('PUT', `${path}/runtime`, { credentialSource: 'native' })).toMatchObject([409, { error: 'resume_deleted' }]);
   expect(activity).toEqual([
     'session.born',
     'runtime.started terminal',
@@ -57,6 +63,12 @@ test('a Session lives from its first prompt to its end', async () => {
   await call('POST', '/desk/sessions/spawn', {});
   expect(starts[2]?.sessionRuntime?.binding).toEqual(binding);
   expect(world.isFree(resumeId)).toBe(true);
+});
+
+test('a Session that something else is using is not deleted', async () => {
+  await using world = await resting();
+  world.claims.claim(world.resumeId);
+  expect(await world.call('DELETE', world.path)).toMatchObject([409, { error: 'resume_busy' }]);
 });
 
 test('a Session whose agent was ended before it began gets its first prompt at the next start', async () => {

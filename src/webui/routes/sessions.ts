@@ -7,7 +7,8 @@ import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { isAvailable, sessionPresence } from '../../workspaces/sessions/resume-registry.ts';
 import { numberUpTo } from '../number-up-to.ts';
 import { deleteSession, pauseSession, resumeSession } from './session-actions.ts';
-import { assertAvailable, type SessionRouteOptions } from './session-launch.ts';
+import type { SessionRouteOptions } from './session-launch.ts';
+import { assertAvailable } from './session-refusals.ts';
 import { parseLaunchChoice, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
 

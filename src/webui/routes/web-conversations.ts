@@ -8,7 +8,8 @@ import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
-import { assertAvailable, pausedMeanwhile, resumeBusy, resumeInUse, type SessionRouteOptions } from './session-launch.ts';
+import type { SessionRouteOptions } from './session-launch.ts';
+import { assertAvailable, pausedMeanwhile, resumeBusy, resumeInUse } from './session-refusals.ts';
 import { parseAiChoice, safeJson } from './session-request.ts';
 import { managerWebOptions } from './workspace-manager.ts';
 
@@ -100,6 +101,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
         if (service.executions.takeovers.isHandingOff(resumeId) || service.isResumeActive(resumeId)) {
           throw resumeBusy('Session configuration is changing; try again shortly');
         }
+        assertAvailable(service.resumeRegistry.get(resumeId));
         if (typeof message !== 'string' || message.trim() === '') throw refusal(400, 'bad_request', 'message is required');
         const done = await changeConversation('web_prompt_failed', id, c, () => web.prompt(id, message));
         await markActive(record);

@@ -3,6 +3,7 @@ import { quickChatRoutes } from './quick-chat.ts';
 import { resumeRoutes } from './resumes.ts';
 import { createSessionLaunch, type SessionLaunchOptions } from './session-launch.ts';
 import { sessionOpeningRoutes } from './session-opening.ts';
+import { answerSessionError } from './session-refusals.ts';
 import { sessionRoutes } from './sessions.ts';
 import { webConversationRoutes } from './web-conversations.ts';
 import { workspaceManagerRoutes } from './workspace-manager.ts';
@@ -11,5 +12,5 @@ import { workspaceManagerRoutes } from './workspace-manager.ts';
 export function createWorkspaceSessionRoutes(given: SessionLaunchOptions) {
   const options = { ...given, launch: createSessionLaunch(given) };
   const routers = [quickChatRoutes, workspaceManagerRoutes, sessionRoutes, webConversationRoutes, sessionOpeningRoutes, resumeRoutes];
-  return routers.reduce((all, router) => all.route('/', router(options)), new Hono());
+  return routers.reduce((all, router) => all.route('/', router(options)), new Hono().onError(answerSessionError));
 }

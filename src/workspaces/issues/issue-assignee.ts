@@ -1,5 +1,6 @@
 // The assignee of an Issue: none, the owner, a new Session for each run, the first run's Session for good, or one exact Session.
 import * as z from 'zod';
+import type { ResumeObstacle } from '../sessions/resume-registry.ts';
 
 export const NEW_EACH_RUN_ASSIGNEE = '@new-each-run';
 /** The first run's Session becomes the exact assignee. */
@@ -20,6 +21,13 @@ export const issueAssigneeClaimsFirstSession = (assignee: string): boolean => as
 
 const isAssignee = (value: string): boolean => keywords.includes(value) || signature.test(value);
 const message = 'Session assignee must be @<resumeId>';
+
+/** Why a Session can't be the assignee, as it follows on the Session's name, and what to do instead. */
+export const whyNotAssignable: Readonly<Record<Exclude<ResumeObstacle, 'not_found'>, string>> = {
+  retired: 'is retired; assign its successor or another active Session',
+  deleted: 'is deleted; assign another one',
+  not_ready: 'is not resumable yet; complete one agent turn before assigning it',
+};
 
 /** The values that can be written. */
 export const issueAssigneeSchema = z.string().refine(isAssignee, message);

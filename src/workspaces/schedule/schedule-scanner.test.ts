@@ -46,7 +46,10 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
       return { taskId: `run-${requests.length}`, resumeId: request.resumeId ?? `resume-${requests.length}` };
     },
     resolveAdapter: () => adapter,
-    resolveResumeWorkspace: (resumeId) => (resumeId === 'resume-b' ? workspaces[1] : undefined),
+    resolveResumeWorkspace(resumeId) {
+      if (resumeId === 'resume-b') return workspaces[1]!;
+      throw new Error(`${resumeId} cannot go on`);
+    },
     claimFreshSession: async (claim) => void claims.push(claim),
     isIssueRunning: (workspaceId, issueId) => running.has(`${workspaceId}/${issueId}`),
     canRetryIssueRun: (_workspaceId, _issueId, taskId) => taskId === 'run-failed',
@@ -369,7 +372,7 @@ test('a request says who runs what, where and why', async () => {
     createdBy: undefined,
   });
   await home.scanner.scan();
-  expect(home.reasons()).toEqual(['assigned Session Workspace is unavailable: resume-gone']); // once, though each scan meets it
+  expect(home.reasons()).toEqual(['resume-gone cannot go on']); // once, though each scan meets it
 
   home.requests.length = 0;
   await home.scanner.runIssueNow('a', 'fresh', { retryOfTaskId: 'run-failed' });

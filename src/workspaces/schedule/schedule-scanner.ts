@@ -38,8 +38,8 @@ export interface ScheduleScannerOptions {
   dispatch: (request: IssueRunRequest) => Promise<StartedRun>;
   /** The agent of the Session, else of the Issue, else of the workspace. Throws when there is none. */
   resolveAdapter: (workspace: WorkspaceMeta, agentId: string | undefined, resumeId: string | undefined) => Promise<CliAdapter> | CliAdapter;
-  /** The workspace of a Session that can go on. */
-  resolveResumeWorkspace: (resumeId: string) => WorkspaceMeta | undefined;
+  /** The workspace of a Session. Throws when the Session can't go on. */
+  resolveResumeWorkspace: (resumeId: string) => WorkspaceMeta;
   /**
    * Makes a run's new Session the assignee of its Issue once it is known that the Session can go on. Settles when that is
    * decided, at the latest with the end of the run; until then the Issue gets no other new Session.
@@ -387,7 +387,6 @@ export class ScheduleScanner {
       throw new Error('Issue ownership changed; no Agent owner is selected.');
     }
     const workspace = resumeId === undefined ? issueWorkspace : hooks.resolveResumeWorkspace(resumeId);
-    if (workspace === undefined) throw new Error(`assigned Session Workspace is unavailable: ${resumeId}`);
     const adapter = await hooks.resolveAdapter(workspace, issue.agent, resumeId);
     if (!adapter.capabilities.headless || adapter.composeHeadlessCommand === undefined) {
       throw new Error(`agent runtime does not support headless work: ${adapter.id}`);

@@ -125,6 +125,11 @@ test('only a failed latest run is run again, and no agent waits for itself', asy
     ['busy', () => it.startIssueRun('desk', 'a', undefined, resumeId)],
   ] as const;
   for (const [code, run] of refused) await expect(run(), code).rejects.toMatchObject({ code });
+  const { resumeRegistry } = it.service;
+  for (const presence of ['archived', 'deleted'] as const) await resumeRegistry.setPresence({ wsId: 'desk', resumeId, presence });
+  await expect(it.runNow('desk', 'a')).rejects.toMatchObject({ code: 'deleted' });
+  await resumeRegistry.retireWorkspace('desk', { reason: 'gone' });
+  await expect(it.runNow('desk', 'a')).rejects.toMatchObject({ code: 'retired' });
 });
 
 test('the owner follows his desk in the chat, and finds there what was said', async () => {

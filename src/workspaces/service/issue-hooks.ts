@@ -8,10 +8,11 @@ import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
 import { updateIssueFields } from '../issues/issue-changes.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { ScheduledIssueRunNowError, type ScheduleScanner, type ScheduleScannerOptions } from '../schedule/schedule-scanner.ts';
-import { isAvailable, resumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
+import { isAvailable, resumeObstacle, type ResumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { HeadlessDispatch } from './dispatch.ts';
 import type { IssueObservation } from './issue-observation.ts';
 import type { AgentLaunch } from './launch.ts';
+import { HeadlessResumeError } from './resume-claims.ts';
 
 export interface IssueHookOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
@@ -41,7 +42,11 @@ export function createIssueHooks(options: IssueHookOptions): IssueHooks {
 
     resolveResumeWorkspace(resumeId) {
       const identity = resumeRegistry.get(resumeId);
-      return isAvailable(identity) ? registry.get(identity.wsId) : undefined;
+      const refused = (reason: ResumeObstacle) => new HeadlessResumeError(reason, `assigned Session Workspace is unavailable: ${resumeId}`);
+      if (!isAvailable(identity)) throw refused(resumeObstacle(identity) ?? 'not_found');
+      const workspace = registry.get(identity.wsId);
+      if (workspace === undefined) throw refused('retired');
+      return workspace;
     },
 
     async resolveAdapter(workspace, agentId, resumeId) {

@@ -65,7 +65,7 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
 
   /** Also while the Session works. */
   const setSessionDisplayName = async (change: OwnedSession & { displayName: string | undefined }): Promise<ResumeIdentityRecord> => {
-    ownedIdentity(change);
+    if (ownedIdentity(change).presence === 'deleted') throw new ResumeIdentityError('deleted', 'This Session is no longer available');
     return resumeRegistry.setDisplayName(change, change.displayName);
   };
 

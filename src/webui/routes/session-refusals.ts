@@ -1,0 +1,62 @@
+// How the routes of Sessions answer what can't be done with one: one code for each reason, whichever route is asked.
+import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import type { ErrorHandler } from 'hono';
+import { errorHandler, refusal, type HttpError } from '../../core/http-error.ts';
+import type { SessionRecord } from '../../workspaces/session-record.ts';
+import { resumeObstacle, type ResumeIdentityRecord, type ResumeObstacle } from '../../workspaces/sessions/resume-registry.ts';
+import type { SessionService } from './session-service.ts';
+
+/** How the routes answer why a Session can't go on. */
+const resumeRefusals: Readonly<Record<ResumeObstacle, [status: number, error: string, message?: string]>> = {
+  not_found: [404, 'resume_not_found'],
+  retired: [409, 'resume_retired', 'this Session retired with its Workspace'],
+  deleted: [409, 'resume_deleted', 'This Session is no longer available'],
+  not_ready: [409, 'resume_not_ready', 'runtime session id has not been captured yet'],
+};
+export const cannotResume = (obstacle: ResumeObstacle): HttpError => refusal(...resumeRefusals[obstacle]);
+
+/** Refuses to go on with a Session that was retired or deleted: no page would show what runs there. */
+export function assertAvailable(identity: ResumeIdentityRecord | undefined): void {
+  const obstacle = resumeObstacle(identity);
+  if (obstacle === 'retired' || obstacle === 'deleted') throw cannotResume(obstacle);
+}
+
+/** Whether the Session is in a terminal or a chat, or on its way there. */
+export const isOpen = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id }: Pick<SessionRecord, 'id'>): boolean =>
+  pool.get(id) !== undefined || web.get(id) !== null;
+
+/** The refusal for a Session that a run, a terminal or another request is using. */
+export const resumeInUse = (
+  { headlessTasks, isAtWork }: Pick<SessionService, 'headlessTasks' | 'isAtWork'>,
+  { resumeId }: Pick<SessionRecord, 'resumeId'>,
+) =>
+  resumeBusy(
+    isAtWork(resumeId) || headlessTasks.latestForResumeId(resumeId)?.status === 'running'
+      ? 'A background turn is at work in this Session.'
+      : 'This Session is being opened. Pause it, or try again in a moment.',
+  );
+
+/** The answer to a start that has ended because the Session was stopped, which is no failure. */
+export const pausedMeanwhile = (error: unknown): HttpError | undefined =>
+  errorCode(error) === 'startup_interrupted' ? resumeBusy('The Session was paused meanwhile.') : undefined;
+
+export const resumeBusy = (message = 'this conversation already has a running turn'): HttpError => refusal(409, 'resume_busy', message);
+
+export const workspaceBusy = (operation: string | null): HttpError =>
+  refusal(409, 'workspace_busy', `workspace is busy with ${operation ?? 'another operation'}`);
+
+/** The answers to errors of the workspace service about a Session, by their codes. */
+const serviceRefusals = new Map<string | undefined, [status: number, error: string]>([
+  ['not_found', [404, 'resume_not_found']],
+  ['wrong_workspace', [409, 'resume_wrong_workspace']],
+  ['busy', [409, 'resume_busy']],
+  ['retired', [409, 'resume_retired']],
+  ['deleted', [409, 'resume_deleted']],
+  ['invalid_transition', [409, 'invalid_presence_transition']],
+  ['too_long', [400, 'invalid_display_name']],
+]);
+
+export const answerSessionError: ErrorHandler = (error, c) => {
+  const answer = serviceRefusals.get(errorCode(error));
+  return errorHandler('web')(answer === undefined ? error : refusal(...answer, errorMessage(error)), c);
+};
