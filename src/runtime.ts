@@ -7,7 +7,6 @@ import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-
 import { logBlockedProcess } from './core/at-work.ts';
 import { createCallerProofs } from './core/caller-proof.ts';
 import { loadConfig, readToolsConfig } from './core/config.ts';
-import { tellLostConnectors } from './core/connector-config.ts';
 import { createEntityStore } from './core/entity-store.ts';
 import { openInboxStore } from './core/inbox-store.ts';
 import { openLogger } from './core/logger.ts';
@@ -71,7 +70,6 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   const toolCenter = new ToolCenter(async () => (await readToolsConfig(home, config)).disabled);
   const trading = await startTrading({ home, projectId: project.id, env, config });
   void tellUnopenedKeys(home, log);
-  void tellLostConnectors(home).catch(() => undefined);
   const market = startMarketData({
     homes: roots,
     config: config.marketData,

@@ -6,6 +6,7 @@ import { chmod, cp, mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { SettingsHistory } from '@corvask/supervisor/settings-history.ts';
 import { fillWithZeros } from '@corvask/testing/zeros.ts';
 import { expect, test } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
@@ -29,71 +30,76 @@ type State = Awaited<ReturnType<typeof stateOf>>;
 interface Row {
   /** What may be missing while the file is damaged. */
   costs?: (keyof State)[];
-  /** Damages that nothing else in the home can tell of, or that cost nothing. */
+  /** Damages that cost nothing, or that are told without the file's name. */
   untold?: Damage[];
 }
 
-const setting = { untold: ['older'] } satisfies Row;
-const preference = { untold: ['deleted', 'older'] } satisfies Row;
+/** The records beside it know the same. */
+const derived = { untold: ['deleted', 'older'] } satisfies Row;
 const worthless = { untold: ['cut', 'zeros', 'deleted', 'older'] } satisfies Row;
 
 /** Every file that a home has, but for what is made anew, such as indexes, and what agents keep in their workspaces. */
 const rows: Record<string, Row> = {
   'sealing.key': { costs: ['accounts', 'trades', 'connectors', 'aiKeys'] },
-  'provider-keys.json': preference,
-  'data/interface-preferences.json': { ...preference, costs: ['theme'] },
-  'data/preferences.json': { ...preference, costs: ['harness'] },
-  'data/ui-layout.json': { ...preference, costs: ['layout'] },
-  'data/update-preferences.json': { ...preference, costs: ['updates'] },
-  'data/config/_meta.json': preference,
+  'provider-keys.json': {},
+  'data/interface-preferences.json': { costs: ['theme'] },
+  'data/preferences.json': { costs: ['harness'] },
+  'data/ui-layout.json': { costs: ['layout'] },
+  'data/update-preferences.json': { costs: ['updates'] },
+  'data/config/_meta.json': derived,
   'data/config/accounts.json': { costs: ['accounts', 'trades'] },
-  'data/config/agent.json': setting,
-  'data/config/ai-provider-manager.json': { ...setting, costs: ['aiKeys'] },
+  'data/config/agent.json': {},
+  'data/config/ai-provider-manager.json': { costs: ['aiKeys'] },
   'data/config/connector-service.json': { costs: ['chatsAreOn'] },
   'data/config/connectors.json': { costs: ['connectors'] },
-  'data/config/crypto.json': setting,
-  'data/config/engine.json': setting,
-  'data/config/market-data.json': setting,
-  'data/config/mcp.json': setting,
-  'data/config/securities.json': setting,
-  'data/config/snapshot.json': { ...setting, costs: ['snapshots'] },
-  'data/config/tools.json': { ...setting, costs: ['tools'] },
+  'data/config/crypto.json': {},
+  'data/config/engine.json': {},
+  'data/config/market-data.json': {},
+  'data/config/mcp.json': {},
+  'data/config/securities.json': {},
+  'data/config/snapshot.json': { costs: ['snapshots'] },
+  'data/config/tools.json': { costs: ['tools'] },
   'data/config/trading.json': {},
-  'data/config/web-subchannels.json': { ...preference, costs: ['channels'] },
+  'data/config/web-subchannels.json': { costs: ['channels'] },
   'data/control/restart-connector.flag': worthless,
   'data/control/restart-uta.flag': worthless,
-  'data/entities/entities.jsonl': { untold: ['deleted'], costs: ['tracked'] },
+  'data/entities/entities.jsonl': { costs: ['tracked'] },
   'data/event-log/events.jsonl': worthless,
   'data/inbox/entries.jsonl': { costs: ['reports', 'unread'] },
-  'data/inbox/read-state.json': { untold: ['deleted'], costs: ['unread'] },
-  'data/office/day.json': { untold: ['deleted'], costs: ['day'] },
+  'data/inbox/read-state.json': { costs: ['unread'] },
+  'data/office/day.json': { costs: ['day'] },
   'data/state/account-bans.json': worthless,
   'data/state/chat-bans.json': worthless,
   'data/state/order-bans.json': worthless,
+  'data/state/settings-history.json': worthless,
   'data/trading/mine/commit.json': { costs: ['trades'] },
+  // Its account says what is to be installed.
   'runtime/broker-packs/ccxt/active.json': { costs: ['trades'], untold: ['deleted', 'older'] },
   'state/home-place.json': worthless,
   'workspaces/workspaces.json': {},
   'workspaces/state/agent-runtime.jsonl': {},
   'workspaces/state/artifact-provenance.jsonl': {},
   'workspaces/state/headless-tasks.jsonl': { costs: ['runs'] },
-  'workspaces/state/issue-audit-snapshots.json': preference,
+  'workspaces/state/issue-audit-snapshots.json': derived,
   'workspaces/state/resume-identities.jsonl': {},
-  'workspaces/state/schedule-markers.json': preference,
-  'workspaces/state/session-executions.json': preference,
+  'workspaces/state/schedule-markers.json': derived,
+  'workspaces/state/session-executions.json': derived,
   'workspaces/state/session-records.jsonl': {},
   'workspaces/state/spare-room': worthless,
   'workspaces/state/workspace-catalog.json': {},
 };
 
-/** The runtime and the trading service. Issues are looked at ten times a second. */
+/** What the supervisor does with the runtime and the trading service. Issues are looked at ten times a second. */
 async function start(home: string) {
+  const settings = await SettingsHistory.open(home);
   const uta = await openUTA(home);
   const env = { PATH: `${home}/bin:${process.env['PATH']}`, HOME: home, BRIVORA_UTA_URL: uta.url };
   const runtime = await openRuntime(home, { ...env, BRIVORA_DESKTOP_SMOKE_WORKSPACE_ACCEPTANCE: '1' });
+  await settings.follow();
   const stop = async () => {
     await runtime.stop();
     await uta.stop();
+    await settings.close();
   };
   return { ...runtime, stop, [Symbol.asyncDispose]: stop };
 }

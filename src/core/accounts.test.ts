@@ -42,12 +42,13 @@ test.for([
   ['orders', { readOnly: true }, { readOnly: true }],
   ['the account', { enabled: false }, { enabled: false }],
   ['larger positions', { guards: [limit] }, { readOnly: true }],
+  ['a removed account', undefined, { enabled: false }],
 ] as const)('an older copy of the list does not allow %s again', async ([, forbidden, inForce]) => {
   using _ = vi.spyOn(console, 'warn').mockReturnValue();
   await using home = await tempHome();
   await writeUTAsConfig(() => [account('a'), account('b')], home.root);
   const yesterday = await readFile(home.path(list));
-  await writeUTAsConfig(() => [account('a', forbidden), account('b')], home.root);
+  await writeUTAsConfig(() => [...(forbidden ? [account('a', forbidden)] : []), account('b')], home.root);
   await writeFile(home.path(list), yesterday);
   expect(await readUTAsConfig(home.root)).toEqual([account('a', inForce), account('b')]);
   expect(await readUTAsConfig(home.root)).toEqual([account('a', inForce), account('b')]); // at the next start, too

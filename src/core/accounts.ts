@@ -86,7 +86,15 @@ export function writeUTAsConfig(
   return withListLock(home, async () => {
     const current = await readAndRepair(home);
     const next = await change(current);
-    return next === undefined ? current : store(utasFileSchema.parse(next), home);
+    if (next === undefined) return current;
+    const accounts = utasFileSchema.parse(next);
+    const removed = current.filter(({ id }) => !accounts.some((account) => account.id === id));
+    // An older copy of the list may bring them back: then they rest until the owner switches them on.
+    await noteAccountBans(
+      removed.map((account) => ({ ...account, enabled: false })),
+      home,
+    );
+    return store(accounts, home);
   });
 }
 
@@ -112,11 +120,12 @@ export async function purgeEphemeralUTAs(accounts: UTAConfig[], home: string): P
 
 async function readAndRepair(home: string): Promise<UTAConfig[]> {
   const path = listPath(home);
+  const isMissing = !existsSync(path);
   const stored = await readStored(path, (content) => content, withoutLog(home), 'thrown');
   if (stored === undefined) {
     const back = await reopenSetAsideList(home);
     if (back !== undefined) return back;
-    await tellLostAccounts(home);
+    if (isMissing) await tellLostAccounts(home);
     return store([], home);
   }
   const sealed = isSealedEnvelope(stored);
@@ -148,7 +157,7 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
 
 function tellOlderAccounts(accounts: UTAConfig[], inForce: UTAConfig[], home: string): void {
   const names = inForce.flatMap(({ id, label = id }, index) => (isDeepStrictEqual(accounts[index], inForce[index]) ? [] : [label]));
-  const message = `${listPath(home)} allows what you have forbidden since: it is an older copy, or was changed by hand. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
+  const message = `${listPath(home)} allows what you have forbidden since: it is an older copy, or was changed by hand. Accounts that you have added since may be missing. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
   withoutLog(home).tellOwner('accounts.list_older', message);
 }
 

@@ -12,7 +12,6 @@ import {
   type SectionName,
   type ToolsConfig,
 } from './config-sections.ts';
-import { withoutLog } from './stored-file.ts';
 import { forbidsOrders, orderBans, tradingInForce } from './order-bans.ts';
 import type { Roots } from './paths.ts';
 import { applyGlobalProviderKeys, mirrorProviderKeysToGlobal } from './provider-keys.ts';
@@ -25,7 +24,6 @@ import {
   readSectionOrSetAside,
   replaceSection,
   seedSection,
-  sectionPath,
   seedTradingSection,
   updateSection,
 } from './section-file.ts';
@@ -60,11 +58,6 @@ export async function readConfig(
   env: NodeJS.ProcessEnv,
   { read = readSection, hasRunBefore = true }: { read?: typeof readSection; hasRunBefore?: boolean } = {},
 ): Promise<ConfigSections> {
-  const files = validSections.filter((name) => name !== 'ports' && name !== 'trading').map((name) => sectionPath(name, home));
-  const missing = hasRunBefore ? files.filter((path) => !existsSync(path)) : [];
-  // A home of an older release lacks more of them.
-  if (missing.length === 1 || missing.length === 2)
-    withoutLog(home).tellOwner('config.files_lost', `What these files hold is missing, and the defaults count: ${missing.join(', ')}`);
   const stored = await Promise.all(validSections.map((name) => read(name, home)));
   const sections = validSections.map(async (name, index) => {
     const firstSection = () => {

@@ -2,7 +2,7 @@
 import * as z from 'zod';
 import { banNote } from './ban-note.ts';
 import type { ConfigSections } from './config-sections.ts';
-import { updateSection } from './section-file.ts';
+import { sectionPath, updateSection } from './section-file.ts';
 import { withoutLog } from './stored-file.ts';
 
 export const orderBans = banNote(
@@ -20,7 +20,7 @@ export const forbidsOrders = ({ mode }: Pick<ConfigSections['trading'], 'mode'>)
 /** The trading section as it counts. One that allows what the owner has forbidden since is an older copy. */
 export async function tradingInForce(stored: ConfigSections['trading'], home: string): Promise<ConfigSections['trading']> {
   if (forbidsOrders(stored) || (await orderBans.read(home)).orders === undefined) return stored;
-  const message = `You have forbidden all orders, and data/config/trading.json allows them: it is an older copy, or was changed by hand. None go out until you choose a trading mode in the settings.`;
+  const message = `You have forbidden all orders, and ${sectionPath('trading', home)} allows them: it is an older copy, or was changed by hand. None go out until you choose a trading mode in the settings.`;
   withoutLog(home).tellOwner('config.trading_older', message);
   return updateSection('trading', (current) => ({ ...current, mode: 'readonly' }), home);
 }

@@ -14,6 +14,7 @@ import { selectPorts, webUrlOf, type SelectedPorts } from './ports.ts';
 import { startRuntimeControl, type RuntimeControlOptions } from './runtime-control.ts';
 import { serverChildren, type ServerChildren, type ServerChildrenOptions } from './server-children.ts';
 import { readConnectorServiceEnabled, ServerProcesses } from './server-processes.ts';
+import { SettingsHistory } from './settings-history.ts';
 import { startServers } from './start-servers.ts';
 import { openToolSocket, type ToolSocket } from './tool-socket.ts';
 
@@ -87,6 +88,7 @@ export function localSystem(options: LocalSystemOptions) {
   let children: ServerChildren | undefined;
   let servers: ServerProcesses | undefined;
   let runtime: ChildProcess | undefined;
+  let settings: SettingsHistory | undefined;
   let state: 'starting' | 'running' | 'stopping' = 'starting';
   /** Aborted when the servers are stopped; a resumed system gets a new one. */
   let period = new AbortController();
@@ -154,6 +156,7 @@ export function localSystem(options: LocalSystemOptions) {
     const { spawn, lastLines } = children;
     const { signal } = period;
     const { mode } = await resolveGuardianTradingMode(env, home);
+    settings = await SettingsHistory.open(home);
     signal.throwIfAborted(); // servers started now would not be stopped
     state = 'starting';
     const started = new ServerProcesses({
@@ -171,6 +174,7 @@ export function localSystem(options: LocalSystemOptions) {
     runtime?.once('exit', () => web.onLostRequests?.('The local Nerith process exited before its IPC request completed.'));
     await web.untilReady({ servers: started, ports, runtime: () => (started.isRunning('nerith') ? runtime : undefined) });
     signal.throwIfAborted();
+    await settings.follow();
     state = 'running';
     const address = url();
     if (address !== undefined) void started.watchNerith(address);
@@ -183,6 +187,7 @@ export function localSystem(options: LocalSystemOptions) {
     state = 'stopping';
     period.abort(new SystemStoppedError());
     await servers?.stopAll();
+    await settings?.close();
     if (servers?.hasLeftAgents) await endAgentsOf(home, launcherRoot);
     runtime = undefined;
   };

@@ -70,4 +70,4 @@ export class ServiceRevival {
   }
 }
 
-const timeOf = (at: number): string => new Date(at).toLocaleString('en-GB', { dateStyle: 'long', timeStyle: 'short' });
+export const timeOf = (at: number): string => new Date(at).toLocaleString('en-GB', { dateStyle: 'long', timeStyle: 'short' });

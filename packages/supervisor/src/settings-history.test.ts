@@ -1,0 +1,54 @@
+import { rm, writeFile } from 'node:fs/promises';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { expect, test } from 'vitest';
+import { SettingsHistory } from './settings-history.ts';
+
+const tools = 'data/config/tools.json';
+
+/** One run of the system, which writes each of the texts in turn. Gives the owner's notices. */
+async function run(home: Awaited<ReturnType<typeof tempHome>>, ...texts: string[]): Promise<string[]> {
+  const history = await SettingsHistory.open(home.root);
+  await history.follow();
+  for (const text of texts) {
+    await writeFile(home.path(tools), text);
+    await history.look();
+  }
+  await history.close();
+  return (await ownerNotices(home.root).list()).map(({ text }) => text);
+}
+
+const missing = [expect.stringMatching(/tools\.json is missing, and with it which tools/)];
+const older = [expect.stringMatching(/tools\.json is an older copy, of \d+ \w+ \d{4}/)];
+
+test.for<[string, string | undefined, unknown[]]>([
+  ['a missing file', undefined, missing],
+  ['an older copy', 'first', older],
+  ['a change by hand', 'by hand', []],
+])('%s is told once, and no more when it is put back', async ([, content, notices]) => {
+  await using home = await tempHome({ [tools]: 'first' });
+  expect(await run(home, 'second', 'first', 'second', 'third')).toEqual([]);
+  if (content === undefined) await rm(home.path(tools));
+  else await writeFile(home.path(tools), content);
+  expect(await run(home)).toEqual(notices);
+  expect(await run(home)).toEqual(notices);
+  await ownerNotices(home.root).clear();
+  expect(await run(home, 'made anew')).toEqual([]);
+  await writeFile(home.path(tools), 'third');
+  expect(await run(home)).toEqual([]);
+});
+
+test('a file that is put back takes its notice away; one that the servers tell of has no second notice', async () => {
+  await using home = await tempHome({ [tools]: 'first' });
+  await run(home, 'second');
+  await rm(home.path(tools));
+  expect(await run(home, 'made anew')).toEqual(missing);
+  await writeFile(home.path(tools), 'second');
+  expect(await run(home)).toEqual([]);
+  await rm(home.path(tools));
+  const history = await SettingsHistory.open(home.root);
+  await ownerNotices(home.root).tell(`${home.path(tools)} is lost.`);
+  await history.follow();
+  await history.close();
+  expect(await ownerNotices(home.root).list()).toHaveLength(1);
+});
