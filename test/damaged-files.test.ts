@@ -2,7 +2,7 @@
 // good file back, the next start has everything. Every damage of every file takes some minutes:
 //   EVERY_DAMAGE=1 npx vitest run test/damaged-files.test.ts
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
-import { chmod, cp, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { chmod, cp, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -318,6 +318,9 @@ test('with the key back, one start brings accounts, trading, AI access and chats
     });
   }
   await rename(`${key}.away`, key);
+  await rm(disk.path('home/data/config/tools.json'));
   await using system = await startSystem(home);
   expect(await lockedThings(system)).toEqual(whole);
+  const { notices } = (await system.get('/api/notices')).body;
+  expect(notices).toEqual([expect.objectContaining({ text: expect.stringContaining('tools.json is missing') })]);
 });
