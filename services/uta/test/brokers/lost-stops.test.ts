@@ -15,6 +15,16 @@ test('whoever cancels a take profit whose stop ends with it is told how much is 
   expect(cancelled).toMatchObject({ status: 'cancelled', orderState: { warningText: 'Held without a stop now: 10 AAPL' } });
 });
 
+test('whoever cancels an exit while the account cannot be read is told to look after its stop', async () => {
+  await using opened = await openAlpaca({ cash: '100000' });
+  const { account, alpaca, push } = opened;
+  account.stagePlaceOrder({ nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '10', ...exits });
+  const [bought] = (await push()).submitted;
+  alpaca.fail({ request: /^GET account/, act: 503 });
+  const [cancelled] = (await account.cancelAtOnce({ orderId: bought?.legs?.[0]?.orderId ?? '' }, 'Let it run')).submitted;
+  expect(cancelled?.orderState?.warningText).toMatch(/can't be read now: see later whether AAPL still has a stop/);
+});
+
 test('a new stop in the same commit leaves nothing to warn of', async () => {
   await using opened = await openAlpaca({ cash: '100000' });
   const { account, push } = opened;

@@ -46,7 +46,33 @@ export function withLostStops({ operations, results, orders, state }: Sent): Ope
     const guarded = [...left, ...placed].reduce((sum, { order }) => sum.add(toDecimal(order.totalQuantity)), new Decimal(0));
     const bare = toDecimal(position.quantity).abs().sub(guarded);
     if (bare.lte(0)) return result;
-    const warning = `Held without a stop now: ${bare.toFixed()} ${instrumentWords(position.contract).name}`;
-    return { ...result, orderState: { status: 'Cancelled', ...result.orderState, warningText: warning } };
+    return warned(result, `Held without a stop now: ${bare.toFixed()} ${instrumentWords(position.contract).name}`);
+  });
+}
+
+const warned = (result: OperationResult, warningText: string): OperationResult => ({
+  ...result,
+  orderState: { status: 'Cancelled', ...result.orderState, warningText },
+});
+
+/** The same while the account can't be read: which stops are left, and for how much, isn't known then. */
+export function withUnseenStops({ operations, results, orders }: Omit<Sent, 'state'> & { orders: Pick<OrderIndex, 'entryOf'> }) {
+  const stops = orders.waiting().filter(isStop);
+  return results.map((result, index) => {
+    const operation = operations[index];
+    const cancelled = operation?.action === 'cancelOrder' && result.status === 'cancelled' ? orders.placed(operation.orderId) : undefined;
+    if (operation?.action !== 'cancelOrder' || cancelled === undefined) return result;
+    const holding = holdingOf(cancelled.contract);
+    const isSettled = operations.some((one, place) => {
+      if (!('contract' in one) || holdingOf(one.contract) !== holding || !isAccepted(results[place] ?? result)) return false;
+      return one.action === 'closePosition' ? results[place]?.status === 'filled' : one.action === 'placeOrder' && isStop(one);
+    });
+    // The exits of a purchase that has bought nothing guard nothing.
+    const guards = stops.filter(
+      (stop) =>
+        holdingOf(stop.contract) === holding && (orders.entryOf(stop.orderId) !== operation.orderId || Number(result.filledQty) > 0),
+    );
+    if (isSettled || guards.length === 0) return result;
+    return warned(result, `The account can't be read now: see later whether ${instrumentWords(cancelled.contract).name} still has a stop`);
   });
 }

@@ -37,7 +37,7 @@ import { guardedBy, isAccepted } from './guarded-positions.ts';
 import { LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
 import { sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
-import { withLostStops } from './lost-stops.ts';
+import { withLostStops, withUnseenStops } from './lost-stops.ts';
 import { isDecision, settledOrders, type OwnCommit } from './own-commits.ts';
 import { OwnersTurn } from './owners-turn.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
@@ -384,8 +384,10 @@ export class TradingGit extends LedgerReader {
     results: OperationResult[],
   ): Promise<{ results: OperationResult[]; stateAfter: GitState }> {
     const state = await this.#readState(stateAfterMs);
-    if (state === undefined) return { results, stateAfter: lastKnownState(this.history.commits) };
-    return { results: withLostStops({ operations, results, orders: this.history.orders, state }), stateAfter: state };
+    const sent = { operations, results, orders: this.history.orders };
+    return state === undefined
+      ? { results: withUnseenStops(sent), stateAfter: lastKnownState(this.history.commits) }
+      : { results: withLostStops({ ...sent, state }), stateAfter: state };
   }
 
   /** Which orders guard a position depends on its side, and it may have been opened elsewhere. Matters only where orders are replaced. */
