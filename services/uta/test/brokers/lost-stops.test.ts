@@ -25,6 +25,22 @@ test('whoever cancels an exit while the account cannot be read is told to look a
   expect(cancelled?.orderState?.warningText).toMatch(/can't be read now: see later whether AAPL still has a stop/);
 });
 
+test('a synchronisation that hears of a cancelled stop before its answer comes keeps nothing from the owner', async () => {
+  await using opened = await openAlpaca({ cash: '100000' });
+  const { account, push } = opened;
+  account.stagePlaceOrder({ nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '10', ...exits });
+  const [bought] = (await push()).submitted;
+  const { broker } = account;
+  const cancelOrder = broker.cancelOrder.bind(broker);
+  broker.cancelOrder = async (orderId) => {
+    const answer = await cancelOrder(orderId);
+    await account.orderSync.sync();
+    return answer;
+  };
+  const [cancelled] = (await account.cancelAtOnce({ orderId: bought?.legs?.[0]?.orderId ?? '' }, 'Let it run')).submitted;
+  expect(cancelled?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
+});
+
 test('a new stop in the same commit leaves nothing to warn of', async () => {
   await using opened = await openAlpaca({ cash: '100000' });
   const { account, push } = opened;

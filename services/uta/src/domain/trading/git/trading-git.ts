@@ -37,7 +37,7 @@ import { guardedBy, isAccepted } from './guarded-positions.ts';
 import { LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
 import { sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
-import { withLostStops, withUnseenStops } from './lost-stops.ts';
+import { waitingStops, withLostStops, withUnseenStops } from './lost-stops.ts';
 import { isDecision, settledOrders, type OwnCommit } from './own-commits.ts';
 import { OwnersTurn } from './owners-turn.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
@@ -273,7 +273,9 @@ export class TradingGit extends LedgerReader {
     const timestamp = this.#now();
     const hash = generateCommitHash({ message, operations, timestamp, parentHash: this.head });
     await this.#config.journal?.aside({ hash, message, operations, timestamp }).catch(() => undefined); // it goes out also when the disk is full
-    const { results, stateAfter } = await this.#settle(operations, [await sendOperation(this.#config, operation)]);
+    const stops = waitingStops(this.history.orders);
+    const answers = [await sendOperation(this.#config, operation)];
+    const { results, stateAfter } = await this.#settle({ operations, answers, stops });
     this.#assertOpen();
     await this.#append({ hash, message, operations, results, stateAfter });
     return pushResult({ hash, message, results });
@@ -364,6 +366,7 @@ export class TradingGit extends LedgerReader {
     await (isBetween ? journal?.aside(started) : journal?.begin(started))?.catch((error: unknown) => {
       throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
     });
+    const stops = waitingStops(this.history.orders);
     const answers = await sendOperations(isBetween ? unfollowed : this.#config, {
       operations: sent,
       giveWay: isBetween ? undefined : () => this.#letOwnerOut(),
@@ -371,7 +374,7 @@ export class TradingGit extends LedgerReader {
       replaced: replacedBy(sent, (orderId) => this.history.orders.placed(orderId), before.positions),
       isClosed: () => this.#closed,
     });
-    const { results, stateAfter } = await this.#settle(operations, answers);
+    const { results, stateAfter } = await this.#settle({ operations, answers, stops });
     await this.#append({ hash, message, operations, results, stateAfter, by }).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (orders were sent, see commit ${hash})`, { cause: error });
     });
@@ -379,12 +382,17 @@ export class TradingGit extends LedgerReader {
   }
 
   /** What came of operations, with the account as it is after them. */
-  async #settle(
-    operations: Operation<WireOrder>[],
-    results: OperationResult[],
-  ): Promise<{ results: OperationResult[]; stateAfter: GitState }> {
+  async #settle({
+    operations,
+    answers: results,
+    stops,
+  }: {
+    operations: Operation<WireOrder>[];
+    answers: OperationResult[];
+    stops: ReturnType<typeof waitingStops>;
+  }): Promise<{ results: OperationResult[]; stateAfter: GitState }> {
     const state = await this.#readState(stateAfterMs);
-    const sent = { operations, results, orders: this.history.orders };
+    const sent = { operations, results, orders: this.history.orders, stops };
     return state === undefined
       ? { results: withUnseenStops(sent), stateAfter: lastKnownState(this.history.commits) }
       : { results: withLostStops({ ...sent, state }), stateAfter: state };
