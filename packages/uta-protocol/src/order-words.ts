@@ -49,6 +49,8 @@ export interface OperationWords {
   terms: { name: string; text: string }[];
   /** The order concerned, in words of its own. */
   order?: string;
+  /** The same in short: "Sell 10 AAPL at 120.00 USD or more" */
+  orderName?: string;
   /** Something that matters is not known, so the words alone are not enough to approve it. */
   isIncomplete: boolean;
 }
@@ -76,6 +78,9 @@ export function sentenceOf({ deed, price, instrument, terms, order }: OperationW
   const whole = [what, ...terms.map(({ name, text }) => `${name} ${text}`)].join(', ');
   return order === undefined ? whole : `${whole}: ${order}`;
 }
+
+/** The operation in few words, which tell it from the others of its commit. */
+export const nameOf = ({ deed, price, orderName }: OperationWords): string => `${deed} ${orderName ?? price}`.trim();
 
 export function wordsOf(
   operation: WordedOperation,
@@ -223,9 +228,10 @@ function isReplaced({ contract, order }: WordedOrder, before: readonly WordedOpe
 }
 
 function concerned(orderId: string, order: WaitingWords | undefined, working: readonly WaitingWords[], formats: NumberFormats) {
-  if (order === undefined) return { order: `order ${inOneLine(orderId)}`, isIncomplete: true };
+  const orderName = `order ${inOneLine(orderId)}`;
+  if (order === undefined) return { order: orderName, orderName, isIncomplete: true };
   const words = orderWords(order, formats, working);
-  return { order: sentenceOf(words), isIncomplete: words.isIncomplete };
+  return { order: sentenceOf(words), orderName: nameOf(words), isIncomplete: words.isIncomplete };
 }
 
 type PriceField = 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent';

@@ -161,6 +161,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { orders: [bracket[0]!, { ...bracket[1]!, cancelledWith: ['p'] }] },
     /; and with it: Sell 10 AAPL \(share, USD\) once the price falls to 80 USD/,
   ],
+  [
+    'which of two changes is too large',
+    ['1', '2'].map((orderId) => ({ action: 'modifyOrder', orderId, changes: { totalQuantity: orderId === '2' ? '900' : '2' } })),
+    { orders: [waiting('1', 'BUY', 1, limit(90)), waiting('2', 'BUY', 1, limit(95))], percent: 25 },
+    /^Change Buy 1 AAPL at 95 USD or less: This account’s limit will refuse it/,
+  ],
   ['a fraction that stays', [closing()], { held: [holding(10.25)] }, /^A rest of 0.25 stays/],
   [
     'three stops behind a close',

@@ -4,7 +4,7 @@ import { historyOf, type OrderHistoryEntry } from '@corvask/uta-protocol/history
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { droppedMark, type OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
-import { orderInWords, sentenceOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
+import { nameOf, orderInWords, sentenceOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
 import { isUnsent, reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
@@ -184,7 +184,7 @@ function outcomeInWords({
     case 'rejected':
       if (isUnsent(error)) {
         const why = plain(error).replace(/^Not sent: (.)/, (_, first: string) => first.toUpperCase());
-        return ['refused', 'loss', `Not sent: ${words.deed}`, why];
+        return ['refused', 'loss', `Not sent: ${nameOf(words)}`, why];
       }
       return [
         'refused',
