@@ -59,14 +59,29 @@ export const restOf = ({ totalQuantity, filledQuantity }: Pick<Waiting['order'],
 
 /** Nothing for one that was never set, and for a text of a broker that is no number. */
 export function givenAmount(amount: Amount | undefined): Decimal | undefined {
+  if (typeof amount !== 'string') return amount && readAmount(amount);
+  if (!readAmounts.has(amount)) {
+    if (readAmounts.size === mostReadAmounts) readAmounts.clear();
+    readAmounts.set(amount, readAmount(amount));
+  }
+  return readAmounts.get(amount);
+}
+
+/** Each order of a commit is weighed against all that wait, whose amounts are the same texts each time. */
+const readAmounts = new Map<string, Decimal | undefined>();
+const mostReadAmounts = 10_000;
+
+function readAmount(amount: Amount): Decimal | undefined {
   try {
-    const value = new Decimal(amount ?? Number.NaN);
+    const value = new Decimal(amount);
     return value.isFinite() && !UNSET_DECIMAL.eq(value) ? value : undefined;
   } catch {
     return undefined;
   }
 }
-const amountOf = (amount?: Amount) => givenAmount(amount) ?? new Decimal(0);
+
+const zero = new Decimal(0);
+const amountOf = (amount?: Amount) => givenAmount(amount) ?? zero;
 
 type Tied = Pick<Waiting, 'order' | 'orderId' | 'attachedTo' | 'cancelledWith'>;
 
@@ -76,8 +91,9 @@ export function exitGroups<O extends Tied>(orders: readonly O[]): O[][] {
   const byTie = new Map<string, O[]>();
   for (const one of orders) {
     const { ocaGroup, parentId } = one.order;
-    const ids = [one.orderId, one.attachedTo, ...(one.cancelledWith ?? [])].flatMap((id) => (id ? [`order ${id}`] : []));
-    const ties = [...(ocaGroup ? [`group ${ocaGroup}`] : []), ...(parentId ? [`number ${parentId}`] : []), ...ids];
+    const ties = ocaGroup ? [`group ${ocaGroup}`] : [];
+    if (parentId) ties.push(`number ${parentId}`);
+    for (const id of [one.orderId, one.attachedTo, ...(one.cancelledWith ?? [])]) if (id) ties.push(`order ${id}`);
     let group = ties.map((tie) => byTie.get(tie)).find((tied) => tied !== undefined);
     if (group === undefined) groups.push((group = []));
     group.push(one);
@@ -86,9 +102,12 @@ export function exitGroups<O extends Tied>(orders: readonly O[]): O[][] {
   return groups;
 }
 
+export const largestOf = ([first = zero, ...others]: readonly Decimal[]): Decimal =>
+  others.reduce((largest, one) => (one.gt(largest) ? one : largest), first);
+
 /** What orders come to together, of each group no more than its largest. */
 export const sumOfGroups = <O extends Tied>(orders: readonly O[], amountIn: (order: O) => Decimal): Decimal =>
-  exitGroups(orders).reduce((sum, group) => sum.add(Decimal.max(...group.map(amountIn))), new Decimal(0));
+  exitGroups(orders).reduce((sum, group) => sum.add(largestOf(group.map(amountIn))), zero);
 
 /** The same for what they can still fill. */
 export const restOfAll = (orders: readonly Tied[]): Decimal => sumOfGroups(orders, ({ order }) => restOf(order));

@@ -62,9 +62,11 @@ export function moneyOf(operation: JsonForm<Operation>, { order, position, last 
   return { ...common, side, quantity, limit, price, amount, bound };
 }
 
+const one = new Decimal(1);
+
 export const multiplierOf = (multiplier: string | undefined): Decimal => {
   const units = givenAmount(multiplier);
-  return units?.gt(0) ? units : new Decimal(1);
+  return units?.gt(0) ? units : one;
 };
 
 const product = (quantity: Decimal | undefined, price: Decimal | undefined, multiplier: string): Decimal | undefined =>

@@ -8,6 +8,7 @@ import {
   holdingOf,
   isAtMarket,
   isBound,
+  largestOf,
   positionOf,
   restOf,
   signedSize,
@@ -41,6 +42,8 @@ function ordersBeside({ orderId, contract, order }: Trade, orders: readonly Wait
     ),
   };
 }
+
+const zero = new Decimal(0);
 
 const signOf = ({ order }: Pick<WaitingOrder, 'order'>) => (order.action === 'SELL' ? -1 : 1);
 
@@ -156,5 +159,5 @@ function unitValue(
   const price =
     own && held?.gt(0) ? held.mul(worthOf(own.currency, positions, measures)) : measures.prices.get(contract.nerithId ?? '')?.mul(rate);
   if (price === undefined) throw new UnknownSize(`Nobody tells a price of ${contract.symbol}`);
-  return Decimal.max(price, limit ?? 0, stop ?? 0, profit ?? 0).mul(units);
+  return largestOf([price, limit ?? zero, stop ?? zero, profit ?? zero]).mul(units);
 }

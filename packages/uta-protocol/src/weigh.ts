@@ -67,6 +67,15 @@ export interface Weighed extends Gaps {
 
 /** All that is to be known of operations before they go out, each as the ones before it leave the account. */
 export function weigh(operations: readonly ShownOperation[], readings: AccountReadings): Weighed {
+  const steps = weighing(operations, readings);
+  for (;;) {
+    const { done, value } = steps.next();
+    if (done) return value;
+  }
+}
+
+/** The same in steps, one for each operation. It takes a while where thousands of orders wait for one symbol. */
+export function* weighing(operations: readonly ShownOperation[], readings: AccountReadings): Generator<undefined, Weighed> {
   const { limits, isPaper, now, formats = plainFormats } = readings;
   const quotes = new Map([...readings.quotes].flatMap(([id, quote]) => (quote.state === 'there' ? [[id, quote.value]] : [])));
   const prices = new Map<string, Decimal>();
@@ -88,7 +97,8 @@ export function weigh(operations: readonly ShownOperation[], readings: AccountRe
     orders: valueOf(readings.openOrders)?.filter(({ orderState }) => !orderState || isWorking({ orderState })),
   };
 
-  const weighed = operations.map((operation, index): WeighedOperation => {
+  const weighed: WeighedOperation[] = [];
+  for (const [index, operation] of operations.entries()) {
     const before = operations.slice(0, index);
     const order = changedBy(before, orderOf(operation, readings));
     const contract = contractOf(operation, readings);
@@ -122,8 +132,18 @@ export function weigh(operations: readonly ShownOperation[], readings: AccountRe
         operation.action === 'placeOrder' && (isAtMarket(operation.order) || (!isPaper && meetsOffer(operation.order, quote)));
       situation = situationAfter(situation, isPaper ? withoutExits(operation) : operation, fillsAtOnce);
     }
-    return { ...money, operation, words, position, outliving, verdict, warnings, share: typeof share === 'string' ? undefined : share };
-  });
+    weighed.push({
+      ...money,
+      operation,
+      words,
+      position,
+      outliving,
+      verdict,
+      warnings,
+      share: typeof share === 'string' ? undefined : share,
+    });
+    yield;
+  }
   const cash = measures && cashIn(weighed, measures);
   const costly = weighed.findLast(({ side, isPaidInCash }) => side === 'BUY' && isPaidInCash);
   if (cash && costly && cash.after.lt(0) && cash.after.lt(cash.now)) {

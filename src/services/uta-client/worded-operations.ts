@@ -1,12 +1,13 @@
 // What agents and the owner's chat read of operations: the same reading as on his page, of what the account's broker says.
 import { systemClock } from '@corvask/base/clock.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
+import { turn } from '@corvask/base/turns.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { sentenceOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
 import { readingOf, there } from '@corvask/uta-protocol/reading.ts';
 import { currenciesIn, fractionsIn, pricedIn, stepIn, type AccountReadings } from '@corvask/uta-protocol/account-readings.ts';
-import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
+import { weighing, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { moneyWords, unreadWords } from '@corvask/uta-protocol/weighed-words.ts';
 import type { UTAAccountSDK } from './uta-account-sdk.ts';
 
@@ -35,6 +36,16 @@ async function readHoldings(account: WeighingAccount, operations: ShownOperation
   return { namedOrders, positions, openOrders, ...later, limits: account.guards, isPaper: account.simulated, now: systemClock.now() };
 }
 
+/** Other requests go on meanwhile. */
+async function weighInTurns(operations: ShownOperations, readings: AccountReadings): Promise<Weighed> {
+  const steps = weighing(operations, readings);
+  for (;;) {
+    const { done, value } = steps.next();
+    if (done) return value;
+    await turn();
+  }
+}
+
 /** The operations as the owner reads them before he decides. */
 export async function weighOn(account: WeighingAccount, operations: ShownOperations): Promise<Weighed> {
   const readings = await readHoldings(account, operations);
@@ -48,7 +59,7 @@ export async function weighOn(account: WeighingAccount, operations: ShownOperati
   const [worth, ...priced] = await Promise.all([isPriced ? inTime(account.getAccount()) : unasked, ...quotes]);
   const currencies = currenciesIn(operations, { ...readings, worth });
   const rates = currencies.length === 0 ? there(new Map()) : await inTime(account.getDollarRates(currencies));
-  return weigh(operations, { ...readings, worth, rates, quotes: new Map(priced), steps: new Map(await Promise.all(steps)) });
+  return weighInTurns(operations, { ...readings, worth, rates, quotes: new Map(priced), steps: new Map(await Promise.all(steps)) });
 }
 
 const notFound = ' [unclear: the account shows no such order or position, or could not be read]';
@@ -56,7 +67,7 @@ const lineOf = (words: OperationWords): string => sentenceOf(words) + (words.isI
 
 /** One line for each operation, in words alone. */
 export const operationLines = async (account: WeighingAccount, operations: ShownOperations): Promise<string[]> =>
-  weigh(operations, await readHoldings(account, operations)).operations.map(({ words }) => lineOf(words));
+  (await weighInTurns(operations, await readHoldings(account, operations))).operations.map(({ words }) => lineOf(words));
 
 const closedWarning = 'The market is closed, and the broker may refuse a change. Cancel the order and place the new one, in one commit.';
 

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { weighOn, type WeighingAccount } from './worded-operations.ts';
+
+test('a large commit beside thousands of orders leaves the process to others in between', async () => {
+  const contract = { nerithId: 'a|AAPL', symbol: 'AAPL', secType: 'STK', currency: 'USD' };
+  const order = { action: 'BUY', orderType: 'LMT', lmtPrice: '90', totalQuantity: '1', tif: 'GTC' };
+  const orders = Array.from({ length: 5000 }, (_, index) => ({
+    orderId: String(index),
+    contract,
+    order,
+    orderState: { status: 'Submitted' },
+  }));
+  const account = {
+    getOrders: async () => orders,
+    getPositions: async () => [],
+    getAccount: async () => ({ baseCurrency: 'USD', netLiquidation: '100000', totalCashValue: '100000' }),
+    getQuote: async () => ({ last: '100', bid: '100', ask: '100', timestamp: new Date().toISOString() }),
+    guards: [{ type: 'max-position-size', options: {} }],
+  } as unknown as WeighingAccount;
+  let longest = 0;
+  let last = performance.now();
+  const others = setInterval(() => {
+    longest = Math.max(longest, performance.now() - last);
+    last = performance.now();
+  }, 1);
+  const operations = Array.from({ length: 100 }, () => ({ action: 'placeOrder', contract, order }));
+  const began = performance.now();
+  const { operations: weighed } = await weighOn(account, operations as never);
+  const took = performance.now() - began;
+  clearInterval(others);
+  expect(weighed).toHaveLength(100);
+  expect(longest).toBeLessThan(took / 3);
+});
