@@ -19,15 +19,17 @@ test('a large commit beside thousands of orders leaves the process to others in 
   } as unknown as WeighingAccount;
   let longest = 0;
   let last = performance.now();
-  const others = setInterval(() => {
+  const noteTurn = () => {
     longest = Math.max(longest, performance.now() - last);
     last = performance.now();
-  }, 1);
+  };
+  const others = setInterval(noteTurn, 1);
   const operations = Array.from({ length: 100 }, () => ({ action: 'placeOrder', contract, order }));
   const began = performance.now();
   const { operations: weighed } = await weighOn(account, operations as never);
   const took = performance.now() - began;
   clearInterval(others);
+  noteTurn();
   expect(weighed).toHaveLength(100);
   expect(longest).toBeLessThan(took / 3);
 });
