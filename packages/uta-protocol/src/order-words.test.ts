@@ -120,13 +120,8 @@ test.for<[WordedOperation, string, WordsContext?]>([
   [{ action: 'cancelOrder', orderId: '7' }, 'Cancel: order 7'],
   [
     { action: 'cancelOrder', orderId: '7' },
-    'Cancel, only if the order before it for the same position is taken: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled',
-    { order: stop, before: [stop] },
-  ],
-  [
-    { action: 'cancelOrder', orderId: '7' },
     'Cancel: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled',
-    { order: stop, before: [placing({ totalQuantity: '1' })] },
+    { order: stop },
   ],
   [{ action: 'closePosition', contract: stop.contract }, 'Close all of AAPL (share, NASDAQ, USD) at the market'],
   [

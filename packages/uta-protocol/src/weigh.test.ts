@@ -162,6 +162,18 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /; and with it: Sell 10 AAPL \(share, USD\) once the price falls to 80 USD/,
   ],
   [
+    'a stop that stays until the new one is there',
+    [placing('SELL', 10, stop(85)), { action: 'cancelOrder', orderId: '1' }],
+    { held: [holding(10)], orders: [waiting('1', 'SELL', 10, stop(80))] },
+    /^Cancel, only if the order before it for the same position is taken: Sell 10 AAPL/,
+  ],
+  [
+    'a stop that is cancelled after a purchase',
+    [placing('BUY', 1), { action: 'cancelOrder', orderId: '1' }],
+    { held: [holding(10)], orders: [waiting('1', 'SELL', 10, stop(80))] },
+    /^Cancel: Sell 10 AAPL/,
+  ],
+  [
     'which of two changes is too large',
     ['1', '2'].map((orderId) => ({ action: 'modifyOrder', orderId, changes: { totalQuantity: orderId === '2' ? '900' : '2' } })),
     { orders: [waiting('1', 'BUY', 1, limit(90)), waiting('2', 'BUY', 1, limit(95))], percent: 25 },

@@ -6,6 +6,9 @@ import { throughJson } from './commit-record.ts';
 
 const statusOf: Record<string, OperationStatus> = { Filled: 'filled', Cancelled: 'cancelled', Inactive: 'rejected' };
 
+/** Some venues take an order and then refuse it. */
+export const isAccepted = ({ success, status }: OperationResult): boolean => success && status !== 'rejected';
+
 export const refused = (action: OperationAction, error: string): OperationResult => ({
   action,
   success: false,

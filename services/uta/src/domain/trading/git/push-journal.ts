@@ -1,10 +1,11 @@
 // What the ledger file does not hold yet: the steps of a push that is running, and the newest commits.
 import { readJsonLines } from '@corvask/base/json-lines.ts';
 import { droppedMark, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
 import { lastKnownState, reviveCommit } from './commit-record.ts';
-import { guardedBy, withLostGuards } from './guarded-positions.ts';
 import { refused } from './operation-result.ts';
 import { OrderIndex } from './order-index.ts';
+import { withLostGuards } from './replacements.ts';
 
 /** A push as it is before its first operation goes out. */
 export interface StartedPush {
@@ -126,13 +127,17 @@ function interrupted(
     if (index > sent) return refused(action, 'Not sent: the service stopped before its turn.');
     return results[index] ?? refused(action, 'Outcome unknown: check the broker before placing this again.');
   });
+  const stateAfter = lastKnownState(before);
   return {
     hash,
     parentHash: before.at(-1)?.hash ?? null,
     message,
     operations,
-    results: withLostGuards(told, guardedBy(operations, orders, lastKnownState(before))),
-    stateAfter: lastKnownState(before),
+    results: withLostGuards(
+      told,
+      replacementsIn(operations, (id) => orders.placed(id), stateAfter.positions),
+    ),
+    stateAfter,
     timestamp,
   };
 }

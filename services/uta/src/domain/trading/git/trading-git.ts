@@ -22,7 +22,7 @@ import {
   type WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
 import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
-import { replacedBy } from '@corvask/uta-protocol/replaced-orders.ts';
+import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
 import {
   copyRecord,
   keptOperations,
@@ -33,9 +33,9 @@ import {
   throughJson,
   withdrawnMark,
 } from './commit-record.ts';
-import { guardedBy, isAccepted } from './guarded-positions.ts';
 import { LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
+import { isAccepted } from './operation-result.ts';
 import { sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
 import { waitingStops, withLostStops, withUnseenStops } from './lost-stops.ts';
 import { isDecision, settledOrders, type OwnCommit } from './own-commits.ts';
@@ -370,8 +370,7 @@ export class TradingGit extends LedgerReader {
     const answers = await sendOperations(isBetween ? unfollowed : this.#config, {
       operations: sent,
       giveWay: isBetween ? undefined : () => this.#letOwnerOut(),
-      guarded: guardedBy(sent, this.history.orders, before),
-      replaced: replacedBy(sent, (orderId) => this.history.orders.placed(orderId), before.positions),
+      replacements: replacementsIn(sent, (orderId) => this.history.orders.placed(orderId), before.positions),
       isClosed: () => this.#closed,
     });
     const { results, stateAfter } = await this.#settle({ operations, answers, stops });

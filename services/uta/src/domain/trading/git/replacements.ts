@@ -1,0 +1,92 @@
+// Carries out, while a commit goes to the broker, the rule for orders that take the place of others: it stands in `replaced-orders.ts` of the
+// protocol.
+import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import { holdingOf, isWorking } from '@corvask/uta-protocol/holding.ts';
+import type { GitState, Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts';
+import { filledSince, mustBeUnfilled, type Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
+import { isAccepted } from './operation-result.ts';
+
+export interface ReplacementReadings {
+  getGitState(): Promise<GitState>;
+  /** The order as it is at the broker; nothing when that is not told in time. */
+  readOrder(orderId: string): Promise<OpenOrder | undefined>;
+}
+
+export class Replacements {
+  readonly #broker: ReplacementReadings;
+  readonly #operations: readonly Operation[];
+  readonly #replacements: readonly Replacement[];
+  /** For each cancellation that was looked at, why nothing may take the place of its order. */
+  readonly #problems = new Map<number, string | undefined>();
+
+  constructor(broker: ReplacementReadings, operations: readonly Operation[], replacements: readonly Replacement[]) {
+    this.#broker = broker;
+    this.#operations = operations;
+    this.#replacements = replacements;
+  }
+
+  /** Asked right before an operation goes out: why it must not, after what has come of those before it. */
+  async problemOf(index: number, results: readonly OperationResult[]): Promise<string | undefined> {
+    const missing = this.#replacements.find(
+      ({ cancelledAt, placedAt, isGuard }) =>
+        isGuard && cancelledAt === index && placedAt < index && results[placedAt] && !isAccepted(results[placedAt]),
+    );
+    if (missing && (await this.#mayHold(missing.holding))) return results[missing.placedAt]?.status === 'unknown' ? keptUntilKnown : kept;
+    for (const place of mustBeUnfilled(index, this.#replacements)) {
+      if (!this.#problems.has(place)) this.#problems.set(place, await this.#look(place));
+      const problem = this.#problems.get(place);
+      if (problem === undefined) continue;
+      return place === index
+        ? `Not sent: the order ${problem}, so no other one takes its place. Cancel it by itself if it is to go.`
+        : `Not sent: the order that it was to replace ${problem}.`;
+    }
+    return undefined;
+  }
+
+  /** An order may have filled while it was cancelled. One that had ended before with nothing filled may be replaced. */
+  async noteCancelled(index: number, { status, filledQty }: OperationResult): Promise<void> {
+    if (!this.#problems.has(index)) return;
+    const isCancelled = status === 'cancelled' && !(Number(filledQty) > 0);
+    this.#problems.set(index, await this.#look(index, isCancelled));
+  }
+
+  async #look(place: number, isCancelled?: boolean): Promise<string | undefined> {
+    const cancellation = this.#operations[place];
+    if (cancellation?.action !== 'cancelOrder') return undefined;
+    const order = await this.#broker.readOrder(cancellation.orderId);
+    if (order === undefined) {
+      return isCancelled === true ? undefined : 'may have filled, since the broker does not tell';
+    }
+    const filled = filledSince(cancellation, order);
+    if (filled.gt(0)) return `has filled ${filled.toFixed()}`;
+    return isCancelled === undefined || !isWorking(order) ? undefined : 'still waits';
+  }
+
+  /** Without a position, an order that was to end one would open another. */
+  async #mayHold(holding: string): Promise<boolean> {
+    const state = await this.#broker.getGitState().catch(() => undefined);
+    return state === undefined || state.positions.some(({ contract }) => holdingOf(contract) === holding);
+  }
+}
+
+const kept =
+  'Not sent: an order before it, which was to guard or end the same position, was not taken. So the old one stays; cancel it by itself if it is to go.';
+const keptUntilKnown =
+  'Not sent: nobody knows yet whether an order before it, which was to guard or end the same position, was taken. So the old one stays; see whether both wait, and cancel one.';
+
+const lostGuard = 'The order that was cancelled before it guards the position no more: see whether another one does';
+
+/** Whether the order that guarded a position before this one is gone. */
+const isGuardGone = (index: number, results: readonly OperationResult[], replacements: readonly Replacement[]): boolean =>
+  replacements.some(
+    ({ cancelledAt, placedAt, isGuard }) =>
+      isGuard && placedAt === index && cancelledAt < index && results[cancelledAt]?.status === 'cancelled',
+  );
+
+/** Says so where an order did not get to the broker, and the one that it was to replace is gone. */
+export const withLostGuards = (results: readonly OperationResult[], replacements: readonly Replacement[]): OperationResult[] =>
+  results.map((result, index) =>
+    isAccepted(result) || !isGuardGone(index, results, replacements)
+      ? result
+      : { ...result, error: `${result.error?.replace(/\.$/, '') ?? 'Refused'}. ${lostGuard}` },
+  );
