@@ -80,6 +80,11 @@ browserTest('the owner reads reports and Issues: their text shows, nothing of it
   await page.getByRole('button', { name: 'Run now' }).waitFor();
   expect(await faultsOf(page)).toEqual([]);
   await pictured(page, 'automation');
+  // No button starts what can't run: its conversation is gone.
+  await writeFile(join(workspace.dir, '.nerith/issues/look.md'), issue.replace('status: todo', 'assignee: "@resume-gone"'));
+  await page.reload();
+  await page.getByRole('link', { name: 'Ask an agent' }).waitFor();
+  expect(await page.getByRole('button', { name: 'Run now' }).count()).toBe(0);
   expect(problems).toEqual([]);
 });
 

@@ -23,6 +23,8 @@ interface QuestionsProps {
   extra?: object;
   /** Stores the text as a comment, which no agent is asked to answer. */
   comment?: (text: string) => Promise<unknown>;
+  /** Whether the conversation that a question goes to can't go on. */
+  isUnanswerable?: boolean;
 }
 
 /** Answers to an Issue's comments are none: they stand among the comments. */
@@ -31,8 +33,10 @@ async function readQuestions(path: string, before = ''): Promise<ListPart<Inquir
   return { items: answer.inquiries, before: answer.before };
 }
 
+const noAnswer = 'Its conversation cannot go on, so a question would get no answer.';
+
 /** Questions to the agent that has written or works on something, with its answers. */
-export function Questions({ path, hint, extra = {}, comment }: QuestionsProps) {
+export function Questions({ path, hint, extra = {}, comment, isUnanswerable = false }: QuestionsProps) {
   const [text, setText] = useState('');
   const newest = useQuery({ queryKey: ['inquiries', path], queryFn: () => readQuestions(path) });
   const { items: questions, button } = useLongList({
@@ -80,27 +84,33 @@ export function Questions({ path, hint, extra = {}, comment }: QuestionsProps) {
           </ul>
         </>
       )}
-      <form
-        class="wide saying"
-        onSubmit={(event) => {
-          event.preventDefault();
-          (comment ? addComment : askAgent).mutate();
-        }}
-      >
-        <label>
-          {comment ? 'Say something about it' : 'Ask about it'}
-          <textarea rows={2} required value={text} onInput={(event) => setText(event.currentTarget.value)} />
-        </label>
-        <Problem error={askAgent.error ?? addComment.error} />
-        {askAgent.isPending && takeovers?.map((request) => <TakeoverCard key={request.id} request={request} />)}
-        <footer>
-          <span class="small quiet">{hint}</span>
-          <button type={comment ? 'button' : 'submit'} disabled={isIdle} onClick={comment && (() => askAgent.mutate())}>
-            Ask
-          </button>
-          {comment && <button disabled={isIdle}>Comment</button>}
-        </footer>
-      </form>
+      {isUnanswerable && !comment ? (
+        <p class="quiet">{noAnswer}</p>
+      ) : (
+        <form
+          class="wide saying"
+          onSubmit={(event) => {
+            event.preventDefault();
+            (comment ? addComment : askAgent).mutate();
+          }}
+        >
+          <label>
+            {comment ? 'Say something about it' : 'Ask about it'}
+            <textarea rows={2} required value={text} onInput={(event) => setText(event.currentTarget.value)} />
+          </label>
+          <Problem error={askAgent.error ?? addComment.error} />
+          {askAgent.isPending && takeovers?.map((request) => <TakeoverCard key={request.id} request={request} />)}
+          <footer>
+            <span class="small quiet">{isUnanswerable ? noAnswer : hint}</span>
+            {!isUnanswerable && (
+              <button type={comment ? 'button' : 'submit'} disabled={isIdle} onClick={comment && (() => askAgent.mutate())}>
+                Ask
+              </button>
+            )}
+            {comment && <button disabled={isIdle}>Comment</button>}
+          </footer>
+        </form>
+      )}
     </section>
   );
 }

@@ -16,15 +16,15 @@ export const sessionDirectoryRoutes = ({ service }: { service: SessionDirectoryS
       const { resumeId } = validIds(c.req.param());
       const identity = service.resumeRegistry.get(resumeId);
       if (identity === undefined) throw refusal(404, 'not_found');
-      const { wsId, agent, successorResumeId } = identity;
-      const isRetired = identity.lifecycle === 'retired';
+      const { wsId, agent, lifecycle, presence, successorResumeId } = identity;
       return c.json({
         signature: sessionSignature(resumeId),
         resumeId,
         workspaceId: wsId,
         agent,
         resumable: resumeObstacle(identity) === undefined,
-        ...(isRetired && { lifecycle: 'retired', successorResumeId }),
+        ...(lifecycle === 'retired' && { lifecycle, successorResumeId }),
+        ...(presence === 'deleted' && { presence }),
       });
     })
     .get('/:id/resumes', async (c) => {

@@ -35,6 +35,8 @@ test('paths that fit more than one route go to the right one', async () => {
   ] as const) {
     expect([path, ...(await call('GET', path))]).toMatchObject([path, status, answer]);
   }
+  for (const presence of ['archived', 'deleted'] as const) await its.resumeRegistry.setPresence({ resumeId, wsId: 'desk', presence });
+  expect(await call('GET', `/signatures/${resumeId}`)).toMatchObject([200, { presence: 'deleted', resumable: false }]);
   await its.resumeRegistry.retireWorkspace('desk', { reason: '', successors: { [resumeId]: 'next' } });
   expect(await call('GET', `/signatures/${resumeId}`)).toMatchObject([
     200,

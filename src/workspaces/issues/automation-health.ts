@@ -6,9 +6,7 @@ import { issueAssigneeResumeId } from './issue-assignee.ts';
 import { isTerminalStatus } from './issue-document.ts';
 import type { IssueStatus } from './issue-frontmatter.ts';
 import type { IssueRunFailure } from './issue-runs.ts';
-
-/** "workspace" where no exact Session has the Issue. */
-export type IssueOwnerState = IssueAssigneeSession['state'] | 'workspace';
+import { ownerProblems, type IssueOwnerState } from './owner-state.ts';
 
 /** The agent that would run. */
 export interface IssueAutomationRuntime {
@@ -37,14 +35,6 @@ export interface IssueAutomationFacts {
   refused?: string | undefined;
   latestRun?: { taskId: string; status: HeadlessTaskStatus; failure?: Pick<IssueRunFailure, 'kind' | 'message'> | undefined } | undefined;
 }
-
-const ownerProblems: Partial<Record<IssueOwnerState, string>> = {
-  missing: 'Assigned Session does not exist. Choose an active Session or @new-each-run.',
-  retired: 'Assigned Session is retired. Reassign the Issue before its next run.',
-  deleted: 'Assigned Session is deleted. Reassign the Issue before its next run.',
-  unbound: 'Assigned Session has no resumable runtime conversation yet.',
-  workspace_missing: 'Assigned Session Workspace is unavailable. Restore it or reassign the Issue before its next run.',
-};
 
 /** An obstacle to the next run is shown before the result of the last one. */
 export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomationHealth {

@@ -3,6 +3,7 @@ import { useState } from 'preact/hooks';
 import type { IssueActivityEntry, IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts';
 import type { IssueComment } from '../../../src/workspaces/issues/issue-thread.ts';
 import { runFinding } from '../../../src/workspaces/issues/run-finding.ts';
+import { needsOtherOwner } from '../../../src/workspaces/issues/owner-state.ts';
 import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.ts';
 import { Action, Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
@@ -23,6 +24,7 @@ import { plainText, reportHref, titleOf } from '../report-title.ts';
 import { Warning } from '../warning.tsx';
 import { assigneeName, isOver, issuePath, nextRun, priorityNames, runWords, statusNames, troubleOf, useIssue } from './issue-queries.ts';
 import { scheduleInWords } from './schedule-words.ts';
+import { AskForOtherOwner } from './start-run.tsx';
 
 export function IssueView({ wsId, id }: { wsId: string; id: string }) {
   const detail = useIssue(wsId, id);
@@ -60,7 +62,8 @@ function Details({
     <div class="issue">
       <header>
         <h2>{truncate(issue.title, LONGEST_TITLE)}</h2>
-        {issue.when && !isOver(issue) && (
+        {needsOtherOwner(health) && <AskForOtherOwner title={issue.title} />}
+        {issue.when && !isOver(issue) && !needsOtherOwner(health) && (
           <span class="actions">
             {lastFailed && (
               <Action run={() => post(`${path}/retry?brief=1`)} refresh={['issues', 'schedule']}>
@@ -156,6 +159,7 @@ function Details({
           path={`/inquiries${path}`}
           comment={(text) => post(`${path}/comments?brief=1`, { text })}
           extra={issue.assignee.startsWith('@') && assigneeSession === undefined ? { relation: 'creator' } : { relation: 'owner' }}
+          isUnanswerable={assigneeSession !== undefined && assigneeSession.state !== 'ready'}
           hint={
             assigneeSession === undefined
               ? 'A question goes to the conversation that made this Issue.'

@@ -6,7 +6,7 @@ import { OpeningLine } from '../line.tsx';
 import { Log } from '../log.tsx';
 import { plainText } from '../report-title.ts';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
-import { useAgentNames } from '../sessions/session-queries.ts';
+import { useAgentNames, useSignature } from '../sessions/session-queries.ts';
 import { Text } from '../text.tsx';
 import { useWorkspaceNames } from '../workspaces/workspace-queries.ts';
 
@@ -22,6 +22,17 @@ function questionWords(prompt: string, isOwn: boolean): string {
   const [, issue] =
     /^Issue \S+: (.+)\n[^]*\nHistory: /.exec(prompt) ?? /^A new comment was left on Issue \S+ \((.+)\) by /.exec(prompt) ?? [];
   return issue === undefined ? plainText(prompt) : `${isOwn ? 'Your' : 'A'} comment on “${issue}”`;
+}
+
+/** Leads to the conversation that was asked, unless that is gone. */
+function Target({ workspaceId, resumeId }: ConversationEntry['target']) {
+  const signature = useSignature(resumeId);
+  if (signature?.lifecycle === 'retired' || signature?.presence === 'deleted') return <p class="quiet">It is no longer there.</p>;
+  return (
+    <OpenConversation wsId={workspaceId} resumeId={resumeId}>
+      Open the conversation
+    </OpenConversation>
+  );
 }
 
 /** What agents have asked one another, and what the owner has asked them about their work. */
@@ -69,9 +80,7 @@ export function AgentConversations() {
                     </ForeignWords>
                   </div>
                 )}
-                <OpenConversation wsId={target.workspaceId} resumeId={target.resumeId}>
-                  Open the conversation
-                </OpenConversation>
+                <Target {...target} />
               </>
             )}
           </OpeningLine>

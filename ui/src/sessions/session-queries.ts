@@ -73,6 +73,14 @@ export const workspaceName = ({ displayName, tag }: Pick<SessionGroup, 'displayN
 
 export const sessionTitle = ({ displayName, title, name }: Session): string => displayName ?? title ?? name;
 
+/** Whether a Session can go on, and whether it is gone for good. Undefined until that is known. */
+export const useSignature = (resumeId: string | undefined) =>
+  useQuery({
+    queryKey: ['sessions', 'signature', resumeId],
+    queryFn: () => get<{ resumable: boolean; lifecycle?: 'retired'; presence?: 'deleted' }>(`/workspaces/signatures/${resumeId}`),
+    enabled: resumeId !== undefined,
+  }).data;
+
 const REPORT_EVERY_MS = 10_000;
 
 /** To be called whenever the owner types into a Session: a background turn that wants it then goes on waiting. */

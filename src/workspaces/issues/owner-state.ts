@@ -1,0 +1,19 @@
+// How the one Session stands that has an Issue. The pages load this too, so it needs nothing else.
+import type { IssueAssigneeSession } from './assignee-session.ts';
+import type { IssueAutomationHealth } from './automation-health.ts';
+
+/** "workspace" where no exact Session has the Issue. */
+export type IssueOwnerState = IssueAssigneeSession['state'] | 'workspace';
+
+/** The health of an Issue whose Session can't go on. */
+export const ownerProblems: Partial<Record<IssueOwnerState, string>> = {
+  missing: 'Assigned Session does not exist. Choose an active Session or @new-each-run.',
+  retired: 'Assigned Session is retired. Reassign the Issue before its next run.',
+  deleted: 'Assigned Session is deleted. Reassign the Issue before its next run.',
+  unbound: 'Assigned Session has no resumable runtime conversation yet.',
+  workspace_missing: 'Assigned Session Workspace is unavailable. Restore it or reassign the Issue before its next run.',
+};
+
+/** Whether no run can start until the Issue is given to another Session. */
+export const needsOtherOwner = (health: Pick<IssueAutomationHealth, 'message'> | undefined): boolean =>
+  health !== undefined && Object.values(ownerProblems).includes(health.message);
