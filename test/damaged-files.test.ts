@@ -22,6 +22,7 @@ const damages = {
   cut: (path: string) => truncateSync(path, Math.floor(statSync(path).size / 2)),
   zeros: (path: string) => fillWithZeros(path),
   deleted: (path: string) => rmSync(path),
+  directory: (path: string) => (rmSync(path), mkdirSync(path)),
   older: (path: string, yesterday: string) => writeFileSync(path, readFileSync(yesterday)),
 };
 type Damage = keyof typeof damages;
@@ -36,7 +37,7 @@ interface Row {
 
 /** The records beside it know the same. */
 const derived = { untold: ['deleted', 'older'] } satisfies Row;
-const worthless = { untold: ['cut', 'zeros', 'deleted', 'older'] } satisfies Row;
+const worthless = { untold: ['cut', 'zeros', 'deleted', 'directory', 'older'] } satisfies Row;
 
 /** Every file that a home has, but for what is made anew, such as indexes, and what agents keep in their workspaces. */
 const rows: Record<string, Row> = {
@@ -264,17 +265,19 @@ test('one damaged file costs what it held, and nothing more', { timeout: 1_800_0
   for (const [index, [name, { costs = [], untold = [] }]] of Object.entries(rows).entries()) {
     const [path, yesterday] = [join(home, name), disk.path('yesterday', name)];
     const hasOlder = existsSync(yesterday) && !readFileSync(yesterday).equals(readFileSync(disk.path('whole', name)));
-    const possible = kinds.filter((kind) => kind !== 'older' || hasOlder);
+    const isLog = name.endsWith('.jsonl'); // logs keep their place, whatever lies there
+    const possible = kinds.filter((kind) => (kind === 'older' ? hasOlder : kind !== 'directory' || !isLog));
     for (const kind of process.env['EVERY_DAMAGE'] ? possible : [possible[index % possible.length]!]) {
       const what = `${name} ${kind}`;
       restore(disk.path('whole'), home);
-      if (name.endsWith('.jsonl')) await (await start(home)).stop(); // its index knows it again
+      if (isLog) await (await start(home)).stop(); // its index knows it again
       const good = readFileSync(path);
       damages[kind](path, yesterday);
       const { state, notices } = await look();
       const kept = Object.fromEntries(costs.map((cost) => [cost, whole[cost]]));
       expect.soft({ ...state, ...kept }, what).toEqual(whole);
       if (!untold.includes(kind)) expect.soft(notices, what).toContain(basename(name));
+      if (existsSync(path) && !statSync(path).isFile()) rmSync(path, { recursive: true });
       writeFileSync(path, good);
       expect.soft((await look()).state, `${what}, then put back`).toEqual(whole);
       expect.soft(JSON.stringify([book(), runs()]), `${what}: orders and runs`).toBe(done);
@@ -319,6 +322,8 @@ test('with the key back, one start brings accounts, trading, AI access and chats
   }
   await rename(`${key}.away`, key);
   await rm(disk.path('home/data/config/tools.json'));
+  await rm(disk.path('home/state/start-settings.json'));
+  await mkdir(disk.path('home/state/start-settings.json'));
   await using system = await startSystem(home);
   expect(await lockedThings(system)).toEqual(whole);
   const { notices } = (await system.get('/api/notices')).body;

@@ -22,6 +22,16 @@ test('an entity keeps its place and its age through every change, and damaged li
   expect(JSON.stringify(taken())).toContain('entity_store.lines_skipped');
 });
 
+test('a directory in the place of the file is kept aside, and the owner is told', async () => {
+  await using home = await tempHome({ [`${file}/x`]: '' });
+  const { logger, taken } = recordedLogger();
+  const store = createEntityStore({ home: home.root, log: logger });
+  expect(await store.list()).toEqual([]);
+  expect(JSON.stringify(taken())).toContain('entities.jsonl.unreadable-');
+  await store.upsert(vst);
+  expect(names(await store.list())).toEqual([vst.name]);
+});
+
 test('entities are found by name whatever its case, and by any part of their texts', async () => {
   await using home = await tempHome();
   const store = createEntityStore({ home: home.root, log: recordedLogger().logger });

@@ -1,12 +1,13 @@
 // What the owner follows: instruments, and the topics that group them. Agents add to it and link to an entry by writing `[[name]]`.
 import { join } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
-import { readText } from '@corvask/base/read-text.ts';
+import { readText, UnfitFileError } from '@corvask/base/read-text.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import * as z from 'zod';
 import { MAX_ENTITIES, MAX_ENTITY_DESCRIPTION, MAX_ENTITY_NAME } from './door.ts';
 import type { StructuredLogger } from './logger.ts';
+import { keepAside, notReadable } from './stored-file.ts';
 
 export const entityTypes = ['asset', 'topic'] as const;
 
@@ -40,8 +41,15 @@ export function createEntityStore({
   const writes = new WriteQueue();
   let toldDamaged = 0;
 
-  async function readLines(): Promise<{ line: string; entity: TrackedEntity | undefined }[]> {
-    const lines = ((await readText(path)) ?? '').split('\n').filter((line) => line.trim() !== '');
+  /** One that the system does not let this user read may be fine: it counts as empty for who only looks. */
+  async function readLines(unreadable: 'told' | 'thrown'): Promise<{ line: string; entity: TrackedEntity | undefined }[]> {
+    const text = await readText(path).catch(async (error: unknown) => {
+      if (error instanceof UnfitFileError) await keepAside(path, error, log);
+      else if (unreadable === 'thrown') throw error;
+      else log.tellOwner('entity_store.not_readable', notReadable(path, error));
+      return undefined;
+    });
+    const lines = (text ?? '').split('\n').filter((line) => line.trim() !== '');
     const read = lines.map((line) => ({ line, entity: parseEntity(line) }));
     const skipped = read.filter(({ entity }) => entity === undefined).length;
     if (skipped > 0) log.warn('entity_store.lines_skipped', { path, skipped });
@@ -51,7 +59,7 @@ export function createEntityStore({
     toldDamaged = Math.max(toldDamaged, damaged);
     return read;
   }
-  const readAll = async () => (await readLines()).flatMap(({ entity }) => entity ?? []);
+  const readAll = async () => (await readLines('told')).flatMap(({ entity }) => entity ?? []);
 
   const list = async (): Promise<TrackedEntity[]> => (await readAll()).toSorted((a, b) => b.createdAt - a.createdAt);
 
@@ -75,7 +83,7 @@ export function createEntityStore({
       const [name, description] = [input.name.trim(), input.description.trim()];
       assertStorable({ name, description });
       return writes.run(async () => {
-        const lines = await readLines();
+        const lines = await readLines('thrown');
         const index = lines.findIndex(({ entity }) => entity !== undefined && keyOf(entity.name) === keyOf(name));
         if (index === -1 && lines.length >= MAX_ENTITIES) {
           throw new Error(`EntityStore.upsert: ${MAX_ENTITIES} are tracked already. The owner can remove lines from ${path}`);

@@ -1,6 +1,7 @@
+import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type * as z from 'zod';
-import { writeFileAtomic, type WriteOptions } from './atomic-file.ts';
+import { setAside, writeFileAtomic, type WriteOptions } from './atomic-file.ts';
 import { withDirectoryLock } from './directory-lock.ts';
 import { errorCode, errorMessage } from './error-code.ts';
 import { readText, UnfitFileError } from './read-text.ts';
@@ -42,7 +43,9 @@ export async function readJson<S extends z.ZodType>(path: string, schema: S, mis
 /** The form of every JSON file: two blanks of indentation and a line end. */
 export const jsonText = (value: unknown): string => `${JSON.stringify(value, null, 2)}\n`;
 
+/** A directory that lies in the file's place is kept under another name. */
 export async function writeJson(path: string, value: unknown, options?: WriteOptions): Promise<void> {
+  if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) await setAside(path);
   await writeFileAtomic(path, jsonText(value), options);
 }
 
