@@ -4,7 +4,7 @@ import { connect } from 'node:net';
 import { CodedError, errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
-import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoint, isOwnEndpoint } from './control-endpoint.ts';
+import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoints, isOwnEndpoint } from './control-endpoint.ts';
 
 const MAX_RESPONSE_BYTES = 1_048_576;
 const usualTimeoutMs = 2000;
@@ -17,7 +17,8 @@ export class ControlError extends CodedError {
 }
 
 export interface ControlRequestOptions {
-  endpoint?: string;
+  /** Those at which the supervisor is looked for, one after the other. */
+  endpoints?: string[];
   platform?: string;
   timeoutMs?: number | undefined;
   id?: string;
@@ -26,10 +27,17 @@ export interface ControlRequestOptions {
 
 export async function requestRuntimeControl(home: string, method: string, options: ControlRequestOptions = {}): Promise<unknown> {
   const { platform = process.platform, timeoutMs = usualTimeoutMs, id = randomUUID(), params = {} } = options;
-  const endpoint = options.endpoint ?? guardianControlEndpoint(home, platform);
-  if (platform !== 'win32' && !(await isOwnEndpoint(endpoint)))
-    throw new ControlError('ENOENT', `No Guardian of this user is at ${endpoint}`);
-  const line = await exchange(endpoint, `${JSON.stringify({ protocol: GUARDIAN_CONTROL_PROTOCOL, id, method, params })}\n`, timeoutMs);
+  const [endpoint = '', ...others] = options.endpoints ?? guardianControlEndpoints(home, platform);
+  const request = `${JSON.stringify({ protocol: GUARDIAN_CONTROL_PROTOCOL, id, method, params })}\n`;
+  let line: string;
+  try {
+    if (platform !== 'win32' && !(await isOwnEndpoint(endpoint)))
+      throw new ControlError('ENOENT', `No Guardian of this user is at ${endpoint}`);
+    line = await exchange(endpoint, request, timeoutMs);
+  } catch (error) {
+    if (others.length === 0 || !isUnavailableControlError(error)) throw error;
+    return requestRuntimeControl(home, method, { ...options, endpoints: others });
+  }
   const answer = jsonValue(line);
   if (answer === undefined) throw new ControlError('EINVALIDRESPONSE', 'Brivora Guardian returned invalid JSON');
   if (!isRecord(answer) || answer['protocol'] !== GUARDIAN_CONTROL_PROTOCOL || answer['id'] !== id) {

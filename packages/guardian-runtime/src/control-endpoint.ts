@@ -9,12 +9,17 @@ export const GUARDIAN_CONTROL_PROTOCOL = 1;
 /** A longer path cannot be the address of a socket everywhere. */
 export const LONGEST_SOCKET_PATH = 96;
 
-export function guardianControlEndpoint(home: string, platform: string = process.platform): string {
+/**
+ * Where the supervisor may be, the usual place first. Some disks, such as those made for cameras, hold files only, and some homes have a
+ * path that is too long for a socket.
+ */
+export function guardianControlEndpoints(home: string, platform: string = process.platform): string[] {
   const canonical = resolve(home);
   const id = createHash('sha256').update(canonical).digest('hex').slice(0, 20);
-  if (platform === 'win32') return `\\\\.\\pipe\\brivora-guardian-${id}`;
+  if (platform === 'win32') return [`\\\\.\\pipe\\brivora-guardian-${id}`];
   const inside = join(canonical, 'state/guardian-control.sock');
-  return Buffer.byteLength(inside) <= LONGEST_SOCKET_PATH ? inside : join(sharedDirectory(), `${id}.sock`);
+  const outside = join(sharedDirectory(), `${id}.sock`);
+  return Buffer.byteLength(inside) <= LONGEST_SOCKET_PATH ? [inside, outside] : [outside];
 }
 
 /** Of this user's systems, whatever homes they run. */

@@ -1,13 +1,15 @@
 // Answers at a home's control endpoint: one line of JSON is asked, one is answered.
+import { once } from 'node:events';
 import { chmod, mkdir, rm } from 'node:fs/promises';
-import { createServer, type Socket } from 'node:net';
+import { createServer, type Server, type Socket } from 'node:net';
 import { dirname } from 'node:path';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { keepTemporary } from '@corvask/base/keep-temporary.ts';
-import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoint, isOwnEndpoint } from './control-endpoint.ts';
+import { GUARDIAN_CONTROL_PROTOCOL, guardianControlEndpoints, isOwnEndpoint } from './control-endpoint.ts';
 
+const isPipe = process.platform === 'win32';
 const longestRequest = 65_536;
 const requestLimitMs = 10_000;
 
@@ -20,8 +22,6 @@ export interface ControlServerOptions {
 
 /** Only the owner of the home can connect. Without an endpoint the system runs all the same. Gives the way to stop. */
 export async function startControlServer({ home, methods, log }: ControlServerOptions): Promise<() => Promise<void>> {
-  const endpoint = guardianControlEndpoint(home);
-  const isPipe = process.platform === 'win32';
   const sockets = new Set<Socket>();
   const server = createServer((socket) => {
     sockets.add(socket);
@@ -35,21 +35,11 @@ export async function startControlServer({ home, methods, log }: ControlServerOp
       );
     });
   });
-  server.on('error', (error) => log(`[guardian] the control endpoint failed: ${error.message}`));
-  try {
-    if (!isPipe) {
-      if (!(await isOwnEndpoint(endpoint, { make: true }))) throw new Error(`somebody else could answer at ${endpoint}`);
-      await mkdir(dirname(endpoint), { recursive: true });
-      await rm(endpoint, { force: true }); // of a supervisor that was killed: this one owns the home
-    }
-    await new Promise<void>((done, failed) => {
-      server.once('error', failed).listen(endpoint, done);
-    });
-    if (!isPipe) await chmod(endpoint, 0o600);
-  } catch (error) {
+  const endpoint = await listen(server, guardianControlEndpoints(home)).catch((error: unknown) => {
     log(`[guardian] no launcher can ask this system how it is: ${errorMessage(error)}`);
-    return async () => undefined;
-  }
+  });
+  if (endpoint === undefined) return async () => undefined;
+  server.on('error', (error) => log(`[guardian] the control endpoint failed: ${error.message}`));
   const stopKeeping = isPipe ? undefined : keepTemporary(endpoint);
   return async () => {
     stopKeeping?.();
@@ -59,6 +49,24 @@ export async function startControlServer({ home, methods, log }: ControlServerOp
     await closed;
     clearTimeout(cut);
   };
+}
+
+/** At the first of these places that takes a socket. Gives the place. */
+async function listen(server: Server, [endpoint = '', ...others]: string[]): Promise<string> {
+  try {
+    if (!isPipe) {
+      if (!(await isOwnEndpoint(endpoint, { make: true }))) throw new Error(`somebody else could answer at ${endpoint}`);
+      await mkdir(dirname(endpoint), { recursive: true });
+      await rm(endpoint, { force: true }); // of a supervisor that was killed: this one owns the home
+    }
+    await once(server.listen(endpoint), 'listening');
+    if (!isPipe) await chmod(endpoint, 0o600);
+    return endpoint;
+  } catch (error) {
+    if (server.listening) await new Promise((done) => server.close(done));
+    if (others.length === 0) throw error;
+    return listen(server, others);
+  }
 }
 
 /** The lengths are added up: measuring the whole text at each piece would take as long as a peer likes. */

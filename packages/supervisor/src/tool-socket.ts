@@ -42,6 +42,7 @@ async function takesSocket(path: string): Promise<boolean> {
     await rm(path, { force: true });
     await once(server.listen(path), 'listening');
   } catch {
+    await rm(path, { force: true }).catch(() => undefined); // some leave a file behind
     return false;
   }
   await new Promise((done) => server.close(done));
