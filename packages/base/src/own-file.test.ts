@@ -1,4 +1,4 @@
-import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { OwnFile } from './own-file.ts';
@@ -19,4 +19,13 @@ test('what somebody else has put in the place of a file is kept, and told once',
   await rm(home.path('a.json'));
   await file.replace('five');
   expect(told).toHaveLength(1);
+});
+
+test('a file that its disk has given another number is the same one', async () => {
+  await using home = await tempHome({ 'a.json': 'one', copy: 'one' });
+  for (const name of ['a.json', 'copy']) await utimes(home.path(name), 1, 1);
+  const file = new OwnFile(home.path('a.json'), (message) => expect.unreachable(message));
+  await rename(home.path('copy'), home.path('a.json'));
+  await file.replace('two');
+  expect(await readdir(home.root)).toEqual(['a.json']);
 });

@@ -39,8 +39,11 @@ function isReadable(path: string): boolean {
   }
 }
 
-/** Changes with every file that takes this name. */
+/**
+ * Changes with every content that another program gives the file. The file's number in the system is no part of it: disks such as exFAT give
+ * one file another number from time to time.
+ */
 export function fileStamp(path: string): string | undefined {
   const found = statSync(path, { bigint: true, throwIfNoEntry: false });
-  return found?.isFile() ? `${found.ino} ${found.size} ${found.mtimeNs}` : undefined;
+  return found?.isFile() ? `${found.size} ${found.mtimeNs}` : undefined;
 }
