@@ -1,6 +1,8 @@
-import { appendFile, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { appendFile, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { fillWithZeros } from '@corvask/testing/zeros.ts';
 import { expect, test } from 'vitest';
 import type { AccountSnapshot } from './account-snapshot.ts';
 import { createSnapshotStore } from './snapshot-store.ts';
@@ -31,6 +33,7 @@ async function storeWith(count: number) {
   const store = createSnapshotStore('sim', home.root);
   return {
     store,
+    home: home.root,
     directory,
     index: async () => {
       const { chunks } = JSON.parse(await readFile(join(directory, 'index.json'), 'utf8')) as { chunks: Record<string, unknown>[] };
@@ -89,4 +92,20 @@ test.for([
   expect((await opened.numbers()).slice(0, 2)).toEqual([60, 58]);
   expect((await opened.index()).map(([, count]) => count)).toEqual([50, 10]);
   expect(await opened.store.deleteByTimestamp(timeOf(60))).toBe(true);
+});
+
+test.for([
+  ['cut', (file: string) => truncate(file, 5000)],
+  ['filled with zeros', (file: string) => fillWithZeros(file)],
+  ['missing', (file: string) => rm(file)],
+] as const)('tells the owner once that a file is %s', async ([, damage]) => {
+  await using opened = await storeWith(110);
+  await opened.store.append(snapshot(110)); // writes the index
+  await damage(join(opened.directory, 'chunk-0002.jsonl'));
+  await opened.store.append(snapshot(111));
+  const notices = ownerNotices(opened.home);
+  expect(await notices.list()).toEqual([expect.objectContaining({ text: expect.stringMatching(/account sim .*chunk-0002\.jsonl\./) })]);
+  await notices.clear();
+  await opened.store.append(snapshot(112));
+  expect(await notices.list()).toEqual([]);
 });

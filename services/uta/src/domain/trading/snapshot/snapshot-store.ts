@@ -7,6 +7,8 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { JsonLinesWriter, readJsonLines } from '@corvask/base/json-lines.ts';
+import { fileStamp } from '@corvask/base/own-file.ts';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { accountDir } from '#src/core/account-dir.ts';
@@ -14,7 +16,14 @@ import type { AccountSnapshot } from './account-snapshot.ts';
 
 export const CHUNK_SIZE = 50;
 
-const chunkSchema = z.object({ file: z.string(), count: z.number(), startTime: z.string(), endTime: z.string() });
+const chunkSchema = z.object({
+  file: z.string(),
+  count: z.number(),
+  startTime: z.string(),
+  endTime: z.string(),
+  /** Of the file that the index knows. */
+  stamp: z.string().optional(),
+});
 const indexSchema = z.object({ version: z.literal(1), chunks: z.array(chunkSchema) });
 export type SnapshotIndex = z.infer<typeof indexSchema>;
 type Chunk = z.infer<typeof chunkSchema>;
@@ -45,13 +54,27 @@ export function createSnapshotStore(accountId: string, home: string) {
     return found;
   }
 
-  /** The newest file may be ahead of the index, and so may one that the index lacks. */
+  const describe = (file: string, snapshots: AccountSnapshot[]): Chunk => ({
+    file,
+    count: snapshots.length,
+    startTime: snapshots[0]?.timestamp ?? '',
+    endTime: snapshots.at(-1)?.timestamp ?? '',
+    stamp: fileStamp(path(file)),
+  });
+
+  /** The chunks as they are now, to be stored in the index: what it knows of and the files lack is told once. */
   async function currentChunks(): Promise<Chunk[]> {
     const [files, indexed] = await Promise.all([chunkFiles(), readIndex()]);
     const chunks: Chunk[] = [];
     for (const file of files) {
-      const known = file === files.at(-1) ? undefined : indexed.get(file);
-      chunks.push(known ?? describe(file, await snapshotsOf(file)));
+      const known = indexed.get(file);
+      chunks.push(known !== undefined && known.stamp === fileStamp(path(file)) ? known : describe(file, await snapshotsOf(file)));
+    }
+    const counts = new Map(chunks.map(({ file, count }) => [file, count]));
+    const damaged = [...indexed.values()].filter(({ file, count }) => (counts.get(file) ?? 0) < count).map(({ file }) => path(file));
+    if (damaged.length > 0) {
+      const message = `Records of what the account ${accountId} was worth are missing, since these files are damaged, missing or older copies: ${damaged.join(', ')}. A backup may have them.`;
+      await ownerNotices(home).tell(message);
     }
     return chunks;
   }
@@ -72,7 +95,12 @@ export function createSnapshotStore(accountId: string, home: string) {
           chunks.push(last);
         }
         await new JsonLinesWriter(path(last.file), { mode: 0o600 }).append(snapshot);
-        Object.assign(last, { count: last.count + 1, startTime: last.startTime || timestamp, endTime: timestamp });
+        Object.assign(last, {
+          count: last.count + 1,
+          startTime: last.startTime || timestamp,
+          endTime: timestamp,
+          stamp: fileStamp(path(last.file)),
+        });
         await saveIndex(chunks);
       }),
 
@@ -114,13 +142,6 @@ export function createSnapshotStore(accountId: string, home: string) {
 
 const chunkFile = (number: number): string => `chunk-${String(number).padStart(4, '0')}.jsonl`;
 const chunkNumber = (file: string): number => Number(/^chunk-(\d{4,})\.jsonl$/.exec(file)?.[1] ?? 0);
-
-const describe = (file: string, snapshots: AccountSnapshot[]): Chunk => ({
-  file,
-  count: snapshots.length,
-  startTime: snapshots[0]?.timestamp ?? '',
-  endTime: snapshots.at(-1)?.timestamp ?? '',
-});
 
 const isSnapshot = (value: unknown): value is AccountSnapshot =>
   isRecord(value) && Date.parse(String(value['timestamp'])) > 0 && isRecord(value['account']);
