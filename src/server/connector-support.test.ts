@@ -24,7 +24,7 @@ async function support() {
   const toolCenter = new ToolCenter(async () => []);
   const runtimeBinding = { version: 1, credential: { source: 'native' }, model: 'my-model' } as const;
   await resumeRegistry.ensure({ resumeId: 'resume-ada', wsId: 'desk', agent: 'claude', runtimeBinding });
-  const desks = createConnectorDesks({ registry: service.registry });
+  const desks = createConnectorDesks(service);
   const routes = createConnectorSupportRoutes({
     home: home.root,
     toolCenter,

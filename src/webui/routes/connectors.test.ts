@@ -25,7 +25,7 @@ async function settingsPage() {
       home: home.root,
       address: { baseUrl: peer.url, project: 'own' },
       bridge: { health: async () => ({ enabled: false, status: 'disabled' }) },
-      service: createConnectorDesks({ registry: registry as never }),
+      service: createConnectorDesks({ registry: registry as never, resumeRegistry: { get: () => undefined } }),
     }),
   );
   const flag = home.path('data/control/restart-connector.flag');

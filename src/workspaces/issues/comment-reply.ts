@@ -30,7 +30,7 @@ type Delivery<State> = Extract<IssueCommentDelivery, { state: State }>;
 export type CommentReplyDispatch =
   | { status: 'not_requested'; reason: 'owner_commented' | 'non_human_note' }
   | { status: 'scheduled'; delivery: Delivery<'pending'> }
-  /** `code` is that of the refusal, where it has one. */
+  /** `code` is that of the refusal, where it has one, or tells why there is no Session to ask. */
   | { status: 'failed'; delivery: Delivery<'failed'>; code?: string };
 
 /**
@@ -66,7 +66,7 @@ export async function dispatchIssueCommentReply(request: CommentReplyRequest): P
     });
     if (question.status === 'dispatched') return scheduled(question);
     const { reason, attributedOrigin } = question.resolution;
-    return failed(`Could not reach an Agent for this Issue: ${reason}.`, owner ?? attributedOrigin?.resumeId);
+    return failed(`Could not reach an Agent for this Issue: ${reason}.`, owner ?? attributedOrigin?.resumeId, reason);
   } catch (error) {
     const blocked = error instanceof SessionAdmissionError ? error.blocks[0]?.resumeId : undefined;
     return failed(errorMessage(error), blocked ?? owner, errorCode(error));

@@ -16,7 +16,13 @@ async function workspaces(files: Record<string, string> = {}) {
   const home = await tempHome({ 'a/x': '', 'b/x': '', ...files });
   const all = ['a', 'b'].map((id) => ({ id, dir: home.path(id) }));
   const create = (index: number, connectorId = 'telegram') =>
-    createConnectorDesk({ connectorId, label: 'Telegram', workspace: all[index] ?? { id: '', dir: '' }, workspaces: all });
+    createConnectorDesk({
+      connectorId,
+      label: 'Telegram',
+      workspace: all[index] ?? { id: '', dir: '' },
+      workspaces: all,
+      canGoOn: (resumeId) => resumeId === 'resume-ada',
+    });
   return Object.assign(home, { all, create });
 }
 
@@ -42,6 +48,17 @@ test('a connector has one desk, which comes back as it was left', async () => {
   expect(await findConnectorDesks(home.all)).toEqual([]);
   expect(await home.create(1)).toMatchObject({ ok: true, issue: { status: 'todo', what: 'Mine.', when: { every: '12h' } } });
   expect(await findConnectorDesks(home.all, 'feishu')).toEqual([]);
+});
+
+test.for([
+  ['@resume-ada', '@resume-ada'],
+  ['@resume-deleted', '@new-then-resume'],
+])('a desk of %s that is turned on again belongs to %s', async ([before, after]) => {
+  await using home = await workspaces();
+  await home.create(0);
+  await updateIssueFields(home.path('a'), desk, { assignee: before });
+  await disableConnectorDesk(home.path('a'), desk);
+  expect(await home.create(0)).toMatchObject({ ok: true, issue: { assignee: after } });
 });
 
 const deskOf = (id: string) => `---\ntitle: T\nassignee: "@human"\nconnectorDesk: ${id}\n---\n`;

@@ -1,5 +1,6 @@
 // The owner's chat on a connector is an ordinary Issue, its desk: the schedule wakes its agent, its comments are the chat.
 import type { IssueWhen } from '../../core/schedule.ts';
+import { issueAssigneeResumeId, NEW_THEN_RESUME_ASSIGNEE } from './issue-assignee.ts';
 import { createIssue, updateIssueFields, type CreatedIssue, type UpdatedIssue } from './issue-changes.ts';
 import { isConnectorDeskIssue, type IssueRecord } from './issue-document.ts';
 import { readIssueComments } from './issue-comments.ts';
@@ -77,12 +78,15 @@ export async function createConnectorDesk({
   label,
   workspace,
   workspaces,
+  canGoOn,
 }: {
   connectorId: string;
   label: string;
   workspace: Workspace;
   /** All workspaces, since a connector has only one desk. */
   workspaces: readonly Workspace[];
+  /** Whether a Session can answer again. A desk that was turned off gets a new one in place of one that can't. */
+  canGoOn: (resumeId: string) => boolean;
 }): Promise<Exclude<CreatedIssue, { reason: 'conflict' }> | { ok: false; reason: 'conflict'; id: string; wsId: string }> {
   const [existing] = await findConnectorDesks(workspaces, connectorId);
   if (existing !== undefined) return { ok: false, reason: 'conflict', id: existing.issue.id, wsId: existing.wsId };
@@ -90,12 +94,14 @@ export async function createConnectorDesk({
   const read = await readWorkspaceIssues(workspace.dir);
   const disabledDesk = read.ok ? read.issues.find((issue) => issue.id === id) : undefined;
   if (disabledDesk !== undefined) {
+    const resumeId = issueAssigneeResumeId(disabledDesk.assignee);
     const revived = await updateIssueFields(
       workspace.dir,
       id,
       {
         status: disabledDesk.status === 'canceled' ? 'todo' : undefined,
         when: disabledDesk.when === undefined ? CONNECTOR_DESK_DEFAULT_WHEN : undefined,
+        assignee: resumeId === undefined || canGoOn(resumeId) ? undefined : NEW_THEN_RESUME_ASSIGNEE,
         connectorDesk: connectorId,
         commentPrompt: disabledDesk.commentPrompt === undefined ? COMMENT_PROMPT : undefined,
       },
@@ -110,7 +116,7 @@ export async function createConnectorDesk({
     {
       id,
       title: `Chat on ${label}`,
-      assignee: '@new-then-resume',
+      assignee: NEW_THEN_RESUME_ASSIGNEE,
       when: CONNECTOR_DESK_DEFAULT_WHEN,
       commentPrompt: COMMENT_PROMPT,
       connectorDesk: connectorId,

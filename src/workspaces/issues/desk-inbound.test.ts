@@ -237,7 +237,13 @@ test('after failures in a row, his next message gets through', async () => {
 });
 
 test.for([
-  ['whose agent cannot start', 'assignee: "@resume-nobody"', 'telegram', 0, [/^Brivora could not start the Agent: .*missing-session/]],
+  [
+    'whose agent cannot start',
+    'assignee: "@resume-nobody"',
+    'telegram',
+    0,
+    [/^Brivora could not start the Agent: its conversation is gone/],
+  ],
   ['that was turned off', 'status: canceled', 'telegram', 1, [/waits, and no Agent has read it: no workspace answers/]],
   ['of a connector that has no desk', '', 'discord', 0, []],
 ] as const)('a chat %s', async ([, settings, connectorId, left, told]) => {

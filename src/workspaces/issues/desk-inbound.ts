@@ -176,8 +176,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
       }
       if (reply.status === 'scheduled') return true;
       const reason = reply.status === 'failed' ? reply.delivery.error : 'No Agent reply was scheduled for this message.';
-      const isFull = reply.status === 'failed' && reply.code === 'capacity';
-      const words = isFull ? 'too many are at work. Ask again when one has finished.' : reason;
+      const words = (reply.status === 'failed' && refusalWords[reply.code ?? '']) || reason;
       await tellFailure(connectorId, comment.id, `Brivora could not start the Agent: ${words}`);
       return true;
     } finally {
@@ -246,6 +245,15 @@ export function startDeskInbound(options: DeskInboundOptions) {
     },
   };
 }
+
+const conversationIsGone = 'its conversation is gone. On the page Connectors, end the chat with the agent there and start it again.';
+/** By the code of the refusal; any other is told as it is. */
+const refusalWords: Partial<Record<string, string>> = {
+  capacity: 'too many are at work. Ask again when one has finished.',
+  'missing-session': conversationIsGone,
+  'deleted-session': conversationIsGone,
+  'retired-session': conversationIsGone,
+};
 
 const keyOf = ({ wsId, issue }: LiveDesk): string => `${wsId}:${issue.id}`;
 const idsOf = (messages: readonly QueuedOwnerMessage[]): string[] => messages.map(({ queueId }) => queueId);

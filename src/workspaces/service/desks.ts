@@ -11,6 +11,7 @@ import {
   type ConnectorDesk,
 } from '../issues/connector-desk.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
+import { resumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 
 /** Why a connector's desk cannot be changed as asked. */
 export class ConnectorDeskError extends Error {
@@ -24,8 +25,15 @@ export class ConnectorDeskError extends Error {
 }
 
 /** The desks of all connectors, each the owner's chat with one Session. Changes take turns, since a connector has one desk. */
-export function createConnectorDesks({ registry }: { registry: Pick<WorkspaceRegistry, 'get' | 'list'> }) {
+export function createConnectorDesks({
+  registry,
+  resumeRegistry,
+}: {
+  registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get'>;
+}) {
   const changes = new WriteQueue();
+  const canGoOn = (resumeId: string): boolean => resumeObstacle(resumeRegistry.get(resumeId)) === undefined;
 
   const connectorDesk = async (connectorId: string): Promise<ConnectorDesk | undefined> =>
     (await findConnectorDesks(registry.list(), connectorId))[0];
@@ -43,7 +51,7 @@ export function createConnectorDesks({ registry }: { registry: Pick<WorkspaceReg
         const { label } = connector;
         const workspace = registry.get(wsId);
         if (workspace === undefined) throw new Error(`workspace not found: ${wsId}`);
-        const created = await createConnectorDesk({ connectorId, label, workspace, workspaces: registry.list() });
+        const created = await createConnectorDesk({ connectorId, label, workspace, workspaces: registry.list(), canGoOn });
         if (created.ok) return { wsId, connectorId, issue: created.issue };
         if (created.reason === 'invalid') throw new Error(created.error);
         throw new ConnectorDeskError('ConnectorDeskConflict', `Chat on ${label} already exists as ${created.wsId}/${created.id}`);

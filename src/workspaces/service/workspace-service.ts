@@ -561,7 +561,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     ...createAgentReadiness({ ...stores, config, detection, launch, programFit, executions, chatWorkspace, onUnownedConversation }),
     computeSpawnPlan: launch.computeSpawnPlan,
     ...issueViews,
-    ...createConnectorDesks({ registry }),
+    ...createConnectorDesks({ registry, resumeRegistry }),
     issueTracker: tracker,
     issueRuns,
     startIssueRun: issueRuns.startIssueRun,
