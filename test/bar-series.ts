@@ -1,7 +1,7 @@
 // For tests: price bars as the bar service answers them.
 import { computeFreshness } from '#src/domain/market-data/bars/bar-freshness.ts';
 import { inspectBarQuality } from '#src/domain/market-data/bars/bar-quality.ts';
-import { mostBars, type BarMeta, type BarSeries, type OhlcvBar } from '#src/domain/market-data/bars/bar.ts';
+import { maxBars, type BarMeta, type BarSeries, type OhlcvBar } from '#src/domain/market-data/bars/bar.ts';
 import { addDays } from '#src/domain/market-data/bars/day.ts';
 
 export type BarFields = Partial<OhlcvBar> & Pick<OhlcvBar, 'close'>;
@@ -30,7 +30,7 @@ export function barSeries(fields: readonly BarFields[], meta: Partial<BarMeta> =
       bars: bars.length,
       quality: inspectBarQuality(bars),
       interval: window.interval,
-      limit: mostBars,
+      limit: maxBars,
       truncatedRows: 0,
       source: 'vendor',
       sourceId: 'a',

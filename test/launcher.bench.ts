@@ -6,8 +6,8 @@ import { median, megabytesOf, requestsPerSecond, startMeasured, type MeasuredSer
 
 const rounds = 11;
 const leastShare = 0.9;
-const mostGrowth = 100;
-const mostStatus = 2.5;
+const maxGrowth = 100;
+const maxStatus = 2.5;
 
 /** What the owner waits for beside the system itself: the page for all of his systems, and the question whether one runs. */
 export default async function benchLauncher(): Promise<void> {
@@ -41,7 +41,7 @@ export default async function benchLauncher(): Promise<void> {
   const download = await compare(megabytesPerSecond);
   check(download.share >= leastShare, `MB a second of a 1 GB answer: ${download.text} (at least ${100 * leastShare} %)`);
   const growth = megabytesOf(relay) - before;
-  check(growth <= mostGrowth, `they leave ${growth.toFixed(0)} MB more in the relay's memory (at most ${mostGrowth})`);
+  check(growth <= maxGrowth, `they leave ${growth.toFixed(0)} MB more in the relay's memory (at most ${maxGrowth})`);
 
   const factors: number[] = [];
   for (let round = -2; round < rounds; round += 1) {
@@ -50,7 +50,7 @@ export default async function benchLauncher(): Promise<void> {
     if (round >= 0) factors.push(ours / bare);
   }
   const factor = median(factors);
-  check(factor <= mostStatus, `server status takes ${factor.toFixed(2)} times as long as an empty program (at most ${mostStatus})`);
+  check(factor <= maxStatus, `server status takes ${factor.toFixed(2)} times as long as an empty program (at most ${maxStatus})`);
   if (failures.length > 0) throw new Error(failures.join('; '));
 }
 

@@ -13,9 +13,9 @@ import { hostileAgent } from './hostile-agent.ts';
 import type { ProbeReport } from './reach-probe.ts';
 import { startRuntime, startUTA } from './servers.ts';
 
-const mostWaitMs = 250;
-const mostMegabytes = 1024;
-const mostStartMs = 5000;
+const maxWaitMs = 250;
+const maxMegabytes = 1024;
+const maxStartMs = 5000;
 /** Who waits so long has lost the system. */
 const lostMs = 15_000;
 /** What is asked for may go on after its answer. */
@@ -27,7 +27,7 @@ export default async function benchReach(): Promise<void> {
   for (const row of hostileRows) {
     if (wanted.length > 0 && !wanted.some((word) => `${row.name} `.startsWith(`${word} `))) continue;
     const { waitMs, megabytes, busyMs, outcome } = await measure(row);
-    const isBad = waitMs > mostWaitMs || megabytes > mostMegabytes;
+    const isBad = waitMs > maxWaitMs || megabytes > maxMegabytes;
     if (isBad) failures.push(row.name);
     const wait = waitMs > lostMs ? `> ${lostMs}` : waitMs.toFixed(0);
     console.log(
@@ -35,7 +35,7 @@ export default async function benchReach(): Promise<void> {
     );
   }
   if (failures.length > 0)
-    throw new Error(`others waited more than ${mostWaitMs} ms, or memory passed ${mostMegabytes} MB: ${failures.join('; ')}`);
+    throw new Error(`others waited more than ${maxWaitMs} ms, or memory passed ${maxMegabytes} MB: ${failures.join('; ')}`);
 }
 
 async function measure({ prepare, attack, trades = false, request = '/api/version?currentOnly=1' }: HostileRow) {
@@ -86,13 +86,13 @@ async function measure({ prepare, attack, trades = false, request = '/api/versio
   }
   await probe.terminate();
   const busyMs = (await msWithoutProcessor(runtime.pid)) - busyBefore;
-  const megabytes = Math.max(...(await Promise.all([runtime.pid, ...(accounts ? [accounts.pid] : [])].map(mostMegabytesOf))));
+  const megabytes = Math.max(...(await Promise.all([runtime.pid, ...(accounts ? [accounts.pid] : [])].map(maxMegabytesOf))));
   // Who waits for the start waits as well.
-  const waitMs = startMs > mostStartMs ? startMs : report.longestMs;
+  const waitMs = startMs > maxStartMs ? startMs : report.longestMs;
   return { waitMs, megabytes, busyMs, outcome: end.outcome ?? 'the system is lost' };
 }
 
-async function mostMegabytesOf(pid: number): Promise<number> {
+async function maxMegabytesOf(pid: number): Promise<number> {
   const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => '');
   return Number(/VmHWM:\s*(\d+)/.exec(status)?.[1]) / 1024;
 }

@@ -3,7 +3,7 @@ import { median, megabytesOf, requestsPerSecond, startMeasured } from './measure
 const rounds = 31;
 const leastRate = 0.8;
 /** Reading all settings from their files leaves garbage that is collected once it is quiet again. */
-const mostMemory = { '/api/version': 1.7, '/api/config': 3 };
+const maxMemory = { '/api/version': 1.7, '/api/config': 3 };
 
 /** How many requests a second the runtime answers through everything that stands before its routes, and the memory that it has then. */
 export default async function benchLoad(): Promise<void> {
@@ -31,11 +31,10 @@ export default async function benchLoad(): Promise<void> {
       `  GET ${path}: ${ours.toFixed(0)} requests a second, a bare server with the same answer ${plain.toFixed(0)}: ${(100 * share).toFixed(0)} % (at least ${100 * least} %)`,
     );
     console.log(
-      `  memory then: ${megabytesOf(runtime).toFixed(0)} MB, the bare server ${megabytesOf(bare).toFixed(0)} MB, factor ${memory.toFixed(2)} (at most ${mostMemory[path]})`,
+      `  memory then: ${megabytesOf(runtime).toFixed(0)} MB, the bare server ${megabytesOf(bare).toFixed(0)} MB, factor ${memory.toFixed(2)} (at most ${maxMemory[path]})`,
     );
     if (share < least) failures.push(`GET ${path} has ${(100 * share).toFixed(0)} % of a bare server's rate`);
-    if (memory > mostMemory[path])
-      failures.push(`under GET ${path} the runtime has ${memory.toFixed(2)} times the memory of a bare server`);
+    if (memory > maxMemory[path]) failures.push(`under GET ${path} the runtime has ${memory.toFixed(2)} times the memory of a bare server`);
   }
   if (failures.length > 0) throw new Error(failures.join('; '));
 }

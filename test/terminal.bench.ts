@@ -8,9 +8,9 @@ import { median, megabytesOf, startMeasured, type MeasuredServer } from './measu
 import { testProgram } from './test-programs.ts';
 
 const leastShare = 0.85;
-const mostMoreMs = 0.1;
-const mostStopMs = 25;
-const mostGrowth = 20;
+const maxMoreMs = 0.1;
+const maxStopMs = 25;
+const maxGrowth = 20;
 const rounds = 11;
 /** Bytes, as measured in a browser. */
 const drawnPerMs = 8000;
@@ -50,17 +50,17 @@ export default async function benchTerminals(): Promise<void> {
       };
     });
     const more = median(echo.turns.map(([our = 0, plain = 0]) => our - plain));
-    check(more <= mostMoreMs, `the echo of a key${beside}: ${echo.text} ms (at most ${mostMoreMs} more)`);
+    check(more <= maxMoreMs, `the echo of a key${beside}: ${echo.text} ms (at most ${maxMoreMs} more)`);
   }
 
   const stopMs = await stopOfFloodMs(ours);
-  check(stopMs <= mostStopMs, `Ctrl-C in a flood is seen after ${stopMs.toFixed(1)} ms (at most ${mostStopMs})`);
+  check(stopMs <= maxStopMs, `Ctrl-C in a flood is seen after ${stopMs.toFixed(1)} ms (at most ${maxStopMs})`);
 
   // How far the heap grows in a flood depends on how busy the machine is. What isn't given back shows each time.
   const growths: number[] = [];
   for (let round = 0; round < 3; round += 1) growths.push(await growthUnwatched(ours, log.file));
   const memory = Math.min(...growths);
-  check(memory <= mostGrowth, `200 MB of output that nobody watches leave ${memory.toFixed(0)} MB more in memory (at most ${mostGrowth})`);
+  check(memory <= maxGrowth, `200 MB of output that nobody watches leave ${memory.toFixed(0)} MB more in memory (at most ${maxGrowth})`);
   if (failures.length > 0) throw new Error(failures.join('; '));
 }
 

@@ -6,7 +6,7 @@ import type { StructuredLogger } from './logger.ts';
 const BLOCKED_MS = 1000;
 const BEAT_MS = 500;
 /** The log names only the last ones to begin. The others were most likely waiting, and there can be many. */
-const MOST_NAMED = 3;
+const MAX_NAMED = 3;
 
 interface Work {
   name: string;
@@ -63,7 +63,7 @@ export function logBlockedProcess(log: Pick<StructuredLogger, 'warn'>): () => vo
       const suspects = [...endedSinceBeat, ...open].filter(({ began }) => began < now - BLOCKED_MS).toSorted((a, b) => b.began - a.began);
       const by = [...new Set(suspects.map(({ name, detail }) => (detail === undefined ? name : `${name} (${detail})`)))].slice(
         0,
-        MOST_NAMED,
+        MAX_NAMED,
       );
       log.warn('process.held', { heldMs, cpuMs: Math.round((used.user + used.system) / 1000), by });
     }

@@ -6,7 +6,7 @@ import { CodedError } from '@corvask/base/error-code.ts';
 import type { ForeignJobs } from '../foreign-worker.ts';
 import { nameOfWork } from './at-work.ts';
 
-const MOST_THREADS = 4;
+const MAX_THREADS = 4;
 /**
  * A thread that exceeds this within one call of the platform, such as `JSON.parse`, ends the whole process: each job limits the
  * size of its input.
@@ -74,7 +74,7 @@ function startNext(): void {
   const place = waiting.findIndex(({ caller }) => !busy.has(caller));
   if (place < 0) return;
   let thread = Array.from(threads).find(({ call }) => call === undefined);
-  if (thread === undefined && threads.size < MOST_THREADS) threads.add((thread = new ForeignThread()));
+  if (thread === undefined && threads.size < MAX_THREADS) threads.add((thread = new ForeignThread()));
   const [call] = thread === undefined ? [] : waiting.splice(place, 1);
   if (call !== undefined) thread?.start(call);
 }

@@ -98,7 +98,7 @@ const PORTION_BYTES = 64 * 1024 * 1024;
 /** With more than this to index, the index gets more memory until it is done. */
 const MUCH_BYTES = 8 * PIECE_BYTES;
 const RECORDS_PER_READ = 500;
-const MOST_RECENTLY_READ = 1000;
+const MAX_RECENTLY_READ = 1000;
 
 /** A changed record is put again: the last line of an id counts. Reads give it at once, before it is in the file. */
 export class RecordLog<T extends object> {
@@ -487,7 +487,7 @@ export class RecordLog<T extends object> {
   #keepRecentlyRead(id: string, known: { portion: number; start: number; record: T }): void {
     this.#recentlyRead.delete(id);
     this.#recentlyRead.set(id, known);
-    if (this.#recentlyRead.size > MOST_RECENTLY_READ) this.#recentlyRead.delete(this.#recentlyRead.keys().next().value!);
+    if (this.#recentlyRead.size > MAX_RECENTLY_READ) this.#recentlyRead.delete(this.#recentlyRead.keys().next().value!);
   }
 
   #reindex(reason: unknown): void {

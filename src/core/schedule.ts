@@ -80,7 +80,7 @@ export function computeNextRun(when: IssueWhen, base: number): number | null {
   return at !== null && at > base ? at : null;
 }
 
-const MOST_NEXT_RUNS = 10_000;
+const MAX_NEXT_RUNS = 10_000;
 /** By expression and time zone, the run last found: it is the next one for every moment since the one that it was sought from. */
 const nextRuns = new Map<string, { from: number; next: number }>();
 
@@ -92,7 +92,7 @@ export function nextCronFire(expression: string, base: number, timezone?: string
   if (before !== undefined && before.from <= base && base < before.next) return before.next;
   const next = findCronFire(expression, base, zone);
   if (next !== null) nextRuns.set(key, { from: base, next });
-  if (nextRuns.size > MOST_NEXT_RUNS) nextRuns.delete(nextRuns.keys().next().value!);
+  if (nextRuns.size > MAX_NEXT_RUNS) nextRuns.delete(nextRuns.keys().next().value!);
   return next;
 }
 

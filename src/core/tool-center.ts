@@ -11,7 +11,7 @@ export interface ToolCallOptions {
   /** The caller wants a short answer. Only then may a tool leave out what was asked for, and it says so in its answer. */
   isShort?: boolean | undefined;
   /** The caller waits no longer than so many milliseconds: a tool that waits for an agent answers before, and the work goes on. */
-  mostWaitMs?: number | undefined;
+  maxWaitMs?: number | undefined;
   /** Told once when the call has waited for a Session for a while that is in use. */
   onSessionInUse?: (() => void) | undefined;
   /** Told of each commit that the call puts before the owner, so that it is known later who has decided on the trade. */

@@ -88,9 +88,9 @@ test('those of a workspace know who calls, and foreign pages reach none', async 
 test('a call that takes long sends signs to a client that wants them, and ends in time for one that does not', async () => {
   const slow = tool({
     inputSchema: z.object({}),
-    execute: async (_, { mostWaitMs = null }) => {
+    execute: async (_, { maxWaitMs = null }) => {
       await delay(100);
-      return mostWaitMs;
+      return maxWaitMs;
     },
   });
   const toolCenter = { getMcpTools: async () => new Map([['slow', slow]]) };

@@ -47,14 +47,14 @@ export async function createMcpRoutes({ toolCenter, workspaceTools, progressEver
         const checked = checkArguments(tool, params.arguments ?? {});
         if ('problems' in checked) return { content: [{ type: 'text', text: `Validation failed\n${checked.problems}` }], isError: true };
         const { _meta: { progressToken } = {} } = params;
-        const mostWaitMs = progressToken === undefined ? QUIET_WAIT_MS : undefined;
+        const maxWaitMs = progressToken === undefined ? QUIET_WAIT_MS : undefined;
         let progress = 0;
         const signs = setInterval(() => {
           if (progressToken === undefined) return;
           notify({ method: 'notifications/progress', params: { progressToken, progress: ++progress } }).catch(() => undefined);
         }, progressEveryMs);
         try {
-          return { ...(await wrapToolExecute(tool)(checked.data, { signal, mostWaitMs, by: 'a program that uses MCP' })) };
+          return { ...(await wrapToolExecute(tool)(checked.data, { signal, maxWaitMs, by: 'a program that uses MCP' })) };
         } finally {
           clearInterval(signs);
         }

@@ -3,9 +3,9 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import type { Tool } from '../core/tool-center.ts';
 import { toolInputSchema, type McpContentBlock } from '../core/tool-execution.ts';
 
-const MOST_CHARACTERS = 8000;
+const MAX_CHARACTERS = 8000;
 /** More rows and texts than any answer has. */
-const MOST_PARTS = 12;
+const MAX_PARTS = 12;
 /** Arguments that say how much the caller wants: with one of these the answer isn't shortened. */
 const boundingArguments = ['limit', 'count', 'bars', 'start', 'start_date'];
 
@@ -20,14 +20,14 @@ export function shortAnswer(tool: Tool, args: unknown, content: McpContentBlock[
   const [block] = content;
   const isBounded = isRecord(args) && boundingArguments.some((name) => args[name] !== undefined);
   if (tool.isNeverCut || isBounded || block?.type !== 'text') return { content };
-  if (block.text.length <= MOST_CHARACTERS || !/^[[{]/.test(block.text)) return { content };
+  if (block.text.length <= MAX_CHARACTERS || !/^[[{]/.test(block.text)) return { content };
 
   const answer: unknown = JSON.parse(block.text);
   const wayOn = wayToTheRest(tool, answer);
-  const fits = (mostRows: number) => shortened(answer, mostRows, wayOn).text.length <= MOST_CHARACTERS;
+  const fits = (maxRows: number) => shortened(answer, maxRows, wayOn).text.length <= MAX_CHARACTERS;
   let [most, tooMany] = [1, 2];
   // Doubled first, so that no try is much longer than what is given.
-  while (tooMany < MOST_CHARACTERS && fits(tooMany)) [most, tooMany] = [tooMany, tooMany * 2];
+  while (tooMany < MAX_CHARACTERS && fits(tooMany)) [most, tooMany] = [tooMany, tooMany * 2];
   while (tooMany - most > 1) {
     const middle = Math.floor((most + tooMany) / 2);
     if (fits(middle)) most = middle;
@@ -47,31 +47,31 @@ function wayToTheRest(tool: Tool, answer: unknown): string {
 }
 
 /** With at most so many rows in each list, and texts that grow with them. `leftOut` tells by name what is left of what. */
-function shortened(answer: unknown, mostRows: number, wayOn: string): { text: string; leftOut: string } {
-  const mostText = 200 + 40 * mostRows;
+function shortened(answer: unknown, maxRows: number, wayOn: string): { text: string; leftOut: string } {
+  const maxText = 200 + 40 * maxRows;
   const cuts = new Map<string, string>();
 
   function cut(value: unknown, name: string): unknown {
-    if (typeof value === 'string' && value.length > mostText) {
-      cuts.set(name, `${mostText} of ${value.length} characters`);
-      return `${value.slice(0, mostText)}…`;
+    if (typeof value === 'string' && value.length > maxText) {
+      cuts.set(name, `${maxText} of ${value.length} characters`);
+      return `${value.slice(0, maxText)}…`;
     }
     if (Array.isArray(value)) {
       const isOldestFirst = timeOf(value[0]) < timeOf(value.at(-1));
-      const rows = isOldestFirst ? value.slice(-mostRows) : value.slice(0, mostRows);
+      const rows = isOldestFirst ? value.slice(-maxRows) : value.slice(0, maxRows);
       if (rows.length < value.length) cuts.set(name, `the ${isOldestFirst ? 'newest' : 'first'} ${rows.length} of ${value.length}`);
       return rows.map((row) => cut(row, name));
     }
     if (!isRecord(value)) return value;
     const entries = Object.entries(value);
     // A record with names as keys, such as orders by contract, is shortened like a list.
-    const most = entries.every(([, inner]) => typeof inner === 'object') ? Math.max(mostRows, MOST_PARTS) : Infinity;
+    const most = entries.every(([, inner]) => typeof inner === 'object') ? Math.max(maxRows, MAX_PARTS) : Infinity;
     if (entries.length > most) cuts.set(name, `the first ${most} of ${entries.length}`);
     return Object.fromEntries(entries.slice(0, most).map(([key, inner]) => [key, cut(inner, key)]));
   }
   const short = cut(answer, 'rows');
   const parts = Array.from(cuts, ([name, kept]) => `${name}: ${kept}`);
-  const leftOut = `Cut to ${MOST_CHARACTERS} characters. ${parts.slice(0, 8).join('; ')}. ${wayOn}`;
+  const leftOut = `Cut to ${MAX_CHARACTERS} characters. ${parts.slice(0, 8).join('; ')}. ${wayOn}`;
   // What is older than `before` begins after the rows that were left out.
   const text = JSON.stringify(isRecord(short) ? { leftOut, ...short, before: undefined } : short);
   return { text, leftOut };

@@ -171,10 +171,10 @@ export async function askAgent(
   { target, selection, subject, shownSubject }: Question,
   { prompt, agent, timeoutMs: limit, reconstruct, await: isAwaited }: AskArguments,
   context: WorkspaceToolContext,
-  { signal, mostWaitMs, onSessionInUse }: ToolCallOptions,
+  { signal, maxWaitMs, onSessionInUse }: ToolCallOptions,
 ): Promise<object> {
   const { conversation, workspaceId, beginWait } = context;
-  const waitsUntil = mostWaitMs === undefined ? undefined : Date.now() + mostWaitMs;
+  const waitsUntil = maxWaitMs === undefined ? undefined : Date.now() + maxWaitMs;
   const about = shownSubject && { subject: shownSubject };
   using waits = new DisposableStack();
   const waitFor = (resumeId: string) => {
@@ -186,8 +186,8 @@ export async function askAgent(
     notice = setTimeout(() => onSessionInUse?.(), LONG_WAIT_MS);
   };
   // The question is only sent once the Session is free. Its owner may keep it in use for days, so the wait for it ends with the limit.
-  const mostMs = Math.min(mostWaitMs ?? Infinity, (isAwaited ? limit : undefined) ?? Infinity);
-  const timeLimit = mostMs < Infinity ? AbortSignal.timeout(mostMs) : undefined;
+  const maxMs = Math.min(maxWaitMs ?? Infinity, (isAwaited ? limit : undefined) ?? Infinity);
+  const timeLimit = maxMs < Infinity ? AbortSignal.timeout(maxMs) : undefined;
   const callerGone = AbortSignal.any([signal, timeLimit].filter((each) => each !== undefined));
   const question = conversation.ask({
     prompt,
@@ -204,7 +204,7 @@ export async function askAgent(
   const dispatch = await question
     .catch((error: unknown) => {
       if (!timeLimit?.aborted || errorCode(error) !== 'takeover_withdrawn') throw error;
-      throw new ToolRefusal(`the Session was in use for all of ${mostMs} ms, so nothing was asked`, { ...about });
+      throw new ToolRefusal(`the Session was in use for all of ${maxMs} ms, so nothing was asked`, { ...about });
     })
     .finally(() => clearTimeout(notice));
   if (dispatch.status === 'unavailable') {
@@ -272,10 +272,10 @@ export const conversationAwaitFactory = workspaceTool({
     taskId: text.describe('Short taskId returned by conversation create or ask.'),
     timeoutMs: timeoutMs.describe('Optional server-side wait budget in milliseconds. Omit to wait until the task finishes.'),
   }),
-  async execute({ taskId, timeoutMs: budget }, context, { signal, mostWaitMs }) {
+  async execute({ taskId, timeoutMs: budget }, context, { signal, maxWaitMs }) {
     using waits = new DisposableStack();
     waits.defer(context.beginWait.forTurn(taskId));
-    const turn = await context.conversation.wait(taskId, { timeoutMs: shorterWait(budget, mostWaitMs), signal });
+    const turn = await context.conversation.wait(taskId, { timeoutMs: shorterWait(budget, maxWaitMs), signal });
     if (turn === null) throw new ToolRefusal(unknownTask(taskId));
     return awaitedTurn(turn, 'read');
   },
@@ -291,8 +291,8 @@ export const conversationCollectFactory = workspaceTool({
     taskId: z.array(text).min(1).max(32).describe('Task id to collect. Repeat --task-id for multiple concurrent peers.'),
     timeoutMs: timeoutMs.describe('Optional server-side wait budget per task in milliseconds. Omit to wait until every task finishes.'),
   }),
-  async execute({ taskId: taskIds, timeoutMs: budget }, context, { signal, mostWaitMs }) {
-    const timeLimit = shorterWait(budget, mostWaitMs);
+  async execute({ taskId: taskIds, timeoutMs: budget }, context, { signal, maxWaitMs }) {
+    const timeLimit = shorterWait(budget, maxWaitMs);
     const ids = [...new Set(taskIds)];
     using waits = new DisposableStack();
     for (const id of ids) waits.defer(context.beginWait.forTurn(id));

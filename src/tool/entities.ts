@@ -46,7 +46,7 @@ export const entityUpsertFactory = workspaceTool({
   },
 });
 
-const MOST_NOTES = 10;
+const MAX_NOTES = 10;
 
 export const entitySearchFactory = workspaceTool({
   name: 'entity_search',
@@ -62,10 +62,8 @@ export const entitySearchFactory = workspaceTool({
     const found = await entityStore.search(query);
     const links = await notesOn(found.map(({ name }) => name));
     const entities = found.map(({ name, type, description }) => {
-      const notes = links
-        .of(name, MOST_NOTES)
-        .map(({ workspaceId, path }) => join(resolveWorkspace(workspaceId)?.dir ?? workspaceId, path));
-      const more = links.count(name) - MOST_NOTES;
+      const notes = links.of(name, MAX_NOTES).map(({ workspaceId, path }) => join(resolveWorkspace(workspaceId)?.dir ?? workspaceId, path));
+      const more = links.count(name) - MAX_NOTES;
       return {
         name,
         type,

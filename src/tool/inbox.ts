@@ -97,7 +97,7 @@ export const inboxReadFactory = workspaceTool({
     }
     const isCut = isShort && limit === undefined;
     const { entries, hasMore } = await inboxStore.read({ limit: limit ?? (isCut ? FEW : 20), ...(self && { workspaceId }) });
-    const room = isCut ? Math.max(200, Math.floor(MOST_TEXT / Math.max(1, entries.length))) : Infinity;
+    const room = isCut ? Math.max(200, Math.floor(MAX_TEXT / Math.max(1, entries.length))) : Infinity;
     const shown = entries.map(async (entry) => cutBody(await shownEntry(entry, context), room));
     return { count: entries.length, hasMore, entries: await Promise.all(shown) };
   },
@@ -105,7 +105,7 @@ export const inboxReadFactory = workspaceTool({
 
 /** The entries of a short answer, and the characters of all their bodies. */
 const FEW = 10;
-const MOST_TEXT = 4000;
+const MAX_TEXT = 4000;
 
 const cutBody = <T extends { id: string; body: string }>(entry: T, room: number): T & { cut?: string } =>
   entry.body.length <= room

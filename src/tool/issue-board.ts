@@ -211,7 +211,7 @@ export const issueRetryFactory = workspaceTool({
 async function runIssue(
   { id, wsId, runId, await: isAwaited }: z.output<z.ZodObject<typeof runFields>> & { runId?: string },
   { board, issueRuns, conversation, beginWait }: WorkspaceToolContext,
-  { signal, mostWaitMs }: ToolCallOptions,
+  { signal, maxWaitMs }: ToolCallOptions,
 ): Promise<object> {
   const found = (await board.resolveByName(id)).filter((match) => wsId === undefined || match.wsId === wsId);
   const [issue, ...more] = found;
@@ -227,7 +227,7 @@ async function runIssue(
   if (!isAwaited) return { ...started, taskId, next: `nerith conversation read --task-id ${taskId}` };
   using waits = new DisposableStack();
   waits.defer(beginWait.forTurn(taskId));
-  const run = await conversation.wait(taskId, { timeoutMs: mostWaitMs, signal });
+  const run = await conversation.wait(taskId, { timeoutMs: maxWaitMs, signal });
   if (run === null) throw new ToolRefusal('Dispatched run is unavailable', { taskId });
   return { ...started, ...awaitedTurn(run, 'await') };
 }

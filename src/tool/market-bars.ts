@@ -3,7 +3,7 @@ import { tool } from '../core/tool-center.ts';
 import {
   barAssetClasses,
   barIntervals,
-  mostBars,
+  maxBars,
   type BarAssetClass,
   type BarRef,
   type BarService,
@@ -33,7 +33,7 @@ export const createMarketBarsTools = ({ barService }: { barService: BarService }
         symbol: z.string().min(1).optional(),
         assetClass: z.enum(barAssetClasses).optional(),
         interval: z.enum(barIntervals).default('1d'),
-        count: z.number().int().min(1).max(mostBars).optional(),
+        count: z.number().int().min(1).max(maxBars).optional(),
         start: z.string().optional().describe('Inclusive start date, YYYY-MM-DD'),
         end: z.string().optional().describe('End date, YYYY-MM-DD'),
         asOf: z.string().optional().describe('Count anchor date, YYYY-MM-DD; cannot conflict with end'),

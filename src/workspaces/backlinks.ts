@@ -6,7 +6,7 @@ import { linkKey, type Backlink, type LinkIndex } from './link-scan.ts';
 
 const FRESH_MS = 30_000;
 /** Scans take at most this part of the time: the result of a slow one is used for longer. */
-const MOST_OF_TIME = 0.05;
+const MAX_TIME_SHARE = 0.05;
 const LIMIT_MS = 60_000;
 
 export class Backlinks {
@@ -51,7 +51,7 @@ export function createBacklinks(registry: Pick<WorkspaceRegistry, 'list'>, { clo
     const links = new Backlinks(await foreignWork('scanLinks', { workspaces, names }, { limitMs: LIMIT_MS }));
     const now = clock.elapsed();
     const tookMs = now - began;
-    latest = { names, links, tookMs, freshUntil: now + Math.max(FRESH_MS, tookMs / MOST_OF_TIME) };
+    latest = { names, links, tookMs, freshUntil: now + Math.max(FRESH_MS, tookMs / MAX_TIME_SHARE) };
     return links;
   }
 

@@ -58,7 +58,7 @@ const SETTINGS = [
   'maintenance.auto=false',
 ].flatMap((setting) => ['-c', setting]);
 
-const [listLimitMs, mostListed] = [10_000, 4 << 20];
+const [listLimitMs, maxListed] = [10_000, 4 << 20];
 
 /** Names that tie git to one repository or change what its arguments mean. They are set while a hook runs, for example. */
 const STRIPPED =
@@ -91,7 +91,7 @@ export function createGit({ env }: { env: NodeJS.ProcessEnv }) {
   /** Gives what git answered, whatever its exit code. `directory` is the top of a repository or outside of any. */
   async function exec(args: readonly string[], directory: string, options: GitOptions = {}): Promise<GitResult> {
     if (!mayNamePrograms(directory)) return spawnGit(args, directory, options);
-    const { stdout } = await spawnGit(listSettings, directory, { timeoutMs: listLimitMs, maxOutputBytes: mostListed });
+    const { stdout } = await spawnGit(listSettings, directory, { timeoutMs: listLimitMs, maxOutputBytes: maxListed });
     return spawnGit(args, directory, { ...options, env: { ...withoutPrograms(stdout), ...options.env } });
   }
 

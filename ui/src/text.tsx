@@ -50,8 +50,8 @@ function draw(body: string, workspace: string | undefined, level: number): Compo
 
 /** Longer paragraphs are shown as plain text: the time to parse one grows faster than its length. */
 const LONGEST_PARAGRAPH = 5000;
-const MOST_MS = 200;
-const MOST_LINES = 2000;
+const MAX_PARSE_MS = 200;
+const MAX_LINES = 2000;
 const NESTED = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])(?=[ \t]))){50}/;
 
 /** Whether splitting the text into blocks would take seconds: with dozens of nested lists, or thousands of lines without a blank one. */
@@ -59,7 +59,7 @@ function isEndless(text: string): boolean {
   let run = 0;
   return text.split('\n').some((line) => {
     run = line.trim() === '' ? 0 : run + 1;
-    return run > MOST_LINES || NESTED.test(line);
+    return run > MAX_LINES || NESTED.test(line);
   });
 }
 
@@ -67,7 +67,7 @@ function isEndless(text: string): boolean {
 function tokensOf(text: string): Token[] {
   const lexer = new Lexer({ gfm: true, breaks: true });
   lexer.blockTokens(text.replace(/\r\n|\r/g, '\n'), lexer.tokens);
-  const end = performance.now() + MOST_MS;
+  const end = performance.now() + MAX_PARSE_MS;
   for (const { src, tokens } of lexer.inlineQueue) {
     if (src.length <= LONGEST_PARAGRAPH && performance.now() < end) lexer.inlineTokens(src, tokens);
     else tokens.push({ type: 'text', raw: src, text: src });

@@ -55,7 +55,7 @@ const withoutAgent = new WeakSet<Connection>();
 const readings = new Map<string | undefined, () => Promise<ReadonlyMap<string | undefined, number>>>();
 
 /** A program may hold a million open, and the owner waits for the answer. */
-const MOST_FILES = 5000;
+const MAX_FILES = 5000;
 
 /** What agents and the programs below them hold open, and which of them does. */
 async function filesOfAgents(home: string | undefined): Promise<ReadonlyMap<string | undefined, number>> {
@@ -72,7 +72,7 @@ async function filesOfAgents(home: string | undefined): Promise<ReadonlyMap<stri
   for (const pid of readdirSync('/proc').map(Number)) {
     await turn();
     if (!(pid > 0) || !isAgent(pid)) continue;
-    for (const name of (ifShown(() => readdirSync(`/proc/${pid}/fd`)) ?? []).slice(0, MOST_FILES)) {
+    for (const name of (ifShown(() => readdirSync(`/proc/${pid}/fd`)) ?? []).slice(0, MAX_FILES)) {
       await turn();
       files.set(
         ifShown(() => readlinkSync(`/proc/${pid}/fd/${name}`)),

@@ -1,10 +1,10 @@
 import { CodedError } from './error-code.ts';
 
 /** More than any record, list or file of settings has. */
-const MOST_VALUES = 100_000;
+const MAX_VALUES = 100_000;
 
 /** Short texts cannot hold so many. */
-const countedFrom = MOST_VALUES * 2;
+const countedFrom = MAX_VALUES * 2;
 
 export class TooManyValuesError extends CodedError<'too_many_values'> {
   override name = 'TooManyValuesError';
@@ -17,7 +17,7 @@ export class TooManyValuesError extends CodedError<'too_many_values'> {
  * Parses JSON that another program or person wrote. A few megabytes of "{},{}," take seconds and hundreds of megabytes, in one step that
  * nothing can call off; long texts within it cost nothing. So what it holds is counted first.
  */
-export function parseForeignJson(json: string, most: number = MOST_VALUES): unknown {
+export function parseForeignJson(json: string, most: number = MAX_VALUES): unknown {
   if (json.length > countedFrom && hasMoreValues(json, most)) throw new TooManyValuesError(most);
   return JSON.parse(json);
 }

@@ -51,9 +51,9 @@ export interface DirectoryListing {
   before?: string;
 }
 
-const MOST_LISTED = 5000;
+const MAX_LISTED = 5000;
 /** Beyond so many, it would take too long to look at the times of all. */
-const MOST_DATED = 100_000;
+const MAX_DATED = 100_000;
 
 export interface DirectoryEntry {
   name: string;
@@ -72,13 +72,13 @@ export async function listDir(workspace: string, path = '', before?: string): Pr
   const directory = await followInside(workspace, path);
   if (!(await stat(directory)).isDirectory()) throw new Error(`not a directory: ${listed}`);
   const names = (await readdir(directory)).filter((name) => !isTemporaryName(name));
-  if (names.length > MOST_DATED) {
+  if (names.length > MAX_DATED) {
     const { items, ...rest } = partAfter(names.toSorted().toReversed(), (name) => name, before);
     return { path: listed, entries: await describe(directory, items), ...rest };
   }
   const entries = await describe(directory, names);
   const byName = new Intl.Collator().compare;
-  if (entries.length <= MOST_LISTED) {
+  if (entries.length <= MAX_LISTED) {
     const inOrder = entries.toSorted((a, b) => Number(b.kind === 'dir') - Number(a.kind === 'dir') || byName(a.name, b.name));
     return { path: listed, entries: inOrder, more: 0 };
   }
@@ -89,7 +89,7 @@ export async function listDir(workspace: string, path = '', before?: string): Pr
 
 function partAfter<T>(all: readonly T[], nameOf: (item: T) => string, before: string | undefined) {
   const start = before === undefined ? 0 : all.findIndex((item) => nameOf(item) === before) + 1;
-  const items = all.slice(start, start + MOST_LISTED);
+  const items = all.slice(start, start + MAX_LISTED);
   const more = all.length - start - items.length;
   return { items, more, ...(more > 0 && { before: nameOf(items.at(-1)!) }) };
 }

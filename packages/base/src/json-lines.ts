@@ -130,7 +130,7 @@ export async function* readJsonLines(path: string, onBadLine?: (line: string) =>
 
 /** The same of a log that another program keeps, without lines that are too large to be a record. */
 export async function* readForeignJsonLines(path: string): AsyncGenerator<unknown> {
-  for await (const lines of linePieces(path, 0)) yield* parsed(lines, undefined, (line) => parseForeignJson(line, MOST_VALUES));
+  for await (const lines of linePieces(path, 0)) yield* parsed(lines, undefined, (line) => parseForeignJson(line, MAX_VALUES));
 }
 
 /** The same from the newest value to the oldest. Who stops early leaves the rest of the file unread. */
@@ -159,7 +159,7 @@ function* parsed(
 const pieceBytes = 1 << 16;
 /** No log of ours has such a line. In that of another program it counts as a blank one: it might not even fit into a text. */
 const MAX_LINE = 64 << 20;
-const MOST_VALUES = 500_000;
+const MAX_VALUES = 500_000;
 
 /** The lines as they come off the disk, many at once: waiting for each line would cost more than parsing it. */
 async function* linePieces(path: string, start: number): AsyncGenerator<string[]> {

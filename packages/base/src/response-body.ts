@@ -1,10 +1,10 @@
 /** The whole body of an answer, unpacked; undefined when it has more bytes than that, and then the rest is not read. */
-export async function bodyUpTo(mostBytes: number, response: { body: object | null }): Promise<Buffer<ArrayBuffer> | undefined> {
+export async function bodyUpTo(maxBytes: number, response: { body: object | null }): Promise<Buffer<ArrayBuffer> | undefined> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of (response.body ?? []) as AsyncIterable<Uint8Array>) {
     size += chunk.length;
-    if (size > mostBytes) return undefined;
+    if (size > maxBytes) return undefined;
     chunks.push(chunk);
   }
   return Buffer.concat(chunks);

@@ -15,7 +15,7 @@ interface Line {
 }
 
 /** No letter of any language has so many accents. */
-const MOST_COMBINED = 32;
+const MAX_COMBINED = 32;
 const limitedLines = new WeakSet<Line>();
 
 /** All accents of a letter go to its cell, which else grows until there is no memory left. */
@@ -25,7 +25,7 @@ function limitCombining({ buffer }: EmulatorCore): void {
   limitedLines.add(lines);
   const add = lines.addCodepointToCell;
   lines.addCodepointToCell = function addUpTo(this: Line, cell, ...character) {
-    if ((this['_combined'][cell]?.length ?? 0) < MOST_COMBINED) add.call(this, cell, ...character);
+    if ((this['_combined'][cell]?.length ?? 0) < MAX_COMBINED) add.call(this, cell, ...character);
   };
 }
 

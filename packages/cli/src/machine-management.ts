@@ -85,7 +85,7 @@ export type MachineManagement = ReturnType<typeof createMachineManagement>;
 type FlowHooks = Pick<RemoteConnectionContext, 'onPlan' | 'onProgress' | 'confirmPlan'>;
 
 const planLastsMs = 5 * 60_000;
-const mostPlans = 32;
+const maxPlans = 32;
 
 const fault = (message: string) => new LauncherError('EMACHINEPLAN', message);
 
@@ -137,7 +137,7 @@ export function createMachineManagement({
     const expiresAt = now() + planLastsMs;
     plans.set(id, { request, fingerprint: JSON.stringify(plan), expiresAt });
     for (const [other, { expiresAt: end }] of plans) if (end < now()) plans.delete(other);
-    for (const other of plans.keys()) if (plans.size > mostPlans) plans.delete(other);
+    for (const other of plans.keys()) if (plans.size > maxPlans) plans.delete(other);
     const { label, sshTarget } = request.profile;
     const { machine, project } = request.mode === 'upgrade' ? request : {};
     return {

@@ -6,7 +6,7 @@ import { exclusively, loadJsonFile, writeJson } from '@corvask/base/json-file.ts
 import * as z from 'zod';
 
 const VERSION = 1 as const;
-const mostTargets = 32;
+const maxTargets = 32;
 
 export interface RemoteTarget {
   destination: string;
@@ -45,6 +45,6 @@ export async function rememberRemotePort(file: string, target: RemoteTarget, loc
     const { targets } = await readTargets(file);
     const all = Object.entries({ ...targets, [keyOf(target)]: { localPort, updatedAt: now.toISOString() } });
     const newest = all.toSorted(([, a], [, b]) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));
-    await writeJson(file, { version: VERSION, targets: Object.fromEntries(newest.slice(0, mostTargets)) }, { mode: 0o600 });
+    await writeJson(file, { version: VERSION, targets: Object.fromEntries(newest.slice(0, maxTargets)) }, { mode: 0o600 });
   });
 }

@@ -39,9 +39,9 @@ async function fetchRows(seriesid: string[], [startyear, endyear]: [number, numb
 }
 
 /** As many years, and series, as an answer has without a key. */
-const mostYears = 10;
-const mostSeries = 25;
-const mostRequests = 12;
+const maxYears = 10;
+const maxSeries = 25;
+const maxRequests = 12;
 
 export const bls = (): Provider => ({
   name: 'bls',
@@ -49,15 +49,14 @@ export const bls = (): Provider => ({
   models: {
     BlsSeries: supply(z.object({ symbol: texts, start_date: optionalDate, end_date: optionalDate }), async (query, call) => {
       const last = Number(query.end_date?.slice(0, 4) ?? new Date(call.now()).getUTCFullYear());
-      const first = Number(query.start_date?.slice(0, 4) ?? last - mostYears + 1);
+      const first = Number(query.start_date?.slice(0, 4) ?? last - maxYears + 1);
       const parts: [ids: string[], years: [number, number]][] = [];
-      for (let from = first; from <= last && parts.length <= mostRequests; from += mostYears) {
-        for (let index = 0; index < query.symbol.length; index += mostSeries) {
-          parts.push([query.symbol.slice(index, index + mostSeries), [from, Math.min(from + mostYears - 1, last)]]);
+      for (let from = first; from <= last && parts.length <= maxRequests; from += maxYears) {
+        for (let index = 0; index < query.symbol.length; index += maxSeries) {
+          parts.push([query.symbol.slice(index, index + maxSeries), [from, Math.min(from + maxYears - 1, last)]]);
         }
       }
-      if (parts.length > mostRequests)
-        throw new MarketDataError('invalid_query', 'that is too much for bls: ask for fewer years or series');
+      if (parts.length > maxRequests) throw new MarketDataError('invalid_query', 'that is too much for bls: ask for fewer years or series');
       const answers = await Promise.all(parts.map(([ids, years]) => fetchRows(ids, years, call)));
       const allSeries = answers.flatMap(({ series }) => series);
       // Years before a series began have no data, and neither has a series that does not exist.

@@ -9,7 +9,7 @@ import { optionalDate, optionalText, text } from './query-fields.ts';
 
 const address = 'https://services9.arcgis.com/weJ1QsnbMYJlCHdG/arcgis/rest/services';
 /** Of up to 1000 rows each. */
-const mostPages = 20;
+const maxPages = 20;
 
 const place = z.looseObject({ portid: z.string(), portname: z.string() });
 const visits = place.extend({ year: z.number(), month: z.number(), day: z.number() });
@@ -30,7 +30,7 @@ function isPlace(words: string): string {
 
 async function ask<T>(service: string, query: Record<string, string>, page: z.ZodType<Page<T>>, call: ProviderCall): Promise<T[]> {
   const rows: T[] = [];
-  for (let read = 0; read < mostPages; read += 1) {
+  for (let read = 0; read < maxPages; read += 1) {
     const params = { ...query, outFields: '*', returnGeometry: 'false', outSR: '4326', f: 'json', resultOffset: String(rows.length) };
     const url = `${address}/${service}/FeatureServer/0/query?${new URLSearchParams(params).toString()}`;
     const { features, exceededTransferLimit } = await call.json(url, page);

@@ -12,7 +12,7 @@ export const ownName = { 'User-Agent': 'Mozilla/5.0 (compatible; Brivora/1.0)' }
 
 const atOnce = 4;
 /** The longest lists that providers have are a tenth of this. */
-const mostMegabytes = 20;
+const maxMegabytes = 20;
 
 /** Lets a few tasks run at once; the others wait for their turn, and stop waiting when their signal says so. */
 export class Turns {
@@ -73,7 +73,7 @@ export function providerFetch({ provider, fetch, turns, signal, onWait }: Reques
     running += 1;
     try {
       response = await fetch(input, { ...init, signal });
-      body = await bodyUpTo(mostMegabytes * 1_000_000, response);
+      body = await bodyUpTo(maxMegabytes * 1_000_000, response);
     } catch (error) {
       signal.throwIfAborted();
       const cause = innermostCause(error);
@@ -82,7 +82,7 @@ export function providerFetch({ provider, fetch, turns, signal, onWait }: Reques
     } finally {
       running -= 1;
     }
-    if (body === undefined) throw new MarketDataError('refused', `${provider} answered more than ${mostMegabytes} MB`);
+    if (body === undefined) throw new MarketDataError('refused', `${provider} answered more than ${maxMegabytes} MB`);
     const { status, statusText, headers } = response;
     if (status === 429) throw new MarketDataError('rate_limited', `${provider} takes no more requests for now`, { status });
     return new Response(body.byteLength === 0 ? null : body, { status, statusText, headers });

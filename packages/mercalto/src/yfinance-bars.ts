@@ -28,7 +28,7 @@ const query = z.object({
 type Query = z.infer<typeof query>;
 
 /** Ten times what the longest history has. Each row costs time to be dated. */
-const mostRows = 200_000;
+const maxRows = 200_000;
 const values = z.array(z.number().nullable()).optional();
 const quoteSchema = z.object({ open: values, high: values, low: values, close: values, volume: values });
 const answerSchema = z.object({
@@ -37,7 +37,7 @@ const answerSchema = z.object({
       .array(
         z.object({
           meta: z.object({ exchangeTimezoneName: z.string(), instrumentType: z.string().optional(), currency: z.string().nullish() }),
-          timestamp: z.array(z.number()).max(mostRows).optional(),
+          timestamp: z.array(z.number()).max(maxRows).optional(),
           indicators: z.object({ quote: z.array(quoteSchema) }),
         }),
       )

@@ -18,13 +18,13 @@ export function parsePort(raw: unknown, origin: string): number {
   throw new Error(`[guardian] invalid port ${JSON.stringify(raw)} from ${origin} — expected an integer in 1..65535`);
 }
 
-const MOST_BYTES = 1 << 20;
+const MAX_BYTES = 1 << 20;
 
 /** What a configuration file holds, undefined when that is nothing of use: the runtime sets a damaged file aside, and tells. */
 function readObject(home: string, name: string): { path: string; members: Record<string, unknown> } | undefined {
   const path = resolve(home, 'data/config', name);
   try {
-    const members: unknown = JSON.parse(readForeignText(path, MOST_BYTES));
+    const members: unknown = JSON.parse(readForeignText(path, MAX_BYTES));
     return isRecord(members) ? { path, members } : undefined;
   } catch {
     return undefined;

@@ -41,8 +41,8 @@ type SettingsFile = keyof typeof settingsFiles;
 const names = Object.keys(settingsFiles) as SettingsFile[];
 
 const MISSING = 'missing';
-const MOST_BYTES = 1 << 24;
-const MOST_VERSIONS = 100;
+const MAX_BYTES = 1 << 24;
+const MAX_VERSIONS = 100;
 const LOOK_MS = 10_000;
 
 const historySchema = z.partialRecord(
@@ -97,7 +97,7 @@ export class SettingsHistory {
 
   #add(name: SettingsFile, hash: string, replaced = this.#history[name]?.replaced): void {
     const others = this.#history[name]?.versions.filter((version) => version.hash !== hash) ?? [];
-    this.#history[name] = { versions: [...others, { hash, seenAt: Date.now() }].slice(-MOST_VERSIONS), replaced };
+    this.#history[name] = { versions: [...others, { hash, seenAt: Date.now() }].slice(-MAX_VERSIONS), replaced };
     this.#isStored = false;
   }
 
@@ -135,7 +135,7 @@ const pathIn = (home: string): string => join(home, 'data/state/settings-history
 /** Undefined for what can't be read, which the file's store tells. */
 function hashOf(path: string): string | undefined {
   try {
-    return createHash('sha256').update(readForeignFile(path, MOST_BYTES)).digest('base64url').slice(0, 16);
+    return createHash('sha256').update(readForeignFile(path, MAX_BYTES)).digest('base64url').slice(0, 16);
   } catch (error) {
     return errorCode(error) === 'ENOENT' ? MISSING : undefined;
   }

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import type { Writable } from 'node:stream';
 import { makeDataHome } from '@corvask/guardian-runtime/data-home.ts';
 
-const MOST_BYTES = 10 << 20;
+const MAX_BYTES = 10 << 20;
 /** The size of the log is looked at after so much of it. */
 const CHECKED_BYTES = 1 << 20;
 
@@ -22,7 +22,7 @@ export function makeRoomForServerLog(home: string): string {
   return path;
 }
 
-const isFull = (path: string): boolean => (statSync(path, { throwIfNoEntry: false })?.size ?? 0) > MOST_BYTES;
+const isFull = (path: string): boolean => (statSync(path, { throwIfNoEntry: false })?.size ?? 0) > MAX_BYTES;
 
 /** Makes room also while the system runs. The file stays the same one, since a system in the background was started with it open. */
 export function limitedServerLog(home: string, log: Pick<Writable, 'write'>): Pick<Writable, 'write'> {

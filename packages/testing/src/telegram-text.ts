@@ -8,10 +8,10 @@ export type ShownText = { text: string; buttons?: string[] } | { fault: string }
 type Rich = InputRichMessage;
 type Block = NonNullable<Rich['blocks']>[number];
 
-const mostCharacters = 32_768;
-const mostBlocks = 500;
-const mostNested = 16;
-const mostColumns = 20;
+const maxCharacters = 32_768;
+const maxBlocks = 500;
+const maxNested = 16;
+const maxColumns = 20;
 
 /** It has no way out to the internet, so no media can be fetched; the names of the refusals are from public reports. */
 const noMedia = 'RICH_MESSAGE_PHOTO_NO_MEDIA_FOUND';
@@ -22,7 +22,7 @@ export function readRichMessage({ blocks, markdown = '', html }: Rich): ShownTex
   const shown = blocks === undefined ? readRichMarkdown(markdown) : readBlocks(blocks);
   if ('fault' in shown) return shown;
   if (shown.text.trim() === '') return { fault: empty };
-  return shown.text.length > mostCharacters ? { fault: 'MESSAGE_TOO_LONG' } : shown;
+  return shown.text.length > maxCharacters ? { fault: 'MESSAGE_TOO_LONG' } : shown;
 }
 
 /** One pass over what has a meaning of its own; the marks of bold and the like stay in the text. */
@@ -51,7 +51,7 @@ function readBlocks(blocks: readonly Block[]): ShownText {
   let fault: string | undefined;
 
   const inline = (text: RichText, depth: number): string => {
-    if (depth > mostNested) fault = 'RICH_MESSAGE_TOO_DEEP';
+    if (depth > maxNested) fault = 'RICH_MESSAGE_TOO_DEEP';
     if (text === '' || (Array.isArray(text) && text.length === 0)) fault = empty;
     if (typeof text === 'string') return text;
     if (Array.isArray(text)) return text.map((piece) => inline(piece, depth)).join('');
@@ -80,7 +80,7 @@ function readBlocks(blocks: readonly Block[]): ShownText {
           });
         case 'table':
           count += block.cells.length;
-          if (block.cells.some((row) => row.length > mostColumns)) fault = 'RICH_MESSAGE_TABLE_TOO_WIDE';
+          if (block.cells.some((row) => row.length > maxColumns)) fault = 'RICH_MESSAGE_TABLE_TOO_WIDE';
           return block.cells.map((row) => row.map(({ text }) => (text === undefined ? '' : inline(text, depth))).join(' │ '));
         case 'photo':
           fault = noMedia;
@@ -92,7 +92,7 @@ function readBlocks(blocks: readonly Block[]): ShownText {
   };
 
   const text = lines(blocks, 1).join('\n');
-  if (count > mostBlocks) fault = 'RICH_MESSAGE_TOO_MANY_BLOCKS';
+  if (count > maxBlocks) fault = 'RICH_MESSAGE_TOO_MANY_BLOCKS';
   return fault === undefined ? { text, buttons } : { fault };
 }
 

@@ -60,7 +60,7 @@ const figure = (digits: number) => new Intl.NumberFormat('en-US', { maximumSigni
 const [exact, rounded] = [figure(8), figure(6)];
 
 /** More than fit into a picture. Each look at how wide a text is takes as long as the text, and texts come from outside. */
-const mostLetters = 500;
+const maxLetters = 500;
 
 /** Shortens a text that is too wide, and marks that with dots. The font has Latin letters only. */
 function label(
@@ -72,7 +72,7 @@ function label(
 ) {
   context.font = `${size}px Chart`;
   context.fillStyle = colour;
-  let shown = text.slice(0, mostLetters).replaceAll(/[^ -~]/gu, '?');
+  let shown = text.slice(0, maxLetters).replaceAll(/[^ -~]/gu, '?');
   while (shown.length > 3 && context.measureText(shown).width > width) shown = `${shown.slice(0, -4)}...`;
   context.fillText(shown, x, y);
 }

@@ -9,7 +9,7 @@ import type { ConnectorModelPanel, ConnectorModelRequest } from '@corvask/connec
 import * as z from 'zod';
 
 /** A file of 1 MiB in base64, and the JSON around it. */
-const mostAnswerBytes = 1_500_000;
+const maxAnswerBytes = 1_500_000;
 const limitMs = 10_000;
 
 const mediaTypes = new Map(
@@ -84,7 +84,7 @@ export function createRuntimeClient({ toolSocket, toolPort, project }: RuntimeAd
       let size = 0;
       for await (const chunk of response as AsyncIterable<Buffer>) {
         size += chunk.length;
-        if (size > mostAnswerBytes) throw new Error('Nerith response too large');
+        if (size > maxAnswerBytes) throw new Error('Nerith response too large');
         chunks.push(chunk);
       }
       return { status: response.statusCode ?? 0, text: Buffer.concat(chunks).toString() };

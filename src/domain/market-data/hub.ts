@@ -22,14 +22,14 @@ export type HubBoard = (name: string) => Promise<ReferenceBoard | null>;
 const timeLimitMs = 5000;
 const probeLimitMs = 3000;
 const pauseMs = 60_000;
-const mostBytes = 20_000_000;
+const maxBytes = 20_000_000;
 
 const address = (baseUrl: string, path: string): string => baseUrl.replace(/\/+$/, '') + path;
 
 /** What the hub answers; undefined for a refusal, for too much or for something that is no JSON. Throws when it cannot be reached in time. */
 async function askHub(fetch: HubOptions['fetch'], url: string, limitMs: number): Promise<unknown> {
   const response = await fetch(url, { headers: { Accept: 'application/json' }, signal: AbortSignal.timeout(limitMs) });
-  const body = await bodyUpTo(mostBytes, response);
+  const body = await bodyUpTo(maxBytes, response);
   return response.ok && body !== undefined ? jsonValue(body.toString()) : undefined;
 }
 

@@ -18,7 +18,7 @@ interface NewsCollectorOptions {
 }
 
 /** News without a date, or with one that is still to come, counts as news of now. A pass adds so much of it, so that one feed hides no other. */
-const mostUndated = 20;
+const maxUndated = 20;
 
 /** Items that the feeds had, and those that the archive did not. */
 interface PassCounts {
@@ -42,7 +42,7 @@ export function createNewsCollector(options: NewsCollectorOptions) {
     for (const item of items) {
       const { title, content, link, guid, pubDate, image } = item;
       const isOfNow = pubDate === null || pubDate.getTime() > clock.now();
-      if (isOfNow && ofNow === mostUndated) {
+      if (isOfNow && ofNow === maxUndated) {
         isWhole = false;
         continue;
       }

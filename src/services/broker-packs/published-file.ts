@@ -5,7 +5,7 @@ import { get } from 'node:https';
 import { pipeline } from 'node:stream/promises';
 import { requestLoopback } from '@corvask/base/loopback-client.ts';
 
-const mostRedirects = 10;
+const maxRedirects = 10;
 
 /**
  * Asks for a file over https, or over http on this machine; wherever it is redirected to, the same holds. The answer has
@@ -13,7 +13,7 @@ const mostRedirects = 10;
  */
 export async function getPublished(what: string, address: string, signal: AbortSignal): Promise<IncomingMessage> {
   let url = new URL(address);
-  for (let redirects = 0; redirects <= mostRedirects; redirects += 1) {
+  for (let redirects = 0; redirects <= maxRedirects; redirects += 1) {
     const answer = await request(url, signal);
     const { statusCode: status = 0, headers } = answer;
     if (status >= 200 && status <= 299) return answer;

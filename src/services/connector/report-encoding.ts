@@ -17,7 +17,7 @@ const marks: readonly (readonly [encoding: string, mark: Buffer])[] = [
 ];
 const leastConfidence = 20;
 /** No text holds more control characters than this share. */
-const mostControls = 0.01;
+const maxControls = 0.01;
 
 /** The same text in UTF-8 with its mark, and what it was written in. */
 export function asMarkedUtf8(bytes: Buffer): ReportText {
@@ -67,5 +67,5 @@ function isTextLike(text: string): boolean {
     points += 1;
     if ((point < 32 && point !== 9 && point !== 10 && point !== 13) || (point >= 127 && point < 160)) controls += 1;
   }
-  return controls <= points * mostControls;
+  return controls <= points * maxControls;
 }

@@ -20,7 +20,7 @@ const loginLimit = bodyLimit({
   },
 });
 /** Each check of a token occupies one of the few threads that file access needs, too. */
-const MOST_WAITING = 5;
+const MAX_WAITING = 5;
 const firstItem = (header: string | undefined): string | undefined => header?.split(',')[0]?.trim() || undefined;
 
 interface AuthRouteOptions {
@@ -35,7 +35,7 @@ export function createAuthRoutes({ trustedProxies, sessions, home }: AuthRouteOp
   let waiting = 0;
 
   const refuseMore = () => {
-    if (waiting >= MOST_WAITING) throw new HttpError(429, 'Too many logins at once: try again in a moment');
+    if (waiting >= MAX_WAITING) throw new HttpError(429, 'Too many logins at once: try again in a moment');
   };
   /** Refuses before the request's body is read, which takes longer than everything else here. */
   const refuseEarly: MiddlewareHandler = (_c, next) => {

@@ -61,8 +61,8 @@ test('a graph with too many links shows some of every name, and says so', async 
   await using home = await tempHome(Object.fromEntries(notes) as Record<string, string>);
   const entities = createEntityStore({ home: home.root, log: recordedLogger().logger });
   for (const name of ['power', 'NVDA']) await entities.upsert({ name, description: name, type: 'topic' });
-  const graphOf = async (mostEdges?: number) => {
-    const routes = createEntityRoutes(entities, registryOf(home.path('ws')), mostEdges);
+  const graphOf = async (maxEdges?: number) => {
+    const routes = createEntityRoutes(entities, registryOf(home.path('ws')), maxEdges);
     const { edges, hasMore } = (await (await routes.request('/relationships/graph')).json()) as {
       edges: { target: string }[];
       hasMore?: true;

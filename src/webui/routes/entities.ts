@@ -23,7 +23,7 @@ function artifactNode(link: Backlink) {
 }
 
 /** A graph with more edges can't be read. */
-const MOST_EDGES = 10_000;
+const MAX_EDGES = 10_000;
 
 /** The most that each may have, so that all together have no more than `total`. */
 function fairShare(counts: readonly number[], total: number): number {
@@ -37,7 +37,7 @@ function fairShare(counts: readonly number[], total: number): number {
 }
 
 /** The assets and topics that agents keep track of, and the notes and Issues that mention them. */
-export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceRegistry, 'list'>, mostEdges = MOST_EDGES) {
+export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceRegistry, 'list'>, maxEdges = MAX_EDGES) {
   const backlinks = createBacklinks(registry);
   const linked = async () => {
     const listed = await entities.list();
@@ -57,7 +57,7 @@ export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceR
       const artifacts = new Map<string, ReturnType<typeof artifactNode>>();
       const edges: { id: string; source: string; target: string }[] = [];
       const counts = listed.map(({ name }) => links.count(name));
-      const most = fairShare(counts, mostEdges);
+      const most = fairShare(counts, maxEdges);
       for (const entity of listed) {
         const target = entityNodeId(entity);
         for (const link of links.of(entity.name, most)) {

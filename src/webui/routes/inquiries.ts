@@ -15,7 +15,7 @@ import type { WorkspaceService } from '../../workspaces/service/workspace-servic
 
 const MAX_PROMPT_CHARS = 16_000;
 const LIST_LIMIT = 50;
-const MOST_KNOWN = 200;
+const MAX_KEPT_REPLIES = 200;
 
 export interface InquiryRouteService extends CallerRecords, Pick<WorkspaceService, 'issueDetail'> {
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'liveOutput' | 'pageOf'>;
@@ -42,7 +42,7 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
     const { structured } = headlessLogPaths(service.headlessLogsDir, taskId);
     const reply = await foreignWork('readTurnReply', structured).catch((): TurnReply => ({ assistantText: null, progress: undefined }));
     if (status !== 'running') replies.set(taskId, reply);
-    if (replies.size > MOST_KNOWN) replies.delete(replies.keys().next().value!);
+    if (replies.size > MAX_KEPT_REPLIES) replies.delete(replies.keys().next().value!);
     return reply;
   }
 

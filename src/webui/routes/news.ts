@@ -6,7 +6,7 @@ import { parseInstant, type NewsItem, type NewsProvider } from '../../domain/new
 const DEFAULT_LOOKBACK = '24h';
 const VALID_LOOKBACKS = ['1h', '2h', '12h', '24h', '1d', '2d', '7d', '30d'];
 const defaultLimit = 50;
-const mostItems = 200;
+const maxItems = 200;
 
 /** The latest news of the owner's feeds, the oldest first. */
 export const createNewsRoutes = (newsProvider: NewsProvider | undefined) =>
@@ -38,7 +38,7 @@ function instantOf(query: Query, name: 'startTime' | 'endTime'): Date | undefine
 
 function parseLimit(text = ''): number {
   const limit = text.trim() === '' ? Number.NaN : Math.trunc(Number(text));
-  return Number.isFinite(limit) ? Math.min(Math.max(limit, 1), mostItems) : defaultLimit;
+  return Number.isFinite(limit) ? Math.min(Math.max(limit, 1), maxItems) : defaultLimit;
 }
 
 function newsFilter({ source = '', keyword = '', symbol = '' }: Query): (item: NewsItem) => boolean {

@@ -12,9 +12,9 @@ const MAX_LINE_CHARS = 262_144;
 const MAX_REPLY_CHARS = 65_536;
 const WRITE_EVERY_MS = 100;
 /** Writing takes at most this part of the time: a long output is written less often. */
-const MOST_OF_TIME = 0.05;
+const MAX_TIME_SHARE = 0.05;
 /** The file is written whole each time, so this keeps the disk from wearing out: 1 MB is written every 100 s. */
-const MOST_BYTES_PER_MS = 10;
+const MAX_BYTES_PER_MS = 10;
 const PUBLISH_GROWTH_EVERY_MS = 1000;
 
 /** How an adapter reads the lines of its program. */
@@ -61,7 +61,7 @@ export class RunOutput {
       const text: Uint8Array[] = [];
       for await (const piece of longJson(this.#structured.snapshot(!this.#isFinished))) text.push(piece);
       const bytes = text.reduce((sum, { length }) => sum + length, 0);
-      this.#writePause = Math.max(WRITE_EVERY_MS, (clock.elapsed() - began) / MOST_OF_TIME, bytes / MOST_BYTES_PER_MS);
+      this.#writePause = Math.max(WRITE_EVERY_MS, (clock.elapsed() - began) / MAX_TIME_SHARE, bytes / MAX_BYTES_PER_MS);
       return text;
     };
     // After a crash it is made again from the log, see `restoreOutput`.

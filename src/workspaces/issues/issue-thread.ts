@@ -8,7 +8,7 @@ import { ISSUES_DIR_REL } from './workspace-issues.ts';
 
 /** Of one file. A comment takes some ten values, and some hundred while it is answered. */
 export const MAX_COMMENTS = 20_000;
-const MOST_VALUES = 500_000;
+const MAX_VALUES = 500_000;
 /** The page of an Issue has them all, and each new one writes them anew. */
 export const MAX_THREAD_BYTES = 16 * 1024 * 1024;
 const text = z.string().min(1);
@@ -77,7 +77,7 @@ export async function readIssueThread({
   try {
     const json = await readWorkspaceFile(workspace, threadPath(issueId, part), { maxBytes });
     if (json === undefined) return { ok: true, comments: [] };
-    stored = parseForeignJson(json, MOST_VALUES);
+    stored = parseForeignJson(json, MAX_VALUES);
   } catch (error) {
     if (error instanceof UnfitFileError && error.code === 'file_too_large') return undefined;
     return refused(error instanceof SyntaxError ? 'invalid comments JSON' : 'invalid comments sidecar', error);

@@ -5,7 +5,7 @@ import type { WorkspaceHandoff } from './workspace-catalog.ts';
 import type { WorkspaceMeta } from './workspace-registry.ts';
 
 /** The catalogue keeps them for ever, and is written anew at each change. */
-const MOST_PATHS = 500;
+const MAX_PATHS = 500;
 
 export function prepareHandoff({ reason, notes, successors }: OffboardRequest, assessment: OffboardingAssessment): WorkspaceHandoff {
   const { git, openIssueIds, scheduledIssueIds, resumeIds, sessionRecords } = assessment;
@@ -14,7 +14,7 @@ export function prepareHandoff({ reason, notes, successors }: OffboardRequest, a
     preparedAt: new Date().toISOString(),
     reason: reason?.trim() || 'Offboarded by the user',
     ...(notes?.trim() && { notes: notes.trim() }),
-    dirtyFiles: files.length > MOST_PATHS ? [...files.slice(0, MOST_PATHS), `and ${files.length - MOST_PATHS} more`] : files,
+    dirtyFiles: files.length > MAX_PATHS ? [...files.slice(0, MAX_PATHS), `and ${files.length - MAX_PATHS} more`] : files,
     openIssueIds,
     scheduledIssueIds,
     resumeIds,

@@ -10,7 +10,7 @@ import { projectOfficeDrawer } from './drawer.ts';
 import { OFFICE_CONFIG, projectOfficeFloor, type OfficeRosterEntry } from './floor.ts';
 
 /** So many Sessions of a workspace are shown besides those at work: the ones that were active last. The page needs no more than the few. */
-const MOST_SESSIONS = 200;
+const MAX_SESSIONS = 200;
 const FEW_SESSIONS = 30;
 const NEWEST_RECORDS = 24;
 const SHOWN_CHARS = 200;
@@ -61,7 +61,7 @@ export async function projectOffice(
     until,
     now: (isPast ? activityJournal.timeOf(until) : undefined) ?? clock.now(),
     isLive: until === undefined,
-    sessions: isBrief ? FEW_SESSIONS : MOST_SESSIONS,
+    sessions: isBrief ? FEW_SESSIONS : MAX_SESSIONS,
   };
   const workspaces = only === undefined ? registry.list().toSorted(byRank) : [only];
   const rooms = await Promise.all(workspaces.map((workspace) => roomOf(needs, workspace, moment)));
@@ -77,8 +77,8 @@ export async function projectOffice(
 const rankOf = ({ tag }: WorkspaceMeta): number => (FIRST_TAGS.includes(tag) ? FIRST_TAGS.indexOf(tag) : FIRST_TAGS.length);
 const byRank = (a: WorkspaceMeta, b: WorkspaceMeta): number => rankOf(a) - rankOf(b) || compare(a.id, b.id);
 
-async function roomOf(needs: OfficeOptions, { id, template }: WorkspaceMeta, { until, now, isLive, sessions: mostSessions }: Moment) {
-  const directory = await needs.presentSessions(id, mostSessions);
+async function roomOf(needs: OfficeOptions, { id, template }: WorkspaceMeta, { until, now, isLive, sessions: maxSessions }: Moment) {
+  const directory = await needs.presentSessions(id, maxSessions);
   if (directory === undefined) return undefined; // the workspace was offboarded meanwhile
   const { workspace, sessions } = directory;
   const latest = new Map(sessions.map(({ resumeId, latestExecution }) => [resumeId, latestExecution]));

@@ -13,7 +13,7 @@ import {
 import { Screen } from './screen.ts';
 
 /** At most so many characters of answers are collected for a program that asks without reading them. */
-const MOST_ANSWERS_CHARS = 64 << 10;
+const MAX_ANSWERS_CHARS = 64 << 10;
 /** After so many bytes the mirror publishes its position. */
 const READ_BYTES = 32 << 10;
 
@@ -72,7 +72,7 @@ class Mirror {
   }
 
   #answer(text: string): void {
-    if (this.#answering && this.#answers.length < MOST_ANSWERS_CHARS) this.#answers += text;
+    if (this.#answering && this.#answers.length < MAX_ANSWERS_CHARS) this.#answers += text;
   }
 
   #execute(command: MirrorCommand | undefined): void {

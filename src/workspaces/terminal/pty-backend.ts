@@ -62,8 +62,8 @@ export const ptyBackend: PtyBackend = {
 const RETRY_MS = 5;
 /** After so many bytes other work gets a turn: a program may read as fast as we write. */
 const TURN_BYTES = 64 << 10;
-const MOST_ANSWERS_BYTES = 64 << 10;
-const MOST_KEYS_BYTES = 64 << 20;
+const MAX_ANSWERS_BYTES = 64 << 10;
+const MAX_KEYS_BYTES = 64 << 20;
 /** Short pieces are put together, since there may be very many. */
 const PIECE_BYTES = 16 << 10;
 /** The library drops held output 200 ms after the program's end. */
@@ -104,7 +104,7 @@ class LibraryChild implements PtyChild {
   }
 
   write(data: Uint8Array | string): boolean {
-    if (this.#unwrittenBytes > MOST_KEYS_BYTES) return false;
+    if (this.#unwrittenBytes > MAX_KEYS_BYTES) return false;
     const bytes = Buffer.from(data as string);
     if (this.#fd === undefined) this.#terminal.write(bytes);
     else {
@@ -118,7 +118,7 @@ class LibraryChild implements PtyChild {
   }
 
   answer(text: string): void {
-    if (this.#unwrittenBytes < MOST_ANSWERS_BYTES) this.write(text);
+    if (this.#unwrittenBytes < MAX_ANSWERS_BYTES) this.write(text);
   }
 
   resize(cols: number, rows: number): void {

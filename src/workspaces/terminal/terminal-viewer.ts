@@ -41,7 +41,7 @@ const FIRST_FRAME_MS = 60_000;
  * What a page has got and not drawn yet when the program has to wait, and when it goes on. All of it is drawn before the answer to
  * a key: a page draws some 8 MB a second.
  */
-const [MOST_UNDRAWN, FEW_UNDRAWN] = [128 << 10, 64 << 10];
+const [PAUSE_ABOVE_BYTES, RESUME_BELOW_BYTES] = [128 << 10, 64 << 10];
 const CURSOR_MS = 2000;
 const CURSOR_BYTES = 64 << 10;
 
@@ -109,7 +109,7 @@ export class TerminalViewer {
     const { socket, highWatermarkBytes } = this.#options;
     this.#sentBytes += bytes.length;
     socket.send(bytes, { binary: true }, this.#sent);
-    if (this.#endWait !== undefined || (socket.bufferedAmount < highWatermarkBytes && this.#undrawn < MOST_UNDRAWN)) return;
+    if (this.#endWait !== undefined || (socket.bufferedAmount < highWatermarkBytes && this.#undrawn < PAUSE_ABOVE_BYTES)) return;
     this.#wait();
     this.#events.onFull();
   }
@@ -125,7 +125,7 @@ export class TerminalViewer {
     if (this.#endWait === undefined) return;
     this.#endWait();
     this.#endWait = undefined;
-    if (socket.bufferedAmount > lowWatermarkBytes || this.#undrawn > FEW_UNDRAWN) this.#wait();
+    if (socket.bufferedAmount > lowWatermarkBytes || this.#undrawn > RESUME_BELOW_BYTES) this.#wait();
     else this.#events.onReady();
   }
 

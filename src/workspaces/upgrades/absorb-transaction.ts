@@ -43,13 +43,13 @@ const journalSchema = z.object({
 export type WorkspaceAbsorbJournal = z.infer<typeof journalSchema>;
 
 /** A workspace may have a hundred thousand files. */
-const MOST_JOURNAL_VALUES = 500_000;
+const MAX_JOURNAL_VALUES = 500_000;
 
 export async function readAbsorbJournal(workspace: string): Promise<WorkspaceAbsorbJournal | undefined> {
   const text = await readWorkspaceFile(workspace, JOURNAL, { maxBytes: MAX_WORKSPACE_FILE_BYTES });
   if (text === undefined) return undefined;
   try {
-    return journalSchema.parse(parseForeignJson(text, MOST_JOURNAL_VALUES));
+    return journalSchema.parse(parseForeignJson(text, MAX_JOURNAL_VALUES));
   } catch (error) {
     throw new Error(`Workspace Absorb journal has an unsupported shape: ${errorMessage(error)}`, { cause: error });
   }

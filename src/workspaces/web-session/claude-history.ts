@@ -4,7 +4,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { readForeignJsonLines } from '@corvask/base/json-lines.ts';
 import { claudeHome, transcriptDir } from '../adapters/claude-home.ts';
 import { isSessionId } from '../adapters/native-sessions.ts';
-import { MOST_OF_CONVERSATION, sizeOf } from './message-size.ts';
+import { MAX_CONVERSATION_SIZE, sizeOf } from './message-size.ts';
 import { cutNesting } from './nesting.ts';
 
 /** One message of a transcript. Claude writes each block of an answer as an entry of its own, with the id of the whole. */
@@ -15,7 +15,7 @@ export interface ClaudeEntry {
 }
 
 /** More than the page keeps, so that it can tell that something is left out. */
-const MAX_HISTORY_SIZE = 1.5 * MOST_OF_CONVERSATION;
+const MAX_HISTORY_SIZE = 1.5 * MAX_CONVERSATION_SIZE;
 
 interface Link extends Partial<ClaudeEntry> {
   uuid: string;

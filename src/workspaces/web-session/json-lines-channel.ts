@@ -8,7 +8,7 @@ import { cutNesting } from './nesting.ts';
 import type { MessageChannel, WebSessionProcess } from './web-transport.ts';
 
 /** A line may tell a whole conversation of years. */
-const MOST_VALUES = 500_000;
+const MAX_VALUES = 500_000;
 const LOGGED_CHARS = 500;
 
 type Handler = Parameters<MessageChannel['onMessage']>[0];
@@ -64,7 +64,7 @@ export class JsonLinesChannel implements MessageChannel {
     if (line.trim() === '') return;
     let message: unknown;
     try {
-      message = cutNesting(parseForeignJson(line, MOST_VALUES));
+      message = cutNesting(parseForeignJson(line, MAX_VALUES));
     } catch (error) {
       const loggedLine = redact(line.slice(0, 2 * LOGGED_CHARS)).slice(0, LOGGED_CHARS);
       this.#log.warn('web_session.non_json_stdout', { error: redact(errorMessage(error)), line: loggedLine });

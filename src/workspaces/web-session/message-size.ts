@@ -2,10 +2,10 @@
 import type { WebMessagePart, WebSessionMessage } from './web-message.ts';
 
 /** In characters: of a part of a message, of a message that is still written, and of a conversation. */
-const [MOST_OF_PART, MOST_OF_MESSAGE] = [1 << 20, 4 << 20];
-export const MOST_OF_CONVERSATION = 32 << 20;
+const [MAX_PART_SIZE, MAX_MESSAGE_SIZE] = [1 << 20, 4 << 20];
+export const MAX_CONVERSATION_SIZE = 32 << 20;
 /** A message with more parts goes on in a new one: each change of a message copies the list. */
-const MOST_PARTS = 500;
+const MAX_PARTS = 500;
 
 /** What a value takes besides its text. */
 const VALUE_SIZE = 50;
@@ -26,13 +26,13 @@ export function sizeOf(value: unknown): number {
 
 /** Whether an answer is to go on in a new message. */
 export const isFull = (parts: readonly WebMessagePart[]): boolean =>
-  parts.length >= MOST_PARTS || parts.reduce((size, part) => size + sizeOf(part), 0) > MOST_OF_MESSAGE;
+  parts.length >= MAX_PARTS || parts.reduce((size, part) => size + sizeOf(part), 0) > MAX_MESSAGE_SIZE;
 
 /** The message as a page can show it: what is too long ends in "…". */
 export function fitting(message: WebSessionMessage): WebSessionMessage {
-  if (sizeOf(message) <= MOST_OF_PART) return message;
-  if (!('content' in message) || typeof message.content === 'string') return cut(message, { size: MOST_OF_PART });
-  const content = message.content.map((part) => (sizeOf(part) <= MOST_OF_PART ? part : cut(part, { size: MOST_OF_PART })));
+  if (sizeOf(message) <= MAX_PART_SIZE) return message;
+  if (!('content' in message) || typeof message.content === 'string') return cut(message, { size: MAX_PART_SIZE });
+  const content = message.content.map((part) => (sizeOf(part) <= MAX_PART_SIZE ? part : cut(part, { size: MAX_PART_SIZE })));
   // One that already fits stays the same object: by that, pages are told what has changed.
   return content.every((part, index) => part === message.content[index]) ? message : { ...message, content };
 }

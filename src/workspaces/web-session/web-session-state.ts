@@ -1,4 +1,4 @@
-import { fitting, MOST_OF_CONVERSATION, sizeOf } from './message-size.ts';
+import { fitting, MAX_CONVERSATION_SIZE, sizeOf } from './message-size.ts';
 import type { WebSessionMessage, WebSessionPhase, WebSessionRequest } from './web-message.ts';
 
 export interface WebSessionStateOptions {
@@ -10,7 +10,7 @@ export interface WebSessionStateOptions {
 
 const REMEMBERED_CHANGES = 500;
 /** More than the owner would ever answer. Each page fetches all of them again and again. */
-const MOST_REQUESTS = 100;
+const MAX_REQUESTS = 100;
 const LEFT_OUT: WebSessionMessage = { role: 'notice', text: 'What was said before is too long to be shown here.' };
 
 /**
@@ -61,11 +61,11 @@ export class WebSessionState {
 
   /** Leaves out half of a transcript that has become too long, so that this happens rarely. */
   #forgetOldest(): void {
-    if (this.#size <= MOST_OF_CONVERSATION) return;
+    if (this.#size <= MAX_CONVERSATION_SIZE) return;
     const { messages } = this;
     let from = messages.length;
     this.#size = 0;
-    while (from > 0 && this.#size < MOST_OF_CONVERSATION / 2) this.#size += sizeOf(messages[(from -= 1)]);
+    while (from > 0 && this.#size < MAX_CONVERSATION_SIZE / 2) this.#size += sizeOf(messages[(from -= 1)]);
     this.#messages = [LEFT_OUT, ...messages.slice(from)];
     this.#changedFrom = 0;
   }
@@ -132,7 +132,7 @@ export class WebSessionState {
   /** One with the id of a pending request takes its place. Throws when too many wait already. */
   addRequest(request: WebSessionRequest): void {
     const others = this.requests.filter(({ id }) => id !== request.id);
-    if (others.length >= MOST_REQUESTS) throw new Error(`${MOST_REQUESTS} requests wait for an answer already`);
+    if (others.length >= MAX_REQUESTS) throw new Error(`${MAX_REQUESTS} requests wait for an answer already`);
     this.requests = [...others, request];
     this.setPhase('awaiting-input');
   }

@@ -86,7 +86,7 @@ function Unreadable({ board }: { board: Board }) {
       {others.length > 0 && (
         <details>
           <summary>{others.length} more cannot be read</summary>
-          {others.slice(0, MOST_PROBLEMS).map((file) => (
+          {others.slice(0, MAX_PROBLEMS).map((file) => (
             <DamagedFile key={file.problem + file.wish} of={file} />
           ))}
         </details>
@@ -107,7 +107,7 @@ const DamagedFile = ({ of: { problem, wish, reason } }: { of: ReturnType<typeof 
   </>
 );
 
-const MOST_PROBLEMS = 50;
+const MAX_PROBLEMS = 50;
 const ranks = Object.keys(priorityNames);
 
 interface ColumnProps {

@@ -71,12 +71,12 @@ function Research({ kind }: { kind: Kind }) {
   );
 }
 
-const MOST_REPORTS = 6;
+const MAX_REPORTS = 6;
 
 function Reports({ workspace }: { workspace: string }) {
   const { data } = useQuery({
     queryKey: ['inbox', 'workspace', workspace],
-    queryFn: () => readReports({ workspaceId: workspace, limit: MOST_REPORTS }),
+    queryFn: () => readReports({ workspaceId: workspace, limit: MAX_REPORTS }),
   });
   if (data === undefined || data.items.length === 0) return null;
   return (

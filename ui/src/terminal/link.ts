@@ -27,7 +27,7 @@ interface LinkOptions {
 const [LOOK_EVERY_MS, ASLEEP_MS] = [10_000, 20_000];
 const [FIRST_PAUSE_MS, LONGEST_PAUSE_MS] = [250, 10_000];
 /** A hidden page gets hardly any time to show output, and its terminal drops what is too much. */
-const MOST_BEHIND = 8 << 20;
+const MAX_BYTES_BEHIND = 8 << 20;
 
 /** Keeps a screen at one with the terminal of a Session: no byte missing, none twice, also when the network comes and goes. */
 export class TerminalLink {
@@ -112,7 +112,7 @@ export class TerminalLink {
           this.#undrawnBytes += bytes.length;
           const drawing = screen.write(bytes).then(() => void (this.#undrawnBytes -= bytes.length));
           if (!document.hidden) return drawing;
-          if (this.#undrawnBytes > MOST_BEHIND) {
+          if (this.#undrawnBytes > MAX_BYTES_BEHIND) {
             this.#drawnUpTo = undefined;
             this.#drop('lost'); // until the page is visible again
           }

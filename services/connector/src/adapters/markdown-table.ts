@@ -1,7 +1,7 @@
 // Tables in Markdown, and how they are shown where a chat has none.
 import { plainOf, readInline } from './telegram-markdown.ts';
 
-const mostColumns = 20;
+const maxColumns = 20;
 /** A longer cell is not cut, but no other one is made as wide. */
 const widestPadding = 30;
 
@@ -38,7 +38,7 @@ export function withTablesAsCode(markdown: string): string {
 function alignedRows([header = '', rule = '', ...body]: string[]): string[] {
   const isRight = cellsOf(rule).map((cell) => cell.endsWith(':'));
   const rows = [header, ...body].map((row) => cellsOf(row).map((cell) => plainOf(readInline(cell)).replaceAll('`', "'")));
-  if (isRight.length > mostColumns) return [header, ...body].map((row) => row.replaceAll('`', "'"));
+  if (isRight.length > maxColumns) return [header, ...body].map((row) => row.replaceAll('`', "'"));
   const widths = isRight.map((_, column) => Math.min(widestPadding, Math.max(...rows.map((row) => row[column]?.length ?? 0))));
   return rows.map((row) =>
     row

@@ -10,7 +10,7 @@ type Table = Extract<Block, { type: 'table' }>;
 
 /** Lists and quotations in one another. Telegram takes 16 levels, with items and styles. */
 const deepest = 4;
-const mostColumns = 20;
+const maxColumns = 20;
 
 /** Telegram is not to look for commands, telephone numbers and the like: order numbers look like some. */
 export const toRichMessage = (markdown: string): RichMessage => ({
@@ -94,7 +94,7 @@ const indentOf = (line: string): number => line.length - line.trimStart().length
 /** One that is too wide for Telegram is shown as it was written. */
 function readTable(rows: string[]): Block {
   const [header = [], rule = [], ...body] = rows.map(cellsOf);
-  if (header.length > mostColumns) return { type: 'pre', text: rows.join('\n') };
+  if (header.length > maxColumns) return { type: 'pre', text: rows.join('\n') };
   const cell = (text: string, column: number): Table['cells'][number][number] => ({
     ...(text !== '' && { text: readInline(text) }),
     align: !rule[column]?.endsWith(':') ? 'left' : rule[column].startsWith(':') ? 'center' : 'right',

@@ -33,14 +33,14 @@ export interface TelegramPage {
   messageId: number;
 }
 
-const mostPages = 200;
+const maxPages = 200;
 
 /** What belongs to each page, of the latest ones; older pages count as expired. */
 export class PageMap<T> {
   readonly #values = new Map<string, T>();
   readonly #most: number;
 
-  constructor(most: number = mostPages) {
+  constructor(most: number = maxPages) {
     this.#most = most;
   }
 
@@ -58,7 +58,7 @@ export class PageMap<T> {
 }
 
 /** Adds an entry as the newest one, and removes the oldest when there are too many. */
-export function remember<T>(values: Map<string, T>, key: string, value: T, most: number = mostPages): void {
+export function remember<T>(values: Map<string, T>, key: string, value: T, most: number = maxPages): void {
   values.delete(key);
   values.set(key, value);
   for (const oldest of values.keys()) {

@@ -25,7 +25,7 @@ interface PanelState {
 }
 
 const lifeMs = 10 * 60_000;
-const mostPanels = 50;
+const maxPanels = 50;
 const pageSize = 6;
 const labelMax = 60;
 const fields: readonly Field[] = ['credential', 'model', 'effort'];
@@ -37,7 +37,7 @@ const pagesOf = (options: readonly unknown[]): number => Math.max(1, Math.ceil(o
 export class TelegramModelControls {
   readonly #chat: TelegramChat;
   readonly #clock: Clock;
-  readonly #states = new PageMap<PanelState>(mostPanels);
+  readonly #states = new PageMap<PanelState>(maxPanels);
 
   constructor(chat: TelegramChat, clock: Clock = systemClock) {
     this.#chat = chat;

@@ -21,7 +21,7 @@ const SLOW_TURN_MS = 3000;
 const STOP_LIMIT_MS = 1500;
 const FRESH_MS = 30_000;
 /** The most updates that Telegram gives in one answer. */
-const MOST_UPDATES = 100;
+const MAX_UPDATES = 100;
 
 export const TELEGRAM_RESUME_CHECK_INTERVAL_MS = 15_000;
 export const TELEGRAM_RESUME_GAP_MS = 45_000;
@@ -110,13 +110,13 @@ export class TelegramNews {
         holdS = 0; // ask at once whether Telegram still answers; the unhandled updates come again
         break;
       }
-      if (unhandled === 0 && updates.length < MOST_UPDATES) this.#caughtUpAt = answeredAt;
+      if (unhandled === 0 && updates.length < MAX_UPDATES) this.#caughtUpAt = answeredAt;
     }
   }
 
   #fetchUpdates = (api: Api, holdS: number, signal: AbortSignal): Promise<Update[]> =>
     api.getUpdates(
-      { offset: this.#next, limit: MOST_UPDATES, timeout: holdS, allowed_updates: ['message', 'callback_query'] },
+      { offset: this.#next, limit: MAX_UPDATES, timeout: holdS, allowed_updates: ['message', 'callback_query'] },
       clientSignal(signal),
     );
 

@@ -9,7 +9,7 @@ import { journalNotificationPayload } from './io-journal.ts';
 import type { Haste } from './sending-line.ts';
 
 /** Of all that are on their way. One may hold five files of 1 MiB, in base64. */
-const mostCharacters = 8 * 7_000_000;
+const maxCharacters = 8 * 7_000_000;
 
 export function createInboxDelivery({ host, journal }: { host: AdapterHost; journal: DeliveryJournal }) {
   let characters = 0;
@@ -47,7 +47,7 @@ export function createInboxDelivery({ host, journal }: { host: AdapterHost; jour
     enqueue(notification: InboxNotification, to: ReadonlySet<string> = new Set(host.ids())): ConnectorDeliveryReceipt {
       const { body, attachments = [] } = notification;
       const size = attachments.reduce((sum, { contentBase64 }) => sum + contentBase64.length, body.length);
-      if (characters + size > mostCharacters) throw new Error('Too many Inbox notifications are on their way. Try again.');
+      if (characters + size > maxCharacters) throw new Error('Too many Inbox notifications are on their way. Try again.');
       characters += size;
       const deliveryId = `delivery-${randomUUID()}`;
       void deliver(notification, deliveryId, to).finally(() => (characters -= size));

@@ -23,10 +23,10 @@ export interface OwnerChatOptions extends ReplyContent {
   clock?: Clock | undefined;
 }
 
-const mostRemembered = 1000;
-const mostEnded = 2000;
-const mostPaths = 20;
-const mostAttachments = 5;
+const maxRemembered = 1000;
+const maxEnded = 2000;
+const maxPaths = 20;
+const maxAttachments = 5;
 /** An answer does not wait longer for what it refers to. */
 const contentLimitMs = 20_000;
 
@@ -72,8 +72,8 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
     const { workspaceId } = event;
     const deadline = clock.elapsed() + contentLimitMs;
     let attachments = 0;
-    for (const path of [...new Set(references.map((reference) => reference.path))].slice(0, mostPaths)) {
-      if (attachments === mostAttachments || clock.elapsed() > deadline) break;
+    for (const path of [...new Set(references.map((reference) => reference.path))].slice(0, maxPaths)) {
+      if (attachments === maxAttachments || clock.elapsed() > deadline) break;
       const isChart = parseMarketReference(path) !== undefined;
       try {
         if (isChart && renderMarket !== undefined) content.set(path, await renderMarket(path));
@@ -165,7 +165,7 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
     if (ended.has(conversation)) return isTerminal(event) && event.text === undefined;
     if (isTerminal(event)) {
       ended.add(conversation);
-      forgetOldest(ended, mostEnded);
+      forgetOldest(ended, maxEnded);
     }
     return true;
   };
@@ -186,7 +186,7 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
       .finally(() => {
         conversation.waiting -= 1;
         if (conversation.waiting === 0) conversations.delete(id);
-        forgetOldest(deliveries, mostRemembered);
+        forgetOldest(deliveries, maxRemembered);
       });
     deliveries.set(key, delivery);
     return delivery;

@@ -9,8 +9,8 @@ import type { AdapterHealthTracker } from './adapter-health.ts';
 import type { CommandContext, CommandHandler, ConnectorAdapterContext } from './connector-adapter.ts';
 
 /** How often each stranger gets an answer. Platforms slow down bots that write too much, and answers to the owner would wait too. */
-const mostRefusals = 10;
-const mostStrangers = 1000;
+const maxRefusals = 10;
+const maxStrangers = 1000;
 
 export interface OwnerLinkOptions {
   definition: ConnectorDefinition;
@@ -43,7 +43,7 @@ export function linkOwner({ definition, config, context, health, chatRequired = 
    */
   const refuse = async ({ userId: stranger, reply }: CommandContext, text: string): Promise<void> => {
     const refusalCount = refusals.get(stranger) ?? 0;
-    if (refusalCount >= mostRefusals || (refusalCount === 0 && refusals.size >= mostStrangers)) return;
+    if (refusalCount >= maxRefusals || (refusalCount === 0 && refusals.size >= maxStrangers)) return;
     refusals.set(stranger, refusalCount + 1);
     await reply(text).catch(() => undefined);
   };

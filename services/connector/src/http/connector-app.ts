@@ -18,7 +18,7 @@ import type { DeliveryManager } from '../core/delivery-manager.ts';
 
 const MAX_INBOUND_OWNER_MESSAGES = 100;
 /** Five files of 1 MiB each, in base64. */
-const mostBodyBytes = 8 << 20;
+const maxBodyBytes = 8 << 20;
 
 export interface ConnectorAppOptions {
   project: string;
@@ -112,7 +112,7 @@ const answering =
     return c.json({ accepted: true, deliveryId: record.requestId });
   };
 
-const read = async <S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> => schema.parse(await readJson(c, mostBodyBytes));
+const read = async <S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> => schema.parse(await readJson(c, maxBodyBytes));
 
 /** Values that are no ids are skipped; a body without a list counts as an empty one. */
 async function readItemIds(c: Context): Promise<string[]> {

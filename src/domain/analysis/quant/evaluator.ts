@@ -8,7 +8,7 @@ import { nearestName } from './nearest-name.ts';
 import type { Expression, Node, Program } from './syntax-tree.ts';
 import { asNumber, asText, Column, isPlain, Series, seriesColumns, type PlainValue, type Value } from './values.ts';
 
-const mostPanelEntries = 200;
+const maxPanelEntries = 200;
 
 /** One run of a script. Nothing of it is kept. */
 export class Evaluator {
@@ -97,8 +97,8 @@ export class Evaluator {
   }
 
   async #panel({ pos: { line } }: Expression, entries: readonly Expression[]): Promise<PlainValue[]> {
-    if (entries.length > mostPanelEntries) {
-      throw new CalcError('type', `A panel takes at most ${mostPanelEntries} entries, got ${entries.length}`, { line });
+    if (entries.length > maxPanelEntries) {
+      throw new CalcError('type', `A panel takes at most ${maxPanelEntries} entries, got ${entries.length}`, { line });
     }
     const values: PlainValue[] = [];
     for (const entry of entries) {

@@ -18,7 +18,7 @@ export interface ScriptOptions {
 }
 
 /** Numbers and characters of an answer, and how deep it may be nested. */
-const mostContent = 1_000_000;
+const maxContent = 1_000_000;
 const maxDepth = 200;
 
 /** Runs a script of the quant language. What is wrong with the script is a result; an indicator that cannot be computed throws. */
@@ -38,7 +38,7 @@ export async function runScript(script: string, { barService, precision, withDat
 
 /** Rounds the result, and refuses one that is too large: through names that repeat lists, a few lines can make more than memory holds. */
 function roundWithinLimits(value: PlainValue, round: (value: number) => number): PlainValue {
-  let room = mostContent;
+  let room = maxContent;
   const useRoom = (size: number, depth: number) => {
     room -= size;
     if (room < 0 || depth > maxDepth) throw new CalcError('type', 'The result is too large — return fewer values, or fewer at a time');

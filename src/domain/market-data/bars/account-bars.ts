@@ -1,6 +1,6 @@
 import type { HistoricalBar, HistoricalBarParams } from '@corvask/uta-protocol/broker.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import { mostBars, type BarInterval, type OhlcvBar } from './bar.ts';
+import { maxBars, type BarInterval, type OhlcvBar } from './bar.ts';
 import { windowStart, type CheckedWindow } from './bar-window.ts';
 import { dayOf } from './day.ts';
 
@@ -9,7 +9,7 @@ export function accountRequest(window: CheckedWindow, today: string): Historical
   const { interval, count, start, end } = window;
   const from = start ?? (count === undefined ? undefined : windowStart(window, today));
   // One more than is kept tells that there are more, and the newest week may not have been over by the end.
-  const limit = count === undefined ? mostBars + 1 : interval === '1w' ? count + 1 : count;
+  const limit = count === undefined ? maxBars + 1 : interval === '1w' ? count + 1 : count;
   return {
     interval,
     ...(from !== undefined && { start: new Date(`${from}T00:00:00.000Z`) }),

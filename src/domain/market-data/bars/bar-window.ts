@@ -1,4 +1,4 @@
-import { barAssetClasses, barIntervals, mostBars, type BarAssetClass, type BarInterval, type BarWindow } from './bar.ts';
+import { barAssetClasses, barIntervals, maxBars, type BarAssetClass, type BarInterval, type BarWindow } from './bar.ts';
 import { addDays, isDay } from './day.ts';
 
 /** A request that has been checked; `asOf` has become its end. */
@@ -22,8 +22,8 @@ export function toAssetClass(text: string): BarAssetClass {
 }
 
 export function checkWindow({ count, start, end, asOf }: BarWindow, interval: BarInterval): CheckedWindow {
-  if (count !== undefined && !(Number.isInteger(count) && count >= 1 && count <= mostBars)) {
-    throw new Error(`count must be an integer between 1 and ${mostBars}`);
+  if (count !== undefined && !(Number.isInteger(count) && count >= 1 && count <= maxBars)) {
+    throw new Error(`count must be an integer between 1 and ${maxBars}`);
   }
   for (const [key, day] of Object.entries({ start, end, asOf })) {
     if (day !== undefined && !isDay(day)) throw new Error(`${key} must be a valid YYYY-MM-DD date`);

@@ -9,7 +9,7 @@ export const barAssetClasses = ['equity', 'crypto', 'currency', 'commodity'] as 
 export type BarAssetClass = (typeof barAssetClasses)[number];
 
 /** The most bars that one answer holds; it keeps the newest. */
-export const mostBars = 5000;
+export const maxBars = 5000;
 
 /** One source's instrument by its bar id, or a symbol at the vendor that the settings name for its asset class. */
 export type BarRef =

@@ -1,4 +1,4 @@
-import { mostBars, type BarAssetClass, type BarMeta, type BarSeries, type OhlcvBar } from './bar.ts';
+import { maxBars, type BarAssetClass, type BarMeta, type BarSeries, type OhlcvBar } from './bar.ts';
 import { computeFreshness } from './bar-freshness.ts';
 import { inspectBarQuality, invalidOhlcFields } from './bar-quality.ts';
 import type { CheckedWindow } from './bar-window.ts';
@@ -20,10 +20,10 @@ export function toBarSeries({ rows, window, assetClass, source, now, log }: Deli
   const today = dayOf(now);
   const inside = rows.filter((row) => liesInside(row, window, assetClass, today));
   const whole = inside.filter((row): row is OhlcvBar & { currency?: string } => invalidOhlcFields(row).length === 0);
-  if (whole.length > mostBars) {
-    log.warn(`[bar-service] result ${whole.length} bars exceeds MAX_BARS=${mostBars}; keeping most recent`);
+  if (whole.length > maxBars) {
+    log.warn(`[bar-service] result ${whole.length} bars exceeds MAX_BARS=${maxBars}; keeping most recent`);
   }
-  const bars = whole.toSorted(byDate).slice(-Math.min(count ?? mostBars, mostBars));
+  const bars = whole.toSorted(byDate).slice(-Math.min(count ?? maxBars, maxBars));
   const [first, last] = [bars[0]?.date ?? '', bars.at(-1)?.date ?? ''];
   const { symbol, source: kind, sourceId, barId, provider, barCapability } = source;
   const currency = bars.at(-1)?.currency;
@@ -40,8 +40,8 @@ export function toBarSeries({ rows, window, assetClass, source, now, log }: Deli
       ...(currency !== undefined && { currency }),
       quality: inspectBarQuality(inside),
       interval,
-      limit: mostBars,
-      truncatedRows: Math.max(0, (kind === 'uta' ? rows : whole).length - mostBars),
+      limit: maxBars,
+      truncatedRows: Math.max(0, (kind === 'uta' ? rows : whole).length - maxBars),
       source: kind,
       sourceId,
       barId,

@@ -26,7 +26,7 @@ const macroSeries: readonly Series[] = [
   ['T10YIE', '10Y Breakeven Inflation', 'percent'],
   ['DRTSCILM', 'Banks Tightening C&I (SLOOS)', 'percent'],
 ];
-const mostPoints = 90;
+const maxPoints = 90;
 
 export async function fetchMacroBoard(economy: Pick<MarketDataClient<'economy'>, 'fredSeries'>, now: number): Promise<ReferenceBoard> {
   const ids = macroSeries.map(([id]) => id).filter((id) => id !== inflation);
@@ -34,7 +34,7 @@ export async function fetchMacroBoard(economy: Pick<MarketDataClient<'economy'>,
   const { rows, ...errors } = await settleSeries(economy.fredSeries(query), [...macroSeries, [priceIndex, 'CPI YoY']]);
   const cards = macroSeries.map(([id, label, unit, scale]) => {
     const points = id === inflation ? yearOverYear(pointsOf(rows, priceIndex)) : pointsOf(rows, id, scale);
-    return seriesCard(id, label, unit, points, mostPoints);
+    return seriesCard(id, label, unit, points, maxPoints);
   });
   return { cards, ...errors, meta: { provider: 'federal_reserve', asOf: new Date(now).toISOString() } };
 }
@@ -86,7 +86,7 @@ export async function fetchValuationStrip(
   return { cards, ...errors, meta: { provider: 'multpl', asOf: new Date(now).toISOString() } };
 }
 
-const mostDocuments = 12;
+const maxDocuments = 12;
 const millions = 1_000_000;
 /** The cards by the call that their values come from. */
 const fedCards = {
@@ -114,10 +114,10 @@ export async function fetchFedBoard(economy: FedClient, now: number): Promise<Re
     const rows = answers[call];
     return rows === undefined
       ? []
-      : fedCards[call].map(([id, label, field]) => seriesCard(id, label, 'count', pointsOf(rows, field, millions), mostPoints));
+      : fedCards[call].map(([id, label, field]) => seriesCard(id, label, 'count', pointsOf(rows, field, millions), maxPoints));
   };
   const documents = (answers.documents ?? [])
-    .slice(0, mostDocuments)
+    .slice(0, maxDocuments)
     .map(({ date, title, type, url }) => ({ date: textOf(date), title: textOf(title), type: textOf(type), url: textOf(url) }));
   return {
     cards: [...cardsOf('balanceSheet'), ...cardsOf('dealers')],

@@ -65,7 +65,7 @@ const lists = {
 } as const;
 type ListName = keyof typeof lists;
 const listNames = Object.keys(lists) as ListName[];
-const mostMovers = 25;
+const maxMovers = 25;
 
 async function fetchMovers(equity: MarketDataClient<'equity'>, provider: string, now: number): Promise<ReferenceBoard> {
   return moversBoard(await settleAll(listNames.map((name) => [name, equity[lists[name]]()] as const)), provider, now);
@@ -73,7 +73,7 @@ async function fetchMovers(equity: MarketDataClient<'equity'>, provider: string,
 
 /** An empty list may be a failure: then `errors` tells of it. */
 const moversBoard = ({ answers, ...errors }: SettledCalls<ListName>, provider: string, now: number): ReferenceBoard => ({
-  ...Object.fromEntries(listNames.map((name) => [name, (answers[name] ?? []).slice(0, mostMovers)])),
+  ...Object.fromEntries(listNames.map((name) => [name, (answers[name] ?? []).slice(0, maxMovers)])),
   ...errors,
   meta: { provider, asOf: new Date(now).toISOString() },
 });

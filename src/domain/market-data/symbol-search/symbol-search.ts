@@ -24,7 +24,7 @@ export interface SymbolSearchResult extends Row {
   sourceId?: string;
 }
 
-const mostResults = 100;
+const maxResults = 100;
 
 /** Failures of the moment. Others, such as a key that is refused, are there each time and say nothing about what the rest has answered. */
 const temporaryErrors = new Set(['unreachable', 'rate_limited']);
@@ -37,7 +37,7 @@ const keyOf = (sourceId: string, symbol: string): string => `${sourceId}|${symbo
 export async function aggregateSymbolSearch(search: MarketSearch, query: string, limit = 20): Promise<SymbolSearchResult[]> {
   const trimmedQuery = query.trim();
   if (trimmedQuery === '') return [];
-  const bound = Number.isFinite(limit) ? Math.min(Math.max(Math.floor(limit), 1), mostResults) : 20;
+  const bound = Number.isFinite(limit) ? Math.min(Math.max(Math.floor(limit), 1), maxResults) : 20;
   const vendors = await search.equityVendors();
   const primary = vendors[0] ?? 'yfinance';
 
