@@ -94,9 +94,15 @@ export class AlpacaClient {
     if (error.status === 401 || error.status === 403) {
       return new BrokerError(this.#key.codeOfRefusal(hasOwnCode(error)), `Alpaca refuses the key: ${reason}`);
     }
-    return new BrokerError(error.status === 429 || !hasOwnCode(error) ? 'NETWORK' : 'UNKNOWN', reason);
+    return new BrokerError(error.status === 429 || !hasOwnCode(error) ? 'NETWORK' : 'UNKNOWN', reason, {
+      retryAfterMs: retryAfterMs(error),
+    });
   }
 }
+
+/** Alpaca counts the requests of each minute. */
+export const retryAfterMs = (error: unknown): number | undefined =>
+  error instanceof ApiError && error.status === 429 ? (error.retryAfterMs ?? 60_000) : undefined;
 
 /** Alpaca's codes have eight digits, such as 40310000. A proxy that answers in its place has none, or repeats the status. */
 const hasOwnCode = ({ code }: ApiError): boolean => /^\d{8}$/.test(String(code));

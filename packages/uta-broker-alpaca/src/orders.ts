@@ -19,7 +19,7 @@ import {
 } from '@corvask/uta-protocol/order-sending.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
-import { isRefused, isTurnedAway, type AlpacaClient } from './alpaca-client.ts';
+import { isRefused, isTurnedAway, retryAfterMs, type AlpacaClient } from './alpaca-client.ts';
 import { readPositions } from './holdings.ts';
 import { stepsOf, symbolOf, type Asset, type Assets } from './instruments.ts';
 import { changeRequest, openOrderOf, orderRequest, resultOf } from './order-form.ts';
@@ -35,14 +35,14 @@ const isOrderId = (id: string): boolean => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{
  */
 const question = <T>(clock: Clock, ask: () => Promise<T>): Promise<T> =>
   beginAgain(clock, ask).catch((error: unknown) => {
-    const { message } = BrokerError.from(error);
+    const { message, retryAfterMs: pauseMs } = BrokerError.from(error);
     const reason = isTransportFailure(new Error(message)) ? 'Alpaca did not answer a question before it' : message;
-    throw new OrderRefused(`Nothing was sent: ${reason}`);
+    throw new OrderRefused(`Nothing was sent: ${reason}`, pauseMs);
   });
 
 export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock) {
   const { reasonOf } = client;
-  const sending = { clock, reasonOf, isRefused, isTurnedAway };
+  const sending = { clock, reasonOf, isRefused, isTurnedAway, retryAfterMs };
 
   async function fetchOrder(orderId: string): Promise<trading.Order | undefined> {
     if (!isOrderId(orderId)) return undefined;
@@ -61,7 +61,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
   /** What an order needs to know first goes out as soon as the order itself. */
   const refusing = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
     client.urgently(act).catch((error: unknown) => {
-      if (error instanceof OrderRefused) return refusal(error.message);
+      if (error instanceof OrderRefused) return refusal(error.message, error.retryAfterMs);
       throw error;
     });
 
@@ -165,9 +165,8 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     const others = (await listOpen().catch(() => [])).filter(isOther);
     if (others.length === 0) return result;
     // Orders to sell hold the shares, and those to buy would trade with the close.
-    return refusal(
-      `${result.error}. Other orders for ${symbol} may stand in the way: cancel ${others.map(({ orderId }) => orderId).join(', ')}`,
-    );
+    const ids = others.map(({ orderId }) => orderId).join(', ');
+    return { ...result, error: `${result.error}. Other orders for ${symbol} may stand in the way: cancel ${ids}` };
   }
 
   return {

@@ -10,7 +10,7 @@ import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import { errors, Exchange, exchangeClass } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { abilitiesOf } from './exchange-abilities.ts';
-import { hasCode, isClockError, isSecretCut, reasonOf, refusesKey } from './exchange-errors.ts';
+import { hasCode, isClockError, isSecretCut, reasonOf, refusesKey, retryAfterMs } from './exchange-errors.ts';
 import { familyNameOf, familyOf } from './exchange-families.ts';
 import type { ExchangeFamily, Wallet } from './exchange-family.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
@@ -186,6 +186,9 @@ export class ExchangeClient {
     }
   }
 
+  /** How long the exchange takes no requests, where this one was too many. */
+  readonly retryAfterMs = (error: unknown): number | undefined => retryAfterMs(error, this.exchange.last_response_headers);
+
   #isAddressRefused(error: unknown): boolean {
     const { refusedAddress } = this.family;
     return refusedAddress !== undefined && error instanceof errors.ExchangeError && hasCode(error, refusedAddress);
@@ -202,7 +205,9 @@ export class ExchangeClient {
         `The exchange refuses the key: ${reason}`,
       );
     }
-    return new BrokerError(error instanceof errors.OperationFailed ? 'NETWORK' : 'UNKNOWN', reason);
+    return new BrokerError(error instanceof errors.OperationFailed ? 'NETWORK' : 'UNKNOWN', reason, {
+      retryAfterMs: this.retryAfterMs(error),
+    });
   }
 }
 

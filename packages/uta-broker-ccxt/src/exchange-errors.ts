@@ -21,9 +21,11 @@ const isMarketLimited = /\bMarket in \w+ mode\b/;
 export class UnexplainedStatus extends errors.ExchangeNotAvailable {
   /** The request was signed, and 401 or 403 is the answer. */
   readonly refusesKey: boolean;
+  readonly status: number;
 
-  constructor(message: string, refusesKey: boolean) {
+  constructor(message: string, { status, refusesKey }: { status: number; refusesKey: boolean }) {
     super(message);
+    this.status = status;
     this.refusesKey = refusesKey;
   }
 }
@@ -44,13 +46,21 @@ export function isRefused(error: unknown): boolean {
   return name !== 'ExchangeError' || !(inTrouble.test(message) || tooMany.test(message));
 }
 
-const turnedAway = [UnexplainedStatus, errors.RateLimitExceeded, errors.DDoSProtection];
+const hadTooMany = (error: unknown): boolean =>
+  error instanceof errors.RateLimitExceeded ||
+  error instanceof errors.DDoSProtection ||
+  (error instanceof UnexplainedStatus && error.status === 429) ||
+  (error instanceof errors.ExchangeError && tooMany.test(wordsOf(error)));
 
 /** Whether the exchange, or a proxy in its place, has said no without looking at the order. */
-export const isTurnedAway = (error: unknown): boolean =>
-  isClockError(error) ||
-  turnedAway.some((kind) => error instanceof kind) ||
-  (error instanceof errors.ExchangeError && tooMany.test(wordsOf(error)));
+export const isTurnedAway = (error: unknown): boolean => isClockError(error) || error instanceof UnexplainedStatus || hadTooMany(error);
+
+/** Most exchanges count the requests of some seconds, and few say how long to wait. */
+const usualPauseMs = 5000;
+
+/** How long an exchange takes no requests after one that was too many. */
+export const retryAfterMs = (error: unknown, headers: Record<string, unknown> = {}): number | undefined =>
+  hadTooMany(error) ? Number(headers['Retry-After']) * 1000 || usualPauseMs : undefined;
 
 /** How exchanges say so under codes that the library takes for another refusal. */
 const isMissing = /\b(unknown order|order\b[^"]{0,40}\bnot (found|exist))\b/i;

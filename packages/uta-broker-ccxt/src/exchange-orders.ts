@@ -41,9 +41,15 @@ interface Placing {
 const isAmount = (amount: Decimal, expected: Decimal | undefined): boolean => expected === undefined || amount.eq(expected);
 
 export function exchangeOrders(client: ExchangeClient, clock: Clock) {
-  const { exchange, family, reasonOf } = client;
+  const { exchange, family, reasonOf, retryAfterMs } = client;
   const name = exchange.name ?? exchange.id;
-  const sending = { clock, reasonOf, isTurnedAway, isRefused: (error: unknown) => error instanceof OrderRefused || isRefused(error) };
+  const sending = {
+    clock,
+    reasonOf,
+    retryAfterMs,
+    isTurnedAway,
+    isRefused: (error: unknown) => error instanceof OrderRefused || isRefused(error),
+  };
   const { fetchSent, recordOf, find, read, listOpen, markSeen } = orderReader(client, clock);
 
   const marketOf = (symbol: string): MarketInterface => {
@@ -238,8 +244,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     } catch (error) {
       if (error instanceof OrderRefused) return refusal(error.message);
       if (hasSent()) throw error;
-      const { code } = BrokerError.from(error);
-      return refusal(`Nothing was sent: ${code === 'NETWORK' ? `${name} did not answer a question before it` : reasonOf(error)}`);
+      const { code, retryAfterMs: pauseMs } = BrokerError.from(error);
+      const reason = code === 'NETWORK' ? `${name} did not answer a question before it` : reasonOf(error);
+      return refusal(`Nothing was sent: ${reason}`, pauseMs);
     }
   }
 

@@ -128,7 +128,7 @@ export function refuseHalfAnswers(exchange: Exchange): void {
     if (isHandled === undefined && status >= 400) {
       const words = answer === undefined ? '' : `: ${String(body)}`;
       const refusesKey = (status === 401 || status === 403) && isSigned(url, headers, request);
-      throw new UnexplainedStatus(`${exchange.name} answered ${`${status} ${String(reason)}`.trim()}${words}`, refusesKey);
+      throw new UnexplainedStatus(`${exchange.name} answered ${`${status} ${String(reason)}`.trim()}${words}`, { status, refusesKey });
     }
     const asked = { url: String(url), request: typeof request === 'string' ? request : '', answer };
     if (isFromExchange && (status !== 200 || isWhole(asked))) return isHandled;

@@ -10,11 +10,14 @@ export class BrokerError extends Error {
   readonly code: string;
   /** Trying again cannot help: the configuration or the credentials are wrong. */
   readonly permanent: boolean;
+  /** The broker had too many requests, and takes them again after so long. */
+  readonly retryAfterMs: number | undefined;
 
-  constructor(code: string, message: string, options: { permanent?: boolean; cause?: unknown } = {}) {
+  constructor(code: string, message: string, options: { permanent?: boolean; cause?: unknown; retryAfterMs?: number | undefined } = {}) {
     super(message, 'cause' in options ? { cause: options.cause } : undefined);
     this.code = code;
     this.permanent = options.permanent ?? code === 'CONFIG';
+    this.retryAfterMs = options.retryAfterMs;
   }
 
   static from(this: void, thrown: unknown): BrokerError {
@@ -25,7 +28,8 @@ export class BrokerError extends Error {
     }
     if (thrown instanceof Error && thrown.name === 'BrokerError') {
       const permanent = 'permanent' in thrown && thrown.permanent === true;
-      return new BrokerError(errorCode(thrown) ?? 'UNKNOWN', message, { permanent, cause: thrown });
+      const retryAfterMs = 'retryAfterMs' in thrown && typeof thrown.retryAfterMs === 'number' ? thrown.retryAfterMs : undefined;
+      return new BrokerError(errorCode(thrown) ?? 'UNKNOWN', message, { permanent, retryAfterMs, cause: thrown });
     }
     return new BrokerError(isTransportFailure(thrown) ? 'NETWORK' : 'UNKNOWN', message, { permanent: false, cause: thrown });
   }

@@ -74,6 +74,8 @@ export interface PlaceOrderResult {
   legs?: OrderLeg[];
   /** The order isn't there, but something else than the broker has refused it: an earlier copy may turn up later. */
   mayTurnUp?: true;
+  /** It was turned away for a passing reason, such as too many requests: the broker may take it after so long. */
+  retryAfterMs?: number;
 }
 
 /** The fields of a working order that can be changed. */

@@ -7,6 +7,7 @@
 //     send: (clientId) => ...,     // asks the broker once; nothing when its answer names no order
 //     find: (clientId) => ...,     // the order of that client id; nothing when the broker doesn't know it
 //     isRefused: (error) => ...,   // the broker itself has said no to this order, so it isn't there
+//     retryAfterMs: (error) => ..., // how long the broker wants no requests, where it has had too many
 //     isTurnedAway: (error) => ..., // something has said no without looking at the order, so an earlier copy of it may be there
 //   });
 //
@@ -25,12 +26,23 @@ import { closableQuantity, closeProblem, closeRest, stepProblem } from './order-
 /** What a broker cannot do exactly as it was approved. */
 export class OrderRefused extends Error {
   override name = 'OrderRefused';
+  /** For a passing reason only, after which the broker may take it. */
+  readonly retryAfterMs: number | undefined;
+
+  constructor(reason: string, retryAfterMs?: number) {
+    super(reason);
+    this.retryAfterMs = retryAfterMs;
+  }
 }
 export const refuse = (reason: string): never => {
   throw new OrderRefused(reason);
 };
 
-export const refusal = (error: string): PlaceOrderResult => ({ success: false, error });
+export const refusal = (error: string, retryAfterMs?: number): PlaceOrderResult => ({
+  success: false,
+  error,
+  ...(retryAfterMs !== undefined && { retryAfterMs }),
+});
 
 /** The answer of an order that the broker has. */
 export const accepted = ({ orderId, orderState }: Pick<OpenOrder, 'orderId' | 'orderState'>): PlaceOrderResult => ({
@@ -96,6 +108,8 @@ interface Request {
    * sends a request twice causes this as well: the first copy is carried out, the second one turned away.
    */
   isTurnedAway?: (error: unknown) => boolean;
+  /** How long the broker takes no requests, where this one was too many. */
+  retryAfterMs?: (error: unknown) => number | undefined;
   /** What to say of an error; its message where nothing is given. */
   reasonOf?: (error: unknown) => string;
 }
@@ -120,6 +134,7 @@ export async function sendOrder({
   clock,
   isRefused,
   isTurnedAway = () => false,
+  retryAfterMs = () => undefined,
   reasonOf = errorMessage,
   clientId = newClientId(),
   send,
@@ -142,8 +157,8 @@ export async function sendOrder({
   const sentOrder = await lookUntil(clock, look, (order) => order !== undefined);
   if (sentOrder !== undefined) return sentOrder;
   const reason = lost === undefined ? 'it named no order' : reasonOf(lost);
-  if (absences >= surelyAbsent && isTurnedAway(lost)) return { ...refusal(reason), mayTurnUp: true };
-  throw new BrokerError('NETWORK', `The broker's answer to the order was lost: ${reason}`);
+  if (absences >= surelyAbsent && isTurnedAway(lost)) return { ...refusal(reason, retryAfterMs(lost)), mayTurnUp: true };
+  throw new BrokerError('NETWORK', `The broker's answer to the order was lost: ${reason}`, { retryAfterMs: retryAfterMs(lost) });
 }
 
 export interface OrderChange extends Request {

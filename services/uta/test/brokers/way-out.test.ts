@@ -51,7 +51,7 @@ async function hold({ account, nerithId }: Pick<Venue, 'account' | 'nerithId'>) 
   const close = () => closeAtOnce(account, 'Out', { nerithId, cancelFirst: [stop] }, Date.now() + 1e12);
   return { close, hash, stop };
 }
-const heldAt = async ({ account, nerithId }: Venue) =>
+const heldAt = async ({ account, nerithId }: Pick<Venue, 'account' | 'nerithId'>) =>
   (await account.broker.getPositions()).find(({ contract }) => account.identity.stampIn({ contract }).contract.nerithId === nerithId);
 
 describe.for(venues)('at %s', ([, open]) => {
@@ -122,6 +122,44 @@ describe.for(venues)('at %s', ([, open]) => {
     account.broker.getPositions = async () => [];
     expect(await close()).toMatchObject({ ok: false, phase: 'stage' });
     expect((await account.broker.getOrder(stop))?.orderState.status).toMatch(/Submitted/);
+  });
+});
+
+describe.for([
+  ['Alpaca', () => openAlpaca({ cash: '100000' }), 'alpaca|AAPL', /^POST orders$/, /^GET orders/],
+  ['OKX', () => openOkx(), 'okx|SOL/USDT', /^POST trade\/order$/, /^GET trade\/order/],
+] as const)('at %s, which has too many requests once the stop is cancelled', ([, open, nerithId, placing, looking]) => {
+  test.for([
+    ['turns away the sale alone', [{ request: placing }], 2],
+    ['turns away all that is asked for a while', [{ request: /./, times: Infinity }], 1],
+    [
+      'turns away a second copy of the sale, and each look at the first',
+      [
+        { request: placing, when: 'after' },
+        { request: looking, times: Infinity },
+      ],
+      1,
+    ],
+  ] as const)('and %s, it is sold once', async ([, faults, requests]) => {
+    await using opened = await open();
+    const { account, clock } = opened;
+    const { close } = await hold({ account, nerithId });
+    const venue = 'alpaca' in opened ? opened.alpaca : opened.okx;
+    const sentBefore = venue.requests.length;
+    const { broker } = account;
+    const closePosition = broker.closePosition.bind(broker);
+    broker.closePosition = (...order) => {
+      broker.closePosition = closePosition;
+      for (const fault of faults) venue.fail({ act: 429, ...fault });
+      clock.after(20_000, () => venue.heal());
+      return closePosition(...order);
+    };
+    await close();
+    await account.orderSync.syncWithLost();
+    expect(Number((await heldAt({ account, nerithId }))?.quantity ?? 0)).toBe(0);
+    expect(account.git.tradeHistory().map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['SELL 10', 'BUY 10']);
+    expect(venue.requests.slice(sentBefore).filter((request) => placing.test(request))).toHaveLength(requests);
+    expect(account.git.log().filter(({ message }) => message.startsWith('[found]'))).toHaveLength(faults.length - 1);
   });
 });
 

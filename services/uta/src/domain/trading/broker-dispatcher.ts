@@ -1,10 +1,12 @@
-// Turns each staged operation of a push into one call to the broker. Nothing is ever sent a second time.
+// Turns each staged operation of a push into one call to the broker. Nothing that may have arrived is ever sent a second time.
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
+import { lookUntil, refusal } from '@corvask/uta-protocol/order-sending.ts';
 import { assertFitsPosition } from './feasible-operation.ts';
+import type { Dispatch } from './guards/guard-pipeline.ts';
 import { endedFill, sideOf } from './open-order.ts';
 import { outlivingWarning, waitingClose } from './outliving-orders.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
@@ -26,11 +28,18 @@ export interface BrokerDispatcherOptions {
   assertMaySend: (operation: Operation) => void;
   /** The broker may have taken an order although the call failed. */
   onOutcomeUnknown: (operation: Operation) => void;
+  /** An order of that name has been answered after all. */
+  onAnswered: (clientOrderId: string | undefined) => void;
   /** The broker took exits without naming their ids. */
   onUnnamedExits: () => void;
 }
 
-export function brokerDispatcher(options: BrokerDispatcherOptions) {
+/** So long a position may wait for an order that the broker has had too many requests for. */
+const mostPauseMs = 60_000;
+/** So many answers that there is no such order are believed. */
+const surelyAbsent = 3;
+
+export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   const { broker, clock, readPositions, assertMaySend, onOutcomeUnknown, onUnnamedExits } = options;
   const send = (operation: Operation): Promise<PlaceOrderResult> => {
     switch (operation.action) {
@@ -75,7 +84,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
     return warnings.length === 0 ? told : { ...told, orderState: { ...orderState, warningText: warnings.join('. ') } };
   };
 
-  return async (operation: Operation, toCome: readonly Operation[] = []): Promise<unknown> => {
+  const dispatch = async (operation: Operation, toCome: readonly Operation[] = []): Promise<Partial<PlaceOrderResult>> => {
     const isBound = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (isBound) assertFitsPosition(broker, operation, await readPositions());
     const other = operation.action === 'closePosition' && (await readInTime(waitingClose(broker, operation.contract)));
@@ -87,12 +96,13 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
       answer = await send(operation);
     } catch (error) {
       onOutcomeUnknown(operation);
-      if (BrokerError.from(error).permanent) throw error;
-      throw new Error(`${errorMessage(error)} ${outcomeUnknown}`, { cause: error });
+      const { permanent, retryAfterMs } = BrokerError.from(error);
+      if (permanent) throw error;
+      return refusal(`${errorMessage(error)} ${outcomeUnknown}`, retryAfterMs);
     }
     if (!isAnswer(answer)) {
       onOutcomeUnknown(operation);
-      return { success: false, error: `Invalid response from trading engine ${outcomeUnknown}`, answer };
+      return Object.assign(refusal(`Invalid response from trading engine ${outcomeUnknown}`), { answer });
     }
     if (answer.mayTurnUp) onOutcomeUnknown(operation);
     // Without an id the ledger can follow an order only once it is found at the broker.
@@ -104,6 +114,31 @@ export function brokerDispatcher(options: BrokerDispatcherOptions) {
     }
     if (answer.success && operation.action === 'placeOrder' && operation.tpsl && !answer.legs?.length) onUnnamedExits();
     return withOutcome(answer, operation, toCome);
+  };
+
+  /** Waits until the broker takes requests again, and asks for the order: a proxy may have sent an earlier copy. */
+  const isSurelyAbsent = async (operation: Operation, pauseMs: number): Promise<boolean> => {
+    const { clientOrderId, contract, order } = { clientOrderId: undefined, contract: undefined, order: undefined, ...operation };
+    if (!broker.findSentOrder || !clientOrderId || !contract) return false;
+    await new Promise<void>((resolve) => void clock.after(pauseMs, resolve));
+    let absences = 0;
+    const look = async () => {
+      const ids = await broker.findSentOrder!(clientOrderId, contract, order);
+      absences += ids.length === 0 ? 1 : -Infinity;
+      return ids;
+    };
+    await lookUntil(clock, look, () => absences < 0 || absences === surelyAbsent);
+    return absences === surelyAbsent;
+  };
+
+  /** An order without which its position stands alone is sent once more where the broker has had too many requests to look at it. */
+  return async (operation, { toCome, isGuardGone = false } = {}) => {
+    const answer = await dispatch(operation, toCome);
+    const { retryAfterMs = Infinity } = answer;
+    if (!isGuardGone || retryAfterMs > mostPauseMs || !(await isSurelyAbsent(operation, retryAfterMs))) return answer;
+    const secondAnswer = await dispatch(operation, toCome);
+    if (secondAnswer.success && 'clientOrderId' in operation) options.onAnswered(operation.clientOrderId);
+    return secondAnswer;
   };
 }
 

@@ -122,6 +122,7 @@ export class UnifiedTradingAccount {
         this.orderSync.expectUnknown();
         unanswered.add(projectOperation(operation));
       },
+      onAnswered: (clientOrderId) => unanswered.settle(clientOrderId),
       onUnnamedExits: () => this.orderSync.expectUnknown({ exits: true }),
     });
     const ledger = {

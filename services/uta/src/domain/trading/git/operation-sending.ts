@@ -4,14 +4,22 @@ import type { Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts
 import type { Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
 import { parseOperationResult, refused } from './operation-result.ts';
 import type { PushJournal } from './push-journal.ts';
-import { Replacements, withLostGuards, type ReplacementReadings } from './replacements.ts';
+import { isGuardGone, Replacements, withLostGuards, type ReplacementReadings } from './replacements.ts';
+
+/** What an operation has to know of its commit. */
+export interface InCommit {
+  /** What goes out after it. */
+  toCome?: readonly Operation[];
+  /** It is to end or guard a position, and the order that did so before was cancelled for it. */
+  isGuardGone?: boolean;
+}
 
 export interface SendingConfig extends ReplacementReadings {
   /**
    * Runs one operation, which is the broker's to keep. The answer is a `PlaceOrderResult`, with `filledQty` and
-   * `filledPrice` where the order is known to have been filled. `toCome` is what its commit does afterwards.
+   * `filledPrice` where the order is known to have been filled.
    */
-  executeOperation(operation: Operation, toCome: readonly Operation[]): Promise<unknown>;
+  executeOperation(operation: Operation, inCommit: InCommit): Promise<unknown>;
   journal?: PushJournal;
 }
 
@@ -48,8 +56,8 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
       continue;
     }
     const problem = await replacements.problemOf(index, results);
-    const result =
-      problem === undefined ? await sendOperation(config, operation, operations.slice(index + 1)) : refused(operation.action, problem);
+    const inCommit = { toCome: operations.slice(index + 1), isGuardGone: isGuardGone(index, results, approved.replacements) };
+    const result = problem === undefined ? await sendOperation(config, operation, inCommit) : refused(operation.action, problem);
     journal?.settled(index, result);
     results.push(result);
     if (operation.action === 'cancelOrder' && problem === undefined) await replacements.noteCancelled(index, result);
@@ -57,13 +65,9 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
   return withLostGuards(results, approved.replacements);
 }
 
-export async function sendOperation(
-  config: SendingConfig,
-  operation: Operation,
-  toCome: readonly Operation[] = [],
-): Promise<OperationResult> {
+export async function sendOperation(config: SendingConfig, operation: Operation, inCommit: InCommit = {}): Promise<OperationResult> {
   try {
-    return parseOperationResult(operation.action, await config.executeOperation(operation, toCome));
+    return parseOperationResult(operation.action, await config.executeOperation(operation, inCommit));
   } catch (error) {
     return refused(operation.action, errorMessage(error));
   }

@@ -77,7 +77,7 @@ const keptUntilKnown =
 const lostGuard = 'The order that was cancelled before it guards the position no more: see whether another one does';
 
 /** Whether the order that guarded a position before this one is gone. */
-const isGuardGone = (index: number, results: readonly OperationResult[], replacements: readonly Replacement[]): boolean =>
+export const isGuardGone = (index: number, results: readonly OperationResult[], replacements: readonly Replacement[]): boolean =>
   replacements.some(
     ({ cancelledAt, placedAt, isGuard }) =>
       isGuard && placedAt === index && cancelledAt < index && results[cancelledAt]?.status === 'cancelled',

@@ -44,6 +44,7 @@ export function simulatedLedger(
       readPositions: () => broker.getPositions(),
       assertMaySend: () => undefined,
       onOutcomeUnknown: () => undefined,
+      onAnswered: () => undefined,
       onUnnamedExits: () => undefined,
       isExit: () => false,
     }),

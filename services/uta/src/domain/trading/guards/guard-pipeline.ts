@@ -3,9 +3,10 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { givenAmount } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { limits, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
+import type { InCommit } from '../git/operation-sending.ts';
 import { LimitGuard, type GuardContext } from './limit-guard.ts';
 
-export type Dispatch = (operation: Operation, toCome?: readonly Operation[]) => Promise<unknown>;
+export type Dispatch = (operation: Operation, inCommit?: InCommit) => Promise<unknown>;
 
 /** Builds an account's guards in their configured order. Options that a guard cannot work with fail the whole list. */
 export function resolveGuards(
@@ -29,13 +30,13 @@ export function createGuardPipeline(
 ): Dispatch {
   if (guards.length === 0) return dispatch;
   let last: { fill: GuardContext['lastFill']; at: number } | undefined;
-  return async (operation, toCome) => {
+  return async (operation, inCommit) => {
     const lastFill = last && clock.elapsed() - last.at < lateMs ? last.fill : undefined;
     for (const guard of guards) {
       const refusal = await guard.check({ operation, broker, lastFill, ...ledger });
       if (refusal !== undefined) return { success: false, error: `[guard:${guard.name}] ${refusal}` };
     }
-    const answer = await dispatch(operation, toCome);
+    const answer = await dispatch(operation, inCommit);
     const quantity = isRecord(answer) ? givenAmount(String(answer['filledQty'])) : undefined;
     last = { fill: quantity?.gt(0) ? { operation, quantity } : undefined, at: clock.elapsed() };
     return answer;
