@@ -10,6 +10,7 @@ import { plainWords } from './plain-words.ts';
 import { reportHref, titleOf } from './report-title.ts';
 import { useAgentNames } from './sessions/session-queries.ts';
 import { allowTrading } from './settings/permissions.tsx';
+import { useClosedAccounts } from './trading-queries.ts';
 
 interface Notice {
   seq: number;
@@ -69,7 +70,10 @@ export function FileNotices() {
     queryFn: () => get<{ notices: OwnerNotice[]; tradingAllowedAt?: number }>('/notices'),
     refetchInterval: every(60_000),
   });
-  const { notices = [], tradingAllowedAt } = data ?? {};
+  const { notices: all = [], tradingAllowedAt } = data ?? {};
+  const { data: closed = [] } = useClosedAccounts();
+  // Accounts without their key are a trouble of their own, which says what to do, and is there until it is mended.
+  const notices = closed.length > 0 ? all.filter(({ text }) => !/sealing\.key is missing/.test(text)) : all;
   return (
     <>
       {tradingAllowedAt !== undefined && <TradingPermission since={tradingAllowedAt} />}

@@ -199,5 +199,15 @@ export async function readTrades(accountId: string, limit: number, before?: stri
   return items.length === 0 ? readTrades(accountId, 10 * limit, before) : { items, before: items.at(-1)?.timestamp };
 }
 
-export const useEquity = (isOpen: boolean) =>
-  useQuery({ queryKey: ['trading', 'equity'], queryFn: () => get<JsonForm<AggregatedEquity>>('/trading/equity'), enabled: isOpen });
+/** How many trades an account has made since then. */
+export const countTrades = async (accountId: string, since: number): Promise<number> =>
+  (await get<{ count: number }>(`${accountPath(accountId)}/trade-history/count?since=${new Date(since).toISOString()}`)).count;
+
+async function readEquity(): Promise<JsonForm<AggregatedEquity>> {
+  const equity = await get<JsonForm<AggregatedEquity>>('/trading/equity');
+  // Why an account is missing in the sum shall appear in the same moment.
+  if (equity.accounts.some(({ health }) => health !== 'healthy')) await queries.refetchQueries({ queryKey: accountsQuery.queryKey });
+  return equity;
+}
+
+export const useEquity = (isOpen: boolean) => useQuery({ queryKey: ['trading', 'equity'], queryFn: readEquity, enabled: isOpen });

@@ -25,7 +25,9 @@ test.each([
   ['silence', { status: 'offline', lastError: 'fetch failed' }, 'does not answer', reconnect],
   ['another address', { status: 'degraded', lastError: elsewhere }, 'does not take its key from the address of this computer', reconnect],
   ['three calls without an answer', { status: 'degraded', consecutiveFailures: 3 }, 'has not answered lately', reconnect],
-  ['one call without an answer', { consecutiveFailures: 1 }, 'has not answered lately', undefined],
+  ['two questions without an answer', { failingSince: '2030-01-01' }, 'has not answered lately', reconnect],
+  ['two refusals of the key', { failingSince: '2030-01-01', lastError }, 'not connected: the broker refuses the key', settings],
+  ['one question without an answer', { consecutiveFailures: 1 }, 'connected', undefined],
   ['a refusal that has passed', { lastError }, 'connected', undefined],
 ] as const)('%s', (_, health, words, help) => {
   expect(accountState(account(health)).words).toBe(words);

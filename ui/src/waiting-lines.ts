@@ -22,16 +22,15 @@ export interface AccountState {
   help?: 'settings' | 'reconnect';
   /** Its key or its settings are refused, so no order gets through. */
   isRefused?: true;
+  /** The broker gives no answer at all. */
+  isSilent?: true;
 }
-
-const notLately = 'has not answered lately';
 
 /** How an account is, for every page that speaks of it. */
 export function accountState({ health }: Pick<Account, 'health'>): AccountState {
-  const { status, connecting, disabled, lastError = '', lastSuccessAt, consecutiveFailures } = health;
+  const { status, failingSince, connecting, disabled, lastError = '', lastSuccessAt } = health;
   if (connecting) return { words: 'is being connected', dot: 'rest' };
-  // After a call without an answer, the service counts an account as healthy for two more: it may be a short break, or the first sign.
-  if (status === 'healthy') return consecutiveFailures === 0 ? { words: 'connected', dot: '' } : { words: notLately, dot: 'rest' };
+  if (status === 'healthy' && failingSince === undefined) return { words: 'connected', dot: '' };
   // After an answer of the broker's own, one refusal may pass; then the account goes on trying, and is not disabled.
   const isKeyRefused = /\brefuses the key\b/.test(lastError);
   if (disabled || isKeyRefused) {
@@ -42,9 +41,16 @@ export function accountState({ health }: Pick<Account, 'health'>): AccountState 
   if (/\bdoes not take this key from the address\b/.test(lastError)) {
     return { words: 'does not take its key from the address of this computer', dot: 'wrong', help: 'reconnect' };
   }
-  if (status === 'degraded') return { words: notLately, dot: 'wrong' };
+  if (status !== 'offline') return { words: 'has not answered lately', dot: 'wrong', isSilent: true };
   const words = lastSuccessAt === undefined ? 'does not answer' : `has not answered since ${moment(Date.parse(lastSuccessAt))}`;
-  return { words, dot: 'wrong', help: 'reconnect' };
+  return { words, dot: 'wrong', help: 'reconnect', isSilent: true };
+}
+
+/** Why something of an account is missing: the end of a sentence that begins with its name. */
+export function accountClause(account: Pick<Account, 'health'>): string {
+  const { words, dot, isRefused } = accountState(account);
+  if (dot !== 'wrong') return dot === 'rest' ? words : 'cannot be read now';
+  return isRefused ? `is ${words}` : words;
 }
 
 /** Something that is wrong until the owner sees to it. */
@@ -53,8 +59,8 @@ export interface Trouble extends WaitingLine {
   /** What it is about, and how that stands: the same words mean the same trouble. */
   subject: string;
   state: string;
-  /** Beside the title of the first page. */
-  short: string;
+  /** Beside the title of the first page, where the line itself may be far below. */
+  short?: string;
   help?: { reconnect: string } | { start: ShownIssue } | { ask: string } | { href: string; label: string };
 }
 
@@ -63,7 +69,7 @@ export const accountSettings = (id: string): string => `/portfolio/${encodeURICo
 /** An account that is not as it should be. */
 export function accountTrouble(account: Account): Trouble[] {
   const { id, label, health } = account;
-  const { words, dot, isRefused } = accountState(account);
+  const { dot, isRefused, isSilent } = accountState(account);
   if (dot !== 'wrong') return [];
   return [
     {
@@ -71,8 +77,8 @@ export function accountTrouble(account: Account): Trouble[] {
       state: `${isRefused ? 'refused' : 'offline'} since ${health.lastSuccessAt ?? 'always'}`,
       icon: 'connectors',
       isTrouble: true,
-      title: `${label} ${isRefused ? 'is ' : ''}${words}`,
-      short: `${label} ${isRefused ? 'is not connected' : 'does not answer'}`,
+      title: `${label} ${accountClause(account)}`,
+      short: `${label} ${isSilent ? 'does not answer' : 'is not connected'}`,
       about: isRefused
         ? 'No order gets through until this is mended. What you own is still at the broker.'
         : 'What you own is still at the broker. Brivora keeps trying.',
@@ -105,9 +111,9 @@ export const closedTrouble = (paths: readonly string[]): Trouble[] =>
           state: `closed: ${paths.join(' ')}`,
           icon: 'connectors',
           isTrouble: true,
-          title: 'Earlier accounts cannot be opened on this computer',
-          short: 'earlier accounts cannot be opened',
-          about: 'What you own is still at your broker. On the page Trading you read how to get them back.',
+          title: 'Your accounts cannot be opened on this computer',
+          about:
+            'What you own is still at your broker. The file “sealing.key” is missing or another one: stop Brivora, put it back from your backup, and start again. That brings back your AI keys and chats, too.',
           href: '/portfolio',
           help: { href: '/portfolio', label: 'Look' },
         },

@@ -15,6 +15,8 @@ export interface BrokerHealthInfo {
   lastError?: string;
   lastSuccessAt?: Date;
   lastFailureAt?: Date;
+  /** The broker gives no good answer, to a second question either. `status` follows after more failures. */
+  failingSince?: Date;
   recovering: boolean;
   connecting: boolean;
   disabled: boolean;

@@ -27,7 +27,7 @@ export function OrderFace({ weighed, id, reason, maySend = true }: OrderFaceProp
     !isWhole && 'Not all of this is known: look at every field before you decide.',
     operations.some(({ words }) => words.terms.some(isIgnored)) && 'This account keeps no stop loss and no take profit.',
     ...warningLines(weighed).map(ownersLimit),
-    unread && (maySend ? `${unread} You can decide all the same.` : unread),
+    unread && (maySend && !isComing ? `${unread} You can decide all the same.` : unread),
   ].filter((warning) => typeof warning === 'string');
   return (
     <>

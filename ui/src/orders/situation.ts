@@ -56,11 +56,13 @@ interface Answered<T> {
   data: T | undefined;
   isError: boolean;
   dataUpdatedAt: number;
+  errorUpdateCount: number;
 }
 
-function readingIn<T, R>({ data, isError, dataUpdatedAt }: Answered<T>, read: (data: T) => R): Reading<R> {
+function readingIn<T, R>({ data, isError, dataUpdatedAt, errorUpdateCount }: Answered<T>, read: (data: T) => R): Reading<R> {
   if (data !== undefined && (!isError || Date.now() - dataUpdatedAt < oldMs)) return there(read(data));
-  return isError ? { state: 'failed' } : { state: 'coming' };
+  // What has failed counts as failed while it is asked for again: else the card would change with each attempt.
+  return errorUpdateCount > 0 ? { state: 'failed' } : { state: 'coming' };
 }
 
 /** What currencies are worth, which are named with commas between them. */

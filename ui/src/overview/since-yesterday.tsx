@@ -7,7 +7,7 @@ import { moment, money, number, price } from '../format.ts';
 import { issueOfRun, readIssueRuns, type ShownIssue } from '../issues/issue-queries.ts';
 import { useLate } from '../late.ts';
 import { plainText, reportHref, titleOf } from '../report-title.ts';
-import { readTrades, useAccounts } from '../trading-queries.ts';
+import { countTrades, readTrades, useAccounts } from '../trading-queries.ts';
 import { tradeWords } from '../trading/trade-words.ts';
 import { DAY_MS } from '../trading/worth-queries.ts';
 import { readReports } from '../waiting-queries.ts';
@@ -82,7 +82,14 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
   // An agent may trade on paper all night: that is one line until all are asked for.
   const onPaper = tradeLines.filter(({ isRealMoney }) => !isRealMoney);
   const isFolded = !isWhole && onPaper.length > 1;
+  const paperAccounts = accounts.filter(({ isReal }) => !isReal).map(({ id }) => id);
   const hasMoreOnPaper = accounts.some(({ isReal }, index) => !isReal && trades[index]?.data?.before !== undefined);
+  const { data: paperTrades } = useQuery({
+    queryKey: ['trading', 'day', 'count', ...paperAccounts],
+    queryFn: () => Promise.all(paperAccounts.map((id) => countTrades(id, Date.now() - DAY_MS))),
+    enabled: isFolded && hasMoreOnPaper,
+  });
+  const paperCount = hasMoreOnPaper ? paperTrades?.reduce((sum, count) => sum + count, 0) : onPaper.length;
   const all: DatedLine[] = [
     ...(isFolded ? tradeLines.filter(({ isRealMoney }) => isRealMoney) : tradeLines),
     ...(isFolded
@@ -93,7 +100,7 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
               <Line
                 key="paper"
                 icon="trading"
-                title={`${hasMoreOnPaper ? 'More than ' : ''}${number(String(onPaper.length))} trades on paper`}
+                title={`${paperCount === undefined ? 'More than ' : ''}${number(String(paperCount ?? onPaper.length))} trades on paper`}
                 href="/portfolio"
               />
             ),

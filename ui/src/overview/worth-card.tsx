@@ -3,26 +3,12 @@ import { MoneyTag } from '../money-tag.tsx';
 import { AskedWorth } from '../trading/asked-worth.tsx';
 import { Curve } from '../trading/curve.tsx';
 import { FirstAccount } from '../trading/first-account.tsx';
-import { useClosedAccounts } from '../trading-queries.ts';
 import { Total } from '../trading/total.tsx';
 import { DAY_MS, type useWorths } from '../trading/worth-queries.ts';
 import { changeSince, type Worth } from '../trading/worth.ts';
 
 /** What the owner has: real money large, paper money beside it. */
 export function WorthCard({ of: { accounts, worths } }: { of: ReturnType<typeof useWorths> }) {
-  const closed = useClosedAccounts().data ?? [];
-  if (accounts?.length === 0 && closed.length > 0) {
-    return (
-      <section class="card worth nothing" aria-label="What you own">
-        <p>Your accounts cannot be opened on this computer. What you own is still at your broker.</p>
-        <div class="actions">
-          <a class="button main" href="/portfolio">
-            How to get them back
-          </a>
-        </div>
-      </section>
-    );
-  }
   if (accounts?.length === 0) return <FirstAccount />;
   if (worths === undefined) return <AskedWorth accounts={accounts ?? []} />;
   return (

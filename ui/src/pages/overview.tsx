@@ -73,11 +73,14 @@ export function Overview() {
 function State({ waiting: { troubles, isHealthy, isComplete, error } }: { waiting: WaitingNow }) {
   return (
     <>
-      {troubles.slice(0, 2).map(({ subject, short, href }) => (
-        <a key={subject} class="state needs" href={href}>
-          <i class="dot wrong" /> {short}
-        </a>
-      ))}
+      {troubles
+        .filter(({ short }) => short !== undefined)
+        .slice(0, 2)
+        .map(({ subject, short, href }) => (
+          <a key={subject} class="state needs" href={href}>
+            <i class="dot wrong" /> {short}
+          </a>
+        ))}
       {troubles.length === 0 && isHealthy && isComplete && !error && (
         <span class="state">
           <i class="dot" /> all accounts answer

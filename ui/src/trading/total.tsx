@@ -1,4 +1,5 @@
 import { moment, money } from '../format.ts';
+import { accountClause } from '../waiting-lines.ts';
 import type { Worth } from './worth.ts';
 
 /** The total, as the largest number of a page. A worth that was never known isn't shown as 0. */
@@ -12,9 +13,8 @@ export function Total({ of: { total, isOld, missing, past } }: { of: Worth }) {
       </p>
       {isOld && (
         <p class="small needs">
-          {isUnknown || lastPast === undefined
-            ? 'The broker does not answer now.'
-            : `Last known ${moment(lastPast.at)}. The broker does not answer now.`}
+          {!isUnknown && lastPast && `Last known ${moment(lastPast.at)}. `}
+          {missing.map(({ account }) => `${account.label} ${accountClause(account)}.`).join(' ')}
         </p>
       )}
     </>

@@ -5,7 +5,7 @@ import { gainOrLoss, clock, day, money, number, percentage } from '../format.ts'
 import { MoneyTag } from '../money-tag.tsx';
 import { plain } from '../plain-words.ts';
 import { positionsQuery, type Account } from '../trading-queries.ts';
-import { accountState } from '../waiting-lines.ts';
+import { accountClause } from '../waiting-lines.ts';
 import { AskedWorth } from './asked-worth.tsx';
 import { Curve, rangeOf } from './curve.tsx';
 import { partsOf } from './parts.ts';
@@ -66,12 +66,12 @@ export function WorthPanel() {
       <div>
         <PartsOfWorth
           worth={worth}
-          accounts={accounts.filter((account) => account.isReal === isReal && account.health.status === 'healthy')}
+          accounts={accounts.filter((account) => account.isReal === isReal && !missing.some((one) => one.account.id === account.id))}
         />
         {!isOld &&
           missing.map(({ account, last }) => (
             <p key={account.id} class="small needs">
-              Without {account.label}, which {accountState(account).words}
+              Without {account.label}, which {accountClause(account)}
               {last !== undefined && `: last ${money(String(last), 'USD')}`}
             </p>
           ))}

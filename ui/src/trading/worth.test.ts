@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Account } from '../trading-queries.ts';
 import { changeSince, worthOf } from './worth.ts';
 
-const account = (id: string, isReal: boolean) => ({ id, label: id, isReal }) as Account;
+const account = (id: string, isReal: boolean) => ({ id, label: id, isReal, health: { status: 'healthy' } }) as Account;
 const accounts = [account('long', true), account('coins', true), account('paper', false)];
 const row = (id: string, equity: string, health: 'healthy' | 'offline' = 'healthy') => {
   return { id, label: id, baseCurrency: 'USD', equity, cash: '10', unrealizedPnL: '1', health };
@@ -23,9 +23,13 @@ test('real money is told without paper money, and without an account that does n
   expect(paper && changeSince(paper, since)).toBeUndefined(); // it was not there yet
 });
 
-test('an account that was opened later is no gain', () => {
-  const real = worthOf(true, { accounts, equity: { accounts: [row('long', '100'), row('coins', '41')] }, curve });
-  expect(real?.past.map(({ value }) => value)).toEqual([135, 138]);
+test('an account that was opened later is no gain, and leaves the past of the others as it was', () => {
+  const both = { accounts: [row('long', '100'), row('coins', '41')] };
+  const real = worthOf(true, { accounts, equity: both, curve });
+  expect(real?.past.map(({ value }) => value)).toEqual([130, 135, 138]);
+  expect(real && changeSince(real, since)).toBe(6);
+  const isNew = worthOf(true, { accounts, equity: both, curve: curve.slice(0, 1) }); // nothing is stored of it yet
+  expect(isNew && changeSince(isNew, since)).toBe(10);
 });
 
 test('when nobody answers, what was known last is told as old', () => {

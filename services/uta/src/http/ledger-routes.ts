@@ -54,6 +54,7 @@ export function ledgerRoutes(context: UTARouteContext) {
     .get('/uta/:id/trade-history', (c) =>
       answer({ trades: account(c).git.tradeHistory(limitOf(c, 50), c.req.query('before') || undefined) }),
     )
+    .get('/uta/:id/trade-history/count', (c) => answer({ count: account(c).git.countTrades(c.req.query('since') ?? '') }))
     .get('/uta/:id/wallet/show/:hash', (c) => {
       const commit = account(c).git.show(c.req.param('hash'));
       if (commit === null) throw new HttpError(404, 'Commit not found');

@@ -32,7 +32,7 @@ export async function aggregateEquity(
   const funded = accounts.filter(({ keyless }) => !keyless);
   const rows = await Promise.all(
     funded.map(async (account) => {
-      const worth = account.health === 'healthy' ? await resultIfWithin(worthOf(account, fx), accountLimitMs, clock) : undefined;
+      const worth = account.health === 'healthy' ? await resultIfWithin(readWorth(account, fx), accountLimitMs, clock) : undefined;
       if (worth) return { account, worth, health: account.health };
       account.connection.nudgeRecovery();
       return { account, worth: nothing, health: account.health === 'offline' ? account.health : ('degraded' as const) };
@@ -57,6 +57,16 @@ export async function aggregateEquity(
       health,
     })),
   };
+}
+
+/** One answer that went wrong takes no account out of the sum. */
+async function readWorth(account: UnifiedTradingAccount, fx: FxConverter | undefined): Promise<Worth> {
+  try {
+    return await worthOf(account, fx);
+  } catch (error) {
+    if (await account.connection.answersAgain()) return worthOf(account, fx);
+    throw error;
+  }
 }
 
 async function worthOf(account: UnifiedTradingAccount, fx: FxConverter | undefined): Promise<Worth> {

@@ -99,6 +99,37 @@ test('failures in a row make an account degraded, then offline, and only a probe
   expect(notices.at(-1)?.status).toBe('healthy');
 });
 
+test('a second question tells within seconds that a broker fails, and one slow answer changes nothing', async () => {
+  const { link, broker, clock } = connection();
+  await link.connect();
+  const answerAfter = (seconds: number) => {
+    broker.getPositions = () => new Promise((resolve) => void clock.after(seconds * SECOND, () => resolve([])));
+  };
+  const isFailing = () => link.getHealthInfo().failingSince !== undefined;
+  answerAfter(60);
+  const slow = read(link, broker);
+  await clock.advance(20 * SECOND);
+  expect([isFailing(), broker.callCount('getAccount')]).toEqual([false, 2]);
+
+  const getAccount = broker.getAccount.bind(broker);
+  broker.getAccount = () => new Promise(() => {});
+  const silent = read(link, broker);
+  await clock.advance(8 * SECOND);
+  expect([isFailing(), link.health]).toEqual([true, 'healthy']);
+  broker.getAccount = getAccount;
+  await clock.advance(60 * SECOND);
+  expect([await slow, await silent, isFailing()]).toEqual(['read', 'read', true]); // it goes on answering late
+  answerAfter(1);
+  const prompt = read(link, broker);
+  await clock.advance(SECOND);
+  expect([await prompt, isFailing()]).toEqual(['read', false]);
+
+  broker.setFailMethod('getAccount');
+  expect(await link.call(() => broker.getAccount()).catch(() => 'refused')).toBe('refused');
+  await clock.advance(0);
+  expect(link.getHealthInfo()).toMatchObject({ failingSince: expect.any(Date), lastError: expect.stringContaining('getAccount') });
+});
+
 test('only a lost question about the market counts as a failure', async () => {
   const { link } = connection();
   await link.connect();

@@ -5,7 +5,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { AccountTier, BrokerHealth, BrokerHealthInfo, BrokerReach } from '@corvask/uta-protocol/account-summary.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { BrokerConnectionEvent, IBroker } from '@corvask/uta-protocol/broker.ts';
-import { endsWithin } from '@corvask/base/time-limit.ts';
+import { endsWithin, resultWithin } from '@corvask/base/time-limit.ts';
 
 export const REACH_RANK: Record<BrokerReach, number> = { down: 0, connected: 1, readable: 2 };
 /** Failed calls in a row. */
@@ -15,6 +15,9 @@ export const RECOVERY_BASE_MS = 5000;
 export const RECOVERY_MAX_MS = 60_000;
 /** How long a read waits for the first connect. */
 export const CONNECT_GRACE_MS = 1500;
+/** An answer that takes longer is late: the broker may be silent. It is, when a second question has none by then. */
+const lateMs = 3000;
+const silentMs = 5000;
 /** How long the first connect waits for what follows on reaching the broker. */
 const reachedLimitMs = 10_000;
 
@@ -41,6 +44,8 @@ export class BrokerConnection {
   #lastError: string | undefined;
   #lastSuccessAt: Date | undefined;
   #lastFailureAt: Date | undefined;
+  #failingSince: Date | undefined;
+  #askingAgain: Promise<void> | undefined;
   #recovering = false;
   #disabled = false;
   #connecting = true;
@@ -84,6 +89,7 @@ export class BrokerConnection {
       ...(this.#lastError !== undefined && { lastError: this.#lastError }),
       ...(this.#lastSuccessAt && { lastSuccessAt: this.#lastSuccessAt }),
       ...(this.#lastFailureAt && { lastFailureAt: this.#lastFailureAt }),
+      ...(this.#failingSince && { failingSince: this.#failingSince }),
       recovering: this.#recovering,
       connecting: this.#connecting,
       disabled: this.#disabled,
@@ -100,8 +106,12 @@ export class BrokerConnection {
   }
 
   /** Passes a call on to the broker and counts its outcome. Refuses at once when the broker cannot be reached anyway. */
-  call<T>(run: () => Promise<T>): Promise<T> {
-    return this.#pass(run, () => true);
+  async call<T>(run: () => Promise<T>): Promise<T> {
+    const askedAt = this.#clock.elapsed();
+    const answer = await this.#pass(run, () => true);
+    // With a late answer, an account would change its state each time that a slow broker is asked.
+    if (this.#clock.elapsed() - askedAt < lateMs) this.#failingSince = undefined;
+    return answer;
   }
 
   /**
@@ -115,6 +125,13 @@ export class BrokerConnection {
   /** The same for what an engine may know by itself, such as its list of instruments: an answer says nothing for the connection either. */
   lookUp<T>(run: () => Promise<T>, asked?: string): Promise<T> {
     return this.#pass(run, (error) => isTransportFailure(error, asked), false);
+  }
+
+  /** After a question has failed: whether the broker answers the second one, if there is one. */
+  async answersAgain(): Promise<boolean> {
+    if (this.#askingAgain === undefined) return false;
+    await this.#askingAgain;
+    return this.#failingSince === undefined;
   }
 
   /** Whether the broker answers although the account cannot be read. What is held there can be seen and closed then. */
@@ -158,14 +175,40 @@ export class BrokerConnection {
     if (this.health === 'offline' && this.#recovering) {
       throw new BrokerError('CONNECTING', `${name} is offline and reconnecting. Try again shortly.`);
     }
+    const cancelDoubt = this.#clock.after(lateMs, () => this.#doubt());
     try {
       const result = await run();
       if (provesLife) this.#onSuccess();
       return result;
     } catch (error) {
-      if (counts(error)) this.#onFailure(error);
+      if (counts(error)) {
+        this.#onFailure(error);
+        this.#doubt();
+      }
       throw BrokerError.from(error);
+    } finally {
+      cancelDoubt();
     }
+  }
+
+  /**
+   * One question that is late or has failed proves nothing. A second one tells within seconds whether the broker fails, long before the
+   * counts of failures do.
+   */
+  async #askAgain(): Promise<void> {
+    const since = this.#now();
+    try {
+      await resultWithin(this.#broker.getAccount(), silentMs, this.#clock, 'No answer from the broker');
+    } catch (error) {
+      this.#failingSince = since;
+      this.#noteError(errorMessage(error));
+    }
+  }
+
+  #doubt(): void {
+    const isSure = this.#failingSince !== undefined || this.health !== 'healthy' || this.#closed;
+    if (isSure || this.targetReach !== 'readable') return;
+    this.#askingAgain ??= this.#askAgain().finally(() => (this.#askingAgain = undefined));
   }
 
   get #atTarget(): boolean {
@@ -297,6 +340,7 @@ export class BrokerConnection {
     }
     if (reach !== 'down') void this.#options.onReached();
     if (this.#atTarget) {
+      this.#failingSince = undefined;
       this.#onSuccess();
       this.#info(`auto-recovery succeeded (${reach})`);
       return;

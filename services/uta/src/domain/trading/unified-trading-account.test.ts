@@ -167,9 +167,9 @@ test('pages that are open at the same time ask the broker once, and again after 
   await expect(look()).rejects.toThrow();
   broker.clearFailMethod('getPositions');
   expect(await look()).toHaveLength(1);
-  expect(asked()).toEqual([2, 2]);
+  expect(asked()).toEqual([3, 2]); // one more after the failure, to see whether the broker answers
   await account.reader.getPositions(undefined, { isFresh: true }); // the last look before something goes out
-  expect(asked()).toEqual([2, 3]);
+  expect(asked()).toEqual([3, 3]);
 });
 
 describe('push', () => {

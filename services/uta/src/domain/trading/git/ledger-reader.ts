@@ -114,6 +114,11 @@ export class LedgerReader {
     return this.history.trades.rows(limit, before);
   }
 
+  /** Without what the account held from the beginning. */
+  countTrades(since: string): number {
+    return this.history.trades.countSince(since);
+  }
+
   log(options: LogOptions = {}, commits = this.history.commits): CommitLogEntry[] {
     return commitLog(commits, {
       ...options,

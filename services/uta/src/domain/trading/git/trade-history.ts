@@ -18,6 +18,11 @@ export class TradeHistory {
     return newestFirst(this.#rows, limit, before);
   }
 
+  /** How many were made after that time. */
+  countSince(time: string): number {
+    return this.#rows.filter(({ timestamp, isFirstReading }) => timestamp > time && isFirstReading !== true).length;
+  }
+
   add(commit: GitCommit<WireOrder>): void {
     const time = Date.parse(commit.timestamp);
     this.#since ??= time;
