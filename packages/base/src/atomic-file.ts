@@ -1,7 +1,7 @@
 // Every file that the system replaces goes through here: a reader sees the old content or the new, never half of one.
 // Names and modes are seen to at once: handing something that small to another thread takes longer than the thing itself.
-import { closeSync, constants, lstatSync, mkdirSync, openSync, realpathSync, rmSync } from 'node:fs';
-import { copyFile, link, open, readdir, readlink, rm, stat, symlink } from 'node:fs/promises';
+import { closeSync, lstatSync, mkdirSync, openSync, realpathSync, rmSync } from 'node:fs';
+import { link, open, readdir, readFile, readlink, rm, stat, symlink } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode } from './error-code.ts';
 import { movePath } from './move-path.ts';
@@ -106,9 +106,14 @@ async function addName(path: string, name: string): Promise<boolean> {
   try {
     await link(path, name).catch(async (error: unknown) => {
       if (errorCode(error) === 'EEXIST') throw error;
-      // exFAT and some network disks know no second names.
-      await copyFile(path, name, constants.COPYFILE_EXCL);
-      await syncFile(name);
+      // exFAT and some network disks know no second names. The system's own copying fails where a disk knows no modes either.
+      const content = await readFile(path);
+      await using copy = await open(name, 'wx', modeOf(path));
+      await copy.writeFile(content).catch(async (cause: unknown) => {
+        await rm(name, { force: true });
+        throw cause;
+      });
+      await copy.sync();
     });
     return true;
   } catch (error) {

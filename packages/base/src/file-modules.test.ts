@@ -49,7 +49,7 @@ test('a disk without second names, modes and directory syncs serves too', async 
     import fs from 'node:fs/promises';
     import { syncBuiltinESMExports } from 'node:module';
     const refuse = (code) => Promise.reject(Object.assign(new Error(code), { code }));
-    fs.link = () => refuse('EPERM');
+    fs.link = fs.copyFile = () => refuse('EPERM'); // copying sets the mode, too
     syncBuiltinESMExports();
     const handle = await fs.open(process.argv[1]);
     const { sync } = Object.getPrototypeOf(handle);
