@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { request, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
+import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
 
 export interface Forwarding {
@@ -7,6 +8,8 @@ export interface Forwarding {
   origin: string;
   /** A local socket to go through, instead of the port that the address names. */
   socketPath?: string | undefined;
+  /** A connection to go over. */
+  connection?: Socket;
   headers: OutgoingHttpHeaders;
   answerHeaders: (answer: IncomingMessage) => OutgoingHttpHeaders;
   /** Answers in place of the server when nothing of an answer has come. */
@@ -19,14 +22,14 @@ export interface Forwarding {
 export async function forwardRequest(
   incoming: IncomingMessage,
   outgoing: ServerResponse,
-  { origin, socketPath, headers, answerHeaders, refuse, signal }: Forwarding,
+  { origin, socketPath, connection, headers, answerHeaders, refuse, signal }: Forwarding,
 ): Promise<void> {
   const { method, url: path } = incoming;
   try {
     // A connection of its own for each request: a kept one may have been closed by the server just now.
     // The server must not close it on its own: one that refuses a large body early would break off its answer with that.
     const upstream = request(origin, {
-      agent: false,
+      ...(connection ? { createConnection: () => connection } : { agent: false }),
       path,
       method,
       headers: { ...headers, connection: 'keep-alive' },

@@ -6,6 +6,7 @@ import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { endAgentsOf } from '@corvask/base/started-for-home.ts';
 import { acquireGuardianRuntime, type OwnershipLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
+import { withSocksBridges } from '@corvask/guardian-runtime/socks-bridge.ts';
 import { resolveGuardianTradingMode, type GuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { makeInterface } from './made-interface.ts';
 import { serverPrograms } from './made-programs.ts';
@@ -85,6 +86,7 @@ export function localSystem(options: LocalSystemOptions) {
   let acquisition: Promise<unknown> | undefined;
   let ports: SelectedPorts | undefined;
   let toolSocket: ToolSocket | undefined;
+  let socksBridges: Awaited<ReturnType<typeof withSocksBridges>> | undefined;
   let children: ServerChildren | undefined;
   let servers: ServerProcesses | undefined;
   let runtime: ChildProcess | undefined;
@@ -123,7 +125,8 @@ export function localSystem(options: LocalSystemOptions) {
     const selectedPorts = await acquire(() => selectPorts({ home, env, tradingMode: trading.mode, web: isHttp, claims }));
     ports = selectedPorts;
     const tools = await acquire(async () => (toolSocket = await openToolSocket(home)));
-    const [programOf, proxy] = await Promise.all([serverPrograms(appHome), web.proxyEnv(), makeInterface(appHome)]);
+    const proxies = await acquire(async () => (socksBridges = await withSocksBridges(await web.proxyEnv())));
+    const [programOf] = await Promise.all([serverPrograms(appHome), makeInterface(appHome)]);
     children = serverChildren({
       ...web,
       programOf,
@@ -132,7 +135,7 @@ export function localSystem(options: LocalSystemOptions) {
         ports: selectedPorts,
         toolSocket: tools.path,
         managedRuntime,
-        proxy,
+        proxy: proxies.env,
         webTransport: web.transport,
         launcher: options.runtimeLauncher ?? launcher,
         launcherRoot,
@@ -198,6 +201,7 @@ export function localSystem(options: LocalSystemOptions) {
     const acquired = { ownership, stopControl, toolSocket };
     ownership = stopControl = toolSocket = undefined;
     try {
+      socksBridges?.close();
       await claims.release();
       await acquired.toolSocket?.release();
       await acquired.stopControl?.();

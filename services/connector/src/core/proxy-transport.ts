@@ -5,7 +5,6 @@ import { Socket } from 'node:net';
 import { TLSSocket } from 'node:tls';
 import type { Dispatcher } from 'undici';
 import { CONNECTION_LATE } from './adapter-error.ts';
-import { openSocksBridge } from './socks-bridge.ts';
 
 type Env = Record<string, string | undefined>;
 
@@ -61,7 +60,7 @@ export const DIRECT_CONNECTOR_PROXY_TRANSPORT: ConnectorProxyTransport = {
   close: async () => undefined,
 };
 
-/** A proxy of another kind than HTTP counts as none; a SOCKS proxy has a bridge before it. */
+/** A proxy of another kind than HTTP counts as none: the supervisor puts one of that kind before a SOCKS proxy. */
 export function resolveConnectorProxySettings(env: Env): ConnectorProxySettings {
   const valueOf = (name: string) => env[name]?.trim() || env[name.toLowerCase()]?.trim() || undefined;
   const proxyOf = (name: string) => {
@@ -76,14 +75,6 @@ export function resolveConnectorProxySettings(env: Env): ConnectorProxySettings 
 
 /** Makes the whole process use the proxy of the environment, if there is one, until the transport is closed. */
 export async function installConnectorProxyTransport(env: Env): Promise<ConnectorProxyTransport> {
-  const socksProxy = [env['HTTPS_PROXY'], env['ALL_PROXY']].find((value) => value?.startsWith('socks'));
-  if (socksProxy === undefined || resolveConnectorProxySettings(env).httpsProxy !== undefined) return install(env);
-  const bridge = await openSocksBridge(socksProxy);
-  const transport = await install({ ...env, HTTPS_PROXY: bridge.url });
-  return { ...transport, close: () => transport.close().finally(bridge.close) };
-}
-
-async function install(env: Env): Promise<ConnectorProxyTransport> {
   const { httpProxy, httpsProxy = httpProxy, noProxy = '' } = resolveConnectorProxySettings(env);
   if (httpsProxy === undefined) return DIRECT_CONNECTOR_PROXY_TRANSPORT;
   const proxies = { httpProxy: httpProxy ?? httpsProxy, httpsProxy };

@@ -1,18 +1,35 @@
-// The clients of the chat platforms know HTTP proxies only. This one on the loopback goes on through a SOCKS proxy.
+// Most programs know HTTP proxies only, and of the others each wants another spelling for having names looked up by the proxy. This one on
+// the loopback goes on through a SOCKS proxy.
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, type IncomingMessage } from 'node:http';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { connect, type AddressInfo, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { connectionHeaders, forwardRequest, headersWithout } from '@corvask/base/forward-request.ts';
 
 const wayLimitMs = 8000;
 
-/** `url` holds a login that only this process knows: other users of the machine must not go through the owner's proxy. */
+/** In variables that name proxies, a bridge takes the place of each SOCKS proxy, until `close`. */
+export async function withSocksBridges(env: Record<string, string | undefined>) {
+  const bridges = new Map<string, Awaited<ReturnType<typeof openSocksBridge>>>();
+  for (const value of Object.values(env)) {
+    if (value?.startsWith('socks') && !bridges.has(value)) bridges.set(value, await openSocksBridge(value));
+  }
+  return {
+    env: Object.fromEntries(Object.entries(env).map(([name, value]) => [name, bridges.get(value ?? '')?.url ?? value])),
+    close: () => bridges.forEach((bridge) => bridge.close()),
+  };
+}
+
+/** `url` holds a login that only our own programs know: other users of the machine must not go through the owner's proxy. */
 export async function openSocksBridge(socksProxy: string): Promise<{ url: string; close: () => void }> {
   const secret = randomUUID();
-  const login = `Basic ${Buffer.from(`chats:${secret}`).toString('base64')}`;
+  const login = `Basic ${Buffer.from(`brivora:${secret}`).toString('base64')}`;
   const connections = new Set<Duplex>();
-  const server = createServer((_, response) => response.writeHead(501).end());
+  const server = createServer((request, response) => {
+    if (request.headers['proxy-authorization'] === login) void forward(socksProxy, request, response);
+    else response.writeHead(407, { 'proxy-authenticate': 'Basic' }).end();
+  });
   server.on('connect', ({ url = '', headers }: IncomingMessage, client: Duplex, head: Buffer) => {
     connections.add(client);
     client.on('error', () => client.destroy()).once('close', () => connections.delete(client));
@@ -25,12 +42,30 @@ export async function openSocksBridge(socksProxy: string): Promise<{ url: string
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   return {
-    url: `http://chats:${secret}@127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: `http://brivora:${secret}@127.0.0.1:${(server.address() as AddressInfo).port}`,
     close() {
       server.close();
       for (const connection of connections) connection.destroy();
     },
   };
+}
+
+/** An address without TLS is asked for in the open, by its whole address. */
+async function forward(socksProxy: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const address = URL.parse(request.url ?? '');
+  const connection = address?.protocol === 'http:' ? await openWay(socksProxy, address.host).catch(() => undefined) : undefined;
+  if (address === null || connection === undefined) {
+    response.writeHead(502).end();
+    return;
+  }
+  request.url = address.pathname + address.search;
+  await forwardRequest(request, response, {
+    origin: address.origin,
+    connection: connection.resume(), // a server says nothing before it is asked
+    headers: headersWithout(request, [...connectionHeaders, 'proxy-connection']),
+    answerHeaders: (answer) => headersWithout(answer, connectionHeaders),
+    refuse: () => response.writeHead(502).end(),
+  });
 }
 
 async function goOn(socksProxy: string, target: string, client: Duplex, head: Buffer): Promise<void> {
