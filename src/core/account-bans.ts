@@ -18,7 +18,7 @@ export const noteAccountBans = (accounts: readonly UTAConfig[], home: string): P
  * The accounts as they count, the same list where nothing was forbidden since. One that lacks a limit sends no orders: which of two limits
  * is the owner's last word can't be told.
  */
-export async function accountsInForce(accounts: UTAConfig[], home: string): Promise<UTAConfig[]> {
+export async function withAccountBans(accounts: UTAConfig[], home: string): Promise<UTAConfig[]> {
   const decisions = new Map(Object.entries(await bans.read(home)));
   const inForce = accounts.map((account) => {
     const ban = decisions.get(account.id);

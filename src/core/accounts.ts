@@ -7,10 +7,10 @@ import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
 import { ACCOUNTS_WITHOUT_KEY } from '@corvask/guardian-runtime/trading-mode.ts';
 import * as z from 'zod';
-import { accountsInForce, noteAccountBans } from './account-bans.ts';
+import { withAccountBans, noteAccountBans } from './account-bans.ts';
 import { guardConfigSchema } from './config-sections.ts';
 import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
-import { readStored, withoutLog } from './stored-file.ts';
+import { readStored, noticeLog } from './stored-file.ts';
 import { isSealedEnvelope, seal, SEALED_UNREADABLE, unseal, UnsealError } from './sealing.ts';
 
 /** One broker account. `presetConfig` holds what the owner filled in for the preset, its keys among them. */
@@ -67,7 +67,7 @@ export async function readUTAsConfig(home: string): Promise<UTAConfig[]> {
       const content = await unseal(stored, home);
       const isReady = !hasLegacy(content) && (!isEmpty(content) || (await accountListsSetAside(home)).length === 0);
       const accounts = isReady ? parseAccounts(content, home) : undefined;
-      if (accounts !== undefined && (await accountsInForce(accounts, home)) === accounts) return accounts;
+      if (accounts !== undefined && (await withAccountBans(accounts, home)) === accounts) return accounts;
     }
   } catch (error) {
     if (!(error instanceof UnsealError || error instanceof InvalidFileError)) throw error;
@@ -121,7 +121,7 @@ export async function purgeEphemeralUTAs(accounts: UTAConfig[], home: string): P
 async function readAndRepair(home: string): Promise<UTAConfig[]> {
   const path = listPath(home);
   const isMissing = !existsSync(path);
-  const stored = await readStored(path, (content) => content, withoutLog(home), 'thrown');
+  const stored = await readStored(path, (content) => content, noticeLog(home), 'thrown');
   if (stored === undefined) {
     const back = await reopenSetAsideList(home);
     if (back !== undefined) return back;
@@ -150,7 +150,7 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
   if (back !== undefined) return back;
   if (hasLegacy(content)) return convert(content, home);
   const accounts = parseAccounts(content, home);
-  const inForce = await accountsInForce(accounts, home);
+  const inForce = await withAccountBans(accounts, home);
   if (inForce !== accounts) tellOlderAccounts(accounts, inForce, home);
   return sealed && inForce === accounts ? accounts : store(inForce, home);
 }
@@ -158,7 +158,7 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
 function tellOlderAccounts(accounts: UTAConfig[], inForce: UTAConfig[], home: string): void {
   const names = inForce.flatMap(({ id, label = id }, index) => (isDeepStrictEqual(accounts[index], inForce[index]) ? [] : [label]));
   const message = `${listPath(home)} allows what you have forbidden since: it is an older copy, or was changed by hand. Accounts that you have added since may be missing. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
-  withoutLog(home).tellOwner('accounts.list_older', message);
+  noticeLog(home).tellOwner('accounts.list_older', message);
 }
 
 /** Ledgers tell of accounts that the list has had. */
@@ -167,7 +167,7 @@ async function tellLostAccounts(home: string): Promise<void> {
   const ids = (await readdir(root).catch(() => [])).filter((id) => existsSync(resolve(root, id, 'commit.json')));
   if (ids.length === 0) return;
   const message = `${listPath(home)} is missing, and with it the access to these accounts: ${ids.join(', ')}. Put the file back from a backup, and start Brivora again: their ledgers are still there.`;
-  withoutLog(home).tellOwner('accounts.list_missing', message);
+  noticeLog(home).tellOwner('accounts.list_missing', message);
 }
 
 /** The accounts of the newest list set aside that opens again, for a home whose current list is empty. */

@@ -26,7 +26,7 @@ export const noteChatBans = (id: string, { enabled, settings }: ConnectorAdapter
  * The connectors as they count, the same ones where the owner has decided nothing else since. One with another link than his last is off
  * and has none, so that switching it on asks for his code.
  */
-export async function chatsInForce(config: ConnectorConfig, home: string): Promise<ConnectorConfig> {
+export async function withChatBans(config: ConnectorConfig, home: string): Promise<ConnectorConfig> {
   const decisions = new Map(Object.entries(await bans.read(home)));
   const inForce = Object.entries(config.adapters).map(([id, { enabled, settings }]) => {
     const last = decisions.get(id);

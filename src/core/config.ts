@@ -12,11 +12,11 @@ import {
   type SectionName,
   type ToolsConfig,
 } from './config-sections.ts';
-import { forbidsOrders, orderBans, tradingInForce } from './order-bans.ts';
+import { forbidsOrders, orderBans, withOrderBans } from './order-bans.ts';
 import type { Roots } from './paths.ts';
 import { applyGlobalProviderKeys, mirrorProviderKeysToGlobal } from './provider-keys.ts';
 import { unmaskSecrets } from './secret-fields.ts';
-import { settingsInForce, withOwnersWord } from './trading-permission.ts';
+import { withConfirmedTrading, withSealedPermission } from './trading-permission.ts';
 import {
   defaultSection,
   readSection,
@@ -69,8 +69,8 @@ export async function readConfig(
   });
   const config = Object.fromEntries(await Promise.all(sections)) as unknown as ConfigSections;
   await applyGlobalProviderKeys(config.marketData, { home, sharedHome });
-  config.trading = await tradingInForce(config.trading, home);
-  config.agent = await settingsInForce(config.agent, home);
+  config.trading = await withOrderBans(config.trading, home);
+  config.agent = await withConfirmedTrading(config.agent, home);
   config.ports.web = portOf(env['BRIVORA_WEB_PORT']) ?? config.ports.web;
   config.mcp.port = portOf(env['BRIVORA_MCP_PORT']) ?? config.mcp.port;
   return config;
@@ -104,7 +104,7 @@ export async function writeConfigSection<N extends SectionName>(
         await orderBans.note({ orders: new Date().toISOString() }, home); // first, so that no crash lets orders out
       }
       if (name !== 'agent') return section;
-      return (await withOwnersWord(section as AgentSettings, stored as AgentSettings, home)) as ConfigSections[N];
+      return (await withSealedPermission(section as AgentSettings, stored as AgentSettings, home)) as ConfigSections[N];
     },
     home,
   );

@@ -17,11 +17,11 @@ import {
 import { CONNECTOR_RESTART_FLAG, CONNECTOR_SWITCH_FILE } from '@corvask/connector-protocol/connector-service.ts';
 import type { ConnectorDefinition, ConnectorSettingValue } from '@corvask/connector-protocol/connector-definition.ts';
 import * as z from 'zod';
-import { chatsInForce, noteChatBans } from './chat-bans.ts';
+import { withChatBans, noteChatBans } from './chat-bans.ts';
 import { writeSealedJson } from './sealed-file.ts';
 import { isSealedEnvelope, SEALED_UNREADABLE, unseal, UnsealError } from './sealing.ts';
 import { maskSecrets } from './secret-fields.ts';
-import { readStored, withoutLog } from './stored-file.ts';
+import { readStored, noticeLog } from './stored-file.ts';
 
 export const connectorsPath = (home: string) => join(home, 'data/config/connectors.json');
 const servicePath = (home: string) => join(home, CONNECTOR_SWITCH_FILE);
@@ -38,25 +38,25 @@ const serviceSchema = z.object({ enabled: z.boolean().default(false) });
  */
 export async function readConnectorConfig(home: string): Promise<ConnectorConfig> {
   const stored = await readConnectors(home);
-  if ((await chatsInForce(stored, home)) === stored) return stored;
+  if ((await withChatBans(stored, home)) === stored) return stored;
   return withConnectorConfigMutation(home, () => readAndRepair(home)); // a change may just be under way
 }
 
 /** Shuts the chats of which the owner has last decided something else than the file says. */
 async function readAndRepair(home: string): Promise<ConnectorConfig> {
   const stored = await readConnectors(home);
-  const inForce = await chatsInForce(stored, home);
+  const inForce = await withChatBans(stored, home);
   if (inForce === stored) return stored;
   const shut = Object.keys(inForce.adapters).filter((id) => !isDeepStrictEqual(inForce.adapters[id], stored.adapters[id]));
   const names = shut.map((id) => builtinConnector(id)?.label ?? id).join(', ');
   const message = `${connectorsPath(home)} does not say what you have last decided about your chat on ${names}: it is an older copy, or was changed by hand. The chat is off, and no order can be approved there, until you switch it on again on the page Connectors. If it then asks for a code, send that from your own chat.`;
-  withoutLog(home).tellOwner('connectors.file_older', message);
+  noticeLog(home).tellOwner('connectors.file_older', message);
   await writeConnectorConfig(inForce, home).catch(() => undefined); // a full disk keeps no system from starting
   return inForce;
 }
 
 const readConnectors = async (home: string): Promise<ConnectorConfig> =>
-  (await readStored(connectorsPath(home), (stored) => parseConnectors(stored, home), withoutLog(home))) ?? noConnectors;
+  (await readStored(connectorsPath(home), (stored) => parseConnectors(stored, home), noticeLog(home))) ?? noConnectors;
 
 const noConnectors: ConnectorConfig = { version: 1, adapters: {} };
 
@@ -82,7 +82,7 @@ async function writeConnectorConfig(config: ConnectorConfig, home: string): Prom
 
 /** Whether the owner wants the connector service to run. */
 export const readConnectorServiceEnabled = async (home: string): Promise<boolean> =>
-  (await readStored(servicePath(home), (stored) => serviceSchema.parse(stored), withoutLog(home)))?.enabled ?? false;
+  (await readStored(servicePath(home), (stored) => serviceSchema.parse(stored), noticeLog(home)))?.enabled ?? false;
 
 /** What the settings page may know: every connector of the catalogue, and of secrets only which are there. */
 export async function readPublicConnectorConfig(home: string): Promise<PublicConnectorConfig> {

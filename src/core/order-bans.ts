@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { banNote } from './ban-note.ts';
 import type { ConfigSections } from './config-sections.ts';
 import { sectionPath, updateSection } from './section-file.ts';
-import { withoutLog } from './stored-file.ts';
+import { noticeLog } from './stored-file.ts';
 
 export const orderBans = banNote(
   'order-bans.json',
@@ -18,9 +18,9 @@ export const orderBans = banNote(
 export const forbidsOrders = ({ mode }: Pick<ConfigSections['trading'], 'mode'>): boolean => mode === 'readonly' || mode === 'lite';
 
 /** The trading section as it counts. One that allows what the owner has forbidden since is an older copy. */
-export async function tradingInForce(stored: ConfigSections['trading'], home: string): Promise<ConfigSections['trading']> {
+export async function withOrderBans(stored: ConfigSections['trading'], home: string): Promise<ConfigSections['trading']> {
   if (forbidsOrders(stored) || (await orderBans.read(home)).orders === undefined) return stored;
   const message = `You have forbidden all orders, and ${sectionPath('trading', home)} allows them: it is an older copy, or was changed by hand. None go out until you choose a trading mode in the settings.`;
-  withoutLog(home).tellOwner('config.trading_older', message);
+  noticeLog(home).tellOwner('config.trading_older', message);
   return updateSection('trading', (current) => ({ ...current, mode: 'readonly' }), home);
 }

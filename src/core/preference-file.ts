@@ -2,14 +2,14 @@ import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { exclusively, jsonText } from '@corvask/base/json-file.ts';
 import { OwnFile } from '@corvask/base/own-file.ts';
-import { noticeOfForeignChange, readStored, withoutLog } from './stored-file.ts';
+import { noticeOfForeignChange, readStored, noticeLog } from './stored-file.ts';
 
 /**
  * A small file in a home's `data` that is read at each use and replaced whole. `inPlaceOfDamaged` is stored when the file can't be
  * used; without it, such a file counts as missing.
  */
 export function preferenceFile<T>(path: string, parse: (content: unknown) => T, inPlaceOfDamaged?: T) {
-  const log = withoutLog(resolve(path, '../..'));
+  const log = noticeLog(resolve(path, '../..'));
   const write = async (value: T): Promise<T> => {
     await new OwnFile(path, noticeOfForeignChange(log).onForeignFile).replace(jsonText(value), { mode: 0o600 });
     return value;

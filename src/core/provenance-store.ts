@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { turn } from '@corvask/base/turns.ts';
-import { takeOverList } from './list-takeover.ts';
+import { importOlderList } from './older-list.ts';
 import type { StructuredLogger } from './logger.ts';
 import {
   artifactMatches,
@@ -47,7 +47,7 @@ export class ArtifactProvenanceStore {
       log: logger,
       onProgress,
     });
-    await takeOverList({ path, key: 'records', convert: parse, into: records, log: logger, onProgress });
+    await importOlderList({ path, key: 'records', convert: parse, into: records, log: logger, onProgress });
     return new ArtifactProvenanceStore(records, logger);
   }
 

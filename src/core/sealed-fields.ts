@@ -6,13 +6,13 @@ import { mapSecrets } from './secret-fields.ts';
 const prefix = '$sealed:';
 
 /** A file's content with its keys in the clear. Keys that do not open here are left out; plain ones are taken as they are. */
-export async function openFields(content: unknown, home: string): Promise<unknown> {
-  if (!isRecord(content) || !holdsSealed(content)) return content;
+export async function unsealFields(content: unknown, home: string): Promise<unknown> {
+  if (!isRecord(content) || !hasSealedKeys(content)) return content;
   const key = await readKey(home).catch((error: unknown) => {
     if (error instanceof UnsealError) return undefined;
     throw error;
   });
-  return mapSecrets(content, (text) => openText(key, text));
+  return mapSecrets(content, (text) => unsealText(key, text));
 }
 
 /** The file's form of `content`. Keys of `stored`, the file's content until now, that do not open here stay in it. */
@@ -27,27 +27,27 @@ export async function sealFields(content: unknown, stored: unknown, home: string
 }
 
 /** Whether a file's content has keys that do not open here. */
-export async function holdsUnopened(content: unknown, home: string): Promise<boolean> {
+export async function hasUnopenedKeys(content: unknown, home: string): Promise<boolean> {
   if (!isRecord(content)) return false;
   const key = await readKey(home).catch(() => undefined);
   let isUnopened = false;
   mapSecrets(content, (text) => {
-    isUnopened ||= openText(key, text) === undefined;
+    isUnopened ||= unsealText(key, text) === undefined;
     return text;
   });
   return isUnopened;
 }
 
 /** Most files hold nothing sealed, and need no key. */
-const holdsSealed = (value: unknown): boolean =>
-  typeof value === 'string' ? value.startsWith(prefix) : isRecord(value) && Object.values(value).some(holdsSealed);
+const hasSealedKeys = (value: unknown): boolean =>
+  typeof value === 'string' ? value.startsWith(prefix) : isRecord(value) && Object.values(value).some(hasSealedKeys);
 
 function sealText(key: Buffer, text: string): string {
   const { iv, tag, data } = sealWith(key, text);
   return `${prefix}${iv}:${tag}:${data}`;
 }
 
-function openText(key: Buffer | undefined, text: string): string | undefined {
+function unsealText(key: Buffer | undefined, text: string): string | undefined {
   if (!text.startsWith(prefix)) return text;
   const [iv = '', tag = '', data = ''] = text.slice(prefix.length).split(':');
   try {
@@ -66,7 +66,7 @@ function keepUnopened(key: Buffer, content: unknown, stored: unknown): unknown {
     ]),
   );
   for (const [name, value] of Object.entries(stored)) {
-    if (copy[name] === undefined && typeof value === 'string' && openText(key, value) === undefined) copy[name] = value;
+    if (copy[name] === undefined && typeof value === 'string' && unsealText(key, value) === undefined) copy[name] = value;
   }
   return copy;
 }

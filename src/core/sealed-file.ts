@@ -4,7 +4,7 @@ import { jsonText } from '@corvask/base/json-file.ts';
 import { isSealedEnvelope, seal, unseal, UnsealError } from './sealing.ts';
 
 /** For `readStored`: what a sealed file holds. */
-export async function openSealed(stored: unknown, home: string): Promise<unknown> {
+export async function unsealContent(stored: unknown, home: string): Promise<unknown> {
   if (!isSealedEnvelope(stored)) throw new UnsealError('it is not a sealed envelope');
   return unseal(stored, home);
 }

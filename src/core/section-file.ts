@@ -6,8 +6,8 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
 import { hasTradingAccounts } from '@corvask/guardian-runtime/trading-mode.ts';
 import { sectionFiles, sectionSchemas, type ConfigSections, type SectionName } from './config-sections.ts';
-import { keepAside, readStored, withoutLog } from './stored-file.ts';
-import { openFields, sealFields } from './sealed-fields.ts';
+import { keepAside, readStored, noticeLog } from './stored-file.ts';
+import { unsealFields, sealFields } from './sealed-fields.ts';
 
 /** Compiling a schema pays only when it is used often. These are used about once a start. */
 const withoutCompiling = { jitless: true };
@@ -47,7 +47,7 @@ export async function readSectionOrSetAside<N extends SectionName>(name: N, home
       isDamaged = false;
       return undefined;
     },
-    withoutLog(home),
+    noticeLog(home),
   );
   return section === undefined && isDamaged && name === 'trading' ? seedSection(name, home, { mode: 'readonly' }) : section;
 }
@@ -61,7 +61,7 @@ export async function seedTradingSection(home: string, hasRunBefore: boolean): P
   const path = sectionPath('trading', home);
   if (existsSync(path)) await setAside(path);
   const message = `${path} was missing or empty. It may have forbidden all orders, so none go out until you choose a trading mode in the settings.`;
-  withoutLog(home).tellOwner('config.trading_lost', message);
+  noticeLog(home).tellOwner('config.trading_lost', message);
   return seedSection('trading', home, { mode: 'readonly' });
 }
 
@@ -127,14 +127,14 @@ export function replaceSection<N extends SectionName>(
       invalid = error;
     }
     const next = await make(stored);
-    if (invalid !== undefined) await keepAside(path, invalid.cause, withoutLog(home));
+    if (invalid !== undefined) await keepAside(path, invalid.cause, noticeLog(home));
     await writeContent(name, next, content, home);
     return next;
   });
 }
 
 async function parseContent<N extends SectionName>(name: N, content: unknown, home: string): Promise<ConfigSections[N]> {
-  const opened = secretSections.has(name) ? await openFields(content, home) : content;
+  const opened = secretSections.has(name) ? await unsealFields(content, home) : content;
   const parsed = sectionSchemas[name].safeParse(opened ?? {}, withoutCompiling);
   if (!parsed.success) throw new InvalidFileError(sectionPath(name, home), parsed.error);
   return parsed.data as ConfigSections[N];

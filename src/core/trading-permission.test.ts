@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import * as z from 'zod';
 import { loadConfig, writeConfigSection } from './config.ts';
 import { rootsFromEnv } from './paths.ts';
-import { unconfirmedSince } from './trading-permission.ts';
+import { unconfirmedPermissionSince } from './trading-permission.ts';
 
 test('agents may send orders only after the owner’s own word, which outlasts a restart and ends with a no', async () => {
   await using disk = await tempHome();
@@ -14,7 +14,7 @@ test('agents may send orders only after the owner’s own word, which outlasts a
     const file = `${home}/data/config/agent.json`;
     return {
       /** What holds after a start, and whether the owner is asked. */
-      start: async () => [(await loadConfig(roots, {})).agent.allowAiTrading, (await unconfirmedSince(home)) !== undefined],
+      start: async () => [(await loadConfig(roots, {})).agent.allowAiTrading, (await unconfirmedPermissionSince(home)) !== undefined],
       decide: (allowAiTrading: boolean) => writeConfigSection('agent', { allowAiTrading }, roots),
       edit: async (change: object) => writeJson(file, { ...(await readJson(file, z.looseObject({}), {})), ...change }),
     };

@@ -4,7 +4,7 @@ import { accountListsSetAside, readUTAsConfig } from './accounts.ts';
 import type { SectionName } from './config-sections.ts';
 import { connectorsPath } from './connector-config.ts';
 import type { StructuredLogger } from './logger.ts';
-import { holdsUnopened } from './sealed-fields.ts';
+import { hasUnopenedKeys } from './sealed-fields.ts';
 import { isSealedEnvelope, sealingKeyPath, unseal } from './sealing.ts';
 import { secretSections, sectionPath } from './section-file.ts';
 
@@ -30,7 +30,7 @@ export async function tellUnopenedKeys(home: string, log: Pick<StructuredLogger,
   if (!opens) unopened.push('chat connections');
   for (const name of secretSections) {
     const section = await loadJsonFile(sectionPath(name, home)).catch(() => undefined);
-    if (await holdsUnopened(section, home)) unopened.push(sectionNames[name] ?? name);
+    if (await hasUnopenedKeys(section, home)) unopened.push(sectionNames[name] ?? name);
   }
   const problem = `${sealingKeyPath(home)} is missing or is not the key that these were locked with`;
   await ownerNotices(home).withdraw((text) => text.startsWith(problem)); // what was locked then may open now

@@ -4,7 +4,7 @@ import { isTemporaryName } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { InvalidFileError, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { sectionFiles } from '#src/core/config-sections.ts';
-import { openFields, sealFields } from '#src/core/sealed-fields.ts';
+import { unsealFields, sealFields } from '#src/core/sealed-fields.ts';
 import { isSealedEnvelope, seal, UnsealError } from '#src/core/sealing.ts';
 import { secretSections } from '#src/core/section-file.ts';
 import { backupDirectory } from './backup-directory.ts';
@@ -53,4 +53,5 @@ const canBeCopied = (path: string): boolean => {
   return isKept(path) && (found.isFile() || found.isDirectory() || found.isSymbolicLink());
 };
 
-const resealFields = async (content: unknown, home: string): Promise<unknown> => sealFields(await openFields(content, home), content, home);
+const resealFields = async (content: unknown, home: string): Promise<unknown> =>
+  sealFields(await unsealFields(content, home), content, home);

@@ -7,7 +7,7 @@ import { Hono } from 'hono';
 import { listen } from '../core/listen.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { uiBundlePath, type Roots } from '../core/paths.ts';
-import { unconfirmedSince } from '../core/trading-permission.ts';
+import { unconfirmedPermissionSince } from '../core/trading-permission.ts';
 import type { EntityStore } from '../core/entity-store.ts';
 import type { OwnerNotices } from '@corvask/base/owner-notices.ts';
 import type { PluginContext } from '../core/plugin-context.ts';
@@ -114,7 +114,7 @@ export async function openWeb({ roots, project, env, stops, log, port, starting 
       // Hashing a first token takes a while. The start need not wait for it: no login can come before the owner has read the token.
       const hasToken = bootstrapToken({ onFirstGeneration: (text) => void process.stdout.write(firstTokenNotice(text, home)) }, home);
 
-      const unconfirmed = await unconfirmedSince(home);
+      const unconfirmed = await unconfirmedPermissionSince(home);
       if (unconfirmed !== undefined) process.stdout.write(tradingPermissionNotice(unconfirmed));
 
       if (env['BRIVORA_LAUNCHER'] === DESKTOP_LAUNCHER && channel !== undefined) {

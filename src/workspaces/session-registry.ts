@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
-import { takeOverList } from '../core/list-takeover.ts';
+import { importOlderList } from '../core/older-list.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { RecordLog, type ListPage, type ListPageRequest } from '../core/record-log.ts';
 import { sessionRecordOf, sessionRecordSchema, type SessionRecord } from './session-record.ts';
@@ -63,7 +63,14 @@ export class SessionRegistry {
     const directory = join(stateRoot, 'sessions');
     for (const name of await namesIn(directory)) {
       if (!/^[A-Za-z0-9_-]+\.json$/.test(name)) continue;
-      await takeOverList({ path: join(directory, name), key: 'records', convert: sessionRecordOf, into: records, log: logger, onProgress });
+      await importOlderList({
+        path: join(directory, name),
+        key: 'records',
+        convert: sessionRecordOf,
+        into: records,
+        log: logger,
+        onProgress,
+      });
     }
     return new SessionRegistry(records);
   }

@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import type { OwnerNotices } from '@corvask/base/owner-notices.ts';
-import { unconfirmedSince } from '../../core/trading-permission.ts';
+import { unconfirmedPermissionSince } from '../../core/trading-permission.ts';
 
 /**
  * Notices for the owner, such as of files that could not be used. `tradingAllowedAt` stands there until he has decided whether agents
@@ -8,7 +8,7 @@ import { unconfirmedSince } from '../../core/trading-permission.ts';
  */
 export const noticeRoutes = (notices: Pick<OwnerNotices, 'list' | 'clear'>, home: string) =>
   new Hono()
-    .get('/', async (c) => c.json({ notices: await notices.list(), tradingAllowedAt: (await unconfirmedSince(home))?.getTime() }))
+    .get('/', async (c) => c.json({ notices: await notices.list(), tradingAllowedAt: (await unconfirmedPermissionSince(home))?.getTime() }))
     .delete('/', async (c) => {
       await notices.clear();
       return c.body(null, 204);

@@ -16,7 +16,7 @@ export interface SessionTakeoverOptions {
 const settingsSchema = z.object({ idleSeconds: idleSecondsSchema });
 const decisionSchema = z.object({ decision: z.enum(['approve', 'reject']) });
 
-/** Background turns that want a Session which the owner uses, and the owner's word on them. Mounted under `/api/workspaces`. */
+/** Background turns that want a Session which the owner uses, and the owner's decisions on them. Mounted under `/api/workspaces`. */
 export const sessionTakeoverRoutes = ({ sessionRegistry, takeovers, registry }: SessionTakeoverOptions) =>
   new Hono()
     .get('/session-takeovers', async (c) => {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import { redact } from '@corvask/base/redact.ts';
-import { takeOverList } from '../../core/list-takeover.ts';
+import { importOlderList } from '../../core/older-list.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { RecordLog, type ListPage } from '../../core/record-log.ts';
 import {
@@ -130,7 +130,7 @@ export class HeadlessTaskRegistry {
       onProgress,
     });
     const convert = (row: unknown) => (isTask(row) ? withValidCommunication(row, logger) : undefined);
-    await takeOverList({ path, key: 'tasks', convert, into: tasks, log: logger, onProgress });
+    await importOlderList({ path, key: 'tasks', convert, into: tasks, log: logger, onProgress });
     const registry = new HeadlessTaskRegistry(tasks, logger);
     const cutOff = [...tasks.each(listNames.status('running'))]; // by the end of the last runtime
     for (const task of cutOff) {

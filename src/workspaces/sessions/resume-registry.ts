@@ -1,7 +1,7 @@
 import { CodedError } from '@corvask/base/error-code.ts';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import * as z from 'zod';
-import { takeOverList } from '#src/core/list-takeover.ts';
+import { importOlderList } from '#src/core/older-list.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { RecordLog } from '#src/core/record-log.ts';
 import type { SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
@@ -148,7 +148,7 @@ export class ResumeRegistry {
       log,
       onProgress,
     });
-    await takeOverList({ path, key: 'records', convert: storedIdentity, into: records, log, onProgress });
+    await importOlderList({ path, key: 'records', convert: storedIdentity, into: records, log, onProgress });
     return new ResumeRegistry(options, records);
   }
 

@@ -5,8 +5,8 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { dataPath } from '#src/core/paths.ts';
-import { openSealed, writeSealedJson } from '#src/core/sealed-file.ts';
-import { readStored, withoutLog } from '#src/core/stored-file.ts';
+import { unsealContent, writeSealedJson } from '#src/core/sealed-file.ts';
+import { readStored, noticeLog } from '#src/core/stored-file.ts';
 
 const text = z.string().min(1);
 const instantMs = z.int().min(0);
@@ -31,14 +31,14 @@ const leaseMs = 30_000;
 /** The file is read at the first use. */
 export function createConnectorWorkQueue({ home, clock = systemClock }: { home: string; clock?: Clock }) {
   const path = dataPath(home, 'state/connector-work-queue.json');
-  const parse = async (stored: unknown) => stateSchema.parse(await openSealed(stored, home));
+  const parse = async (stored: unknown) => stateSchema.parse(await unsealContent(stored, home));
   const writes = new WriteQueue();
   let entries: readonly ConnectorWorkItem[] | undefined;
 
   /** `apply` gives the list as it is to be, or the very same one to leave the file alone. */
   const change = (apply: (current: readonly ConnectorWorkItem[]) => readonly ConnectorWorkItem[]) =>
     writes.run(async () => {
-      entries ??= (await readStored(path, parse, withoutLog(home)))?.entries ?? [];
+      entries ??= (await readStored(path, parse, noticeLog(home)))?.entries ?? [];
       const next = apply(entries);
       if (next === entries) return;
       await writeSealedJson(path, { version: 1, entries: next }, home);

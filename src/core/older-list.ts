@@ -9,7 +9,7 @@ import { jsonValue } from '@corvask/base/json-value.ts';
 import type { StructuredLogger } from './logger.ts';
 import type { RecordLog } from './record-log.ts';
 
-export interface ListTakeover<T extends object> {
+export interface OlderList<T extends object> {
   path: string;
   /** The member of the file that holds the list. */
   key: string;
@@ -24,22 +24,22 @@ export interface ListTakeover<T extends object> {
 const BATCH_SIZE = 1000;
 
 /**
- * Records that the log has already stay as they are, so a takeover that was cut off is simply repeated. The old file is kept
- * beside the log under another name. One that cannot be taken over now waits for the next start.
+ * Records that the log has already stay as they are, so an import that was cut off is simply repeated. The old file is kept
+ * beside the log under another name. One that cannot be imported now waits for the next start.
  */
-export async function takeOverList<T extends object>(takeover: ListTakeover<T>): Promise<void> {
-  const { path, log } = takeover;
+export async function importOlderList<T extends object>(list: OlderList<T>): Promise<void> {
+  const { path, log } = list;
   if (!(await fileExists(path))) return;
   try {
-    await takeOver(takeover);
+    await importRows(list);
   } catch (error) {
-    takeover.into.hasAllRecords = false;
+    list.into.hasAllRecords = false;
     const reason = `${path} was written by an older release and could not be taken over yet: ${errorMessage(error)}`;
     log.tellOwner('list_takeover.put_off', `${reason} What it holds is missing until then. Brivora tries again at its next start.`);
   }
 }
 
-async function takeOver<T extends object>({ path, key, convert, into, log, onProgress }: ListTakeover<T>): Promise<void> {
+async function importRows<T extends object>({ path, key, convert, into, log, onProgress }: OlderList<T>): Promise<void> {
   const [{ size }, { bavail, bsize }] = await Promise.all([stat(path), statfs(path)]);
   // A disk that this filled would keep the next start from taking its locks.
   if (bavail * bsize < 2 * size) throw new Error(`The disk needs ${Math.ceil((2 * size) / 1e6)} MB of free room for that.`);

@@ -2,7 +2,7 @@ import { readdir, rm, symlink } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
-import { takeOverList } from './list-takeover.ts';
+import { importOlderList } from './older-list.ts';
 import { RecordLog } from './record-log.ts';
 
 interface Row {
@@ -16,7 +16,7 @@ test('a list that the disk has no room for stays, and the next start takes it; t
   const { logger: log, taken } = recordedLogger();
   const start = async () => {
     const into = await RecordLog.open<Row>({ path, parse: rowOf, id: ({ id }) => id, at: () => 0, log });
-    await takeOverList({ path: home.path('runs.json'), key: 'runs', convert: rowOf, into, log });
+    await importOlderList({ path: home.path('runs.json'), key: 'runs', convert: rowOf, into, log });
     await into.close();
     return into;
   };
