@@ -25,7 +25,7 @@ export interface RecordIndexOptions {
   onUnusable: (error: unknown) => void;
   /** Called when a query or a late commit has failed. Its records seem missing until the index is rebuilt. */
   onDamaged: (error: unknown) => void;
-  /** Many changes go to the disk together, after seconds. */
+  /** Many changes go to the disk together, after minutes. */
   commitsLate?: boolean | undefined;
 }
 
@@ -42,8 +42,10 @@ const BASIS = -2;
 const CACHE_KB = 4096;
 const IN_MEMORY = ':memory:';
 /** A commit writes whole pages: some 30 KB for a single record in four lists, and hardly more for its neighbours with it. */
-const CHANGES_PER_LATE_COMMIT = 50;
-const LATE_COMMIT_MS = 10_000;
+const CHANGES_PER_LATE_COMMIT = 1000;
+const LATE_COMMIT_MS = 300_000;
+/** While much is indexed, a change is a whole piece of the log. */
+const CHANGES_PER_BULK_COMMIT = 50;
 
 export class RecordIndex {
   readonly #options: RecordIndexOptions;
@@ -177,8 +179,8 @@ export class RecordIndex {
       if (!this.#database.undoStep()) this.#changesSinceCommit = 0;
       throw error;
     } finally {
-      const isLate = this.#isBulk || this.#options.commitsLate;
-      if (!isLate || this.#changesSinceCommit >= CHANGES_PER_LATE_COMMIT) this.#commit();
+      const changesPerCommit = this.#isBulk ? CHANGES_PER_BULK_COMMIT : this.#options.commitsLate ? CHANGES_PER_LATE_COMMIT : 1;
+      if (this.#changesSinceCommit >= changesPerCommit) this.#commit();
       else this.#lateCommit ??= setTimeout(() => this.#commitLate(), LATE_COMMIT_MS).unref();
     }
   }

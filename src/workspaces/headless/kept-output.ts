@@ -35,6 +35,11 @@ export class KeptOutput {
     if (this.#room < 0) this.#log.write(FULL);
   }
 
+  /** Whether the log ends before the output does. */
+  get isFull(): boolean {
+    return this.#room < 0;
+  }
+
   tail(): string {
     return Buffer.from(this.#end()).toString();
   }

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -70,17 +71,14 @@ test('a reply that grows word by word is told once a second, and anything else a
 test('the files of a run hold what it printed and what that means, for their owner alone', async () => {
   await using home = await tempHome();
   const files = headlessLogPaths(home.path('logs'), 'run-1');
-  const { output, clock, print } = opened({ files, decoders: quiet });
-  const structured = async () => JSON.parse(await readFile(files.structured, 'utf8')) as HeadlessStructuredOutput;
+  const { output, print } = opened({ files, decoders: quiet });
   print('tool a\n\ngrow b\n');
-  await clock.advance(100);
-  await eventually(async () => expect(await structured()).toMatchObject({ assistantText: 'b', blocks: [{ status: 'running' }, {}] }));
   output.stderr(Buffer.from('warning\n'));
   output.note('The agent was not found');
   print('say c');
   const result = await output.finish();
   expect(result).toMatchObject({ stdoutTail: 'tool a\n\nsay c', stderrTail: 'warning\nThe agent was not found\n' });
-  expect(await structured()).toEqual(result.structured);
+  expect(JSON.parse(await readFile(files.structured, 'utf8'))).toEqual(result.structured);
   expect(await readFile(files.stdout, 'utf8')).toBe(result.stdoutTail);
   expect(await readFile(files.stderr, 'utf8')).toBe(result.stderrTail);
   const modes = await Promise.all([home.path('logs'), ...Object.values(files)].map(async (path) => (await stat(path)).mode & 0o777));
@@ -99,6 +97,21 @@ test('a log ends at 16 MB and says so, while the end stays in memory', async () 
   const log = await readFile(files.stderr);
   expect(log.subarray(0, 16 << 20).equals(Buffer.concat([half, half]))).toBe(true);
   expect(log.subarray(16 << 20).toString()).toMatch(/^\n… diagnostic log capped.*\n$/);
+});
+
+test('what an agent says after its log is full is written while the run goes on', async () => {
+  await using home = await tempHome();
+  const files = headlessLogPaths(home.path('logs'), 'run-1');
+  const { output, clock, print } = opened({ files });
+  print('say logged\n');
+  await clock.advance(3_600_000);
+  expect(existsSync(files.structured)).toBe(false);
+  output.stdout(Buffer.alloc(16 << 20, '.'));
+  print('\nsay after\ntool a\n');
+  await clock.advance(100);
+  const written = { assistantText: 'after', blocks: [{ text: 'logged' }, { text: 'after' }, { status: 'running' }] };
+  await eventually(async () => expect(JSON.parse(await readFile(files.structured, 'utf8'))).toMatchObject(written));
+  await output.finish();
 });
 
 test('a run goes on without files that cannot be written', async () => {

@@ -10,10 +10,8 @@ import { HeadlessOutputAccumulator, type RunStep } from './structured-output.ts'
 
 const MAX_LINE_CHARS = 262_144;
 const MAX_REPLY_CHARS = 65_536;
-const WRITE_EVERY_MS = 100;
-/** Writing takes at most this part of the time: a long output is written less often. */
-const MAX_TIME_SHARE = 0.05;
-/** The file is written whole each time, so this keeps the disk from wearing out: 1 MB is written every 100 s. */
+const FIRST_WRITE_MS = 100;
+/** The structured file is written whole each time, so this keeps the disk from wearing out: 1 MB is written every 100 s. */
 const MAX_BYTES_PER_MS = 10;
 const PUBLISH_GROWTH_EVERY_MS = 1000;
 
@@ -47,21 +45,19 @@ export class RunOutput {
   #agentSessionId: string | null = null;
   #isFinished = false;
   #hasPrinted = false;
-  #writePause = WRITE_EVERY_MS;
+  #writePause = FIRST_WRITE_MS;
   #cancelWrite: (() => void) | undefined;
   #cancelPublish: (() => void) | undefined;
 
   constructor(options: RunOutputOptions) {
-    const { files, log, clock } = options;
+    const { files, log } = options;
     this.#options = options;
     this.#stdout = new KeptOutput(files?.stdout, log);
     this.#stderr = new KeptOutput(files?.stderr, log);
     const content = async () => {
-      const began = clock.elapsed();
       const text: Uint8Array[] = [];
       for await (const piece of longJson(this.#structured.snapshot(!this.#isFinished))) text.push(piece);
-      const bytes = text.reduce((sum, { length }) => sum + length, 0);
-      this.#writePause = Math.max(WRITE_EVERY_MS, (clock.elapsed() - began) / MAX_TIME_SHARE, bytes / MAX_BYTES_PER_MS);
+      this.#writePause = text.reduce((sum, { length }) => sum + length, 0) / MAX_BYTES_PER_MS;
       return text;
     };
     // After a crash it is made again from the log, see `restoreOutput`.
@@ -156,7 +152,8 @@ export class RunOutput {
 
   #scheduleUpdates(onlyGrown: boolean): void {
     const { clock } = this.#options;
-    if (this.#structuredFile !== undefined) this.#cancelWrite ??= clock.after(this.#writePause, () => void this.#write());
+    // Until the log is full, it holds all that a crash would take from the structured file.
+    if (this.#stdout.isFull) this.#cancelWrite ??= clock.after(this.#writePause, () => void this.#write());
     if (onlyGrown) this.#cancelPublish ??= clock.after(PUBLISH_GROWTH_EVERY_MS, () => this.#publishStep());
     else this.#publishStep();
   }

@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { cp, readFile, writeFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { processStartedAt } from '@corvask/base/process-identity.ts';
@@ -48,15 +49,15 @@ test.skipIf(process.platform === 'win32').for<[step: string, task: string, comme
   expect(next).toMatchObject({ tasks: [task], running: [], held: nothing, comments, conversations });
 });
 
-test('what an agent had said when the runtime was killed is read from its log, since the file of a long output is written seldom', async () => {
+test('what an agent had said when the runtime was killed is read from its log, since its file is written at the end', async () => {
   await using home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '' });
   const service = await headlessService(home.root);
-  const talk = "printf '%050000d\\n' 0; sleep 0.5; echo More; echo Last words; until [ -e ../go ]; do sleep 0.05; done";
+  const talk = 'echo First; echo More; echo Last words; until [ -e ../go ]; do sleep 0.05; done';
   const { taskId } = await service.dispatch(talk);
   const said = () => service.headlessTasks.liveOutput(taskId)?.assistantText;
   await expect.poll(said, { timeout: 10_000 }).toBe('Last words');
   const file = `state/headless-logs/${taskId}.structured.json`;
-  expect(await readFile(home.path(file), 'utf8')).not.toContain('Last words');
+  expect(existsSync(home.path(file))).toBe(false);
 
   await using left = await tempHome();
   await cp(home.root, left.root, { recursive: true }); // as a kill would leave it
