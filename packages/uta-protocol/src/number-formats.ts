@@ -11,9 +11,11 @@ export interface NumberFormats {
 const most = { maximumFractionDigits: 100 };
 /** As readers of this language write them; without one, as the machine does. */
 export function formatsOf(locale?: string, options: Intl.NumberFormatOptions = {}): NumberFormats {
+  // Making one takes milliseconds, which every start would wait for.
   const written = (given: Intl.NumberFormatOptions) => {
-    const format = new Intl.NumberFormat(locale, { ...given, ...options });
-    return (decimal: number | string) => format.format(decimal as Intl.StringNumericLiteral);
+    let format: Intl.NumberFormat | undefined;
+    return (decimal: number | string) =>
+      (format ??= new Intl.NumberFormat(locale, { ...given, ...options })).format(decimal as Intl.StringNumericLiteral);
   };
   return {
     number: written(most),
