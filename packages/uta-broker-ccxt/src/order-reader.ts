@@ -2,6 +2,7 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
+import { Absences } from '@corvask/uta-protocol/absences.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { orderIdOf, parseOrderId, type OrderName } from '@corvask/uta-protocol/order-sending.ts';
@@ -28,23 +29,19 @@ export const exits = 'exits';
 /** It may take a moment until the exits of a filled order are there, and until every machine of the exchange knows them. */
 const exitsDueMs = 60_000;
 
-/** An exchange that lags, or comes back from maintenance, knows of no orders for a while. */
-const missingForMs = 5 * 60_000;
-const missingReadings = 3;
-
 export function orderReader(client: ExchangeClient, clock: Clock) {
   const { exchange, family } = client;
   const name = exchange.name ?? exchange.id;
   /** When the exchange last had an order, by its id. */
   const lastSeen = new Map<string, number>();
-  /** Orders that it seems to have forgotten. */
-  const missing = new Map<string, { since: number; readings: number }>();
+  /** Of orders that it seems to have forgotten. */
+  const absences = new Absences(clock);
   /** Since when exits are missing whose order is filled. */
   const dueSince = new Map<string, number>();
 
   const markSeen = (orderId: string): void => {
     lastSeen.set(orderId, clock.now());
-    missing.delete(orderId);
+    absences.forget(orderId);
   };
 
   const readOrder = (what: string, question: (library: Exchange) => Promise<LibraryOrder>) =>
@@ -126,7 +123,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     };
   }
 
-  /** One that the exchange has forgotten was cancelled. That is believed once it was missing for some minutes. */
+  /** One that the exchange has forgotten was cancelled. */
   async function read(orderId: string): Promise<OpenOrder | undefined> {
     const record = await find(orderId);
     const { id = '', key, kind } = parseOrderId(orderId) ?? {};
@@ -134,9 +131,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     if (clock.now() - (lastSeen.get(orderId) ?? -Infinity) < family.remembersForMs) return undefined;
     const waiting = (await listOpen(describedContract(key, exchange.id)))?.find((open) => open.orderId === orderId);
     if (waiting !== undefined) return waiting;
-    const { since, readings } = missing.get(orderId) ?? { since: clock.elapsed(), readings: 0 };
-    missing.set(orderId, { since, readings: readings + 1 });
-    if (readings + 1 < missingReadings || clock.elapsed() - since < missingForMs) return undefined;
+    if (!absences.isGone(orderId)) return undefined;
     const { findOldOrder } = family;
     const old = findOldOrder && (await readOrder(`old order ${id}`, (library) => findOldOrder(library, id, key, clock.now())));
     const oldRecord = await recordOf(old, kind && conditional);

@@ -21,6 +21,7 @@ import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { Decimal } from 'decimal.js';
 import { BrokerError } from './broker-error.ts';
 import type { OpenOrder, PlaceOrderResult, Tpsl } from './broker.ts';
+import { isWorking } from './holding.ts';
 import { closableQuantity, closeProblem, closeRest, stepProblem } from './order-steps.ts';
 
 /** What a broker cannot do exactly as it was approved. */
@@ -197,7 +198,7 @@ export async function changeOrder({
 }
 
 export const hasEnded = ({ orderState }: Pick<PlaceOrderResult, 'orderState'>): boolean =>
-  !/^(Pre)?Submitted$/.test(orderState?.status ?? '');
+  orderState === undefined || !isWorking({ orderState });
 
 /**
  * Cancels an order. One that was cancelled before, such as together with another exit, is just that. A request that was lost goes out

@@ -1,5 +1,6 @@
 // What a broker's answer about an order means for the ledger.
 import type { Clock } from '@corvask/base/clock.ts';
+import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
@@ -19,9 +20,6 @@ export interface OrderNewsOptions {
 
 const minute = 60_000;
 
-/** A broker that lags, or comes back from maintenance, knows of no orders for a while. */
-const missingForMs = 5 * minute;
-const missingLooks = 3;
 /** For so long a list may still hold an order that has ended. */
 const listLagMs = minute;
 /** So many orders that have ended are asked for at once, beside those whose fill is missing. */
@@ -32,32 +30,30 @@ const settledStatus: Record<string, OrderStatusUpdate['currentStatus']> = { Fill
 /** Nothing is news that the ledger has already, or that doesn't last. */
 export class OrderNews {
   readonly #options: OrderNewsOptions;
-  /** Orders that the broker neither lists nor knows by their id, although the ledger has them as waiting. */
-  readonly #missing = new Map<string, { since: number; looks: number }>();
+  /** Of orders that the broker neither lists nor knows by their id, although the ledger has them as waiting. */
+  readonly #absences: Absences;
   /** How long orders had ended when they were last asked for. */
   readonly #endedLooks = new Map<string, number>();
 
   constructor(options: OrderNewsOptions) {
     this.#options = options;
+    this.#absences = new Absences(options.clock);
   }
 
   markListed(orderId: string): void {
-    this.#missing.delete(orderId);
+    this.#absences.forget(orderId);
   }
 
   /** Of an order that waits as far as the ledger knows. `order` is missing when the broker doesn't know it. */
   ofPending(ref: PendingOrderRef, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
-    const { clock, warn } = this.#options;
     const { orderId, symbol } = ref;
     if (order !== undefined) {
-      this.#missing.delete(orderId);
+      this.#absences.forget(orderId);
       return isWorking(order) ? undefined : this.#updateOf(ref, order);
     }
-    const { since, looks } = this.#missing.get(orderId) ?? { since: clock.elapsed(), looks: 0 };
-    this.#missing.set(orderId, { since, looks: looks + 1 });
-    if (looks + 1 < missingLooks || clock.elapsed() - since < missingForMs) return undefined;
-    this.#missing.delete(orderId);
-    warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);
+    if (!this.#absences.isGone(orderId)) return undefined;
+    this.#absences.forget(orderId);
+    this.#options.warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };
   }
 

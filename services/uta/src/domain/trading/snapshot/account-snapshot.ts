@@ -3,6 +3,7 @@ import { isSetDecimal, UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { BrokerHealth } from '@corvask/uta-protocol/account-summary.ts';
 import type { AccountInfo, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
+import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { UnifiedTradingAccount } from '../unified-trading-account.ts';
 
 export type SnapshotTrigger = 'scheduled' | 'post-push' | 'post-reject';
@@ -65,9 +66,7 @@ export async function buildSnapshot(account: SnapshotSource, trigger: SnapshotTr
       trigger,
       account: { ...balances, realizedPnL: info.realizedPnL ?? '0' },
       positions: positions.map((position) => positionRow(position, idOf(position.contract))),
-      openOrders: orders
-        .filter(({ orderState }) => orderState.status === 'Submitted' || orderState.status === 'PreSubmitted')
-        .map((open) => orderRow(open, idOf(open.contract))),
+      openOrders: orders.filter(isWorking).map((open) => orderRow(open, idOf(open.contract))),
       health: account.connection.disabled ? 'disabled' : account.health,
       headCommit: head,
       pendingCommits: pendingHash === null ? [] : [pendingHash],
