@@ -1,6 +1,6 @@
 // Every file that the system replaces goes through here: a reader sees the old content or the new, never half of one.
 // Names and modes are seen to at once: handing something that small to another thread takes longer than the thing itself.
-import { closeSync, lstatSync, mkdirSync, openSync, realpathSync, rmSync } from 'node:fs';
+import { closeSync, lstatSync, mkdirSync, openSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { link, open, readdir, readFile, readlink, rm, stat, symlink } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { errorCode } from './error-code.ts';
@@ -78,6 +78,9 @@ export async function writeFileAtomic(
     const file = await open(temporary, 'wx', mode ?? 0o666);
     try {
       if (mode !== undefined) await file.chmod(mode).catch(() => undefined); // some disks know no modes
+      // After a start with sudo, the files are still those of the user whose directory it is.
+      const { uid, gid } = statSync(directory);
+      if (process.getuid?.() === 0 && uid !== 0) await file.chown(uid, gid).catch(() => undefined);
       await file.writeFile(content);
       if (options.sync !== false) await file.sync();
     } finally {

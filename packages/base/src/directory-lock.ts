@@ -156,13 +156,15 @@ function ownerFileNames(directory: string): string[] {
   }
 }
 
-/** What helps after a start with sudo: the lock, or the directory that it is to lie in, is another user's. Locks lie two levels below a home. */
+/** What helps after a start with sudo: the lock, or the directory that it is to lie in, is another user's. */
 function foreignOwner(directory: string): string | undefined {
   const owned = [directory, dirname(directory)].map((path) => ({ path, uid: statSync(path, { throwIfNoEntry: false })?.uid }));
   const foreign = owned.find(({ uid }) => uid !== undefined && uid !== process.getuid?.());
   if (foreign === undefined) return undefined;
   const owner = foreign.uid === 0 ? 'root' : `user ${foreign.uid}`;
-  return `${foreign.path} belongs to ${owner}, as after a start with sudo. This gives your files back to you: sudo chown -R "$USER" "${dirname(dirname(directory))}"`;
+  const root = dirname(dirname(directory));
+  const home = ['data', 'workspaces'].includes(basename(root)) ? dirname(root) : root;
+  return `${foreign.path} belongs to ${owner}, as after a start with sudo. This gives your files back to you: sudo chown -R "$USER" "${home}"`;
 }
 
 function liveOwner(path: string): LockOwner | undefined {

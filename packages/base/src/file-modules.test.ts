@@ -1,6 +1,6 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmod, lstat, mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
+import { chmod, chown, lstat, mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import * as z from 'zod';
@@ -25,6 +25,15 @@ test('a write keeps the mode, goes through links and clears what a killed writer
   expect(await writeFileAtomic(home.path('a.json'), 'other', { onlyIf: () => false })).toBe(false);
   expect(await readFile(home.path('a.json'), 'utf8')).toBe('new');
   expect((await readdir(home.root)).toSorted()).toEqual(['a.json', 'link.json']);
+});
+
+test.skipIf(process.getuid?.() !== 0)('the superuser leaves files to the user whose directory it is', async () => {
+  await using home = await tempHome({ 'old.json': '' });
+  await chown(home.root, 65_534, 65_534);
+  for (const name of ['old.json', 'new.json']) {
+    await writeFileAtomic(home.path(name), 'x');
+    expect((await stat(home.path(name))).uid).toBe(65_534);
+  }
 });
 
 test('no write is taken for a leftover by one that reaches the directory through a link', async () => {

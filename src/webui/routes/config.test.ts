@@ -327,3 +327,10 @@ test.for(['/workspace-default-agent', '/issue-default-agent'])('%s takes an agen
   expect(await settings.call('PUT', path, {})).toEqual([200, { agent: null }]);
   expect(await settings.call('PUT', path, '{')).toEqual([400, { error: expect.stringMatching(/^SyntaxError: /) }]);
 });
+
+test('a file that can not be read keeps the owner from no other settings', async () => {
+  await using settings = await openConfig({ files: {} });
+  await writeFile(settings.home.path('data/config/tools.json'), '{"disabled":');
+  const [status, config] = await settings.call('GET', '/');
+  expect([status, config]).toEqual([200, expect.objectContaining({ tools: settings.config.tools, snapshot: settings.config.snapshot })]);
+});

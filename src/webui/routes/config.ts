@@ -7,6 +7,7 @@ import { readConfig } from '../../core/config.ts';
 import { validSections } from '../../core/config-sections.ts';
 import { failures, HttpError } from '../../core/http-error.ts';
 import { maskSecrets } from '../../core/secret-fields.ts';
+import { readSection } from '../../core/section-file.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import { readOnboardingMock } from '../onboarding-mock.ts';
 import { storeSection, type LiveConfig } from '../taken-section.ts';
@@ -30,9 +31,11 @@ export function createConfigRoutes({ adapters, modelCatalog, restartUTA, utaRuns
   const bringUTAInLine = async (changed: boolean): Promise<void> => {
     if (changed || !(await utaRuns())) await restartUTA();
   };
+  /** A file that can't be read leaves its section as it is in force, and keeps the owner from no other one. */
+  const readOrKeep: typeof readSection = (name) => readSection(name, home).catch(() => config[name]);
   return new Hono()
     .onError(failures({}, (error) => new HttpError(500, errorText(error))))
-    .get('/', async (c) => c.json(maskSecrets(await readConfig(roots, env))))
+    .get('/', async (c) => c.json(maskSecrets(await readConfig(roots, env, { read: readOrKeep }))))
     .get('/presets', (c) => c.json({ presets: BUILTIN_PRESETS, ...(mock && { trial: mock }) }))
     .route('/credentials/test', createCredentialTestRoutes({ home, mock }))
     .route('/credentials', createCredentialRoutes({ home, adapters, modelCatalog }))
