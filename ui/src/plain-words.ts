@@ -19,8 +19,9 @@ const phrases: [pattern: RegExp, words: string][] = [
     'Nothing was sent: an agent’s order for this account waits for you. Send or reject that one first, then press this again.',
   ],
   [
-    /^Not sent: it still waited for you when the service stopped\.$/,
-    'Not sent: it still waited for you when Brivora was stopped. Ask the agent for it again if you still want it.',
+    // Ledgers keep what they were told before.
+    /^Not sent: it still waited for you when (?:this account was connected anew|Brivora stopped|the service stopped)\.$/,
+    'Not sent: it still waited for you when this account was connected anew, as after each start. It has to be ordered again if you still want it.',
   ],
   [/^A wallet write is already in progress$/, 'Nothing was sent: another order for this account is on its way. Try again in a moment.'],
   [
@@ -33,7 +34,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     /^(?:Nothing was sent: )?Account "(.*)" is offline(?: and reconnecting\. Try again shortly|\. Cannot execute trades)\.$/,
-    'Nothing was sent: $1 does not answer. Brivora keeps trying; its page shows when it is back.',
+    'Nothing was sent, and nothing goes out by itself: $1 does not answer. Its page shows when it is back.',
   ],
   [
     new RegExp(`^${notSent}Account "(.*)" is still connecting to the broker\\. Data will be available shortly\\.$`),
@@ -80,8 +81,12 @@ const phrases: [pattern: RegExp, words: string][] = [
     'Only $1 can be sold now. Other orders may hold the rest.',
   ],
   [
-    /^(.*)Other orders to (buy|sell) still wait, for more than this one leaves\. Cancel them, or they open a new position: .*$/s,
-    '$1Another order to $2 still waits at the broker, for more than you need. Cancel it under “Working orders”.',
+    /^(.*)Other orders to buy still wait, for more than this one leaves\. Cancel them, or they open a new position: .*$/s,
+    '$1Another order to buy still waits at the broker, for more than you need. Cancel it under “Working orders”.',
+  ],
+  [
+    /^(.*)Other orders to sell still wait, for more than this one leaves\. Cancel them, or they open a new position: .*$/s,
+    '$1Another order to sell still waits at the broker, for more than you have left. Cancel it under “Working orders”.',
   ],
   [/^A UTA already exists for this broker identity$/, 'You have this account already. Open it on the page Trading to change its settings.'],
   [
@@ -148,6 +153,19 @@ const phrases: [pattern: RegExp, words: string][] = [
     'The agent was stopped because it took longer than $1. Press “Try again”, or ask for less at a time.',
   ],
   [/^The agent process ended with .* before completing the work\.$/, stopped],
+  [/^Agent process (?:exited with code|terminated by signal) \w+\.$/, stopped],
+  [/^Agent run (?:was interrupted|failed without a diagnostic message)\.$/, stopped],
+  [/^Agent run interrupted: .*\.$/s, stopped],
+  [
+    /^Agent run was terminated by the timeout watchdog\.$/,
+    'The agent was stopped because it took too long. Press “Try again”, or ask for less at a time.',
+  ],
+  [
+    /^(.{1,40}) answered in a way that Brivora cannot read\. It may have done its work: look before you try again\.(?:\n(.*))?$/s,
+    'Brivora cannot read what $1 answered. It may have done its work: look before you try again. $2',
+  ],
+  // What the program said before it is about options that it doesn't know.
+  [/^(?:.*\n)?(.{1,40} \S+) doesn't fit Brivora: (.*)$/s, '$1 does not fit Brivora: $2'],
   [/^The agent runtime ended without a successful final response\. .*$/, stopped],
   [/^The agent process did not start\.$/, 'The agent could not be started. Press “Try again”.'],
   [/^Latest scheduled run failed\. .*$/, stopped],

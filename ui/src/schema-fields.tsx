@@ -20,7 +20,8 @@ interface FieldSchema {
 }
 
 const isNumber = (type: string | undefined) => type === 'number' || type === 'integer';
-const isSecret = (name: string) => /key|secret|password|token/i.test(name);
+/** Whether a field of this name holds a secret. */
+export const isSecret = (name: string) => /key|secret|password|token/i.test(name);
 
 /** "apiKey" or "api_key" as a reader would write it. */
 export const readableName = (name: string): string => {

@@ -125,7 +125,7 @@ const presets: readonly BrokerPreset[] = [
   preset({
     id: 'ibkr-tws',
     label: 'IBKR',
-    description: 'Stocks, options, futures and more, through the broker software on this machine.',
+    description: 'Stocks, options, futures and more, through the broker’s own program on this computer.',
     engine: 'ibkr',
     form: z.object({
       host: z.string().min(1).optional(),

@@ -72,5 +72,5 @@ test('an account in which something waits comes before idle ones, and a commit t
   );
   const { accounts, waitingCount, hiddenAccountCount } = connectorUtaReviewSchema.parse(review);
   expect([accounts[0]?.id, accounts[1]?.id, waitingCount, hiddenAccountCount]).toEqual(['account 9', 'account 0', 1, 2]);
-  expect(accounts[1]?.note).toMatch(/^Not sent, since the system was restarted: Buy 2 AAPL/);
+  expect(accounts[1]?.note).toMatch(/^Not sent, since it still waited when this account was connected anew: Buy 2 AAPL/);
 });

@@ -155,5 +155,5 @@ export async function reviewOf(status: JsonForm<WalletStatus>, account: Reviewed
 async function droppedWords({ hash, message }: NonNullable<WalletStatus['dropped']>, account: ReviewedAccount): Promise<string> {
   const commit = await account.show(hash).catch(() => undefined);
   const orders = commit?.operations.map((operation) => inWords(operation)) ?? [message];
-  return inOneLine(`Not sent, since the system was restarted: ${orders.join('; ')}`, longestLine);
+  return inOneLine(`Not sent, since it still waited when this account was connected anew: ${orders.join('; ')}`, longestLine);
 }

@@ -3,9 +3,8 @@ import { useState } from 'preact/hooks';
 import type { IssueActivityEntry, IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts';
 import type { IssueComment } from '../../../src/workspaces/issues/issue-thread.ts';
 import { runFinding } from '../../../src/workspaces/issues/run-finding.ts';
-import { needsOtherOwner } from '../../../src/workspaces/issues/owner-state.ts';
 import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.ts';
-import { Action, Submit, useAction } from '../action.tsx';
+import { Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, patch, post } from '../api.ts';
 import { ForeignWords } from '../foreign-words.tsx';
@@ -22,9 +21,20 @@ import { enteredText } from '../schema-fields.tsx';
 import { Text } from '../text.tsx';
 import { plainText, reportHref, titleOf } from '../report-title.ts';
 import { Warning } from '../warning.tsx';
-import { assigneeName, isOver, issuePath, nextRun, priorityNames, runWords, statusNames, troubleOf, useIssue } from './issue-queries.ts';
+import {
+  assigneeName,
+  isOver,
+  issuePath,
+  nextRun,
+  priorityNames,
+  repairWish,
+  runWords,
+  statusNames,
+  troubleOf,
+  useIssue,
+} from './issue-queries.ts';
 import { scheduleInWords } from './schedule-words.ts';
-import { AskForOtherOwner } from './start-run.tsx';
+import { StartRun } from './start-run.tsx';
 
 export function IssueView({ wsId, id }: { wsId: string; id: string }) {
   const detail = useIssue(wsId, id);
@@ -57,22 +67,13 @@ function Details({
   const { automationHealth: health } = issue;
   /** Work that waits since the owner has its conversation open. */
   const { data: takeovers = [] } = useTakeovers();
-  const lastFailed = runs[0]?.status !== 'running' && runs[0]?.failure !== undefined;
   return (
     <div class="issue">
       <header>
         <h2>{truncate(issue.title, LONGEST_TITLE)}</h2>
-        {needsOtherOwner(health) && <AskForOtherOwner title={issue.title} />}
-        {issue.when && !isOver(issue) && !needsOtherOwner(health) && (
+        {((issue.when && !isOver(issue)) || repairWish(issue) !== undefined) && (
           <span class="actions">
-            {lastFailed && (
-              <Action run={() => post(`${path}/retry?brief=1`)} refresh={['issues', 'schedule']}>
-                Try again
-              </Action>
-            )}
-            <Action run={() => post(`${path}/run?brief=1`)} refresh={['issues', 'schedule']}>
-              Run now
-            </Action>
+            <StartRun issue={{ ...issue, wsId }} />
           </span>
         )}
       </header>

@@ -1,21 +1,17 @@
-import { needsOtherOwner } from '../../../src/workspaces/issues/owner-state.ts';
 import { Action } from '../action.tsx';
 import { post } from '../api.ts';
 import { AskAgent } from '../ask-agent.tsx';
-import { issuePath, type ShownIssue } from './issue-queries.ts';
+import { issuePath, repairWish, type ShownIssue } from './issue-queries.ts';
 
-/** For an Issue whose own conversation can't go on. */
-export const AskForOtherOwner = ({ title }: Pick<ShownIssue, 'title'>) => (
-  <AskAgent wish={`Give the Issue “${title}” to a new conversation, since its own cannot go on.`} />
-);
+interface StartRunProps {
+  issue: Pick<ShownIssue, 'wsId' | 'id' | 'title'> & { automationHealth?: ShownIssue['automationHealth'] | undefined };
+}
 
-/** Starts scheduled work at once; what has failed begins again where it was. */
-export function StartRun({
-  issue: { wsId, id, title, automationHealth },
-}: {
-  issue: Pick<ShownIssue, 'wsId' | 'id' | 'title' | 'automationHealth'>;
-}) {
-  if (needsOtherOwner(automationHealth)) return <AskForOtherOwner title={title} />;
+/** Starts scheduled work at once; what has failed begins again where it was. Work that can't run goes to an agent who mends it. */
+export function StartRun({ issue }: StartRunProps) {
+  const { wsId, id, automationHealth } = issue;
+  const wish = repairWish(issue);
+  if (wish !== undefined) return <AskAgent wish={wish} />;
   const state = automationHealth?.state;
   const [verb, label] = state === 'failed' || state === 'interrupted' ? ['retry', 'Try again'] : ['run', 'Run now'];
   return (

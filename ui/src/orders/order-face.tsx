@@ -2,7 +2,7 @@
 import type { Weighed, WeighedOperation } from '@corvask/uta-protocol/weigh.ts';
 import { unreadWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import type { ComponentChildren } from 'preact';
-import { money, price, quotedText, percentage } from '../format.ts';
+import { averagePrice, money, price, quotedText, percentage } from '../format.ts';
 import { plainWords } from '../plain-words.ts';
 import { Change } from '../trading/change.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';
@@ -110,7 +110,9 @@ function Facts({ one, weighed: { cash, share, isComing } }: { one: WeighedOperat
         <Fact
           name="Price now"
           text={`${price(last.toFixed())} ${currency}`}
-          more={limit !== undefined ? `your limit: ${price(limit.toFixed())}` : position?.avgCost && `paid ${price(position.avgCost)}`}
+          more={
+            limit !== undefined ? `your limit: ${price(limit.toFixed())}` : position?.avgCost && `paid ${averagePrice(position.avgCost)}`
+          }
         />
       )}
       {words.terms

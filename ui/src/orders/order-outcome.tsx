@@ -9,7 +9,7 @@ import { isUnsent, reasonWords, whyNotCancelled } from '@corvask/uta-protocol/ou
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, get, SOON } from '../api.ts';
-import { clock, money, number, price, quotedText, wordFormats } from '../format.ts';
+import { averagePrice, clock, money, number, quotedText, wordFormats } from '../format.ts';
 import { Icon, type IconName } from '../icon.tsx';
 import { plain, plainWords } from '../plain-words.ts';
 import { accountPath, commitQuery, type Account } from '../trading-queries.ts';
@@ -162,7 +162,7 @@ function outcomeInWords({
       return [
         'done',
         'gain',
-        `${deed} ${number(quantity)} ${instrumentWords(contract, wordFormats()).name} at ${price(paid)}`,
+        `${deed} ${number(quantity)} ${instrumentWords(contract, wordFormats()).name} at ${averagePrice(paid)}`,
         `${money(String(value), contract.currency)}.${exits}`,
       ];
     }

@@ -10,7 +10,7 @@ import { del, get, post, put } from '../api.ts';
 import { DecimalInput, enteredDecimal } from '../decimal-field.tsx';
 import { confirmed } from '../dialog.tsx';
 import { plain } from '../plain-words.ts';
-import { enteredText, enteredValues, SchemaFields } from '../schema-fields.tsx';
+import { enteredText, enteredValues, isSecret, SchemaFields } from '../schema-fields.tsx';
 import { mayStartAnew, usePresets, useStoredAccounts, useTradingMode, type Preset } from '../trading-queries.ts';
 
 /** A new account, or the settings of one. */
@@ -32,9 +32,9 @@ export function AccountForm({ id }: { id?: string }) {
                   <label>
                     Broker
                     <select value={presetChoice} onChange={(event) => setChosen(event.currentTarget.value)}>
-                      {list.map(({ id: presetId, label }) => (
+                      {list.map(({ id: presetId, label, engine }) => (
                         <option key={presetId} value={presetId}>
-                          {label}
+                          {engine === 'mock' ? 'Paper account' : label}
                         </option>
                       ))}
                     </select>
@@ -58,6 +58,9 @@ export function AccountForm({ id }: { id?: string }) {
     </>
   );
 }
+
+/** A broker's program on this computer has its own login. */
+const takesKey = ({ schema: { properties = {} } }: Preset): boolean => Object.keys(properties).some(isSecret);
 
 function Form({ preset, account }: { preset: Preset; account?: UTAConfig }) {
   const { route } = useLocation();
@@ -105,7 +108,7 @@ function Form({ preset, account }: { preset: Preset; account?: UTAConfig }) {
       <div class="card">
         <p class="quiet">
           {preset.description}
-          {!isPaper && ' Make the key on the broker’s own site. Allow it to read and to trade, never to withdraw money.'}
+          {takesKey(preset) && ' Make the key on the broker’s own site. Allow it to read and to trade, never to withdraw money.'}
         </p>
         <Engine engine={preset.engine} />
         <form

@@ -62,6 +62,9 @@ function Details({ account }: { account: Account }) {
   useEffect(() => {
     if (isSettled) setShown(true);
   }, [isSettled]);
+  // It tells what became of an order, also of the one that showed that the broker refuses the key.
+  const [hasOrderForm, setOrderForm] = useState(!state.isRefused);
+  if (!hasOrderForm && !state.isRefused) setOrderForm(true);
   if (!isSettled && !isShown) return <Outline />;
   return (
     <>
@@ -107,7 +110,7 @@ function Details({ account }: { account: Account }) {
           )}
         </div>
         <div>
-          {!state.isRefused && <OrderForm account={account} />}
+          {hasOrderForm && <OrderForm account={account} />}
           {simulated && <PaperPrices id={id} />}
         </div>
         <div>

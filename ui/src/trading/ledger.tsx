@@ -10,6 +10,7 @@ import { moment, money, number, price, pageLocale, dateAndTime } from '../format
 import { useLongList } from '../long-list.tsx';
 import { everyField } from '../orders/every-field.tsx';
 import { plainText } from '../report-title.ts';
+import { plain } from '../plain-words.ts';
 import { accountPath, readTrades } from '../trading-queries.ts';
 import { tradeWords } from './trade-words.ts';
 
@@ -18,7 +19,7 @@ const PAGE = 20;
 /** The marks at the head of commit messages that the ledger writes by itself, and their words on the page. */
 const marks = new Map([
   ['sync', 'From the broker: '],
-  ['found', 'Found again: '],
+  ['found', ''],
   ['observed', 'Seen at the broker: '],
   ['rejected', 'Rejected: '],
   ['withdrawn', 'Withdrawn by the agent: '],
@@ -27,9 +28,14 @@ const marks = new Map([
 ]);
 const messageWords = (message: string): string =>
   plainText(inOneLine(message))
+    .replace(/^\[found\] \d+ order\(s\) whose answer was lost$/, 'Found at the broker after its answer was lost')
     .replace(/^reconcile: .*/, 'The broker holds more or less than was traded here')
     .replace(/^\[rejected\] (?=.* — taken back by @)/, '[withdrawn] ') // as it was written up to December 2026
     .replace(/^\[([a-z]+)\] /, (whole, mark: string) => marks.get(mark) ?? whole);
+
+/** Who refused an operation, and why, in the owner's words. */
+const changeWords = (change = ''): string =>
+  change.replace(/ → (?:refused: )(.*)$/s, (_, reason: string) => ` → not carried out: ${plain(reason)}`);
 
 /** Everything that was ever decided for an account, the newest first, and what it was filled at. */
 export function Ledger({ id }: { id: string }) {
@@ -54,7 +60,7 @@ export function Ledger({ id }: { id: string }) {
                     <span class="quiet">{dateAndTime(commit.timestamp)}</span>
                     <ul>
                       {commit.operations.map((operation, index) => (
-                        <li key={index}>{operation.change}</li>
+                        <li key={index}>{changeWords(operation.change)}</li>
                       ))}
                     </ul>
                     <Record id={id} hash={commit.hash} />

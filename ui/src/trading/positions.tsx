@@ -3,7 +3,7 @@ import { instrumentWords, plainKinds } from '@corvask/uta-protocol/instrument-wo
 import type { ComponentChildren } from 'preact';
 import { useMemo, useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
-import { gainOrLoss, money, number, price, percentage, wordFormats } from '../format.ts';
+import { averagePrice, gainOrLoss, money, number, price, percentage, wordFormats } from '../format.ts';
 import { OwnOrder } from '../orders/own-order.tsx';
 import { useRates, useWorth } from '../orders/situation.ts';
 import { usePositions, type Account, type ShownPosition } from '../trading-queries.ts';
@@ -147,7 +147,7 @@ function Row({ position, base, currency, share, end }: RowProps) {
         {priceStatus === 'unknown' ? 'not known' : price(marketPrice)}
         {priceStatus === 'old' && <span class="small quiet"> last known</span>}
       </td>
-      <td class="wide quiet">{price(avgCost)}</td>
+      <td class="wide quiet">{averagePrice(avgCost)}</td>
       <td>{priceStatus !== 'unknown' && <b>{money(marketValue, currency)}</b>}</td>
       <td>{priceStatus !== 'unknown' && <Change amount={unrealizedPnL} currency={currency} />}</td>
       <td class="wide">

@@ -103,7 +103,7 @@ const gapBefore = ({ hash, timestamp }: GitCommit<WireOrder>, before: GitCommit<
   timestamp,
 });
 
-const undecided = 'Not sent: it still waited for you when Brivora stopped.';
+const undecided = 'Not sent: it still waited for you when this account was connected anew.';
 
 const dropped = ({ hash, message, operations, timestamp }: StartedPush, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
   hash,
