@@ -103,12 +103,17 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^(Telegram) startup \[\w+\] (?:timed out after .*|failed — Network request for .*)$/s,
     '$1 does not answer. Are you connected to the internet? Brivora keeps trying.',
   ],
+  [
+    /^(?:A request error occurred: )?(?:fetch failed|socket hang up|getaddrinfo \w+ [\w.-]+)(?: — [^()]*)?$/,
+    'No answer came. Are you connected to the internet?',
+  ],
   [/^(\w+) did not answer: .*$/s, '$1 does not answer. Are you connected to the internet?'],
   [/^cannot reach (.*) \([^)]*\)$/i, '$1 does not answer. Are you connected to the internet?'],
 
   // Keys and logins
   [/^Invalid token$/, 'This is not the code. Copy all of it, without blanks.'],
   [/^(?:Not logged in|Invalid API key)\b.{0,100}$/i, logIn],
+  [/^(Discord) answered 401: .*$/s, '$1 does not accept the bot’s token. Copy it again, all of it.'],
   [/^(?:.{0,20} )?401: .*$/s, badKey],
   [/^Model API returned HTTP 401$/, badKey],
   [
@@ -116,6 +121,12 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^(Telegram) startup \[\w+\] .*\((?:401: Unauthorized|404: Not Found)\).*$/s,
     '$1 does not accept the bot’s token. Copy it again from the chat with @BotFather.',
   ],
+
+  [
+    /^(Telegram) startup \[\w+\] .*\(409: Conflict: terminated by other getUpdates\b.*$/s,
+    'Another program uses this bot as well, so your messages may not arrive here. Stop that program, or make a new bot for Brivora in the chat with @BotFather.',
+  ],
+  [/^Connector secret \w+ is too short or malformed to store\.$/, 'This is not all of the key. Copy it again, all of it.'],
 
   // Agents and their schedules
   [

@@ -12,7 +12,7 @@ import { moment, dateAndTime } from '../format.ts';
 import { decisionWords, useFollowUps } from '../inbox/follow-ups.ts';
 import { useLongList, type ListPart } from '../long-list.tsx';
 import { TakeoverCard } from '../sessions/takeover-card.tsx';
-import { useTakeovers } from '../sessions/takeover-queries.ts';
+import { isQuestion, useTakeovers } from '../sessions/takeover-queries.ts';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { plain } from '../plain-words.ts';
@@ -124,7 +124,7 @@ function Details({
       </aside>
       <div>
         {takeovers
-          .filter(({ origin }) => origin.issueId === issue.id && origin.workspaceId === wsId)
+          .filter((request) => request.origin.issueId === issue.id && request.origin.workspaceId === wsId && !isQuestion(request))
           .map((request) => (
             <TakeoverCard key={request.id} request={request} />
           ))}

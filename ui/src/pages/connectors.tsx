@@ -50,7 +50,7 @@ export function Connectors() {
                 to start them at once.
               </p>
             )}
-            {config.serviceEnabled && !['unreachable', 'stopped'].includes(health.reason ?? '') && health.lastError !== undefined && (
+            {config.serviceEnabled && health.lastError !== undefined && !isToldElsewhere(health) && (
               <div role="alert">
                 {health.reason !== undefined && 'Your chat bots do not answer. If it stays so, press “Reconnect” at one of them. '}
                 <ForeignWords text={health.lastError} of="Brivora" />
@@ -72,6 +72,10 @@ export function Connectors() {
     </>
   );
 }
+
+/** Whether the sentences about a service that is away, or the card of a chat, say what is wrong. */
+const isToldElsewhere = ({ reason, service }: ConnectorBridgeHealth): boolean =>
+  reason === 'unreachable' || reason === 'stopped' || service?.adapters.some(({ lastError }) => lastError !== undefined) === true;
 
 const Service = ({ isOn }: { isOn: boolean }) => (
   <>
@@ -121,6 +125,8 @@ function Connector({ definition, config, health }: ConnectorProps) {
       </a>
     </Fragment>
   ));
+  // The mark at its title says so already.
+  const detail = (health?.detail ?? '').replace(/^(?:External connector is unavailable|Connecting to the external platform)\. ?/, '');
   const save = useAction((change: ConnectorAdapterMutation) => patch(path, change), ['connectors']);
   return (
     <section class="card" aria-label={label}>
@@ -132,7 +138,7 @@ function Connector({ definition, config, health }: ConnectorProps) {
         </span>
       </header>
       <p>Brings you reports, and orders to decide on{capabilities.includes('desk') && '. An agent can answer what you write there'}.</p>
-      {isOn && health?.detail !== undefined && <p role="status">{health.detail}</p>}
+      {isOn && detail !== '' && <p role="status">{detail}</p>}
       {isOn && health?.lastError !== undefined && (
         <div role="alert">
           <ForeignWords text={health.lastError} of={label}>

@@ -4,11 +4,18 @@ import { every, get, SOON } from '../api.ts';
 
 export type ShownTakeover = TakeoverRequest & { sessionTitle: string; issueTitle?: string };
 
+/** Whether it is the owner's own question that waits. */
+export const isQuestion = ({ origin }: ShownTakeover): boolean => origin.kind === 'user' && origin.entry === 'conversation-ask';
+
 /** Which background turn wants which Session, by the titles that the owner knows. */
-export const takeoverWords = ({ sessionTitle, issueTitle }: ShownTakeover): string =>
-  issueTitle === undefined
+export function takeoverWords(request: ShownTakeover): string {
+  const { sessionTitle, issueTitle } = request;
+  if (isQuestion(request))
+    return `Your question${issueTitle === undefined ? '' : ` about “${issueTitle}”`} waits, since you have “${sessionTitle}” open`;
+  return issueTitle === undefined
     ? `An agent wants to go on working in “${sessionTitle}”, which you have open`
     : `The Issue “${issueTitle}” wants to go on in “${sessionTitle}”`;
+}
 
 /** The background turns that want a Session and wait for the owner's word. */
 export const useTakeovers = () =>

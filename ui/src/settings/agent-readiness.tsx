@@ -50,11 +50,14 @@ export function InstallAgent({ of }: { of: readonly { id: string; displayName: s
 }
 
 /** What the agent said of itself, if anything. */
-const ReadinessWords = ({ message }: { message: string }) => (
-  <div class="quiet">
-    <ForeignWords text={plainWords(message) === undefined ? message.replace(statusPrefix, '') : message} of="it" />
-  </div>
-);
+function ReadinessWords({ message }: { message: string }) {
+  // Keys are given on this very page, and its button has another name.
+  const words = plainWords(message)?.replace(
+    'Give it a key in Settings, AI access, then press “Try again”',
+    'Log it in, then press “Try it”',
+  );
+  return <div class="quiet">{words ?? <ForeignWords text={message.replace(statusPrefix, '')} of="it" />}</div>;
+}
 
 /** Which agents are there and answer, be it with their own login or with a key from here. */
 export function AgentReadiness() {
