@@ -9,12 +9,6 @@ const allFormats = (locale?: string) => ({
   amount: new Intl.NumberFormat(locale, { minimumFractionDigits: 2, maximumFractionDigits: 2 }),
   typed: new Intl.NumberFormat(locale, { useGrouping: false, maximumFractionDigits: 100 }),
   figure: new Intl.NumberFormat(locale, { maximumSignificantDigits: 6 }),
-  average: new Intl.NumberFormat(locale, {
-    maximumSignificantDigits: 6,
-    minimumFractionDigits: 2,
-    maximumFractionDigits: 2,
-    roundingPriority: 'morePrecision',
-  }),
   round: new Intl.NumberFormat(locale, { notation: 'compact', compactDisplay: 'long', minimumFractionDigits: 1, maximumFractionDigits: 1 }),
   clocks: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
   times: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
@@ -38,8 +32,14 @@ const minus = (text: string) => text.replace('-', '−');
 
 export const money = (decimal: string, currency = ''): string => `${minus(formats.words.money(decimal))}${currency && ` ${currency}`}`;
 export const price = (decimal: string): string => minus(formats.words.price(decimal));
+const sixDigits = new Intl.NumberFormat('en', {
+  useGrouping: false,
+  maximumSignificantDigits: 6,
+  maximumFractionDigits: 2,
+  roundingPriority: 'morePrecision',
+});
 /** What was paid on average: a quotient may go on for twenty digits. */
-export const averagePrice = (decimal: string): string => minus(formats.average.format(decimal as Decimal));
+export const averagePrice = (decimal: string): string => price(sixDigits.format(decimal as Decimal));
 export const number = (decimal: string): string => minus(formats.words.number(decimal));
 /** What an agent has written about an order. It may be as long as he likes; every field has it whole. */
 export const quotedText = (text: string): string => quoted(plainText(inOneLine(text)));

@@ -6,6 +6,7 @@ import { Submit, useAction } from './action.tsx';
 import { Outline, Problem } from './answer.tsx';
 import { every, SOON } from './api.ts';
 import { Dialog } from './dialog.tsx';
+import { ForeignWords } from './foreign-words.tsx';
 import { dateAndTime } from './format.ts';
 import { plain } from './plain-words.ts';
 import { computers } from './relay.ts';
@@ -105,16 +106,30 @@ function Review({ plan, onClose, planAgain }: ReviewProps) {
       {actions.length === 0 ? (
         <p>Nothing has to be changed there.</p>
       ) : (
-        <ul>
-          {actions.map((action) => (
-            <li key={action}>{plain(action)}</li>
-          ))}
-        </ul>
+        <>
+          <p>What would be done:</p>
+          <ul>
+            {actions.map((action) => (
+              <li key={action}>{plain(action)}</li>
+            ))}
+          </ul>
+        </>
       )}
-      {blocker !== null && <p role="alert">{plain(blocker)}</p>}
+      {blocker !== null && (
+        <div role="alert">
+          <ForeignWords text={blocker} of="the other computer">
+            This cannot be done from here at the moment. Nothing was changed there.
+          </ForeignWords>
+        </div>
+      )}
       {apply.isPending && <MachineOperation planId={id} />}
       {blocker !== null || isDone ? (
         <footer>
+          {blocker !== null && (
+            <button type="button" class="right" onClick={planAgain}>
+              Look again
+            </button>
+          )}
           <button type="button" onClick={onClose}>
             Close
           </button>

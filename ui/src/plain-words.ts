@@ -224,6 +224,28 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^Remote SSH command failed \(code=255, .*\): .*\b(?:connect to host|Could not resolve hostname)\b.*$/s,
     'The other computer does not answer. Is it switched on, and is its address right?',
   ],
+  [/^Remote SSH command failed \(.*?\): .*\bcurl: \(\d+\) .*$/s, 'That computer could not load Brivora. Is it connected to the internet?'],
+  [/^Remote SSH command failed \([^)]*\): (.*)$/s, 'That did not work on the other computer. It says: $1'],
+  [
+    /^Unsupported remote (?:platform|architecture): (.*)\. (?:Stage 2|Native releases) .*$/,
+    'Brivora does not run on such a computer ($1). It needs Linux or macOS, and a usual processor.',
+  ],
+  [
+    /^The remote host does not have curl, which .*$/,
+    'The program “curl” is missing on that computer. Install it there, then press “Look again”.',
+  ],
+  [
+    /^Remote .* already owns .*\. Re-run with --takeover .*$/,
+    'Brivora runs there already, and was started in another way. Stop it there, then press “Look again”.',
+  ],
+  [
+    /^Remote Runtime is \w+; inspect it or pass --takeover .*$/,
+    'The Brivora that runs there does not answer as it should. Stop it there, then press “Look again”.',
+  ],
+  [
+    /^The running remote CLI Server does not .* Stop it explicitly before retrying\.$/,
+    'The Brivora that runs there cannot be started anew from here. Stop it there, then press “Look again”.',
+  ],
   [/^Default NerithProject$/, 'Its usual data folder'],
   [/^install remote Brivora CLI$/, 'Brivora is installed there.'],
   [/^update remote Brivora CLI$/, 'Brivora is updated there.'],
