@@ -115,7 +115,7 @@ test('a runtime that answers nobody is told of, and told of again when it does',
   await eventually(() => expect(processes.states().nerith).toBe('silent'));
   expect(processes.detail()).toContain('brivora server stop');
   runtime.kill('SIGCONT');
-  await eventually(() => expect(lines.at(-1)).toMatch(/^\[guardian\] Nerith answers again/));
+  await eventually(() => expect(lines.at(-1)).toMatch(/^\[guardian\] Brivora answers again/));
   expect([lines.length, processes.states().nerith]).toEqual([2, 'ready']);
 });
 

@@ -123,7 +123,7 @@ export class ServerProcesses {
       this.#log(`[guardian] ${silenceAdvice}`);
       while (isWatched() && !(await answers())) await delay(100, undefined, { ref: false });
       this.#isSilent = false;
-      if (isWatched()) this.#log(`[guardian] Nerith answers again, after ${Math.round((performance.now() - askedAt) / 1000)} s`);
+      if (isWatched()) this.#log(`[guardian] Brivora answers again, after ${Math.round((performance.now() - askedAt) / 1000)} s`);
     }
   }
 
