@@ -116,7 +116,7 @@ export async function openInboxStore({
     change(next);
     await marksFile.replace(jsonText({ version: 1, read: Object.fromEntries(next) }));
     marks = next;
-    entries.relist(entry.id, before);
+    entries.updateLists(entry.id, before);
   };
   /** A listener that fails changes nothing: the entry is stored already. */
   const isListed = (lists: readonly (string | undefined)[], entry: InboxEntry | undefined): boolean =>

@@ -32,7 +32,7 @@ export interface WorkspaceToolContext {
   inboxStore: Pick<InboxStore, 'append' | 'read' | 'get'>;
   entityStore: Pick<EntityStore, 'get' | 'upsert' | 'search'>;
   /** The Markdown files of all workspaces that link to these names. */
-  notesOn: (names: readonly string[]) => Promise<Backlinks>;
+  backlinksTo: (names: readonly string[]) => Promise<Backlinks>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append' | 'list'>;
 
   /** An active one, by its id or by the name that the owner sees. */

@@ -44,7 +44,7 @@ export interface ToolWorkspaceService extends CallerRecords {
   startIssueRun(workspaceId: string, issueId: string, retryRunId?: string, resumeId?: string): Promise<{ taskId: string }>;
 }
 
-export interface ToolContextInputs extends Pick<WorkspaceToolContext, 'log' | 'inboxStore' | 'entityStore' | 'notesOn'> {
+export interface ToolContextInputs extends Pick<WorkspaceToolContext, 'log' | 'inboxStore' | 'entityStore' | 'backlinksTo'> {
   service: ToolWorkspaceService;
   workspace: Pick<WorkspaceMeta, 'id' | 'tag'>;
   origin?: InboxOrigin | undefined;

@@ -7,7 +7,7 @@ import { createBacklinks } from '../workspaces/backlinks.ts';
 import { originOfCall } from '../workspaces/tool-caller.ts';
 import { workspaceToolContext, type ToolContextInputs } from './workspace-tool-context.ts';
 
-interface WorkspaceToolsOptions extends Omit<ToolContextInputs, 'workspace' | 'origin' | 'notesOn'> {
+interface WorkspaceToolsOptions extends Omit<ToolContextInputs, 'workspace' | 'origin' | 'backlinksTo'> {
   center: Pick<WorkspaceToolCenter, 'build'>;
   proofs: Pick<CallerProofs, 'verifies'>;
 }
@@ -17,12 +17,12 @@ export type WorkspaceTools = ReturnType<typeof createWorkspaceTools>;
 /** The tools of workspaces, and who calls them. */
 export function createWorkspaceTools({ center, proofs, ...context }: WorkspaceToolsOptions) {
   const { service } = context;
-  const notesOn = createBacklinks(service.registry, { patienceMs: 1000 });
+  const backlinksTo = createBacklinks(service.registry, { quickScanMs: 1000 });
   return {
     service,
 
     build: (workspace: ToolContextInputs['workspace'], origin?: InboxOrigin): Map<string, Tool> =>
-      center.build(workspaceToolContext({ ...context, notesOn, workspace, origin })),
+      center.build(workspaceToolContext({ ...context, backlinksTo, workspace, origin })),
 
     originOf(c: Context, workspaceId: string): InboxOrigin | undefined {
       const claim = { run: c.req.header(RUN_HEADER), session: c.req.header(SESSION_HEADER), proof: c.req.header(PROOF_HEADER) };

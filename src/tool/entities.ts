@@ -58,7 +58,7 @@ export const entitySearchFactory = workspaceTool({
       .optional()
       .describe('Substring matched against entity name + description (case-insensitive). Empty or omitted = list all.'),
   }),
-  async execute({ query = '' }, { entityStore, notesOn, resolveWorkspace }) {
+  async execute({ query = '' }, { entityStore, backlinksTo: notesOn, resolveWorkspace }) {
     const found = await entityStore.search(query);
     const links = await notesOn(found.map(({ name }) => name));
     const entities = found.map(({ name, type, description }) => {

@@ -70,7 +70,7 @@ export class IpcPtySocket extends EventEmitter implements TerminalClientSocket {
   readonly OPEN = 1;
   /** Always 0, since the channel has no limit. */
   readonly bufferedAmount = 0;
-  readonly tellsDrawn = true;
+  readonly reportsDrawnBytes = true;
   readonly connectionId: string;
   readonly #channel: ParentChannel;
   #open = true;

@@ -37,11 +37,14 @@ interface LinkLookup {
 interface BacklinkOptions {
   clock?: Pick<Clock, 'elapsed'>;
   /** Scans that take less than this are made for each call, so that a new note appears at once. */
-  patienceMs?: number;
+  quickScanMs?: number;
 }
 
 /** Gives the result of the latest scan for these names, and scans again in the background once it is out of date. */
-export function createBacklinks(registry: Pick<WorkspaceRegistry, 'list'>, { clock = systemClock, patienceMs = 0 }: BacklinkOptions = {}) {
+export function createBacklinks(
+  registry: Pick<WorkspaceRegistry, 'list'>,
+  { clock = systemClock, quickScanMs: patienceMs = 0 }: BacklinkOptions = {},
+) {
   let latest: LinkLookup = { names: new Set(), links: new Backlinks({ notes: [], places: new Map() }), tookMs: 0, freshUntil: Infinity };
   let runningScan: { names: ReadonlySet<string>; links: Promise<Backlinks> } | undefined;
 

@@ -34,10 +34,10 @@ export function mayNamePrograms(directory: string): boolean {
   }
 }
 
-export const listSettings = ['config', '--list', '--show-scope', '--name-only', '--includes', '-z'];
+export const listSettingsArgs = ['config', '--list', '--show-scope', '--name-only', '--includes', '-z'];
 
 /** The environment in which git runs none of the programs that the repository names, from what git lists. */
-export function withoutPrograms(list: string): Record<string, string> {
+export function environmentWithoutPrograms(list: string): Record<string, string> {
   const parts = list.split('\0');
   const repositorySettings = new Set(parts.filter((_, index) => index % 2 === 1 && ['local', 'worktree'].includes(parts[index - 1] ?? '')));
   const settings = Array.from(repositorySettings).flatMap((name) =>

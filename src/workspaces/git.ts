@@ -6,7 +6,7 @@ import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { NO_SESSION } from '@corvask/base/started-for-home.ts';
-import { listSettings, mayNamePrograms, withoutPrograms } from './git-programs.ts';
+import { listSettingsArgs, mayNamePrograms, environmentWithoutPrograms } from './git-programs.ts';
 
 export interface GitResult {
   stdout: string;
@@ -91,8 +91,8 @@ export function createGit({ env }: { env: NodeJS.ProcessEnv }) {
   /** Gives what git answered, whatever its exit code. `directory` is the top of a repository or outside of any. */
   async function exec(args: readonly string[], directory: string, options: GitOptions = {}): Promise<GitResult> {
     if (!mayNamePrograms(directory)) return spawnGit(args, directory, options);
-    const { stdout } = await spawnGit(listSettings, directory, { timeoutMs: listLimitMs, maxOutputBytes: maxListed });
-    return spawnGit(args, directory, { ...options, env: { ...withoutPrograms(stdout), ...options.env } });
+    const { stdout } = await spawnGit(listSettingsArgs, directory, { timeoutMs: listLimitMs, maxOutputBytes: maxListed });
+    return spawnGit(args, directory, { ...options, env: { ...environmentWithoutPrograms(stdout), ...options.env } });
   }
 
   async function spawnGit(args: readonly string[], directory: string, options: GitOptions): Promise<GitResult> {

@@ -21,7 +21,7 @@ import { closesOf } from '@corvask/uta-protocol/account-readings.ts';
 import { moneyWords, unreadWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
-import { weighOn, type WeighingAccount } from '../uta-client/worded-operations.ts';
+import { weighForAccount, type WeighingAccount } from '../uta-client/worded-operations.ts';
 
 type ReviewedAccount = WeighingAccount & Pick<UTAAccountSDK, 'status' | 'show' | 'isReal'>;
 
@@ -109,7 +109,7 @@ export async function isAsReviewed(
 }
 
 /** As many of the remarks as fit below the orders. */
-function fitting(remarks: string[]): string[] {
+function remarksThatFit(remarks: string[]): string[] {
   let length = 0;
   const fit = remarks.map((remark) => inOneLine(remark, longestLine)).filter((remark) => (length += remark.length) <= longestRemarks);
   return fit.length === remarks.length ? fit : [...fit, 'There is more to mind: see it in Brivora → Orders.'];
@@ -125,7 +125,7 @@ export async function reviewOf(status: JsonForm<WalletStatus>, account: Reviewed
   const { sending, dropped } = status;
   const { pendingMessage, pendingHash, staged } = sending && !isWaiting(status) ? nothingWaiting : status;
   const listed = staged.slice(0, MAX_CONNECTOR_UTA_OPERATIONS);
-  const weighed = await weighOn(account, listed);
+  const weighed = await weighForAccount(account, listed);
   let length = 0;
   let readableCount = 0;
   const operations = weighed.operations.map(({ operation, words }): ConnectorUtaOperation => {
@@ -137,7 +137,9 @@ export async function reviewOf(status: JsonForm<WalletStatus>, account: Reviewed
   });
   const unread = unreadWords(weighed);
   const remarks =
-    listed.length === 0 ? [] : fitting([...moneyWords(weighed, formatsOf('en')), ...warningLines(weighed), ...(unread ? [unread] : [])]);
+    listed.length === 0
+      ? []
+      : remarksThatFit([...moneyWords(weighed, formatsOf('en')), ...warningLines(weighed), ...(unread ? [unread] : [])]);
   return {
     // A message of nothing but control characters still waits for the owner.
     pendingMessage: pendingMessage && (inOneLine(pendingMessage, 200) || '…'),

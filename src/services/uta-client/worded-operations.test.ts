@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { weighOn, type WeighingAccount } from './worded-operations.ts';
+import { weighForAccount, type WeighingAccount } from './worded-operations.ts';
 
 test('a large commit beside thousands of orders leaves the process to others in between', async () => {
   const contract = { nerithId: 'a|AAPL', symbol: 'AAPL', secType: 'STK', currency: 'USD' };
@@ -26,7 +26,7 @@ test('a large commit beside thousands of orders leaves the process to others in 
   const others = setInterval(noteTurn, 1);
   const operations = Array.from({ length: 100 }, () => ({ action: 'placeOrder', contract, order }));
   const began = performance.now();
-  const { operations: weighed } = await weighOn(account, operations as never);
+  const { operations: weighed } = await weighForAccount(account, operations as never);
   const took = performance.now() - began;
   clearInterval(others);
   noteTurn();

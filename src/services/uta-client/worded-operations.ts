@@ -47,7 +47,7 @@ async function weighInTurns(operations: ShownOperations, readings: AccountReadin
 }
 
 /** The operations as the owner reads them before he decides. */
-export async function weighOn(account: WeighingAccount, operations: ShownOperations): Promise<Weighed> {
+export async function weighForAccount(account: WeighingAccount, operations: ShownOperations): Promise<Weighed> {
   const readings = await readHoldings(account, operations);
   const quotes = pricedIn(operations, readings).map(
     async ({ nerithId = '' }) => [nerithId, await inTime(account.getQuote({ nerithId }))] as const,
@@ -75,7 +75,7 @@ const closedWarning = 'The market is closed, and the broker may refuse a change.
 export async function readWithWarnings(account: WeighingAccount & Pick<UTAAccountSDK, 'getMarketClock'>, operations: ShownOperations) {
   const changes = operations.some(({ action }) => action === 'modifyOrder');
   const [weighed, market] = await Promise.all([
-    weighOn(account, operations),
+    weighForAccount(account, operations),
     changes ? resultIfWithin(account.getMarketClock(), pricesMs, systemClock) : undefined,
   ]);
   const ownerReads = weighed.operations.map(({ operation, words, warnings, isCoin }) => {

@@ -10,7 +10,7 @@ import { maskSecrets } from '../../core/secret-fields.ts';
 import { readSection } from '../../core/section-file.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import { readOnboardingMock } from '../onboarding-mock.ts';
-import { storeSection, type LiveConfig } from '../taken-section.ts';
+import { storeSection, type LiveConfig } from '../live-section.ts';
 import { createAgentDefaultRoutes } from './agent-defaults.ts';
 import { createCredentialTestRoutes } from './credential-check.ts';
 import { createCredentialRoutes } from './credentials.ts';

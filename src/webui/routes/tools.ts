@@ -4,7 +4,7 @@ import { readToolsConfig } from '../../core/config.ts';
 import { failures, HttpError, readJson } from '../../core/http-error.ts';
 import type { ToolCenter } from '../../core/tool-center.ts';
 import { toolArguments, toolInputSchema, wrapToolExecute } from '../../core/tool-execution.ts';
-import { storeSection, type LiveConfig } from '../taken-section.ts';
+import { storeSection, type LiveConfig } from '../live-section.ts';
 
 /** A body that is no JSON stands for no arguments; one that is refused does not. */
 function noJson(error: unknown): object {

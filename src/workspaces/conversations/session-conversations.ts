@@ -4,7 +4,7 @@
 // 1. The id that we chose. Some agents take an id for a new conversation: `launch-resume.ts` makes it.
 // 2. The id that the agent names. Chats and runs tell it in their output, some terminals by their process id: `transcript-watcher.ts`.
 //    Both ways end in `remember-conversation.ts`.
-// 3. The conversation that begins with the Session's first prompt, where several Sessions could have begun it: `who-began.ts`.
+// 3. The conversation that begins with the Session's first prompt, where several Sessions could have begun it: `owners-by-prompt.ts`.
 // 4. The one that began while only this Session could have begun it. While terminals are open, `transcript-watcher.ts` looks for it, and
 //    also goes by the key presses; once the Session has ended, `identifyConversation` below looks by the times of its executions.
 // 5. Else the owner is asked, before the Session begins another conversation: `askOwner` below.
@@ -24,13 +24,13 @@ import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { isFinished, type SessionExecutionRecord } from '../sessions/execution.ts';
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { LostConversation } from '../sessions/session-admission.ts';
-import { whoBegan } from './who-began.ts';
+import { ownersByFirstPrompt } from './owners-by-prompt.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { FirstPrompts } from './first-prompt.ts';
 
 export interface SessionConversationsOptions {
   adapters: Pick<AdapterRegistry, 'get'>;
-  executions: Pick<SessionExecutionManager, 'list' | 'ranSince' | 'live' | 'stop'>;
+  executions: Pick<SessionExecutionManager, 'list' | 'endedAfter' | 'live' | 'stop'>;
   sessionRegistry: Pick<SessionRegistry, 'findById'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'findByAgentSessionId' | 'isOnly'>;
   firstPrompts: Pick<FirstPrompts, 'pendingFirstPrompt' | 'stateOf' | 'follow'>;
@@ -96,7 +96,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
       .toSorted((a, b) => a.time - b.time);
     if (possibleConversations.length === 0) return 'none';
     const otherExecutions = executions
-      .ranSince(wsId, possibleConversations[0]!.time - CLOCK_PLAY_MS)
+      .endedAfter(wsId, possibleConversations[0]!.time - CLOCK_PLAY_MS)
       .filter(
         (other) =>
           other.agent === agent && other.resumeId !== resumeId && lacksAgentSessionId(other.resumeId) && !isUnusedTerminal(other.recordId),
@@ -110,7 +110,8 @@ export function createSessionConversations(options: SessionConversationsOptions)
       const candidates = [...new Set(ran.map((each) => each.recordId))];
       if (!candidates.includes(recordId)) continue;
       const firstPrompt = (id: string) => sessionRegistry.findById(id)?.firstPrompt;
-      const owners = isTimed && candidates.length === 1 ? candidates : await whoBegan(adapter, dir, session, candidates, firstPrompt);
+      const owners =
+        isTimed && candidates.length === 1 ? candidates : await ownersByFirstPrompt(adapter, dir, session, candidates, firstPrompt);
       if (owners.length === 0 && !isTimed) continue; // begun by hand outside any Session, shortly before or after
       if (owners.length !== 1) unclear = session.agentSessionId;
       else if (owners[0] === recordId) last = session.agentSessionId;
@@ -136,7 +137,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
         .map(({ resumeId }) => resumeId),
 
     /** Whether the conversation id of an existing Session is unknown. */
-    neverNamedConversation: (resumeId: string): boolean => resumeRegistry.get(resumeId) !== undefined && lacksAgentSessionId(resumeId),
+    isConversationUnknown: (resumeId: string): boolean => resumeRegistry.get(resumeId) !== undefined && lacksAgentSessionId(resumeId),
 
     identifyConversation,
 

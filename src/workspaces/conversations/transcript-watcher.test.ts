@@ -28,7 +28,7 @@ async function watched(told = false) {
   const unnamed = new Set<string>();
   const watcher = new TranscriptWatcher({
     workingWithoutAgentSessionId: () => [...unnamed],
-    neverNamedConversation: (resumeId) => resumeId === 'killed',
+    isConversationUnknown: (resumeId) => resumeId === 'killed',
     sessionRegistry,
     belongsToOtherSession: (agentSessionId, recordId) => (owners.get(agentSessionId) ?? recordId) !== recordId,
     onAgentSessionId: (_wsId, recordId, agentSessionId) => owners.set(agentSessionId, recordId),

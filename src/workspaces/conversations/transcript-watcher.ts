@@ -2,7 +2,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import type { SessionRegistry } from '../session-registry.ts';
-import { whoBegan } from './who-began.ts';
+import { ownersByFirstPrompt } from './owners-by-prompt.ts';
 
 const PAUSE_MS = 1500;
 /** How long a conversation that begins by itself is looked for. */
@@ -31,7 +31,7 @@ export interface TranscriptWatcherOptions {
   /** The resume ids of an agent's chats and background runs in a workspace whose conversation id isn't known yet. */
   workingWithoutAgentSessionId: (wsId: string, agent: string) => readonly string[];
   /** Whether the conversation id of such a Session is still unknown, although the Session has ended. */
-  neverNamedConversation: (resumeId: string) => boolean;
+  isConversationUnknown: (resumeId: string) => boolean;
   /** Called with the conversation id of a terminal as soon as it is known. */
   onAgentSessionId: (wsId: string, recordId: string, agentSessionId: string) => void;
   log: Pick<StructuredLogger, 'info' | 'warn'>;
@@ -198,7 +198,7 @@ export class TranscriptWatcher {
     for (const [agentSessionId, sighting] of newConversations) {
       if (sighting === undefined) continue;
       const isOpen =
-        group.watches.some((watch) => this.#mayOwn(watch, agentSessionId)) && !sighting.rivals.some(this.#options.neverNamedConversation);
+        group.watches.some((watch) => this.#mayOwn(watch, agentSessionId)) && !sighting.rivals.some(this.#options.isConversationUnknown);
       if (!isOpen) newConversations.set(agentSessionId, undefined);
       else if (this.#options.clock.elapsed() - sighting.firstSeenAt >= CLAIM_MS) ripe.push([agentSessionId, sighting]);
     }
@@ -206,7 +206,8 @@ export class TranscriptWatcher {
     for (let count = ripe.length; count > 0; count -= 1) {
       const [agentSessionId, sighting] = ripe[count - 1]!;
       const candidates = group.watches.filter((each) => this.#mayOwn(each, agentSessionId));
-      const began = candidates.length > 1 ? await whoBegan(adapter, group.cwd, sighting.session, candidates, ({ prompt }) => prompt) : [];
+      const began =
+        candidates.length > 1 ? await ownersByFirstPrompt(adapter, group.cwd, sighting.session, candidates, ({ prompt }) => prompt) : [];
       const watch = ownerAmong(began.length > 0 ? began : candidates, count, sighting);
       if (watch !== undefined && this.#assignConversation(watch, agentSessionId)) this.unregister(watch.terminal);
       newConversations.set(agentSessionId, undefined);

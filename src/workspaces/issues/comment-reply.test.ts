@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { conversationFixture } from '#test/conversation-fixture.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import type { HeadlessCompletion } from '../headless/task-registry.ts';
-import { settleLeftOpen } from '../service/left-open.ts';
+import { settleOpenQuestions } from '../service/open-questions.ts';
 import { AgentConversationLog } from '../sessions/conversation-log.ts';
 import { recordIssueCommentReply } from './comment-reply.ts';
 import { readIssueComments } from './issue-comments.ts';
@@ -147,7 +147,7 @@ test('a comment that the stop left without anybody to answer it says so', async 
   void at.post();
   await expect.poll(() => at.requests.length).toBe(1);
   const conversationLog = await AgentConversationLog.open({ path: at.home.path('conversations.jsonl'), log: at.log });
-  await settleLeftOpen({ ...at, ...(await at.load()), headlessLogsDir: at.service.headlessLogsDir, conversationLog });
+  await settleOpenQuestions({ ...at, ...(await at.load()), headlessLogsDir: at.service.headlessLogsDir, conversationLog });
   const error = 'Brivora stopped before the Agent could be asked.';
   expect((await at.comments()).map(({ delivery }) => delivery)).toEqual([{ state: 'failed', error }]);
 });
@@ -171,7 +171,7 @@ test('a start settles every comment and conversation that the last runtime left 
   await at.end(tasks[1]!, { text: 'Second.' });
 
   const { headlessLogsDir } = at.service;
-  const settle = async () => settleLeftOpen({ ...at, ...(await at.load()), headlessLogsDir, conversationLog });
+  const settle = async () => settleOpenQuestions({ ...at, ...(await at.load()), headlessLogsDir, conversationLog });
   await settle();
   const thread = await at.comments();
   expect(thread.slice(0, 4).map(({ delivery }) => delivery)).toMatchObject([

@@ -79,32 +79,32 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   async function acquireSession(
     request: HeadlessDispatchRequest,
     resumeId: string,
-  ): Promise<{ giveBack: ReleaseSession; freePlace: () => void }> {
+  ): Promise<{ releaseSession: ReleaseSession; releasePlace: () => void }> {
     const { workspace, origin, trigger, inquiry, callerGone } = request;
     const { takeovers, admission } = executions;
     headlessSessions.requireResumable(resumeId, request); // first: a Session that was deleted has no questions to the owner any more
     admission.assertAllowed(resumeId);
     const row = sessionRegistry.findByResumeId(workspace.id, resumeId);
-    let freePlace = nothing;
+    let releasePlace = nothing;
     const needs: TurnNeeds = {
-      reservePlace: () => (places.isFull ? undefined : (freePlace = places.reserve())),
+      reservePlace: () => (places.isFull ? undefined : (releasePlace = places.reserve())),
       async confirm() {
         assertActive(catalog, workspace);
-        await headlessSessions.accessFor(resumeId, turnOf(request));
+        await headlessSessions.resolveAccess(resumeId, turnOf(request));
         await request.confirm?.();
       },
     };
     if (row === undefined) {
       await needs.confirm();
-      return { giveBack: async () => undefined, freePlace: places.reserve() };
+      return { releaseSession: async () => undefined, releasePlace: places.reserve() };
     }
     const issue = trigger ?? (inquiry?.subject.kind === 'issue' ? inquiry.subject : undefined);
     const takeoverOrigin = { ...origin, ...(issue && { workspaceId: issue.workspaceId, issueId: issue.issueId }) };
     const endWait = waits.begin(origin.resumeId, resumeId);
     try {
       const session = { workspaceId: workspace.id, recordId: row.id, resumeId };
-      const giveBack = await takeovers.acquire(session, takeoverOrigin, takeovers.idleSeconds, callerGone, needs);
-      return { giveBack, freePlace };
+      const releaseSession = await takeovers.acquire(session, takeoverOrigin, takeovers.idleSeconds, callerGone, needs);
+      return { releaseSession, releasePlace };
     } catch (error) {
       throw error instanceof SessionTakeoverDeclinedError ? new HeadlessResumeError('takeover_declined', error.message) : error;
     } finally {
@@ -248,17 +248,17 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       composeHeadlessCommandOf(adapter);
       places.assertFree(); // before a terminal is closed for the turn
       await using resources = new AsyncDisposableStack();
-      let freePlace: () => void;
+      let releasePlace: () => void;
       let session: HeadlessSession;
       if (resumeId === undefined) {
-        freePlace = resources.adopt(places.reserve(), (free) => free());
+        releasePlace = resources.adopt(places.reserve(), (free) => free());
         session = await headlessSessions.create({ workspace, adapter, prompt, selection, createdBy });
         claims.claim(session.resumeId);
         resources.defer(() => void claims.release(session.resumeId));
       } else {
         const acquired = await acquireSession(request, resumeId);
-        resources.defer(acquired.giveBack);
-        freePlace = resources.adopt(acquired.freePlace, (free) => free());
+        resources.defer(acquired.releaseSession);
+        releasePlace = resources.adopt(acquired.releasePlace, (free) => free());
         await claim(resumeId);
         resources.defer(() => void claims.release(resumeId));
         session = await resume(request, resumeId);
@@ -271,7 +271,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       const [conversation, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
       const turnResources = resources.move();
       const isOver = () => {
-        freePlace();
+        releasePlace();
         ended.resolve();
       };
       const over = Promise.all([delivery.accepted(turn.task), run(request, session, turn, isOver)])
@@ -306,7 +306,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
 }
 
 /** Only a question in a conversation may choose another AI access for its Session; a scheduled run may not. */
-const turnOf = (request: HeadlessDispatchRequest) => ({ ...request, mayChoose: request.conversation !== undefined });
+const turnOf = (request: HeadlessDispatchRequest) => ({ ...request, mayChangeAccess: request.conversation !== undefined });
 
 /** Why the run was started, as its first event tells it. */
 function causeOf({ conversation, trigger }: Pick<HeadlessDispatchRequest, 'conversation' | 'trigger'>) {

@@ -35,8 +35,8 @@ interface SessionRequest {
   selection?: SessionRuntimeSelection | undefined;
 }
 
-/** A turn of a Session that is there. Only `mayChoose` lets a selection change the Session's AI access. */
-type TurnRequest = SessionRequest & { mayChoose: boolean };
+/** A turn of a Session that is there. Only `mayChangeAccess` lets a selection change the Session's AI access. */
+type TurnRequest = SessionRequest & { mayChangeAccess: boolean };
 
 const obstacleWords: Readonly<Record<ResumeObstacle, string>> = {
   not_found: 'resume conversation not found',
@@ -97,7 +97,7 @@ export function createHeadlessSessions({
   }
 
   /** The access of the Session's next turn, and whether that is a new one. Changes nothing; throws why there can be no such turn. */
-  async function accessFor(resumeId: string, { mayChoose, ...request }: TurnRequest) {
+  async function resolveAccess(resumeId: string, { mayChangeAccess: mayChoose, ...request }: TurnRequest) {
     const { workspace, adapter, selection = {} } = request;
     const binding: SessionRuntimeBinding = requireResumable(resumeId, request).runtimeBinding ?? {
       version: 1,
@@ -117,7 +117,7 @@ export function createHeadlessSessions({
   }
 
   return {
-    accessFor,
+    resolveAccess,
     requireResumable,
 
     async create({ createdBy, ...request }: SessionRequest & { createdBy?: SessionCreatedBy | undefined }): Promise<HeadlessSession> {
@@ -127,7 +127,7 @@ export function createHeadlessSessions({
 
     /** Goes on with a Session that its caller holds. */
     async resume(resumeId: string, request: TurnRequest): Promise<HeadlessSession> {
-      const { runtime, isNew } = await accessFor(resumeId, request);
+      const { runtime, isNew } = await resolveAccess(resumeId, request);
       if (isNew) await replaceRuntime(request.workspace, request.adapter, resumeId, runtime);
       const { agentSessionId } = requireResumable(resumeId, request); // another access may have given it another id
       return { ...(await ensureSession(request, runtime, { resumeId })), conversation: { agentSessionId }, isNew: false };

@@ -8,7 +8,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { headlessService } from '#test/headless-service.ts';
 import { readIssueComments } from '../issues/issue-comments.ts';
-import { settleLeftOpen } from './left-open.ts';
+import { settleOpenQuestions } from './open-questions.ts';
 
 const owner = fileURLToPath(import.meta.resolve('#test/dispatch-owner.ts'));
 
@@ -25,7 +25,7 @@ async function killed(step: string) {
   const service = await headlessService(home.root);
   const agents = (await readFile(home.path('agents'), 'utf8').catch(() => '')).split('\n').filter(Boolean).map(Number);
   const headlessLogsDir = home.path('state/headless-logs');
-  await settleLeftOpen({ ...service, headlessLogsDir });
+  await settleOpenQuestions({ ...service, headlessLogsDir });
   const thread = await readIssueComments(service.desk.dir, 'a');
   const { entries } = service.conversationLog.query();
   return {

@@ -79,7 +79,7 @@ import { createIssueHooks, createIssueRuns } from './issue-hooks.ts';
 import { createIssueViews } from './issue-views.ts';
 import { createLastSaid } from './last-said.ts';
 import { createAgentLaunch, type LaunchOptions } from './launch.ts';
-import { settleLeftOpen } from './left-open.ts';
+import { settleOpenQuestions } from './open-questions.ts';
 import { createLostConversations } from '../conversations/lost-conversation.ts';
 import type { LostConversation } from '../sessions/session-admission.ts';
 import { createRememberConversation } from '../conversations/remember-conversation.ts';
@@ -257,7 +257,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       return owner !== undefined && owner.resumeId !== sessionRegistry.findById(recordId)?.resumeId;
     },
     workingWithoutAgentSessionId: conversations.workingWithoutAgentSessionId,
-    neverNamedConversation: conversations.neverNamedConversation,
+    isConversationUnknown: conversations.isConversationUnknown,
     onAgentSessionId(wsId, recordId, agentSessionId) {
       const record = sessionRegistry.get(wsId, recordId);
       if (record !== undefined) rememberConversation(record, agentSessionId);
@@ -345,7 +345,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     claims,
     waits,
   });
-  await settleLeftOpen({ ...stores, headlessLogsDir });
+  await settleOpenQuestions({ ...stores, headlessLogsDir });
 
   // Workspaces: how they are made, changed and sent away. Operations that a stop cut off are finished before a workspace is used.
   const git = createGit({ env });

@@ -84,7 +84,7 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
     },
 
     /** Copies of those of a workspace that were not over at this time, in no order. */
-    ranSince(workspaceId: string, time: number): SessionExecutionRecord[] {
+    endedAfter(workspaceId: string, time: number): SessionExecutionRecord[] {
       const ranThen = (record: SessionExecutionRecord) => !isFinished(record) || endOf(record) >= time;
       const recent = [...records.values()].filter((record) => record.workspaceId === workspaceId && ranThen(record));
       const old: SessionExecutionRecord[] = [];

@@ -173,8 +173,8 @@ export class SessionExecutionManager {
   }
 
   /** Copies of the executions of a workspace that were not over at this time. */
-  ranSince(workspaceId: string, time: number): SessionExecutionRecord[] {
-    return this.#journal.ranSince(workspaceId, time);
+  endedAfter(workspaceId: string, time: number): SessionExecutionRecord[] {
+    return this.#journal.endedAfter(workspaceId, time);
   }
 
   /** A copy of the Session's live execution. */

@@ -42,7 +42,7 @@ export type ServerControlMessage =
   | { type: 'lifecycle'; kind: 'child-exit'; code: number; signal: number | null };
 
 /** Why a terminal closes a client. */
-export const closings = {
+export const detachReasons = {
   tooSlow: [1013, 'Terminal consumer is too slow; reconnect to resume'],
   unread: [1009, 'The program has not read what was typed before'],
   displaced: [4001, 'kicked by new attach'],

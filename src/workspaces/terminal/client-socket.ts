@@ -14,7 +14,7 @@ export interface TerminalClientSocket extends EventEmitter {
   /** Bytes that wait to be sent. */
   readonly bufferedAmount: number;
   /** The page tells what it has drawn from the first byte on; others may begin with it at any time. */
-  readonly tellsDrawn?: boolean;
+  readonly reportsDrawnBytes?: boolean;
   send(data: Uint8Array | string, options: { binary: boolean }, done?: (error?: Error) => void): void;
   close(code?: number, reason?: string): void;
 }

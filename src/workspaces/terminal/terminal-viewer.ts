@@ -64,7 +64,7 @@ export class TerminalViewer {
     this.owner = options.owner;
     this.#options = options;
     this.#events = events;
-    this.#drawnBytes = options.socket.tellsDrawn ? 0 : undefined;
+    this.#drawnBytes = options.socket.reportsDrawnBytes ? 0 : undefined;
     options.socket.on('message', events.onMessage).on('close', events.onGone).on('error', events.onGone);
   }
 
@@ -102,7 +102,7 @@ export class TerminalViewer {
     socket.off('message', this.#events.onMessage).off('close', this.#events.onGone).off('error', this.#events.onGone);
     this.#endWait?.();
     this.#endCursor?.();
-    if (closing !== undefined) socket.close(closing[0], fitting(closing[1]));
+    if (closing !== undefined) socket.close(closing[0], fittingCloseReason(closing[1]));
   }
 
   #sendBytes(bytes: Uint8Array): void {
@@ -155,4 +155,4 @@ export class TerminalViewer {
 }
 
 /** A WebSocket refuses to close with a longer reason. */
-const fitting = (reason: string): string => new TextDecoder().decode(Buffer.from(reason).subarray(0, 123), { stream: true });
+const fittingCloseReason = (reason: string): string => new TextDecoder().decode(Buffer.from(reason).subarray(0, 123), { stream: true });

@@ -44,8 +44,8 @@ export function createHarnessUpgrades(options: HarnessUpgradeOptions) {
       owns: (path, projection) =>
         path === NERITH_HARNESS_CONFIG_PATH || (projection ? isSkillPath(projection.skill, path) : isNerithHarnessSkillPath(path)),
       templateName: () => HARNESS_NAME,
-      unrecordedVersion: () => undefined,
-      unknownVersion: 'unversioned',
+      versionWithoutState: () => undefined,
+      unknownVersionText: 'unversioned',
       async target(workspace, projection) {
         const isSupported =
           projection === undefined || (NERITH_HARNESS_SKILLS.includes(projection.skill) && ACTIONS.includes(projection.action));

@@ -44,8 +44,8 @@ export function createTemplateUpgrades({ templates, appHome, ...options }: Templ
       paths: TEMPLATE_PATHS,
       owns: (path) => !isNerithHarnessSkillPath(path) && path !== NERITH_HARNESS_CONFIG_PATH,
       templateName: ({ template }) => template,
-      unrecordedVersion: ({ spawnedFromVersion }) => spawnedFromVersion,
-      unknownVersion: 'unknown',
+      versionWithoutState: ({ spawnedFromVersion }) => spawnedFromVersion,
+      unknownVersionText: 'unknown',
       async target(workspace, projection) {
         if (projection !== undefined) throw new TemplateUpgradeError('unsupported', 'Unknown Project Skill operation');
         const { name, version } = upgradeableTemplate(workspace);

@@ -65,8 +65,8 @@ export interface UpgradeSubject {
   /** The template's name in the stored state of this workspace. */
   templateName(workspace: WorkspaceMeta): string | undefined;
   /** The version of a workspace without a stored state, and the text to show when that is unknown too. */
-  unrecordedVersion(workspace: WorkspaceMeta): string | undefined;
-  unknownVersion: string;
+  versionWithoutState(workspace: WorkspaceMeta): string | undefined;
+  unknownVersionText: string;
   /** The version to upgrade to; throws "unsupported" when there is none. */
   target(workspace: WorkspaceMeta, projection: SkillProjectionRequest | undefined): Promise<{ template: string; version: string }>;
   /** `baseline` is what the workspace was given last. */
@@ -139,7 +139,7 @@ export function createUpgradeEngine(line: UpgradeSubject, { registry, git, guard
     if ((await git.run(['diff', '--cached', '--name-only'], dir, GIT_LIMITS)).trim() !== '') blockers.push('staged_changes');
     const files = compared.map(({ file }) => file);
     const count = (status: TemplateUpgradeFile['status']) => files.filter((file) => file.status === status).length;
-    const fromVersion = (await readState(workspace))?.appliedVersion ?? line.unrecordedVersion(workspace) ?? line.unknownVersion;
+    const fromVersion = (await readState(workspace))?.appliedVersion ?? line.versionWithoutState(workspace) ?? line.unknownVersionText;
     const upgrade = { workspaceId: id, template: target.template, fromVersion, toVersion: target.version };
     const planDigest = digestPlan({
       ...upgrade,
@@ -268,7 +268,7 @@ export function createUpgradeEngine(line: UpgradeSubject, { registry, git, guard
 
     /** The version that the workspace is on, as far as that is known. */
     currentVersion: async (workspace: WorkspaceMeta): Promise<string | undefined> =>
-      (await readState(workspace))?.appliedVersion ?? line.unrecordedVersion(workspace),
+      (await readState(workspace))?.appliedVersion ?? line.versionWithoutState(workspace),
 
     /** What an upgrade would do. Waits until no other operation holds the workspace. */
     async plan(workspaceId: string, projection?: SkillProjectionRequest): Promise<TemplateUpgradePlan> {

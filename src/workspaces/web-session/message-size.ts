@@ -29,7 +29,7 @@ export const isFull = (parts: readonly WebMessagePart[]): boolean =>
   parts.length >= MAX_PARTS || parts.reduce((size, part) => size + sizeOf(part), 0) > MAX_MESSAGE_SIZE;
 
 /** The message as a page can show it: what is too long ends in "…". */
-export function fitting(message: WebSessionMessage): WebSessionMessage {
+export function shortenToFit(message: WebSessionMessage): WebSessionMessage {
   if (sizeOf(message) <= MAX_PART_SIZE) return message;
   if (!('content' in message) || typeof message.content === 'string') return cut(message, { size: MAX_PART_SIZE });
   const content = message.content.map((part) => (sizeOf(part) <= MAX_PART_SIZE ? part : cut(part, { size: MAX_PART_SIZE })));

@@ -1,4 +1,4 @@
-import { fitting, MAX_CONVERSATION_SIZE, sizeOf } from './message-size.ts';
+import { shortenToFit, MAX_CONVERSATION_SIZE, sizeOf } from './message-size.ts';
 import type { WebSessionMessage, WebSessionPhase, WebSessionRequest } from './web-message.ts';
 
 export interface WebSessionStateOptions {
@@ -50,7 +50,7 @@ export class WebSessionState {
 
   set messages(newMessages: readonly WebSessionMessage[]) {
     const before = this.messages;
-    const messages = newMessages.map(fitting);
+    const messages = newMessages.map(shortenToFit);
     const from = messages.findIndex((message, index) => message !== before[index]);
     this.#changedFrom = Math.min(this.#changedFrom, from < 0 ? messages.length : from);
     this.#messages = messages;
@@ -108,7 +108,7 @@ export class WebSessionState {
 
   /** Shows with the next change. */
   add(message: WebSessionMessage): void {
-    const added = fitting(message);
+    const added = shortenToFit(message);
     this.#changedFrom = Math.min(this.#changedFrom, this.#messages.length + this.#newMessages.length);
     this.#newMessages.push(added);
     this.#size += sizeOf(added);

@@ -35,21 +35,21 @@ export function checkWindow({ count, start, end, asOf }: BarWindow, interval: Ba
 }
 
 /** Calendar days that a bar takes on average, nights and weekends included, and how far back a request without a count goes. */
-const spans: Record<BarInterval, { perBar: number; whole: number }> = {
-  '1m': { perBar: 0.05, whole: 30 },
-  '5m': { perBar: 0.25, whole: 150 },
-  '15m': { perBar: 0.75, whole: 450 },
-  '30m': { perBar: 1.5, whole: 900 },
-  '1h': { perBar: 0.2, whole: 90 },
-  '4h': { perBar: 0.8, whole: 360 },
-  '1d': { perBar: 1.6, whole: 730 },
-  '1w': { perBar: 7.5, whole: 1825 },
+const spans: Record<BarInterval, { daysPerBar: number; defaultDays: number }> = {
+  '1m': { daysPerBar: 0.05, defaultDays: 30 },
+  '5m': { daysPerBar: 0.25, defaultDays: 150 },
+  '15m': { daysPerBar: 0.75, defaultDays: 450 },
+  '30m': { daysPerBar: 1.5, defaultDays: 900 },
+  '1h': { daysPerBar: 0.2, defaultDays: 90 },
+  '4h': { daysPerBar: 0.8, defaultDays: 360 },
+  '1d': { daysPerBar: 1.6, defaultDays: 730 },
+  '1w': { daysPerBar: 7.5, defaultDays: 1825 },
 };
 
-export const daysFor = (bars: number, interval: BarInterval): number => Math.ceil(bars * spans[interval].perBar - 1e-9);
+export const daysFor = (bars: number, interval: BarInterval): number => Math.ceil(bars * spans[interval].daysPerBar - 1e-9);
 
 /** The first day to ask a source for. */
 export function windowStart({ interval, count, start, end }: CheckedWindow, today: string): string {
   if (start !== undefined) return start;
-  return addDays(end ?? today, -(count === undefined ? spans[interval].whole : Math.max(7, daysFor(count, interval) + 5)));
+  return addDays(end ?? today, -(count === undefined ? spans[interval].defaultDays : Math.max(7, daysFor(count, interval) + 5)));
 }

@@ -14,7 +14,7 @@ import { ISSUES_DIR_REL } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { AgentConversationLog } from '../sessions/conversation-log.ts';
 
-export interface LeftOpenOptions {
+export interface OpenQuestionOptions {
   registry: Pick<WorkspaceRegistry, 'list'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'findReplyTo'>;
   headlessLogsDir: string;
@@ -24,15 +24,15 @@ export interface LeftOpenOptions {
 }
 
 /** To be called at each start, before any agent runs. Never fails; doing it again changes nothing. */
-export async function settleLeftOpen(options: LeftOpenOptions): Promise<void> {
+export async function settleOpenQuestions(options: OpenQuestionOptions): Promise<void> {
   await Promise.all([settleComments(options), settleConversations(options)]);
 }
 
-const textOf = async ({ headlessLogsDir }: LeftOpenOptions, taskId: string): Promise<string | null> =>
+const textOf = async ({ headlessLogsDir }: OpenQuestionOptions, taskId: string): Promise<string | null> =>
   (await readStructuredOutput(headlessLogPaths(headlessLogsDir, taskId).structured))?.assistantText ?? null;
 
 /** Writes the answers that agents had finished, and marks the other open comments as failed. */
-async function settleComments(options: LeftOpenOptions): Promise<void> {
+async function settleComments(options: OpenQuestionOptions): Promise<void> {
   const { registry, log } = options;
   for (const workspace of registry.list()) {
     try {
@@ -61,7 +61,7 @@ async function issuesWithComments({ dir }: WorkspaceMeta): Promise<string[]> {
 }
 
 async function settleComment(
-  options: LeftOpenOptions,
+  options: OpenQuestionOptions,
   { workspace, issueId, comment: { id: commentId, delivery } }: { workspace: WorkspaceMeta; issueId: string; comment: IssueComment },
 ): Promise<void> {
   if (delivery !== undefined && delivery.state !== 'pending') return;
@@ -76,7 +76,7 @@ async function settleComment(
   }
 }
 
-async function settleConversations(options: LeftOpenOptions): Promise<void> {
+async function settleConversations(options: OpenQuestionOptions): Promise<void> {
   const { headlessTasks, conversationLog, log } = options;
   try {
     for (const taskId of conversationLog.unfinished()) {
