@@ -58,6 +58,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
 
   /** The order itself has gone well, whatever becomes of it. */
   const readInTime = <T>(reading: Promise<T>): Promise<T | undefined> => resultIfWithin(reading, fillReadMs, clock);
+
   /**
    * Adds what an order that ended at once has filled, and which others would go on without the position that it ends. A fill that is
    * not told in time, the next synchronisation asks for again.
@@ -68,23 +69,24 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     toCome: readonly Operation[],
   ): Promise<Partial<PlaceOrderResult>> => {
     const { success, orderId, orderState } = answer;
-    const hasEnded = ['Filled', 'Cancelled'].includes(orderState?.status ?? '');
+    const isDone = ['Filled', 'Cancelled'].includes(orderState?.status ?? '');
     const contract = 'contract' in operation && operation.contract;
-    if (success !== true || !orderId || !(hasEnded || contract)) return answer;
+    if (success !== true || !orderId || !(isDone || contract)) return answer;
     // One that waits is what was sent.
-    const waiting = !hasEnded && orderState && operation.action === 'placeOrder' && { ...operation, orderId, orderState };
-    const found = waiting || (await readInTime(broker.getOrder(orderId)));
-    const told = { ...answer, ...(found && endedFill(found)), ...(found && operation.action === 'closePosition' && sideOf(found)) };
-    if (!found || !orderState || !contract) return told;
+    const waiting = !isDone && orderState && operation.action === 'placeOrder' && { ...operation, orderId, orderState };
+    const order = waiting || (await readInTime(broker.getOrder(orderId)));
+    const outcome = { ...answer, ...(order && endedFill(order)), ...(order && operation.action === 'closePosition' && sideOf(order)) };
+    if (!order || !orderState || !contract) return outcome;
     const warnings = [
       orderState.warningText,
       broker.brokerEngine === 'mock' && operation.action === 'placeOrder' && operation.tpsl && leftOutExits,
-      await readInTime(outlivingWarning({ ...options, next: toCome }, contract, { ...found, legs: answer.legs })),
+      await readInTime(outlivingWarning({ ...options, next: toCome }, contract, { ...order, legs: answer.legs })),
     ].filter(Boolean);
-    return warnings.length === 0 ? told : { ...told, orderState: { ...orderState, warningText: warnings.join('. ') } };
+    return warnings.length === 0 ? outcome : { ...outcome, orderState: { ...orderState, warningText: warnings.join('. ') } };
   };
 
-  const dispatch = async (operation: Operation, toCome: readonly Operation[] = []): Promise<Partial<PlaceOrderResult>> => {
+  /** One attempt: the last checks, the call, and what its answer says. */
+  const attempt = async (operation: Operation, toCome: readonly Operation[] = []): Promise<Partial<PlaceOrderResult>> => {
     const isBound = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (isBound) assertFitsPosition(broker, operation, await readPositions());
     const other = operation.action === 'closePosition' && (await readInTime(waitingClose(broker, operation.contract)));
@@ -133,10 +135,10 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
 
   /** An order without which its position stands alone is sent once more where the broker has had too many requests to look at it. */
   return async (operation, { toCome, isGuardGone = false } = {}) => {
-    const answer = await dispatch(operation, toCome);
+    const answer = await attempt(operation, toCome);
     const { retryAfterMs = Infinity } = answer;
     if (!isGuardGone || retryAfterMs > mostPauseMs || !(await isSurelyAbsent(operation, retryAfterMs))) return answer;
-    const secondAnswer = await dispatch(operation, toCome);
+    const secondAnswer = await attempt(operation, toCome);
     if (secondAnswer.success && 'clientOrderId' in operation) options.onAnswered(operation.clientOrderId);
     return secondAnswer;
   };

@@ -168,49 +168,50 @@ export class OrderSync {
     return true;
   }
 
-  async #findUnanswered() {
-    const { broker, unanswered } = this.#options;
-    const found = await Promise.all(
-      (await unanswered.find()).map(async ({ clientOrderId, since, ids: [orderId = '', ...exits] }) => {
-        const open = await broker.getOrder(orderId).catch(() => undefined);
-        return open ? [{ open, clientOrderId, since, legs: exits.map((id) => ({ orderId: id })) }] : [];
-      }),
-    );
-    return found.flat();
-  }
-
-  /** What a running push sends is at the broker before the ledger tells of it, so nothing is taken for foreign meanwhile. */
+  /**
+   * Records the orders that the ledger has no id for: its own whose answer was lost, and those from elsewhere. What a running push sends is at
+   * the broker before the ledger tells of it, so nothing is taken for foreign meanwhile.
+   */
   async #observe(): Promise<{ observed: number }> {
     const { git, reader, unanswered, identity, warn } = this.#options;
     if (git.inflightWrite) return { observed: 0 };
-    const lost = await this.#findUnanswered();
-    const own = new Set(lost.flatMap(({ open, legs }) => [open, ...legs].map(({ orderId }) => orderId)));
-    const isForeign = ({ orderId }: OpenOrder) => !own.has(orderId) && !git.getKnownOrderIds().has(orderId);
-    const openOrders = await this.#openOrders();
-    if (openOrders) await this.#reopen(openOrders);
-    const listed = (openOrders ?? []).filter(isForeign); // where none are listed, only orders from here are followed
-    if (lost.length + listed.length === 0) return { observed: 0 };
+    const own = await this.#readUnanswered();
+    const ownIds = new Set(own.flatMap(({ open, legs }) => [open, ...legs].map(({ orderId }) => orderId)));
+    const isForeign = ({ orderId }: OpenOrder) => !ownIds.has(orderId) && !git.getKnownOrderIds().has(orderId);
+    const openOrders = (await this.#openOrders()) ?? []; // where none are listed, only orders from here are followed
+    await this.#reopen(openOrders);
+    if (own.length === 0 && !openOrders.some(isForeign)) return { observed: 0 };
     const stateAfter = await reader.getState();
     if (git.inflightWrite) return { observed: 0 };
-    const observedOf = ({ contract: told, order, orderId }: OpenOrder, since?: number) => {
-      const contract = identity.stamp(told);
-      const bookedQty =
-        since === undefined
-          ? reader.wallet.bookedFill(contract, order, stateAfter.positions)
-          : reader.wallet.bookedSince(since, contract, order);
-      return { contract, order, orderId, bookedQty };
-    };
     const record = async (message: string, observed: ObservedOrder[]) => {
       if (observed.length === 0) return;
       await git.record(observedOrders(message, observed), stateAfter);
       warn(message);
     };
-    const foreign = listed.filter(isForeign).map((open) => observedOf(open));
-    const found = lost.map(({ open, since, clientOrderId, legs }) => ({ ...observedOf(open, since), clientOrderId, legs }));
-    await record(`[found] ${found.length} order(s) whose answer was lost`, found);
-    for (const { clientOrderId } of found) unanswered.settle(clientOrderId);
+    const foreign = openOrders.filter(isForeign).map(({ contract: unnamed, order, orderId }) => {
+      const contract = identity.stamp(unnamed);
+      return { contract, order, orderId, bookedQty: reader.wallet.bookedFill(contract, order, stateAfter.positions) };
+    });
+    const answered = own.map(({ open: { contract: unnamed, order, orderId }, since, clientOrderId, legs }) => {
+      const contract = identity.stamp(unnamed);
+      return { contract, order, orderId, bookedQty: reader.wallet.bookedSince(since, contract, order), clientOrderId, legs };
+    });
+    await record(`[found] ${answered.length} order(s) whose answer was lost`, answered);
+    for (const { clientOrderId } of answered) unanswered.settle(clientOrderId);
     await record(`[observed] ${foreign.length} external order(s) not placed through Nerith`, foreign);
-    return { observed: found.length + foreign.length };
+    return { observed: answered.length + foreign.length };
+  }
+
+  /** The orders whose answer was lost and that the broker has after all. */
+  async #readUnanswered() {
+    const { broker, unanswered } = this.#options;
+    const orders = await Promise.all(
+      (await unanswered.find()).map(async ({ clientOrderId, since, ids: [orderId = '', ...exits] }) => {
+        const open = await broker.getOrder(orderId).catch(() => undefined);
+        return open ? [{ open, clientOrderId, since, legs: exits.map((id) => ({ orderId: id })) }] : [];
+      }),
+    );
+    return orders.flat();
   }
 }
 

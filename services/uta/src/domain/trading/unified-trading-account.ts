@@ -1,4 +1,13 @@
-// One configured account: its broker, its ledger and the guards between them.
+// One configured account: its broker, its ledger and the guards between them. An order's way through them:
+//
+//   order-entry, feasible-operation   what is asked for becomes an operation, unless it is known to fail
+//   git/trading-git                   it is staged and committed, and the owner sends the commit or rejects it
+//   git/operation-sending             the operations go out one after another, but for what `replacements` keeps back
+//   guards/guard-pipeline             each of the owner's limits may refuse it
+//   broker-dispatcher                 one call to the broker, whose engine sees to lost answers
+//   git/operation-result              what the broker's answer means
+//   outliving-orders, git/lost-stops  what the owner is warned of: orders without their position, and positions without a stop
+//   order-sync, order-news            what becomes of the order later
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { endsWithin, resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';

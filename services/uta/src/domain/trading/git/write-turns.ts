@@ -1,0 +1,64 @@
+import type { Clock } from '@corvask/base/clock.ts';
+import { endsWithin } from '@corvask/base/time-limit.ts';
+
+/** Whose turn it is to write into a ledger: one push or rejection at a time, and what the owner sends himself goes next. */
+export class WriteTurns {
+  readonly #clock: Clock;
+  #running: Promise<unknown> | undefined;
+  /** What the owner sends past a push that runs. */
+  readonly #passing = new Set<() => Promise<void>>();
+
+  constructor(clock: Clock) {
+    this.#clock = clock;
+  }
+
+  get isTaken(): boolean {
+    return this.#running !== undefined;
+  }
+
+  /** Waits for the write that runs, but no longer than this. */
+  async wait(ms: number): Promise<void> {
+    if (this.#running) await endsWithin(this.#running, ms, this.#clock);
+  }
+
+  /** To be called only while the turn is free. */
+  async take<T>(write: () => Promise<T>): Promise<T> {
+    try {
+      const running = Promise.resolve().then(write); // starts once the turn is taken
+      this.#running = running;
+      return await running;
+    } finally {
+      this.#running = undefined;
+    }
+  }
+
+  /** Goes next, and of a push that runs between two operations. Fails when that would be after the time `until`. */
+  async takeNext<T>(write: (order: { isBetween: boolean }) => Promise<T>, until: number): Promise<T> {
+    const left = () => until - this.#clock.now();
+    const turn = Promise.withResolvers<void>();
+    let written: Promise<T> | undefined;
+    const pass = async () => {
+      written = Promise.resolve().then(() => write({ isBetween: true }));
+      turn.resolve();
+      await written.catch(() => undefined); // the owner is told
+    };
+    this.#passing.add(pass);
+    while (this.#running !== undefined && this.#passing.has(pass) && left() > 0) {
+      await endsWithin(Promise.race([this.#running, turn.promise]), left(), this.#clock);
+    }
+    this.#passing.delete(pass);
+    if (written !== undefined) return written;
+    if (this.isTaken || left() < 0) {
+      throw new Error('Nothing was sent: an order before it took too long. See what became of that one, and try again.');
+    }
+    return this.take(() => write({ isBetween: false }));
+  }
+
+  /** A push waits for this between two of its operations. */
+  async letPass(): Promise<void> {
+    for (const pass of this.#passing) {
+      this.#passing.delete(pass);
+      await pass();
+    }
+  }
+}
