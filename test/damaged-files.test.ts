@@ -72,6 +72,7 @@ const rows: Record<string, Row> = {
   'data/state/account-bans.json': worthless,
   'data/state/chat-bans.json': worthless,
   'data/state/order-bans.json': worthless,
+  'data/state/schedule-markers.json': derived,
   'data/state/settings-history.json': worthless,
   'data/trading/mine/commit.json': { costs: ['trades'] },
   // Its account says what is to be installed.

@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
@@ -36,6 +36,24 @@ test.for(['{"markers":{"w a"', '', '[]'])('without a readable file (%s) every Is
   expect(home.marks('a', 'b')).toEqual([{ fired: 9 }, { fired: 7 }]);
   expect((await readdir(home.path('state'))).toSorted()).toEqual([expect.stringMatching(/^markers\.json\.unreadable-/)]);
   expect(home.taken()).toMatchObject([{ level: 'warn', msg: 'store.set_aside' }]);
+});
+
+test('when a backup has replaced the markers and the list of runs, the copy elsewhere still has the newest run', async () => {
+  await using home = await markersOf({ markers: { 'w a': 5 } });
+  const open = () =>
+    ScheduleMarkerStore.load({
+      path: home.path('state/markers.json'),
+      copyPath: home.path('data/markers.json'),
+      latestRun: () => undefined,
+      log: recordedLogger().logger,
+    });
+  const markers = await open();
+  const older = await readFile(home.path('state/markers.json'));
+  await markers.setFired('w', 'a', 8);
+  await markers.setHeld('w', 'b', 9);
+  await writeFile(home.path('state/markers.json'), older);
+  const restored = await open();
+  expect([restored.marks('w', 'a'), restored.marks('w', 'b')]).toEqual([{ fired: 8 }, { held: 9 }]);
 });
 
 test('an Issue whose file was away has its newest run', async () => {

@@ -18,6 +18,11 @@ type ScheduleMarker = {
 
 export interface ScheduleMarkerOptions {
   path: string;
+  /**
+   * The same once more, away from the list of runs: a backup may replace the directory in which both are, and nothing that has run since
+   * may run again.
+   */
+  copyPath?: string;
   /** The newest run that the schedule has started, as the list of runs has it. */
   latestRun: (workspaceId: string, issueId: string) => Pick<HeadlessTaskRecord, 'startedAt'> | undefined;
   log: Pick<StructuredLogger, 'warn' | 'tellOwner'>;
@@ -28,30 +33,28 @@ export class ScheduleMarkerStore {
   readonly #markers: Map<string, ScheduleMarker>;
   /** The Issues whose marker was compared with the list of runs since the start. */
   readonly #compared = new Set<string>();
-  readonly #file: SnapshotFile;
+  readonly #files: SnapshotFile[];
   readonly #log: ScheduleMarkerOptions['log'];
   readonly #latestRun: ScheduleMarkerOptions['latestRun'];
 
-  private constructor({ path, log, latestRun }: ScheduleMarkerOptions, markers: Map<string, ScheduleMarker>) {
+  private constructor({ path, copyPath, log, latestRun }: ScheduleMarkerOptions, markers: Map<string, ScheduleMarker>) {
     this.#markers = markers;
     this.#log = log;
     this.#latestRun = latestRun;
-    this.#file = new SnapshotFile(
-      path,
-      () => JSON.stringify({ version: 2, markers: Object.fromEntries(markers) }, null, 2),
-      noticeOfForeignChange(log),
-    );
+    const content = () => JSON.stringify({ version: 2, markers: Object.fromEntries(markers) }, null, 2);
+    this.#files = [path, copyPath ?? []].flat().map((file) => new SnapshotFile(file, content, noticeOfForeignChange(log)));
   }
 
   static async load(options: ScheduleMarkerOptions): Promise<ScheduleMarkerStore> {
-    const { path, log } = options;
-    const { markers: stored } = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? { markers: {} };
-    const markers = new Map(
-      Object.entries(stored).flatMap(([key, value]) => {
+    const { path, copyPath, log } = options;
+    const markers = new Map<string, ScheduleMarker>();
+    for (const file of [path, copyPath ?? []].flat()) {
+      const { markers: stored } = (await readStored(file, (content) => fileSchema.parse(content), log)) ?? { markers: {} };
+      for (const [key, value] of Object.entries(stored)) {
         const marker = parseMarker(value);
-        return marker === undefined ? [] : [[key, marker] as const];
-      }),
-    );
+        if (marker !== undefined) markers.set(key, laterOf(markers.get(key), marker));
+      }
+    }
     return new ScheduleMarkerStore(options, markers);
   }
 
@@ -134,8 +137,19 @@ export class ScheduleMarkerStore {
   }
 
   async flush(): Promise<void> {
-    await this.#file.save().catch((err: unknown) => this.#log.warn('schedule_marker.flush_failed', { err }));
+    const failed = (err: unknown) => this.#log.warn('schedule_marker.flush_failed', { err });
+    await Promise.all(this.#files.map((file) => file.save().catch(failed)));
   }
+}
+
+function laterOf(marker: ScheduleMarker | undefined, other: ScheduleMarker): ScheduleMarker {
+  if (marker === undefined) return other;
+  const later = { ...marker };
+  for (const name of ['fired', 'held'] as const) {
+    const time = Math.max(marker[name] ?? -Infinity, other[name] ?? -Infinity);
+    if (time > -Infinity) later[name] = time;
+  }
+  return later;
 }
 
 /** Older files have the time of the last run alone. */

@@ -10,7 +10,7 @@ import type { CallerProofs } from '#src/core/caller-proof.ts';
 import { readConnectorServiceEnabled } from '#src/core/connector-config.ts';
 import type { InboxStore } from '#src/core/inbox-store.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import type { Roots } from '#src/core/paths.ts';
+import { dataPath, type Roots } from '#src/core/paths.ts';
 import { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import { createPump } from '#src/core/pump.ts';
 import { createBuiltinAdapterRegistry } from '../adapters/builtin.ts';
@@ -401,6 +401,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   // Issues and questions.
   const markers = await ScheduleMarkerStore.load({
     path: state('schedule-markers.json'),
+    copyPath: dataPath(home, 'state/schedule-markers.json'),
     latestRun: (workspaceId, issueId) => headlessTasks.latestScheduled({ workspaceId, issueId }, clock.now() + CLOCK_PLAY_MS),
     log: logOf('schedule-markers'),
   });
