@@ -24,6 +24,7 @@ export class Discord extends ChatPlatform {
   readonly applicationId = applicationId;
   /** What the bot has written, a file as "file" and its name. */
   readonly messages: { userId: string; text: string }[] = [];
+  readonly #nonces = new Set<unknown>();
   /** The commands that the bot has published. */
   commands: Command[] = [];
   /** Remembered: Discord names its limits only in its answers, and has let five messages pass in five seconds. */
@@ -135,6 +136,8 @@ export class Discord extends ChatPlatform {
 
   #write(channel: string, fields: Record<string, unknown>): unknown {
     const content = contentOf(fields);
+    const { nonce, enforce_nonce: isOnce } = fields;
+    if (isOnce === true && this.#nonces.has(nonce)) return this.#message(channel, content); // that of before
     if (content.length > 2000) return Response.json({ code: 50_035, message: 'Invalid Form Body' }, { status: 400 });
     const files = Object.values(fields).filter((value) => value instanceof File);
     if (files.some(({ size }) => size > this.fileLimit)) {
@@ -143,6 +146,7 @@ export class Discord extends ChatPlatform {
     for (const text of [content, ...files.map(({ name }) => `file ${name}`)]) {
       if (text !== '') this.messages.push({ userId: channel.slice(1), text });
     }
+    this.#nonces.add(nonce);
     return this.#message(channel, content);
   }
 

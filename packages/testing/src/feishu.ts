@@ -20,6 +20,8 @@ export class Feishu extends ChatPlatform {
   beats = true;
 
   readonly #sockets = new Set<WebSocket>();
+  /** A message whose id has been sent within the last hour is none. */
+  readonly #sentIds = new Set<string>();
   readonly #uploads = new Map<string, string>();
   readonly #acknowledged = new Map<string, () => void>();
   /** Who waits for the app to write something. */
@@ -109,13 +111,17 @@ export class Feishu extends ChatPlatform {
       return { code: 0, msg: 'success', data: { [`${kind}_key`]: key } };
     }
     if (!path.endsWith('/im/v1/messages')) return Response.json({ code: 404, msg: 'not found' }, { status: 404 });
+    const id = textField(fields, 'uuid');
+    const written = { code: 0, msg: 'success', data: { message_id: `om_${this.#next()}` } };
+    if (id !== '' && this.#sentIds.has(id)) return written;
     const type = textField(fields, 'msg_type');
     if (type === 'post' && !this.posts) return this.refuse('post is not supported');
     const to = textField(fields, 'receive_id');
     const content = JSON.parse(textField(fields, 'content')) as Record<string, unknown>;
     this.messages.push({ chat: idType === 'open_id' ? chatOf(to) : to, text: this.#textOf(type, content), type });
     for (const wake of this.#waiting.splice(0)) wake();
-    return { code: 0, msg: 'success', data: { message_id: `om_${this.#next()}` } };
+    this.#sentIds.add(id);
+    return written;
   }
 
   #textOf(type: string, content: Record<string, unknown>): string {

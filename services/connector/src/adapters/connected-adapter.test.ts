@@ -44,3 +44,14 @@ describe.each(platforms)('%s', (_, open) => {
     lines.mockRestore();
   });
 });
+
+test.for([platforms[0], platforms[2]])(
+  '%s gets an answer of the desk again of which it is not known whether it arrived, and shows it once',
+  async ([, open]) => {
+    await using chat = await open();
+    await using bot = await started(chat, { ownerUserId: chat.people.owner });
+    chat.platform.lostAnswers = 2;
+    await bot.adapter.sendOwnerText('once', 'answer');
+    expect(chat.received()).toEqual(['once']);
+  },
+);

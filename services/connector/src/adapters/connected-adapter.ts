@@ -1,4 +1,5 @@
 // The base of the bots whose platform sends events over a connection that stays open, and takes messages by separate HTTP calls.
+import { randomBytes } from 'node:crypto';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { endsWithin, resultWithin } from '@corvask/base/time-limit.ts';
 import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
@@ -13,7 +14,7 @@ import { escapeMarkdown, formatInboxNotification, formatPlainInboxNotification }
 import { MAX_CONNECTION_RETRY_DELAY_MS, superviseLongConnection } from '../core/long-connection.ts';
 import { linkOwner, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import type { ConnectorProxyTransport } from '../core/proxy-transport.ts';
-import type { Haste, PacedCall, SendingLine } from '../core/sending-line.ts';
+import type { CallOptions, Haste, PacedCall, SendingLine } from '../core/sending-line.ts';
 
 const READY_LIMIT_MS = 15_000;
 const CLOSE_LIMIT_MS = 3000;
@@ -60,14 +61,28 @@ export interface OwnerAccount {
 /** The connection of a bot, and whom it obeys. */
 export type LinkedBot<Link> = Pick<Bot, 'owner'> & { link: Link };
 
+/** Where a message goes. `id` is the message's own, and stays the same when it is sent again. */
+export interface Destination<Link, Chat> {
+  chat: Chat;
+  link: Link;
+  id: string;
+}
+
 /** A setting that has to be changed before a start can succeed. */
 export class SettingError extends Error {}
+
+interface Writers {
+  writeText: (markdown: string, plain: string) => Promise<void>;
+  writeFile: (file: DecodedAttachment, presentation: FilePresentation) => Promise<void>;
+}
 
 /** `Chat` is how the platform names a chat that is written to. */
 export abstract class ConnectedAdapter<Link extends Connection, Chat = string> implements ConnectorAdapter {
   readonly id: string;
   protected readonly options: ConnectedAdapterOptions;
   protected readonly longestRetryDelayMs: number = MAX_CONNECTION_RETRY_DELAY_MS;
+  /** Whether the platform takes a text once only, however often it comes with the same id: then one that got no answer is sent again. */
+  protected readonly knowsTexts: boolean = false;
   readonly #definition: ConnectorDefinition;
   readonly #clock: Clock;
   readonly #health: AdapterHealthTracker;
@@ -95,33 +110,32 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
   /** The owner's private chat. It may be asked for several times. */
   protected abstract openChat(owner: OwnerAccount, link: Link): Promise<Chat>;
   /** `plain` is for a platform that takes no Markdown. */
-  protected abstract writeText(chat: Chat, link: Link, markdown: string, plain: string): Promise<void>;
-  protected abstract writeFile(chat: Chat, link: Link, file: DecodedAttachment, presentation: FilePresentation): Promise<void>;
+  protected abstract writeText(to: Destination<Link, Chat>, markdown: string, plain: string): Promise<void>;
+  protected abstract writeFile(to: Destination<Link, Chat>, file: DecodedAttachment, presentation: FilePresentation): Promise<void>;
 
   /** The text goes first: on a slow line a file may not arrive, and then the owner reads so. */
   deliver = async (notification: InboxNotification, haste: Haste = 'report'): Promise<void> => {
     const files = decodeInboxAttachments(notification);
-    await this.#send(haste, async (write) => {
-      await write((...to) => this.writeText(...to, formatInboxNotification(notification), formatPlainInboxNotification(notification)));
+    await this.#send(haste, async ({ writeText, writeFile }) => {
+      await writeText(formatInboxNotification(notification), formatPlainInboxNotification(notification));
       const failures: unknown[] = [];
       for (const file of files) {
         try {
-          await write((...to) => this.writeFile(...to, file, 'file'));
+          await writeFile(file, 'file');
         } catch (error) {
           failures.push(error);
-          await write((...to) => this.writeText(...to, uploadFailure(escapeMarkdown(file.filename)), uploadFailure(file.filename)));
+          await writeText(uploadFailure(escapeMarkdown(file.filename)), uploadFailure(file.filename));
         }
       }
       if (failures.length > 0) throw failures[0];
     });
   };
 
-  sendOwnerText = (text: string, haste: Haste = 'now'): Promise<void> =>
-    this.#send(haste, (write) => write((...to) => this.writeText(...to, text, text)));
+  sendOwnerText = (text: string, haste: Haste = 'now'): Promise<void> => this.#send(haste, ({ writeText }) => writeText(text, text));
 
   sendOwnerFile = async (attachment: ConnectorAttachment, presentation: FilePresentation = 'file', haste: Haste = 'now'): Promise<void> => {
     const file = decodeConnectorAttachment(attachment);
-    await this.#send(haste, (write) => write((...to) => this.writeFile(...to, file, presentation)));
+    await this.#send(haste, ({ writeFile }) => writeFile(file, presentation));
   };
 
   deliverArtifact = ({ attachment }: { attachment: ConnectorAttachment }): Promise<void> => this.sendOwnerFile(attachment);
@@ -217,8 +231,8 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
     await this.withFailureReply(execute, tell, 'Connector command failed. Check Brivora logs.');
   }
 
-  /** Sends something to the owner when its turn comes. `write` sends one message of it. */
-  async #send(haste: Haste, work: (write: (message: (chat: Chat, link: Link) => Promise<void>) => Promise<void>) => Promise<void>) {
+  /** Sends something to the owner when its turn comes, message by message. */
+  async #send(haste: Haste, work: (write: Writers) => Promise<void>) {
     await this.#line.send(haste, async (pacedCall) => {
       const call: PacedCall<{ owner: OwnerAccount; link: Link }> = (ask, options) =>
         pacedCall(({ link, owner: { userId: id, chatId } }) => {
@@ -227,7 +241,14 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
         }, options);
       await this.#health.sending(async () => {
         const chat = await call(({ owner, link }) => this.openChat(owner, link), { isRepeatable: true });
-        await work((message) => call(({ link }) => message(chat, link)));
+        const write = (message: (to: Destination<Link, Chat>) => Promise<void>, options?: CallOptions) => {
+          const id = randomBytes(12).toString('hex'); // as long as Discord takes it
+          return call(({ link }) => message({ chat, link, id }), options);
+        };
+        await work({
+          writeText: (...text) => write((to) => this.writeText(to, ...text), { isRepeatable: this.knowsTexts }),
+          writeFile: (...file) => write((to) => this.writeFile(to, ...file)),
+        });
       });
     });
   }

@@ -2,7 +2,8 @@ import type { DecodedAttachment } from '../core/attachment-content.ts';
 
 const API_URL = 'https://discord.com/api/v10';
 const CALL_LIMIT_MS = 10_000;
-const FILE_LIMIT_MS = 60_000;
+/** On a slow line a short message waits behind the files of the other chats, too. */
+const MESSAGE_LIMIT_MS = 60_000;
 
 /** Discord has answered, and said no. */
 export class DiscordRefusal extends Error {
@@ -29,7 +30,7 @@ export function createDiscordApi({ token, url = API_URL }: { token: string; url?
         ...(json !== undefined && file === undefined && { 'content-type': 'application/json' }),
       },
       body: json === undefined ? null : file === undefined ? JSON.stringify(json) : formOf(json, file),
-      signal: AbortSignal.timeout(file === undefined ? CALL_LIMIT_MS : FILE_LIMIT_MS),
+      signal: AbortSignal.timeout(path.endsWith('/messages') ? MESSAGE_LIMIT_MS : CALL_LIMIT_MS),
     });
     const text = await response.text();
     if (response.ok) return text === '' ? undefined : JSON.parse(text);

@@ -12,6 +12,7 @@ import {
   type ConnectedAdapterOptions,
   type Connection,
   type ConnectionRequest,
+  type Destination,
   type LinkedBot,
   type OwnerAccount,
 } from './connected-adapter.ts';
@@ -48,21 +49,25 @@ interface DiscordLink extends Connection {
   api: DiscordApi;
 }
 
+type DiscordDestination = Destination<DiscordLink, string>;
+
 export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
   /** Discord allows a bot 1,000 logins a day. */
   protected override readonly longestRetryDelayMs = 120_000;
+  protected override readonly knowsTexts = true;
   #isPublished = false;
 
   protected override async openChat({ id }: OwnerAccount, { api }: DiscordLink): Promise<string> {
     return channelSchema.parse(await api('POST', '/users/@me/channels', { recipient_id: id })).id;
   }
 
-  protected override async writeText(chat: string, { api }: DiscordLink, markdown: string): Promise<void> {
+  protected override async writeText({ chat, link: { api }, id }: DiscordDestination, markdown: string): Promise<void> {
     // Two bars would hide a text, and in angle brackets Discord has mentions and commands.
-    await api('POST', `/channels/${chat}/messages`, { content: truncate(escapeSigns(withTablesAsCode(markdown), '<', '||'), textMax) });
+    const content = truncate(escapeSigns(withTablesAsCode(markdown), '<', '||'), textMax);
+    await api('POST', `/channels/${chat}/messages`, { content, nonce: id, enforce_nonce: true });
   }
 
-  protected override async writeFile(chat: string, { api }: DiscordLink, file: DiscordFile): Promise<void> {
+  protected override async writeFile({ chat, link: { api } }: DiscordDestination, file: DiscordFile): Promise<void> {
     await api('POST', `/channels/${chat}/messages`, {}, file);
   }
 

@@ -6,8 +6,8 @@ import type { DecodedAttachment } from '../core/attachment-content.ts';
 import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
 import { feishuFileType } from './feishu-message.ts';
 
-const CALL_LIMIT_MS = 10_000;
-const UPLOAD_LIMIT_MS = 60_000;
+/** On a slow line a short message waits behind the files of the other chats, too. */
+const CALL_LIMIT_MS = 60_000;
 
 /** The platform has answered, and said no. */
 export class FeishuRefusal extends Error {
@@ -45,14 +45,14 @@ export async function createFeishuApi(app: FeishuApp, proxy: ConnectorProxyTrans
     if (code !== 0) throw new FeishuRefusal(msg.trim() || `${failure} (${code})`, tooFast.has(code) ? waitS * 1000 : undefined);
     return answer ?? {};
   };
-  const send = async (to: FeishuTarget, type: string, content: object): Promise<void> => {
+  const send = async (to: FeishuTarget, type: string, content: object, messageId?: string): Promise<void> => {
     const [idType, id] = 'chatId' in to ? ['chat_id', to.chatId] : ['open_id', to.openId];
-    const data = { receive_id: id, msg_type: type, content: JSON.stringify(content) };
+    const data = { receive_id: id, msg_type: type, content: JSON.stringify(content), ...(messageId && { uuid: messageId }) };
     await call('messages', { params: { receive_id_type: idType }, data }, `Feishu ${type} send failed`);
   };
   const upload = async (kind: 'file' | 'image', data: object): Promise<Record<string, string>> => {
     const headers = { 'Content-Type': 'multipart/form-data' };
-    const answer = await call(`${kind}s`, { headers, data, timeout: UPLOAD_LIMIT_MS }, `Feishu ${kind} upload failed`);
+    const answer = await call(`${kind}s`, { headers, data }, `Feishu ${kind} upload failed`);
     const name = `${kind}_key`;
     const key = answer[name] ?? answer.data?.[name];
     if (typeof key !== 'string') throw new FeishuRefusal(`Feishu ${kind} upload did not return ${kind === 'file' ? 'a' : 'an'} ${name}`);
@@ -60,15 +60,20 @@ export async function createFeishuApi(app: FeishuApp, proxy: ConnectorProxyTrans
   };
 
   return {
+    /** What it gets is used by the calls of the next two hours. */
+    async logIn(): Promise<void> {
+      await client.tokenManager.getTenantAccessToken();
+    },
+
     sendText: (to: FeishuTarget, text: string): Promise<void> => send(to, 'text', { text }),
 
     /** Sends the plain form where the platform refuses the Markdown. */
-    async sendMarkdown(to: FeishuTarget, markdown: string, plain: string): Promise<void> {
+    async sendMarkdown(to: FeishuTarget, markdown: string, plain: string, messageId: string): Promise<void> {
       try {
-        await send(to, 'post', { zh_cn: { content: [[{ tag: 'md', text: markdown }]] } });
+        await send(to, 'post', { zh_cn: { content: [[{ tag: 'md', text: markdown }]] } }, messageId);
       } catch (error) {
         if (!(error instanceof FeishuRefusal) || error.waitMs !== undefined) throw error;
-        await send(to, 'text', { text: plain });
+        await send(to, 'text', { text: plain }, messageId);
       }
     },
 
@@ -85,7 +90,6 @@ export async function createFeishuApi(app: FeishuApp, proxy: ConnectorProxyTrans
 interface Content {
   params?: object;
   headers?: object;
-  timeout?: number;
   data: object;
 }
 

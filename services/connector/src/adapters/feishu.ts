@@ -12,6 +12,7 @@ import {
   type ConnectedAdapterOptions,
   type Connection,
   type ConnectionRequest,
+  type Destination,
   type LinkedBot,
   type OwnerAccount,
 } from './connected-adapter.ts';
@@ -46,16 +47,22 @@ interface FeishuLink extends Connection {
   api: FeishuApi;
 }
 
+type FeishuDestination = Destination<FeishuLink, FeishuTarget>;
+
 export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> {
+  protected override readonly knowsTexts = true;
   readonly #seen = new Set<string>();
 
-  protected override openChat = async ({ id, chatId }: OwnerAccount): Promise<FeishuTarget> =>
-    chatId === undefined ? { openId: id } : { chatId };
+  /** The login is asked for here: of a message that goes with it nobody could tell which of the two got no answer. */
+  protected override async openChat({ id, chatId }: OwnerAccount, { api }: FeishuLink): Promise<FeishuTarget> {
+    await api.logIn();
+    return chatId === undefined ? { openId: id } : { chatId };
+  }
 
-  protected override writeText = (chat: FeishuTarget, { api }: FeishuLink, markdown: string, plain: string): Promise<void> =>
-    api.sendMarkdown(chat, markdown, plain);
+  protected override writeText = ({ chat, link: { api }, id }: FeishuDestination, markdown: string, plain: string): Promise<void> =>
+    api.sendMarkdown(chat, markdown, plain, id);
 
-  protected override writeFile = (chat: FeishuTarget, { api }: FeishuLink, file: DecodedAttachment, presentation: FilePresentation) =>
+  protected override writeFile = ({ chat, link: { api } }: FeishuDestination, file: DecodedAttachment, presentation: FilePresentation) =>
     presentation === 'file' ? api.sendFile(chat, file) : api.sendImage(chat, file);
 
   protected override async connect({ config, signal }: ConnectionRequest): Promise<FeishuLink> {

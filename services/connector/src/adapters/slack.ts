@@ -13,13 +13,14 @@ import {
   type ConnectedAdapterOptions,
   type Connection,
   type ConnectionRequest,
+  type Destination,
   type LinkedBot,
   type OwnerAccount,
 } from './connected-adapter.ts';
 
 const definition = SLACK_CONNECTOR_DEFINITION;
-const callLimitMs = 10_000;
-const uploadLimitMs = 60_000;
+/** On a slow line a short message waits behind the files of the other chats, too. */
+const callLimitMs = 60_000;
 /** Slack's limit for Markdown. */
 const textMax = 12_000;
 
@@ -36,9 +37,9 @@ export function slackConnectorRegistration(options: ConnectedAdapterOptions): Co
 
 interface SlackLink extends Connection {
   web: WebClient;
-  /** The same with more time for each call. */
-  uploads: WebClient;
 }
+
+type SlackDestination = Destination<SlackLink, string>;
 
 /** A command as Socket Mode hands it over. */
 interface SlackCommand {
@@ -48,10 +49,10 @@ interface SlackCommand {
 
 export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
   protected override openChat = ({ id }: OwnerAccount, { web }: SlackLink): Promise<string> => openChat(web, id);
-  protected override writeText = (chat: string, { web }: SlackLink, markdown: string): Promise<void> => post(web, chat, markdown);
+  protected override writeText = ({ chat, link: { web } }: SlackDestination, markdown: string): Promise<void> => post(web, chat, markdown);
 
-  protected override async writeFile(channel_id: string, { uploads }: SlackLink, { filename, content }: DecodedAttachment): Promise<void> {
-    await uploads.filesUploadV2({ channel_id, file: content, filename });
+  protected override async writeFile({ chat, link: { web } }: SlackDestination, { filename, content }: DecodedAttachment): Promise<void> {
+    await web.filesUploadV2({ channel_id: chat, file: content, filename });
   }
 
   protected override async connect({ config, signal }: ConnectionRequest): Promise<SlackLink> {
@@ -69,7 +70,6 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
       timeout: callLimitMs,
     };
     const web = new Web(textSetting(config, 'botToken'), { ...clientOptions, logger });
-    const uploads = new Web(textSetting(config, 'botToken'), { ...clientOptions, timeout: uploadLimitMs, logger });
     await web.auth.test(); // the other token is for receiving events, this one for sending
     signal.throwIfAborted();
     const socket = new SocketModeClient({
@@ -89,7 +89,7 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
     await socket.start().catch((error: unknown) => {
       throw error ?? fault; // it gives none when Slack closes the connection at once
     });
-    return { web, uploads, over: over.promise, close };
+    return { web, over: over.promise, close };
   }
 
   async #obey({ ack, body = {} }: SlackCommand, web: WebClient): Promise<void> {
