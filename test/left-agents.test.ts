@@ -1,6 +1,6 @@
 import { chmod } from 'node:fs/promises';
 import { writeJson } from '@corvask/base/json-file.ts';
-import { startedForHome } from '@corvask/base/started-for-home.ts';
+import { pidsStartedForHome } from '@corvask/base/started-for-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { runningProcesses } from '@corvask/testing/machine-tools.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -16,7 +16,7 @@ test.runIf(process.platform === 'linux')('agents end with a runtime that was kil
   const env = { PATH: `${home.path('bin')}:${process.env['PATH']}`, BRIVORA_TRADING_MODE: 'lite' };
   await using system = await startSystem(home.root, env);
   expect((await system.post('/api/workspaces/desk/headless', { prompt: 'stay', agent: 'claude' })).status).toBe(202);
-  const agents = () => startedForHome(home.root, (session) => session !== undefined);
+  const agents = () => pidsStartedForHome(home.root, (session) => session !== undefined);
   await eventually(async () => expect(await agents()).not.toEqual([]));
   const runtime = runningProcesses().find(({ parent, command }) => parent === system.pid && command.includes('nerith.mjs'));
   process.kill(runtime!.pid, 'SIGKILL');

@@ -2,9 +2,9 @@ import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { RequestSource } from './caller.ts';
 import { otherEndNow, otherEndOf, type Connection } from './connection-user.ts';
-import { ifShown, linuxProcess } from './process-identity.ts';
+import { readUnlessHidden, linuxProcess } from './process-identity.ts';
 import { sharedReading } from './shared-reading.ts';
-import { startedForHome } from './started-for-home.ts';
+import { pidsStartedForHome } from './started-for-home.ts';
 import { turn } from './turns.ts';
 
 const changesNothing = new Set(['GET', 'HEAD', 'OPTIONS']);
@@ -59,7 +59,7 @@ const MAX_FILES = 5000;
 
 /** What agents and the programs below them hold open, and which of them does. */
 async function filesOfAgents(home: string | undefined): Promise<ReadonlyMap<string | undefined, number>> {
-  const agents = new Set(await startedForHome(home, (session) => session !== undefined));
+  const agents = new Set(await pidsStartedForHome(home, (session) => session !== undefined));
   const files = new Map<string | undefined, number>();
   const otherProcesses = new Set([0, 1]);
   const isAgent = (pid: number): boolean => {
@@ -72,10 +72,10 @@ async function filesOfAgents(home: string | undefined): Promise<ReadonlyMap<stri
   for (const pid of readdirSync('/proc').map(Number)) {
     await turn();
     if (!(pid > 0) || !isAgent(pid)) continue;
-    for (const name of (ifShown(() => readdirSync(`/proc/${pid}/fd`)) ?? []).slice(0, MAX_FILES)) {
+    for (const name of (readUnlessHidden(() => readdirSync(`/proc/${pid}/fd`)) ?? []).slice(0, MAX_FILES)) {
       await turn();
       files.set(
-        ifShown(() => readlinkSync(`/proc/${pid}/fd/${name}`)),
+        readUnlessHidden(() => readlinkSync(`/proc/${pid}/fd/${name}`)),
         pid,
       );
     }
@@ -102,4 +102,5 @@ const remoteControl = /\0--?(?:headless|remote-debugging|enable-automation|mario
 /** The process that speaks for a browser is a child of the one that was started. */
 const isControlled = (pid: number): boolean =>
   pid > 1 &&
-  (remoteControl.test(ifShown(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8')) ?? '') || isControlled(linuxProcess(pid)?.parent ?? 0));
+  (remoteControl.test(readUnlessHidden(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8')) ?? '') ||
+    isControlled(linuxProcess(pid)?.parent ?? 0));

@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { errorMessage } from './error-code.ts';
 import { isLoopbackIp, normalizeIp } from './ip-address.ts';
-import { isNotShown } from './process-identity.ts';
+import { isProcessHidden } from './process-identity.ts';
 import { sharedReading } from './shared-reading.ts';
 import { turn } from './turns.ts';
 
@@ -136,7 +136,7 @@ const tables = ['/proc/self/net/tcp', '/proc/self/net/tcp6'].map((path) =>
     readFile(path, 'latin1').then(
       (text) => tableOf(text.replaceAll('0000000000000000FFFF0000', '')),
       (error: unknown) => {
-        if (isNotShown(error)) return tableOf('');
+        if (isProcessHidden(error)) return tableOf('');
         throw error;
       },
     ),

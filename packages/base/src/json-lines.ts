@@ -5,7 +5,7 @@ import { dirname } from 'node:path';
 import { FileWriteError, syncDirectory, writeFileAtomic } from './atomic-file.ts';
 import { errorCode } from './error-code.ts';
 import { parseForeignJson } from './foreign-json.ts';
-import { namingFile, openForeign } from './read-text.ts';
+import { withFileName, openForeign } from './read-text.ts';
 
 export interface JsonLinesOptions {
   /** The mode of the file, also of one that is there already. */
@@ -180,7 +180,7 @@ async function* linePieces(path: string, start: number): AsyncGenerator<string[]
     }
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return;
-    throw namingFile(error, path);
+    throw withFileName(error, path);
   }
   const last = rest.join('');
   if (last !== '') yield [last];
@@ -212,6 +212,6 @@ async function* linePiecesBackwards(path: string): AsyncGenerator<string[]> {
     yield [Buffer.concat(rest.toReversed()).toString()];
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return;
-    throw namingFile(error, path);
+    throw withFileName(error, path);
   }
 }

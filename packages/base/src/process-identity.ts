@@ -40,14 +40,14 @@ function startedAtByList(pid: number): number | undefined {
 }
 
 /** Whether a file below /proc is missing: its process has ended, or belongs to another user, or the system hides such files. */
-export const isNotShown = (error: unknown): boolean => ['ENOENT', 'ESRCH', 'EACCES', 'EPERM'].includes(errorCode(error) ?? '');
+export const isProcessHidden = (error: unknown): boolean => ['ENOENT', 'ESRCH', 'EACCES', 'EPERM'].includes(errorCode(error) ?? '');
 
 /** Reads below /proc, and gives undefined for what is not shown. Any other failure, such as too many open files, says nothing, and throws. */
-export function ifShown<T>(read: () => T): T | undefined {
+export function readUnlessHidden<T>(read: () => T): T | undefined {
   try {
     return read();
   } catch (error) {
-    if (isNotShown(error)) return undefined;
+    if (isProcessHidden(error)) return undefined;
     throw error;
   }
 }
@@ -57,7 +57,7 @@ export function ifShown<T>(read: () => T): T | undefined {
  * One that has ended stays until its parent has asked for its status.
  */
 export function linuxProcess(pid: number) {
-  const stat = ifShown(() => readFileSync(`/proc/${pid}/stat`, 'utf8'));
+  const stat = readUnlessHidden(() => readFileSync(`/proc/${pid}/stat`, 'utf8'));
   if (stat === undefined) return undefined;
   // The command name stands in parentheses and may hold anything; the fixed fields follow the last one.
   const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
@@ -93,7 +93,7 @@ function ownStart(): number {
 }
 
 /** Changes with every boot, so that a start time counted from the boot cannot match one of an earlier boot. Empty where it is not shown. */
-export const bootId = (): string => ifShown(() => readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()) ?? '';
+export const bootId = (): string => readUnlessHidden(() => readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()) ?? '';
 
 export function pidExists(pid: number): boolean {
   try {

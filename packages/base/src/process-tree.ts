@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { errorCode } from './error-code.ts';
-import { ifShown, linuxProcess, pidExists, processAlive, processStartedAt } from './process-identity.ts';
+import { readUnlessHidden, linuxProcess, pidExists, processAlive, processStartedAt } from './process-identity.ts';
 
 const run = promisify(execFile);
 
@@ -106,7 +106,7 @@ async function addDescendants(root: number, { startTimes, mark }: Tree): Promise
 }
 
 const hasVariable = (pid: number, variable: string): boolean =>
-  ifShown(() => readFileSync(`/proc/${pid}/environ`, 'utf8'))
+  readUnlessHidden(() => readFileSync(`/proc/${pid}/environ`, 'utf8'))
     ?.split('\0')
     .includes(variable) ?? false;
 

@@ -11,12 +11,12 @@ export async function readText(path: string): Promise<string | undefined> {
     return readFileSync(path, 'utf8');
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return undefined;
-    throw namingFile(error, path);
+    throw withFileName(error, path);
   }
 }
 
 /** The same error with the file in its message: the platform leaves it out when a file opens but cannot be read. */
-export function namingFile(error: unknown, path: string): unknown {
+export function withFileName(error: unknown, path: string): unknown {
   if (error instanceof Error && !error.message.includes(path)) error.message += ` '${path}'`;
   return error;
 }
@@ -39,7 +39,7 @@ export function readForeignFile(path: string, maxBytes: number): Buffer {
     if (stats.size > maxBytes) throw new UnfitFileError(path, 'file_too_large', stats.size);
     return readUpTo(file, maxBytes, path, stats.size);
   } catch (error) {
-    throw namingFile(error, path);
+    throw withFileName(error, path);
   } finally {
     closeSync(file);
   }

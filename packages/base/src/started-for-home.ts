@@ -4,13 +4,13 @@ import { canonicalPath } from './canonical-path.ts';
 import { originalHome } from './home-place.ts';
 import { isRecord } from './is-record.ts';
 import { loadJsonFile } from './json-file.ts';
-import { ifShown, processStartTime } from './process-identity.ts';
+import { readUnlessHidden, processStartTime } from './process-identity.ts';
 import { terminateProcessTree } from './process-tree.ts';
 import { turn } from './turns.ts';
 
 /** The environment that a process was started with; empty for one that is gone or another user's. */
 function variablesOf(pid: number): Map<string, string> {
-  const text = ifShown(() => readFileSync(`/proc/${pid}/environ`, 'utf8')) ?? '';
+  const text = readUnlessHidden(() => readFileSync(`/proc/${pid}/environ`, 'utf8')) ?? '';
   if (!text.includes('BRIVORA_')) return new Map(); // as nearly all are
   const lines = text.split('\0');
   return new Map(lines.map((line) => [line.slice(0, line.indexOf('=')), line.slice(line.indexOf('=') + 1)]));
@@ -27,7 +27,7 @@ export const NO_SESSION = 'none';
  * The programs that were started in workspaces of a home, or of all homes, where the system tells (Linux). `session` is undefined for
  * all other programs.
  */
-export async function startedForHome(
+export async function pidsStartedForHome(
   home: string | undefined,
   matches: (session: string | undefined, pid: number) => boolean,
 ): Promise<number[]> {
@@ -43,7 +43,7 @@ export async function startedForHome(
 }
 
 /** What a runtime notes of an agent that it starts: when it was asked to, and when the agent ran. */
-export interface NotedAgent {
+export interface RecordedAgent {
   pid?: number | undefined;
   requestedAt: number;
   startedAt?: number | undefined;
@@ -56,7 +56,7 @@ const TOLERANCE_MS = 2000;
  * For systems that don't tell what a process was started for. Ids are used again: a process that began at another time is not the agent.
  * What a copied home has noted are the agents of its original.
  */
-export async function notedProcess({ pid, requestedAt, startedAt = requestedAt }: NotedAgent, home: string): Promise<number[]> {
+export async function runningAgentPids({ pid, requestedAt, startedAt = requestedAt }: RecordedAgent, home: string): Promise<number[]> {
   if (await originalHome(home)) return [];
   const began = pid === undefined ? undefined : processStartTime(pid);
   const isSameProcess = began !== undefined && began >= requestedAt - TOLERANCE_MS && began <= startedAt + TOLERANCE_MS;
@@ -70,14 +70,14 @@ export const agentRecordsPath = (launcherRoot: string): string => join(launcherR
 export async function endAgentsOf(home: string, launcherRoot: string): Promise<void> {
   const agents =
     process.platform === 'linux'
-      ? await startedForHome(home, (session) => session !== undefined)
-      : (await Promise.all((await notedAgents(launcherRoot)).map((agent) => notedProcess(agent, home)))).flat();
+      ? await pidsStartedForHome(home, (session) => session !== undefined)
+      : (await Promise.all((await readRecordedAgents(launcherRoot)).map((agent) => runningAgentPids(agent, home)))).flat();
   await Promise.allSettled(agents.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));
 }
 
 /** A file that can't be used is seen to by the next runtime. */
-async function notedAgents(launcherRoot: string): Promise<NotedAgent[]> {
+async function readRecordedAgents(launcherRoot: string): Promise<RecordedAgent[]> {
   const file = await loadJsonFile(agentRecordsPath(launcherRoot)).catch(() => undefined);
   const records: unknown[] = isRecord(file) && Array.isArray(file['records']) ? file['records'] : [];
-  return records.filter((record): record is NotedAgent => isRecord(record) && record['finishedAt'] === undefined);
+  return records.filter((record): record is RecordedAgent => isRecord(record) && record['finishedAt'] === undefined);
 }

@@ -17,7 +17,7 @@ export interface RelayTarget {
 }
 
 type Named = Pick<RelayTarget, 'machine' | 'project'>;
-type Reached = Named & Pick<RelayTarget, 'id' | 'endpoint'>;
+type ReachableTarget = Named & Pick<RelayTarget, 'id' | 'endpoint'>;
 
 /** The lengths keep two systems apart whose names run into each other. */
 export const cookiePrefix = ({ machine, project }: Named): string => `nerith_${machine.length}_${machine}_${project.length}_${project}_`;
@@ -26,7 +26,7 @@ const namespaceCookie = (cookie: string, target: Named): string => (/^[^=;]+=/.t
 
 const forbidden = ['connection', 'proxy-connection', 'cookie'];
 
-function headersFor({ headers }: IncomingMessage, target: Reached, isSurface: boolean): OutgoingHttpHeaders {
+function headersFor({ headers }: IncomingMessage, target: ReachableTarget, isSurface: boolean): OutgoingHttpHeaders {
   const passedHeaders = Object.fromEntries(Object.entries(headers).filter(([name]) => !forbidden.includes(name)));
   const prefix = cookiePrefix(target);
   const cookies = (headers.cookie ?? '')
@@ -46,7 +46,7 @@ function headersFor({ headers }: IncomingMessage, target: Reached, isSurface: bo
 }
 
 /** The pages that agents serve go by their host names, which the system there knows. */
-export const destinationOf = (target: Reached, isSurface: boolean): Destination => ({
+export const destinationOf = (target: ReachableTarget, isSurface: boolean): Destination => ({
   endpoint: target.endpoint,
   headers: (incoming) => headersFor(incoming, target, isSurface),
   setCookie: (cookie) => namespaceCookie(cookie, target),

@@ -9,7 +9,7 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { originalHome } from '@corvask/base/home-place.ts';
 import { processAlive } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
-import { spareRoom } from '@corvask/base/spare-room.ts';
+import { diskReserve } from '@corvask/base/disk-reserve.ts';
 import { makeDataHome } from './data-home.ts';
 import { isOrphanedServer, readLockRecord, elsewhereWarning } from './lock-record.ts';
 import { acquireRuntimeLock, RuntimeAlreadyRunningError, runtimeOwner, type RuntimeLockOptions } from './runtime-lock.ts';
@@ -43,11 +43,11 @@ export const takeoverRequested = (env: Record<string, string | undefined>): bool
 
 /** Makes this process the home's runtime. Its own supervisor, named by process id and start time, is no obstacle. */
 export const acquireBrivoraRuntimeLocks = (options: OwnershipOptions): Promise<OwnershipLock> =>
-  spareRoom(options.launcherRoot).use(() => acquireHomeLocks('runtime', 'guardian', options));
+  diskReserve(options.launcherRoot).use(() => acquireHomeLocks('runtime', 'guardian', options));
 
 /** Makes this process the home's supervisor, which starts the runtime and the other services. */
 export const acquireGuardianRuntime = (options: OwnershipOptions): Promise<OwnershipLock> =>
-  spareRoom(options.launcherRoot).use(() => acquireHomeLocks('guardian', 'runtime', options));
+  diskReserve(options.launcherRoot).use(() => acquireHomeLocks('guardian', 'runtime', options));
 
 /** How often the locks are touched: another computer that opens the home reads from them when it was last open here. */
 const signOfLifeMs = 5 * 60_000;

@@ -15,7 +15,7 @@ const atOnce = 4;
 const maxMegabytes = 20;
 
 /** Lets a few tasks run at once; the others wait for their turn, and stop waiting when their signal says so. */
-export class Turns {
+export class RequestLimiter {
   #running = 0;
   readonly #waiting = new Set<() => void>();
 
@@ -57,14 +57,14 @@ export class Turns {
 interface RequestOptions {
   provider: string;
   fetch: typeof fetch;
-  turns: Turns;
+  limiter: RequestLimiter;
   signal: AbortSignal;
   /** Told when the call can do nothing but wait for its turn. Gives what to do when that comes. */
   onWait: () => () => void;
 }
 
 /** A `fetch` for one call of a provider. The whole answer has arrived when it settles. */
-export function providerFetch({ provider, fetch, turns, signal, onWait }: RequestOptions): typeof globalThis.fetch {
+export function providerFetch({ provider, fetch, limiter: turns, signal, onWait }: RequestOptions): typeof globalThis.fetch {
   let running = 0;
 
   async function send(...[input, init]: Parameters<typeof fetch>): Promise<Response> {

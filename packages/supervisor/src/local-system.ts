@@ -191,7 +191,7 @@ export function localSystem(options: LocalSystemOptions) {
     period.abort(new SystemStoppedError());
     await servers?.stopAll();
     await settings?.close();
-    if (servers?.hasLeftAgents) await endAgentsOf(home, launcherRoot);
+    if (servers?.mayHaveLeftAgents) await endAgentsOf(home, launcherRoot);
     runtime = undefined;
   };
 

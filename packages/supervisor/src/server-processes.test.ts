@@ -123,7 +123,7 @@ test('a service that has died is started again as the owner wants it, also when 
   await using it = await servers('process.exit(1)');
   const ask = () => callLoopback(it.url).catch((error: unknown) => [isServiceDown(error), hasServiceDied(error)]);
   const [uta, connector] = [vi.fn<() => void>(), vi.fn<() => void>()];
-  it.processes.reviveWith({ uta, connector });
+  it.processes.setReconcilers({ uta, connector });
   await it.processes.reconcileUTA('pro');
   expect(await ask()).toEqual([true, true]);
   it.processes.start('connector');

@@ -64,7 +64,7 @@ export class ServerProcesses {
   /** The runtime runs, but has answered no request for a while. */
   #isSilent = false;
   /** The runtime has crashed or was killed, and its agents may still be at work. */
-  hasLeftAgents = false;
+  mayHaveLeftAgents = false;
   /** Set when the end begins; nothing is started from then on. */
   #stopping = false;
 
@@ -84,7 +84,7 @@ export class ServerProcesses {
   }
 
   /** From now on, services that die are started again by these, which ask what the owner wants. */
-  reviveWith(reconcilers: Record<'uta' | 'connector', () => void>): void {
+  setReconcilers(reconcilers: Record<'uta' | 'connector', () => void>): void {
     this.#reconcilers = reconcilers;
   }
 
@@ -140,7 +140,7 @@ export class ServerProcesses {
   #exited(name: ServerName, child: ChildProcess, { code, signal }: { code: number | null; signal: string | null }): void {
     const isExpected = this.#stopping || this.#askedToEnd.has(child);
     if (!this.isRunning(name)) this.#holdPort(name, isExpected ? 'off' : 'died');
-    if (name === 'nerith') this.hasLeftAgents = code !== 0;
+    if (name === 'nerith') this.mayHaveLeftAgents = code !== 0;
     if (isExpected) return;
     const title = { uta: 'UTA', connector: 'Connector', nerith: 'Nerith' }[name];
     const effect = {

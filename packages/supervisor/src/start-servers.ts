@@ -22,7 +22,7 @@ export function startServers(
         .catch((error: unknown) => console.error('[guardian] Connector reconcile failed:', error));
     },
   };
-  servers.reviveWith(reconcilers);
+  servers.setReconcilers(reconcilers);
   if (mode === 'lite') {
     void servers.reconcileUTA('lite');
   } else {

@@ -11,7 +11,7 @@ import type {
   FilePresentation,
 } from '../src/core/connector-adapter.ts';
 import { formatPlainInboxNotification } from '../src/core/inbox-message.ts';
-import { linkOwner, type OwnerLink } from '../src/core/owner-link.ts';
+import { createOwnerLink, type OwnerLink } from '../src/core/owner-link.ts';
 
 export class MemoryChat {
   /** What has arrived in the owner's chat, a file as its presentation and name. */
@@ -70,7 +70,7 @@ class MemoryAdapter implements ConnectorAdapter {
 
   async start(config: ConnectorAdapterConfig, context: ConnectorAdapterContext): Promise<void> {
     this.#context = context;
-    this.#owner = linkOwner({ definition: this.#definition, config, context, health: this.#health });
+    this.#owner = createOwnerLink({ definition: this.#definition, config, context, health: this.#health });
     try {
       await this.#chat.connect(this);
       context.signal.throwIfAborted();

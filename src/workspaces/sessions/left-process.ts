@@ -1,11 +1,11 @@
 // Ends the agents that a killed runtime has left running, with all that they have started.
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
-import { NO_SESSION, notedProcess, startedForHome } from '@corvask/base/started-for-home.ts';
+import { NO_SESSION, runningAgentPids, pidsStartedForHome } from '@corvask/base/started-for-home.ts';
 import type { SessionExecutionRecord } from './execution.ts';
 
 /** Throws when one cannot be ended. `home` is the data home whose execution it is. */
 export async function endLeftProcess(record: SessionExecutionRecord, home: string): Promise<void> {
-  const pids = await (process.platform === 'linux' ? processesOf(record, home) : notedProcess(record, home));
+  const pids = await (process.platform === 'linux' ? processesOf(record, home) : runningAgentPids(record, home));
   await Promise.all(pids.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));
 }
 
@@ -15,4 +15,4 @@ export async function endLeftProcess(record: SessionExecutionRecord, home: strin
  * in their environment and are found by their process id.
  */
 const processesOf = ({ pid: noted, resumeId }: SessionExecutionRecord, home: string): Promise<number[]> =>
-  startedForHome(home, (session, pid) => session === resumeId || (session === NO_SESSION && pid === noted));
+  pidsStartedForHome(home, (session, pid) => session === resumeId || (session === NO_SESSION && pid === noted));

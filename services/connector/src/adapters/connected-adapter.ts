@@ -12,7 +12,7 @@ import { decodeConnectorAttachment, decodeInboxAttachments, type DecodedAttachme
 import type { CommandContext, ConnectorAdapter, ConnectorAdapterContext, FilePresentation } from '../core/connector-adapter.ts';
 import { escapeMarkdown, formatInboxNotification, formatPlainInboxNotification } from '../core/inbox-message.ts';
 import { MAX_CONNECTION_RETRY_DELAY_MS, superviseLongConnection } from '../core/long-connection.ts';
-import { linkOwner, textSetting, type OwnerLink } from '../core/owner-link.ts';
+import { createOwnerLink, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import type { ConnectorProxyTransport } from '../core/proxy-transport.ts';
 import type { CallOptions, Haste, PacedCall, SendingLine } from '../core/sending-line.ts';
 
@@ -105,7 +105,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
   /** Settles once the bot is logged in and receives events. */
   protected abstract connect(request: ConnectionRequest): Promise<Link>;
   /** What to say when that takes longer than `ms`. */
-  protected abstract lateText(ms: number): string;
+  protected abstract connectTimeoutText(ms: number): string;
 
   /** The owner's private chat. It may be asked for several times. */
   protected abstract openChat(owner: OwnerAccount, link: Link): Promise<Chat>;
@@ -149,7 +149,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
 
   /** Settles once the bot is connected; from then on it reconnects by itself. */
   async start(config: ConnectorAdapterConfig, context: ConnectorAdapterContext): Promise<void> {
-    const owner = linkOwner({ definition: this.#definition, config, context, health: this.#health });
+    const owner = createOwnerLink({ definition: this.#definition, config, context, health: this.#health });
     const { label, fields } = this.#definition;
     const elsewhere = {
       inbox: `Inbox browsing is not implemented for ${label} yet. Open Inbox in Brivora.`,
@@ -269,7 +269,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
     stopped.throwIfAborted();
     const connecting = this.connect({ config, signal: attempt.signal, stopped });
     try {
-      return await resultWithin(unlessAborted(connecting, stopped), readyLimitMs, this.#clock, this.lateText(readyLimitMs));
+      return await resultWithin(unlessAborted(connecting, stopped), readyLimitMs, this.#clock, this.connectTimeoutText(readyLimitMs));
     } catch (error) {
       attempt.abort();
       void connecting.then((link) => link.close()).catch(() => undefined);

@@ -26,7 +26,7 @@ const textMax = 2000;
 export function discordConnectorRegistration(options: ConnectedAdapterOptions): ConnectorAdapterRegistration {
   const line = new SendingLine<LinkedBot<DiscordLink>>({
     bot: `${definition.label} client`,
-    waitOf: (error) => (error instanceof DiscordRefusal ? error.waitMs : undefined),
+    retryDelayOf: (error) => (error instanceof DiscordRefusal ? error.waitMs : undefined),
     isUnanswered: (error) => !(error instanceof DiscordRefusal),
     clock: options.clock,
   });
@@ -109,7 +109,7 @@ export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
     await this.withFailureReply(act, async () => undefined, 'A command could not be answered.');
   }
 
-  protected override lateText = (ms: number) => `Discord gateway did not become ready within ${ms / 1000} seconds`;
+  protected override connectTimeoutText = (ms: number) => `Discord gateway did not become ready within ${ms / 1000} seconds`;
 }
 
 const linkCode = { type: 3, name: 'code', description: 'The code shown in Brivora → Settings → Connectors', required: false };

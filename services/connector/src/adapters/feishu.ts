@@ -36,7 +36,7 @@ const pongLimitS = 10;
 export function feishuConnectorRegistration(options: ConnectedAdapterOptions): ConnectorAdapterRegistration {
   const line = new SendingLine<LinkedBot<FeishuLink>>({
     bot: `${definition.label} client`,
-    waitOf: (error) => (error instanceof FeishuRefusal ? error.waitMs : undefined),
+    retryDelayOf: (error) => (error instanceof FeishuRefusal ? error.waitMs : undefined),
     isUnanswered: (error) => !(error instanceof FeishuRefusal),
     clock: options.clock,
   });
@@ -129,7 +129,7 @@ export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuT
     return false;
   }
 
-  protected override lateText = (ms: number) => `Feishu long connection did not become ready within ${ms}ms`;
+  protected override connectTimeoutText = (ms: number) => `Feishu long connection did not become ready within ${ms}ms`;
 }
 
 const feishuUrl = (platform = ''): string =>

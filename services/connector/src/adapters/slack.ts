@@ -27,7 +27,7 @@ const textMax = 12_000;
 export function slackConnectorRegistration(options: ConnectedAdapterOptions): ConnectorAdapterRegistration {
   const line = new SendingLine<LinkedBot<SlackLink>>({
     bot: `${definition.label} client`,
-    waitOf: (error) =>
+    retryDelayOf: (error) =>
       errorCode(error) === 'slack_webapi_rate_limited_error' ? (error as { retryAfter: number }).retryAfter * 1000 : undefined,
     isUnanswered: (error) => errorCode(error) === 'slack_webapi_request_error',
     clock: options.clock,
@@ -107,7 +107,7 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
     await this.withFailureReply(act, async () => undefined, 'A command could not be answered.');
   }
 
-  protected override lateText = (ms: number) => `Slack Socket Mode did not become ready within ${ms}ms`;
+  protected override connectTimeoutText = (ms: number) => `Slack Socket Mode did not become ready within ${ms}ms`;
 }
 
 async function openChat(web: WebClient, users: string): Promise<string> {

@@ -4,7 +4,7 @@ import type { Api } from 'grammy';
 import type { OwnerLink } from '../core/owner-link.ts';
 import type { SendingLine } from '../core/sending-line.ts';
 import type { TelegramForm, TelegramPage } from './telegram-form.ts';
-import { bare, telegramRefusal } from './telegram-rich-text.ts';
+import { withoutLinkPreview, telegramRefusal } from './telegram-rich-text.ts';
 
 /**
  * Telegram keeps presses for a day, and lets them be answered for some seconds. One that took longer than this is as good as
@@ -13,7 +13,7 @@ import { bare, telegramRefusal } from './telegram-rich-text.ts';
  */
 const PRESS_LIMIT_MS = 4000;
 
-export const tooLate = 'Your press came too late, and nothing was done. Please press again.';
+export const latePressText = 'Your press came too late, and nothing was done. Please press again.';
 
 /** For calls of the client, whose types are older than the platform's own signal. */
 export const clientSignal = (signal: AbortSignal) => signal as Parameters<Api['getMe']>[0];
@@ -43,12 +43,14 @@ export class TelegramChat {
   }
 
   async reply(chatId: string, text: string): Promise<void> {
-    await this.#callNow((api) => api.sendMessage(chatId, text, bare));
+    await this.#callNow((api) => api.sendMessage(chatId, text, withoutLinkPreview));
   }
 
   /** Shows a page in a new message. */
   async open(chatId: string, { text, actions }: TelegramForm): Promise<TelegramPage> {
-    const { message_id: messageId } = await this.#callNow((api) => api.sendMessage(chatId, text, { ...bare, ...keyboardOf(actions) }));
+    const { message_id: messageId } = await this.#callNow((api) =>
+      api.sendMessage(chatId, text, { ...withoutLinkPreview, ...keyboardOf(actions) }),
+    );
     return { chatId, messageId };
   }
 
@@ -72,7 +74,7 @@ export class TelegramChat {
     await before?.done.catch(() => undefined);
     if (signal.aborted) return;
     try {
-      const options = { ...bare, ...keyboardOf(actions) };
+      const options = { ...withoutLinkPreview, ...keyboardOf(actions) };
       await this.#callNow((api) => api.editMessageText(chatId, messageId, text, options, clientSignal(signal)), signal);
     } catch (error) {
       if (signal.aborted || telegramRefusal(error)?.description.includes('not modified')) return;
@@ -86,9 +88,9 @@ export class TelegramChat {
   }
 
   /** Says that a press came too late: in the chat when Telegram takes no answer to it any more. Never fails. */
-  async dismissLate(pressId: string, chatId: string): Promise<void> {
-    await this.#answer(pressId, tooLate)
-      .catch(() => this.reply(chatId, tooLate))
+  async answerLatePress(pressId: string, chatId: string): Promise<void> {
+    await this.#answer(pressId, latePressText)
+      .catch(() => this.reply(chatId, latePressText))
       .catch(() => undefined);
   }
 
@@ -100,7 +102,7 @@ export class TelegramChat {
       () => false,
     );
     if (isAnswered && this.#clock.now() - before < PRESS_LIMIT_MS) return true; // the machine may have slept in between
-    await this.reply(chatId, tooLate).catch(() => undefined);
+    await this.reply(chatId, latePressText).catch(() => undefined);
     return false;
   }
 

@@ -22,14 +22,14 @@ export interface RichText {
 /**
  * Without the picture and title of a page whose address stands in the text: an agent would choose what the owner sees above his buttons.
  */
-export const bare = { link_preview_options: { is_disabled: true } };
+export const withoutLinkPreview = { link_preview_options: { is_disabled: true } };
 
 /** Settles once it is sent. Only a text that Telegram has refused is sent again in another form, never one that may have arrived. */
 export async function sendTelegramRichText(text: RichText, pacedCall: PacedCall<OwnerTelegram>): Promise<void> {
   const { markdown, plain = markdown, markdownV2 = toTelegramMarkdownV2(markdown) } = text;
   const forms: [name: string, send: (chat: OwnerTelegram) => Promise<unknown>][] = [
     ['rich message', ({ api, chatId }) => api.sendRichMessage(chatId, toRichMessage(markdown))],
-    ['MarkdownV2', ({ api, chatId }) => api.sendMessage(chatId, markdownV2, { ...bare, parse_mode: 'MarkdownV2' })],
+    ['MarkdownV2', ({ api, chatId }) => api.sendMessage(chatId, markdownV2, { ...withoutLinkPreview, parse_mode: 'MarkdownV2' })],
   ];
   for (const [name, send] of forms) {
     try {
@@ -41,7 +41,7 @@ export async function sendTelegramRichText(text: RichText, pacedCall: PacedCall<
     }
   }
   for (const chunk of splitTelegramPlainText(plain)) {
-    if (chunk.trim() !== '') await pacedCall(({ api, chatId }) => api.sendMessage(chatId, chunk, bare));
+    if (chunk.trim() !== '') await pacedCall(({ api, chatId }) => api.sendMessage(chatId, chunk, withoutLinkPreview));
   }
 }
 

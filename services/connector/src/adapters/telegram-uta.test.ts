@@ -4,7 +4,7 @@ import { systemClock } from '@corvask/base/clock.ts';
 import type { ConnectorUtaAccountReview, ConnectorUtaReview } from '@corvask/connector-protocol/uta-review.ts';
 import { expect, test } from 'vitest';
 import { openTelegramBot, owner, stranger, type TelegramBotOptions } from '../../test/telegram-bot.ts';
-import { tooLate } from './telegram-chat.ts';
+import { latePressText } from './telegram-chat.ts';
 import { formatTelegramUtaListPage, parseTelegramUtaControl, transitionTelegramUta } from './telegram-uta.ts';
 
 const account = (id: string, more: Partial<ConnectorUtaAccountReview> = {}): ConnectorUtaAccountReview => ({
@@ -65,14 +65,14 @@ test('nothing is sent by a press that is not the owner’s, not in his chat, too
   expect(await telegram.press(owner, page, yes, { group: '-5' })).toBe('Only the linked owner can use this.');
   expect(await telegram.press(owner, page, yes, { shownAs: null })).toBe('');
   await telegram.press(owner, page, yes, { old: true });
-  expect([asked, newestPage()]).toEqual([[], { text: tooLate, buttons: [] }]);
+  expect([asked, newestPage()]).toEqual([[], { text: latePressText, buttons: [] }]);
 
   const release = telegram.hold();
   const pressed = telegram.press(owner, page, yes);
   await pause(4500); // by now the owner has given up
   release();
   await pressed;
-  expect([asked, newestPage()]).toEqual([[], { text: tooLate, buttons: [] }]);
+  expect([asked, newestPage()]).toEqual([[], { text: latePressText, buttons: [] }]);
 
   // A forwarded copy, or a page from before a restart.
   const copy = { ...page, id: page.id + 500 };
@@ -98,7 +98,7 @@ test('a press that waited for the bot sends nothing, even if Telegram would stil
   await expect.poll(() => adapter.health().status).toBe('degraded');
   slept = 60_000;
   back();
-  expect(await pressed).toBe(tooLate);
+  expect(await pressed).toBe(latePressText);
   expect([asked, newestPage().buttons]).toEqual([[], [['Push', 'Cancel']]]);
   const page = telegram.chatWith(owner).at(-1) ?? expect.unreachable();
 
@@ -109,7 +109,7 @@ test('a press that waited for the bot sends nothing, even if Telegram would stil
   slept = 600_000;
   backAgain();
   await pressedLongAgo;
-  expect([asked, newestPage()]).toEqual([[], { text: tooLate, buttons: [] }]);
+  expect([asked, newestPage()]).toEqual([[], { text: latePressText, buttons: [] }]);
   await telegram.press(owner, page, page.buttons.flat()[0]?.data ?? '');
   expect(asked).toEqual([order('push', 'a')]);
 });

@@ -22,7 +22,7 @@ import type {
 } from '../core/connector-adapter.ts';
 import { formatInboxNotification, formatPlainInboxNotification } from '../core/inbox-message.ts';
 import { DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, superviseLongConnection } from '../core/long-connection.ts';
-import { linkOwner, textSetting, type OwnerLink } from '../core/owner-link.ts';
+import { createOwnerLink, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
 import { SendingLine, type Haste, type PacedCall } from '../core/sending-line.ts';
 import { unreadMediaText } from '../core/unread-media.ts';
@@ -55,7 +55,7 @@ export interface TelegramAdapterOptions {
 }
 
 export function telegramConnectorRegistration(options: TelegramAdapterOptions) {
-  const line = new SendingLine<LinkedTelegram>({ bot: 'Telegram bot', waitOf: telegramWait, isUnanswered, clock: options.clock });
+  const line = new SendingLine<LinkedTelegram>({ bot: 'Telegram bot', retryDelayOf: telegramWait, isUnanswered, clock: options.clock });
   return { definition, create: () => new TelegramConnectorAdapter(options, line) } satisfies ConnectorAdapterRegistration;
 }
 
@@ -116,7 +116,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
 
   /** Begins to connect, and goes on for as long as the bot is not stopped. */
   async start(config: ConnectorAdapterConfig, context: ConnectorAdapterContext): Promise<void> {
-    const owner = linkOwner({ definition, config, context, health: this.#health, chatRequired: true });
+    const owner = createOwnerLink({ definition, config, context, health: this.#health, chatRequired: true });
     const token = textSetting(config, 'botToken');
     if (token === undefined) {
       const error = new Error('Telegram setting botToken is required');
@@ -321,7 +321,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   /** Never fails. */
   async #handle({ message, callback_query: press }: Update, fresh: boolean, running: Bot): Promise<void> {
     if (press !== undefined && !fresh) {
-      if (isOwners(press, running.owner)) await this.#chat.dismissLate(press.id, String(press.from.id));
+      if (isOwners(press, running.owner)) await this.#chat.answerLatePress(press.id, String(press.from.id));
       else await this.#chat.dismiss(press.id);
     } else if (press !== undefined) {
       await this.#withFailureReply(press.message?.chat.id, 'That control failed.', () => this.#press(press, running));

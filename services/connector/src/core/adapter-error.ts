@@ -46,7 +46,7 @@ const faultsBeforeSending =
   /^(CONNECTION_LATE|ENOTFOUND|EAI_\w+|ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|ENETDOWN|UND_ERR_CONNECT_TIMEOUT|ERR_PROXY_TUNNEL|CERT_\w+|ERR_TLS_CERT\w+|SELF_SIGNED\w+|DEPTH_ZERO\w+|UNABLE_TO\w+)$/;
 
 /** Whether a call has surely not reached the platform. */
-export function neverLeft(error: unknown): boolean {
+export function wasNeverSent(error: unknown): boolean {
   for (let [next, depth] = [error, 0]; next !== undefined && next !== null && depth < 5; [next, depth] = [causeOf(next), depth + 1]) {
     const { syscall } = next as { syscall?: unknown };
     if (syscall === 'connect' || syscall === 'getaddrinfo') return true;

@@ -85,7 +85,7 @@ export class AdapterHost {
   }
 
   /** Whether a connector that runs, or is being replaced, has no way to its platform at the moment. */
-  isCutOff(id: string): boolean {
+  isDisconnected(id: string): boolean {
     const installed = this.#installed.get(id);
     return installed === undefined ? this.#reconciles.has(id) : installed.adapter.isConnected?.() === false;
   }

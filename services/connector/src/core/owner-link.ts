@@ -21,12 +21,12 @@ export interface OwnerLinkOptions {
   chatRequired?: boolean;
 }
 
-export type OwnerLink = ReturnType<typeof linkOwner>;
+export type OwnerLink = ReturnType<typeof createOwnerLink>;
 
 /**
  * Reads from the settings who the owner is, and registers `link`, `status` (also as `health`) and `test`. To be called once in each start.
  */
-export function linkOwner({ definition, config, context, health, chatRequired = false }: OwnerLinkOptions) {
+export function createOwnerLink({ definition, config, context, health, chatRequired = false }: OwnerLinkOptions) {
   const { id, label, fields } = definition;
   const { commands, signal } = context;
   const hasChat = fields.some(({ key }) => key === 'chatId');

@@ -11,7 +11,7 @@ function openChat() {
   const line = new SendingLine<string>({
     bot: 'Chat bot',
     clock,
-    waitOf: (error) => (error as { waitMs?: number }).waitMs,
+    retryDelayOf: (error) => (error as { waitMs?: number }).waitMs,
     isUnanswered: (error) => (error as Error).message === 'cut',
   });
   line.connected('first');

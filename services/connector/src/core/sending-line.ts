@@ -2,7 +2,7 @@
 // there is no way to them at all. Such a message has surely not arrived, so it is sent once they take it.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
-import { neverLeft, NoChat } from './adapter-error.ts';
+import { wasNeverSent, NoChat } from './adapter-error.ts';
 import { pause } from './long-connection.ts';
 
 /** Answers go before reports. `now` is for answers to a press or command: it is sent at once or fails soon. */
@@ -28,7 +28,7 @@ export interface SendingLineOptions {
   /** As it is called where it is not ready. */
   bot: string;
   /** For how long the platform wants no more, in milliseconds; undefined when that is not why the call failed. */
-  waitOf: (error: unknown) => number | undefined;
+  retryDelayOf: (error: unknown) => number | undefined;
   /** Whether a call has failed since no answer came. */
   isUnanswered: (error: unknown) => boolean;
   clock?: Clock | undefined;
@@ -115,8 +115,8 @@ export class SendingLine<Link> {
       try {
         return await call(link);
       } catch (error) {
-        const { waitOf, isUnanswered } = this.#options;
-        const mayBeRepeated = neverLeft(error) || (isRepeatable && isUnanswered(error));
+        const { retryDelayOf: waitOf, isUnanswered } = this.#options;
+        const mayBeRepeated = wasNeverSent(error) || (isRepeatable && isUnanswered(error));
         const waitMs = waitOf(error) ?? (haste !== 'now' && mayBeRepeated ? noWayMs : undefined);
         if (waitMs === undefined || this.#clock.elapsed() + waitMs > until) throw error;
         await pause(waitMs, signal, this.#clock);

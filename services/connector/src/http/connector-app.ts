@@ -66,7 +66,7 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
     .post('/v1/notifications/inbox', async (c) => {
       const notification = await read(c, inboxNotificationSchema);
       const remaining = c.req.header(REMAINING_HEADER)?.split(',') ?? host.ids();
-      const cutOff = c.req.header(KEPT_HEADER) ? remaining.filter((id) => inbox.isWantedBy(id) && host.isCutOff(id)) : [];
+      const cutOff = c.req.header(KEPT_HEADER) ? remaining.filter((id) => inbox.isWantedBy(id) && host.isDisconnected(id)) : [];
       const reachable = new Set(remaining).difference(new Set(cutOff));
       const isLeft = cutOff.length > 0 && reachable.size === 0;
       const receipt = isLeft ? { accepted: true, deliveryId: notification.id } : inbox.enqueue(notification, reachable);
@@ -75,7 +75,7 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
     .post('/v1/notifications/owner-chat', async (c) => {
       const message = await read(c, ownerChatMessageSchema);
       // What waits here ends with this process, so a runtime that can wait itself keeps the message for now.
-      if (c.req.header(KEPT_HEADER) && host.isCutOff(message.adapterId)) {
+      if (c.req.header(KEPT_HEADER) && host.isDisconnected(message.adapterId)) {
         throw new HttpError(CUT_OFF_STATUS, `There is no way to ${message.adapterId} at the moment`);
       }
       return c.json(ownerChat.enqueue(message), 202);

@@ -10,7 +10,7 @@ const SPARE_BYTES = 4 * 1024 * 1024;
 export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].includes(errorCode(error) ?? '');
 
 /** A file that only takes up room, so that a full disk has some left for a start, and for sending workspaces away. */
-export function spareRoom(launcherRoot: string) {
+export function diskReserve(launcherRoot: string) {
   const file = join(launcherRoot, 'state', 'spare-room');
   return {
     /** Creates the file, unless the disk is nearly full already. */
