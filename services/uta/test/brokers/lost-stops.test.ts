@@ -58,6 +58,19 @@ test('a new stop in the same commit leaves nothing to warn of', async () => {
   expect((await push()).submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined]);
 });
 
+test('the stop of a purchase that still waits guards nothing of what is held', async () => {
+  await using opened = await openAlpaca({ cash: '100000' });
+  const { account, push } = opened;
+  const buy = { nerithId: 'alpaca|AAPL', action: 'BUY', totalQuantity: '10' } as const;
+  account.stagePlaceOrder({ ...buy, orderType: 'MKT' });
+  await push();
+  account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+  const [stop] = (await push()).submitted;
+  account.stageCancelOrder({ orderId: stop?.orderId ?? '' });
+  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '90', tif: 'GTC', stopLoss: exits.stopLoss });
+  expect((await push()).submitted[0]?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
+});
+
 test('a stop that was changed still guards, although the broker gives it a new id', async () => {
   await using opened = await openAlpaca({ cash: '100000' });
   const { account, push } = opened;

@@ -44,18 +44,21 @@ function bareWarning({ operations, results, stops }: Sent, state: GitState, { co
   const position = positionOf(state.positions, contract);
   if (position === undefined) return undefined;
   const holding = holdingOf(contract);
-  const taken = operations.filter((_, place) => results[place] && isAccepted(results[place]));
   // A changed order may wait under a new id.
-  const changed = taken.flatMap((one) => (one.action === 'modifyOrder' ? [one.orderId] : []));
+  const changed = operations.flatMap((one, place) =>
+    one.action === 'modifyOrder' && results[place] && isAccepted(results[place]) ? [one.orderId] : [],
+  );
   const waiting = new Set([...state.pendingOrders.map(({ orderId }) => orderId), ...changed]);
   const own = stops.filter((stop) => holdingOf(stop.contract) === holding && stop.order.action === endingSide(position));
   const left = own.filter(({ orderId }) => waiting.has(orderId));
   if (left.length === own.length) return undefined;
-  const placed = taken.flatMap((one) => {
-    if (one.action !== 'placeOrder' || holdingOf(one.contract) !== holding) return [];
-    return (isStop(one) && one.order.action === endingSide(position)) || one.tpsl?.stopLoss ? [one] : [];
+  const placed = operations.flatMap((one, place) => {
+    const result = results[place];
+    if (one.action !== 'placeOrder' || holdingOf(one.contract) !== holding || !result || !isAccepted(result)) return [];
+    if (isStop(one)) return one.order.action === endingSide(position) ? [toDecimal(one.order.totalQuantity)] : [];
+    return one.tpsl?.stopLoss ? [toDecimal(result.filledQty)] : []; // it guards what this order has bought, and nothing else
   });
-  const guarded = [...left, ...placed].reduce((sum, { order }) => sum.add(toDecimal(order.totalQuantity)), new Decimal(0));
+  const guarded = Decimal.sum(0, ...left.map(({ order }) => toDecimal(order.totalQuantity)), ...placed);
   const bare = toDecimal(position.quantity).abs().sub(guarded);
   return bare.gt(0) ? `Held without a stop now: ${bare.toFixed()} ${instrumentWords(position.contract).name}` : undefined;
 }
