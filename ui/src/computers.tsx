@@ -4,7 +4,7 @@ import type { DesktopFleet } from '../../apps/desktop/src/renderer-bridge.ts';
 import { Action } from './action.tsx';
 import { Answer } from './answer.tsx';
 import { desktop } from './desktop-bridge.ts';
-import { mayEndLocalWork } from './local-work.tsx';
+import { confirmEndOfLocalWork } from './local-work.tsx';
 import { MachineOperation, MachinePlan, type MachineToUpdate } from './machine-plan.tsx';
 import { plain } from './plain-words.ts';
 import { computers, isOwnSystem, useRelayStatus } from './relay.ts';
@@ -90,7 +90,7 @@ export function Computers() {
 }
 
 async function connectTo(machine: string, project: string): Promise<void> {
-  if (!isOwnSystem() || (await mayEndLocalWork('Leave the system that runs here?', 'Leave it'))) {
+  if (!isOwnSystem() || (await confirmEndOfLocalWork('Leave the system that runs here?', 'Leave it'))) {
     await computers().connect(machine, project);
   }
 }

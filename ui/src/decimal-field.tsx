@@ -1,5 +1,5 @@
 import type { ComponentChildren } from 'preact';
-import { decimalExample, readDecimal, typedDecimal } from './format.ts';
+import { decimalExample, readDecimal, editableDecimal } from './format.ts';
 
 interface DecimalInputProps {
   name: string;
@@ -13,7 +13,7 @@ interface DecimalInputProps {
 export const DecimalInput = ({ name, value = '', required = true, onRead }: DecimalInputProps) => (
   <input
     name={name}
-    defaultValue={value === '' ? '' : typedDecimal(value)}
+    defaultValue={value === '' ? '' : editableDecimal(value)}
     required={required}
     inputMode="decimal"
     autocomplete="off"

@@ -43,7 +43,7 @@ interface Question {
 }
 
 /** Asks before something that cannot be taken back. */
-export const confirmed = (question: Question): Promise<boolean> => openDialog({ ...question, no: 'Cancel' });
+export const askToConfirm = (question: Question): Promise<boolean> => openDialog({ ...question, no: 'Cancel' });
 
 /** Says what the owner must not miss, and waits until he has read it. */
 export async function showMessage(title: string, text: ComponentChildren): Promise<void> {

@@ -107,7 +107,7 @@ export function readDecimal(typed: string, written = formats.amount): string | u
 }
 
 /** For an input field: in the page's format, without groups. */
-export const typedDecimal = (decimal: string): string => formats.typed.format(decimal as Decimal);
+export const editableDecimal = (decimal: string): string => formats.typed.format(decimal as Decimal);
 
 /** The hint beside a field whose text is no number. */
 export const decimalExample = (): string => `Write the number as ${number('1234.5')}`;

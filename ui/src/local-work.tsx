@@ -1,5 +1,5 @@
 import { queries } from './api.ts';
-import { confirmed } from './dialog.tsx';
+import { askToConfirm } from './dialog.tsx';
 import { quotedText } from './format.ts';
 import { readGroups, sessionTitle } from './sessions/session-queries.ts';
 import { readPending } from './trading-queries.ts';
@@ -7,7 +7,7 @@ import { readPending } from './trading-queries.ts';
 /**
  * Call it before a click of the owner ends the system on this computer. Asks him when work would or may be lost, and resolves to whether to go on.
  */
-export async function mayEndLocalWork(title: string, yes: string): Promise<boolean> {
+export async function confirmEndOfLocalWork(title: string, yes: string): Promise<boolean> {
   let isKnown = true;
   const noteUnknown = () => {
     isKnown = false;
@@ -34,5 +34,5 @@ export async function mayEndLocalWork(title: string, yes: string): Promise<boole
       </ul>
     </>
   );
-  return confirmed({ title, text, yes });
+  return askToConfirm({ title, text, yes });
 }

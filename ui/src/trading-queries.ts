@@ -12,7 +12,7 @@ import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
 import { every, get, post, queries, SOON, tradingHasStopped, tradingIsStarting } from './api.ts';
 import type { ListPart } from './long-list.tsx';
-import { confirmed } from './dialog.tsx';
+import { askToConfirm } from './dialog.tsx';
 import { quotedText } from './format.ts';
 import type { FormSchema } from './schema-fields.tsx';
 
@@ -163,7 +163,7 @@ async function readUsedPaper(accountId?: string): Promise<Account[]> {
  * A change to an account, or to what all of them share, connects it anew: commits that wait are dropped, and a paper account begins
  * from its first day. Says whether to go on, and asks only when something would be lost.
  */
-export async function mayStartAnew(accountId?: string): Promise<boolean> {
+export async function confirmRestart(accountId?: string): Promise<boolean> {
   const [pending, paper] = await Promise.all([readPending().catch(() => []), readUsedPaper(accountId).catch(() => [])]);
   const waiting = pending.filter(({ account }) => accountId === undefined || account.id === accountId);
   if (waiting.length === 0 && paper.length === 0) return true;
@@ -173,7 +173,7 @@ export async function mayStartAnew(accountId?: string): Promise<boolean> {
     paper.length > 0 &&
       `${paper.map(({ label }) => label).join(', ')} would lose its positions, orders and gains, and begin anew with the starting cash.`,
   ];
-  return confirmed({
+  return askToConfirm({
     title: waiting.length > 0 ? 'An order still waits for you' : 'This empties your paper account',
     text: text.filter(Boolean).join(' '),
     yes: waiting.length > 0 ? 'Go on without it' : 'Empty it and go on',

@@ -51,7 +51,7 @@ function checkKey(key: string): string {
 export const requireKey = (value: unknown): string => checkKey(requireText(value, 'machine key'));
 
 /** Each gives the value as it is kept. */
-export const machineRules = {
+export const machineChecks = {
   id(value: unknown, label: string): string {
     const id = requireText(value, label);
     if (MACHINE_ID.test(id)) return id;
@@ -85,8 +85,8 @@ export const machineRules = {
 
 function parseStoredMachine(value: unknown, label: string): MachineRecord {
   const fields = requireObject(value, label);
-  const others = Object.entries(fields).filter(([field]) => !Object.hasOwn(machineRules, field));
-  const storedValues = Object.entries(machineRules)
+  const others = Object.entries(fields).filter(([field]) => !Object.hasOwn(machineChecks, field));
+  const storedValues = Object.entries(machineChecks)
     .filter(([field]) => fields[field] !== undefined || field === 'displayName' || field === 'sshTarget')
     .map(([field, rule]) => [field, rule(fields[field], `${label}.${field}`)] as const);
   return Object.fromEntries([...others, ...storedValues]) as MachineRecord;

@@ -13,7 +13,7 @@ import {
   LOCAL_MACHINE,
   MACHINE_ID,
   machineFault,
-  machineRules,
+  machineChecks,
   parseMachineRegistry,
   requireKey,
   requireText,
@@ -167,13 +167,13 @@ export async function removeMachine(key: string, options: MachineRegistryOptions
 /** Tells what is wrong before anything is done on the machine. */
 export function validateMachineProfile({ label, sshTarget, sshPort }: MachineProfile, { machines }: MachineRegistrySummary): void {
   const displayName = requireLabel(label);
-  machineRules.sshTarget(sshTarget);
-  if (sshPort !== undefined) machineRules.sshPort(sshPort, 'sshPort');
+  machineChecks.sshTarget(sshTarget);
+  if (sshPort !== undefined) machineChecks.sshPort(sshPort, 'sshPort');
   requireFreeLabel(displayName, machines);
 }
 
 function requireLabel(value: string): string {
-  const label = machineRules.displayName(value, 'label');
+  const label = machineChecks.displayName(value, 'label');
   if (label !== LOCAL_MACHINE && !MACHINE_ID.test(label)) return label;
   throw machineFault('Machine label cannot be "local" or a 32-character profile id.');
 }

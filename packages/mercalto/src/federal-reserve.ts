@@ -9,7 +9,7 @@ import { figureOf } from './figure.ts';
 import { hubOf, keyedUrl } from './keyed-url.ts';
 import { namedFields } from './named-fields.ts';
 import { daysBefore, firstDayOf } from './periods.ts';
-import { unknownForm } from './provider-requests.ts';
+import { unknownFormError } from './provider-requests.ts';
 import { supply, type Provider, type ProviderCall, type Row } from './provider.ts';
 import { optionalChoice, optionalCount, optionalDate, text, texts } from './query-fields.ts';
 
@@ -162,7 +162,7 @@ const regionSchema = z.record(
 function regionsOf(answer: Row): Row[] {
   const { meta, ...titled } = answer;
   const parsed = regionSchema.safeParse(isRecord(meta) ? (meta['data'] ?? {}) : (Object.values(titled)[0] ?? {}));
-  if (!parsed.success) throw unknownForm('federal_reserve', answer, errorMessage(parsed.error));
+  if (!parsed.success) throw unknownFormError('federal_reserve', answer, errorMessage(parsed.error));
   return Object.entries(parsed.data).flatMap(([period, regions]) =>
     regions.flatMap(({ value: written, ...region }) => {
       const value = figureOf(written);

@@ -1,6 +1,6 @@
 // What the committee that sets US interest rates has published. There is one page of links, which covers about five years.
 import * as z from 'zod';
-import { ownName, unknownForm } from './provider-requests.ts';
+import { ownName, unknownFormError } from './provider-requests.ts';
 import { supply } from './provider.ts';
 import { optionalDate } from './query-fields.ts';
 
@@ -26,6 +26,6 @@ export const fomcDocuments = supply(z.object({ start_date: optionalDate }), asyn
     const date = `${year}-${month}-${day}`;
     documents.set(`${year}${month}${day} ${type}`, { date, title: `FOMC ${type}, ${date}`, type, url: new URL(link, page).href });
   }
-  if (documents.size === 0) throw unknownForm('federal_reserve', undefined, 'no documents on the page of the FOMC');
+  if (documents.size === 0) throw unknownFormError('federal_reserve', undefined, 'no documents on the page of the FOMC');
   return [...documents.values()].filter(({ date }) => date >= start).toSorted((a, b) => b.date.localeCompare(a.date));
 });

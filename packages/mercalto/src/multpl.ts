@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { fetchEach } from './fetch-each.ts';
 import { figureOf } from './figure.ts';
 import { dayNamed } from './periods.ts';
-import { ownName, unknownForm } from './provider-requests.ts';
+import { ownName, unknownFormError } from './provider-requests.ts';
 import { supply, type Provider, type ProviderCall } from './provider.ts';
 import { optionalDate, texts } from './query-fields.ts';
 
@@ -29,7 +29,7 @@ async function fetchRows(name: SeriesName, call: ProviderCall) {
     // With a further column, the second one may be something else.
     return date === undefined || value === undefined || more.length > 0 ? [] : [{ name, date, value: value / scale }];
   });
-  if (rows.length === 0) throw unknownForm('multpl', undefined, 'no table of months');
+  if (rows.length === 0) throw unknownFormError('multpl', undefined, 'no table of months');
   return rows.toReversed();
 }
 

@@ -1,7 +1,7 @@
 // Statistics of countries. Each model is one table, and asks for all countries at once, since only 60 requests an hour are allowed.
 import * as z from 'zod';
 import { MarketDataError } from './market-data-error.ts';
-import { unknownForm } from './provider-requests.ts';
+import { unknownFormError } from './provider-requests.ts';
 import { supply, type Provider, type ProviderCall, type Row } from './provider.ts';
 import { optionalChoice, optionalDate, texts } from './query-fields.ts';
 import { statisticsTable } from './statistics-table.ts';
@@ -59,7 +59,7 @@ async function fetchRows({ country, start_date }: Query, table: Table, call: Pro
     const row = { country: name, date, value: value / scale };
     const known = rows.get(`${area} ${date}`);
     // The open places of a key may let in another measure: nothing tells which of the two was meant.
-    if (known !== undefined && known.value !== row.value) throw unknownForm('oecd', undefined, `two values for ${name} in ${date}`);
+    if (known !== undefined && known.value !== row.value) throw unknownFormError('oecd', undefined, `two values for ${name} in ${date}`);
     rows.set(`${area} ${date}`, row);
   }
   return [...rows.values()].toSorted((a, b) => a.date.localeCompare(b.date));

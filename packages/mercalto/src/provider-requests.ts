@@ -105,7 +105,7 @@ export async function successOf(provider: string, response: Response): Promise<R
 }
 
 /** What an answer of no known form means: some providers refuse with success, and say why. */
-export function unknownForm(provider: string, answer: unknown, problem: string): MarketDataError {
+export function unknownFormError(provider: string, answer: unknown, problem: string): MarketDataError {
   const reason = sentenceIn(answer, 2);
   if (reason !== undefined) return new MarketDataError('refused', `${provider} answered: ${reason}`);
   if (typeof answer === 'string' && /^\s*</.test(answer)) {

@@ -2,7 +2,7 @@
 import { turn } from '@corvask/base/turns.ts';
 import { figureOf } from './figure.ts';
 import { firstDayOf } from './periods.ts';
-import { unknownForm, ownName, successOf } from './provider-requests.ts';
+import { unknownFormError, ownName, successOf } from './provider-requests.ts';
 import type { ProviderCall } from './provider.ts';
 
 /** A value with the first day of its period, and the cells of the columns that were asked for. */
@@ -29,16 +29,16 @@ export async function statisticsTable<C extends string>(
   }
   const text = await (await successOf(provider, response)).text();
   const table = await csvRows(text);
-  if (table === undefined) throw unknownForm(provider, text, 'no table');
+  if (table === undefined) throw unknownFormError(provider, text, 'no table');
   const [names = [], ...rows] = table;
   const missing = [...columns, 'TIME_PERIOD', 'OBS_VALUE'].find((column) => !names.includes(column));
-  if (missing !== undefined) throw unknownForm(provider, text, `no column ${missing}`);
+  if (missing !== undefined) throw unknownFormError(provider, text, `no column ${missing}`);
   return rows.flatMap((row) => {
     const cell = (column: string) => row[names.indexOf(column)] ?? '';
     const value = figureOf(cell('OBS_VALUE'));
     if (value === undefined) return [];
     const date = firstDayOf(cell('TIME_PERIOD'));
-    if (date === undefined) throw unknownForm(provider, undefined, `"${cell('TIME_PERIOD')}" is no period`);
+    if (date === undefined) throw unknownFormError(provider, undefined, `"${cell('TIME_PERIOD')}" is no period`);
     const cells = Object.fromEntries(columns.map((column) => [column, cell(column)])) as Record<C, string>;
     return [{ ...cells, date, value, power: figureOf(cell('UNIT_MULT')) }];
   });

@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { figureOf, fractionOf } from './figure.ts';
 import { cachedFor } from './cached-for.ts';
 import { namedFields } from './named-fields.ts';
-import { unknownForm } from './provider-requests.ts';
+import { unknownFormError } from './provider-requests.ts';
 import { supply, type Provider, type Row, type Supply } from './provider.ts';
 import { text } from './query-fields.ts';
 
@@ -18,7 +18,7 @@ const table = (url: string, code: string) =>
       const number = row[code];
       return number ? [[number, row] as const] : [];
     });
-    if (rows.length === 0) throw unknownForm('twse', undefined, `no field ${code}`);
+    if (rows.length === 0) throw unknownFormError('twse', undefined, `no field ${code}`);
     return new Map(rows);
   });
 

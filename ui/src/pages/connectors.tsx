@@ -8,7 +8,7 @@ import type { IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts
 import { Action, Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { del, every, get, patch, post, SOON } from '../api.ts';
-import { confirmed } from '../dialog.tsx';
+import { askToConfirm } from '../dialog.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { issueHref } from '../issues/issue-queries.ts';
@@ -290,7 +290,7 @@ function Desk({ path }: { path: string }) {
   const create = useAction((wsId: string) => post(`${path}/desk`, { wsId }), ['connectors', 'issues']);
   const stop = async () => {
     const text = 'Messages in the chat are no longer answered. What was said stays in its Issue.';
-    if (await confirmed({ title: 'End the chat with the agent?', text, yes: 'End it' })) await del(`${path}/desk`);
+    if (await askToConfirm({ title: 'End the chat with the agent?', text, yes: 'End it' })) await del(`${path}/desk`);
   };
   return (
     <Answer of={desk}>

@@ -4,7 +4,7 @@ import { useLocation } from 'preact-iso';
 import type { InboxEntry } from '../../../src/core/inbox-store.ts';
 import { Answer, Problem } from '../answer.tsx';
 import { ApiError, del, get, put } from '../api.ts';
-import { confirmed } from '../dialog.tsx';
+import { askToConfirm } from '../dialog.tsx';
 import { Empty } from '../empty.tsx';
 import { FileLink } from '../file-link.tsx';
 import { moment, shortTime } from '../format.ts';
@@ -137,7 +137,7 @@ function Report({ entry }: { entry: InboxEntry }) {
   });
   const askToRemove = async () => {
     const text = 'Nothing brings it back. Its files stay in the workspace.';
-    if (await confirmed({ title: `Delete “${titleOf(body)}”?`, text, yes: 'Delete' })) remove.mutate();
+    if (await askToConfirm({ title: `Delete “${titleOf(body)}”?`, text, yes: 'Delete' })) remove.mutate();
   };
   const isUnread = readAt === undefined;
   useEffect(() => {

@@ -6,7 +6,7 @@ import type { WorkspaceCatalogRecord } from '../../../src/workspaces/lifecycle/w
 import { Action, useAction } from '../action.tsx';
 import { Answer, Outline, Problem } from '../answer.tsx';
 import { del, get, post } from '../api.ts';
-import { confirmed, Dialog } from '../dialog.tsx';
+import { askToConfirm, Dialog } from '../dialog.tsx';
 import { Line, Lines } from '../line.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { nameOf, useWorkspaces, workspaceHref, type Workspace } from '../workspaces/workspace-queries.ts';
@@ -174,7 +174,7 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
 
 const purge = async ({ id, tag }: WorkspaceCatalogRecord) => {
   const text = 'Its files, its history and its conversations are deleted. Nothing brings them back.';
-  if (await confirmed({ title: `Delete ${tag} for good?`, text, yes: 'Delete for good' })) await del(`/workspaces/departed/${id}`);
+  if (await askToConfirm({ title: `Delete ${tag} for good?`, text, yes: 'Delete for good' })) await del(`/workspaces/departed/${id}`);
 };
 
 /** Those that were sent away can come back until they are deleted. */

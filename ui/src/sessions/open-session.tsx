@@ -5,7 +5,7 @@ import { Submit, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { del, patch, post } from '../api.ts';
 import { callConversation } from '../conversation/conversation-queries.ts';
-import { confirmed, Dialog } from '../dialog.tsx';
+import { askToConfirm, Dialog } from '../dialog.tsx';
 import { loadedWhenShown } from '../later.tsx';
 import { Menu } from '../menu.tsx';
 import { enteredText } from '../schema-fields.tsx';
@@ -44,7 +44,7 @@ export function OpenSession({ session, back, canRename }: OpenSessionProps) {
   const reopen = useAction<void>(() => (isChat ? post(`${path}/resume`) : callConversation(session, 'open')), ['sessions']);
   const askToReopen = async () => {
     const text = 'What the agent does at this moment is cut off. The conversation goes on.';
-    if (session.pid === null || (await confirmed({ title: 'Open it anew?', text, yes: 'Open it' }))) reopen.mutate();
+    if (session.pid === null || (await askToConfirm({ title: 'Open it anew?', text, yes: 'Open it' }))) reopen.mutate();
   };
   const remove = useAction<void>(
     () => del(path),
@@ -53,7 +53,7 @@ export function OpenSession({ session, back, canRename }: OpenSessionProps) {
   );
   const askToRemove = async () => {
     const text = 'What runs in it ends, and it leaves the list.';
-    if (await confirmed({ title: `Delete “${title}”?`, text, yes: 'Delete' })) remove.mutate();
+    if (await askToConfirm({ title: `Delete “${title}”?`, text, yes: 'Delete' })) remove.mutate();
   };
   return (
     <article class="open-session" aria-labelledby="open-session">

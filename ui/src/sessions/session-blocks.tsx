@@ -3,7 +3,7 @@ import type { SessionExecutionRecord } from '../../../src/workspaces/sessions/ex
 import type { SessionLaunchBlock } from '../../../src/workspaces/sessions/launch-block.ts';
 import { Action, useAction } from '../action.tsx';
 import { every, get, post, SOON } from '../api.ts';
-import { confirmed, showMessage } from '../dialog.tsx';
+import { askToConfirm, showMessage } from '../dialog.tsx';
 import { clock } from '../format.ts';
 import { plain } from '../plain-words.ts';
 import { sessionPath, type Session } from './session-queries.ts';
@@ -52,7 +52,7 @@ export function Interrupt({ session }: { session: Session }) {
   if (execution?.surface !== 'headless') return null;
   const confirmInterrupt = async () => {
     const text = `Nothing starts in this conversation for ${Math.ceil(cooldownSeconds / 60)} minutes then, unless you allow it.`;
-    if (!(await confirmed({ title: 'Interrupt the agent?', text, yes: 'Interrupt' }))) return;
+    if (!(await askToConfirm({ title: 'Interrupt the agent?', text, yes: 'Interrupt' }))) return;
     interrupt.mutate(execution.executionId, { onError: ({ message }) => void showMessage('The agent could not be interrupted', message) });
   };
   return (

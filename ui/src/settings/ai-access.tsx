@@ -2,7 +2,7 @@ import { useState } from 'preact/hooks';
 import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { del, get } from '../api.ts';
-import { confirmed } from '../dialog.tsx';
+import { askToConfirm } from '../dialog.tsx';
 import { credentialsInUse } from '../workspaces/missing-access.tsx';
 import { nameOf, type Workspace } from '../workspaces/workspace-queries.ts';
 import { AddAccess } from './add-access.tsx';
@@ -34,7 +34,8 @@ const remove = async ({ slug, label = slug }: StoredCredential) => {
     'Brivora forgets its key. Conversations that work with it cannot go on until they get another one.',
     ...(users.length > 0 ? [`${here} in their settings: ${users.join(', ')}.`] : []),
   ].join(' ');
-  if (await confirmed({ title: `Delete ${label}?`, text, yes: 'Delete it' })) await del(`/config/credentials/${encodeURIComponent(slug)}`);
+  if (await askToConfirm({ title: `Delete ${label}?`, text, yes: 'Delete it' }))
+    await del(`/config/credentials/${encodeURIComponent(slug)}`);
 };
 
 function Credentials() {

@@ -5,7 +5,7 @@ import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get } from '../api.ts';
 import { desktop, type DesktopBridge } from '../desktop-bridge.ts';
-import { mayEndLocalWork } from '../local-work.tsx';
+import { confirmEndOfLocalWork } from '../local-work.tsx';
 
 /** Where everything lies that the owner has. Only the desktop window can go over to another place. */
 export function DataHome() {
@@ -42,7 +42,7 @@ function KnownHome() {
   );
 }
 
-const mayEndHere = () => mayEndLocalWork('Go over to another data location?', 'Go over');
+const mayEndHere = () => confirmEndOfLocalWork('Go over to another data location?', 'Go over');
 
 function ChangeableHome({ dataHome }: { dataHome: NonNullable<DesktopBridge['dataHome']> }) {
   const status = useQuery({ queryKey: ['data-home'], queryFn: () => dataHome.getStatus(), refetchInterval: false });

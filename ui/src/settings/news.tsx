@@ -2,7 +2,7 @@ import { useState } from 'preact/hooks';
 import type { NewsFeed } from '../../../src/core/news-section.ts';
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
-import { confirmed } from '../dialog.tsx';
+import { askToConfirm } from '../dialog.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { changeSection, SectionForm, useConfig } from './section-form.tsx';
 
@@ -47,7 +47,7 @@ export function News() {
 
 const remove = async ({ url, name }: NewsFeed) => {
   const question = { title: `Remove ${name}?`, text: 'What it has brought stays.', yes: 'Remove it' };
-  if (await confirmed(question)) await changeFeeds((feeds) => feeds.filter((feed) => feed.url !== url));
+  if (await askToConfirm(question)) await changeFeeds((feeds) => feeds.filter((feed) => feed.url !== url));
 };
 
 function Feeds() {

@@ -1,13 +1,13 @@
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
-import { confirmed } from '../dialog.tsx';
+import { askToConfirm } from '../dialog.tsx';
 import { changeSection, useConfig } from './section-form.tsx';
 
 /** Stores whether agents may send orders without asking the owner. To allow it, he is asked once more. */
 export async function allowTrading(allowAiTrading: boolean): Promise<void> {
   const text = 'Agents then send their own orders to the broker, also with real money, and nobody looks at them before.';
   const question = { title: 'Let agents trade without you?', text, yes: 'Allow it' };
-  if (!allowAiTrading || (await confirmed(question))) await changeSection('agent', (stored) => ({ ...stored, allowAiTrading }));
+  if (!allowAiTrading || (await askToConfirm(question))) await changeSection('agent', (stored) => ({ ...stored, allowAiTrading }));
 }
 
 /** What agents may do without asking the owner. */

@@ -3,7 +3,7 @@ import { useEffect } from 'preact/hooks';
 import type { RendererBridge, UpdaterStatus } from '../../../apps/desktop/src/renderer-bridge.ts';
 import { Action, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
-import { mayEndLocalWork } from '../local-work.tsx';
+import { confirmEndOfLocalWork } from '../local-work.tsx';
 import { isOwnSystem } from '../relay.ts';
 
 type Updater = RendererBridge['updater'];
@@ -16,7 +16,7 @@ export function WindowUpdate({ updater }: { updater: Updater }) {
   const look = useAction<void, Awaited<ReturnType<Updater['checkForUpdates']>>>(() => updater.checkForUpdates(), []);
   const install = async () => {
     const title = 'Install the new version now?';
-    if (!isOwnSystem() || (await mayEndLocalWork(title, 'Install it'))) await updater.installAndRestart();
+    if (!isOwnSystem() || (await confirmEndOfLocalWork(title, 'Install it'))) await updater.installAndRestart();
   };
   const isBusy = status?.phase === 'downloading' || status?.phase === 'installing';
   return (

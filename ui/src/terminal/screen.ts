@@ -2,7 +2,7 @@ import { limitRepetition } from '@corvask/base/terminal-repetition.ts';
 import { FitAddon } from '@xterm/addon-fit';
 import { WebglAddon } from '@xterm/addon-webgl';
 import { Terminal } from '@xterm/xterm';
-import { confirmed } from '../dialog.tsx';
+import { askToConfirm } from '../dialog.tsx';
 import { onColourChange } from '../look.ts';
 import { hasTouchScreen } from '../touch.ts';
 import { terminalTheme } from './colours.ts';
@@ -161,5 +161,5 @@ function onTap(box: HTMLElement, callback: () => void): void {
 /** The text of a link can say anything. */
 async function openLink(address: string): Promise<void> {
   if (!/^(https?:|mailto:)/i.test(address)) return;
-  if (await confirmed({ title: 'Open this link?', text: address, yes: 'Open' })) open(address, '_blank', 'noreferrer');
+  if (await askToConfirm({ title: 'Open this link?', text: address, yes: 'Open' })) open(address, '_blank', 'noreferrer');
 }

@@ -8,10 +8,10 @@ import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { del, get, post, put } from '../api.ts';
 import { DecimalInput, enteredDecimal } from '../decimal-field.tsx';
-import { confirmed } from '../dialog.tsx';
+import { askToConfirm } from '../dialog.tsx';
 import { plain } from '../plain-words.ts';
 import { enteredText, enteredValues, isSecret, SchemaFields } from '../schema-fields.tsx';
-import { mayStartAnew, usePresets, useStoredAccounts, useTradingMode, type Preset } from '../trading-queries.ts';
+import { confirmRestart, usePresets, useStoredAccounts, useTradingMode, type Preset } from '../trading-queries.ts';
 
 /** A new account, or the settings of one. */
 export function AccountForm({ id }: { id?: string }) {
@@ -81,7 +81,7 @@ function Form({ preset, account }: { preset: Preset; account?: UTAConfig }) {
   const save = useAction(
     async () => {
       if (account === undefined) return post<{ id: string }>('/trading/config/uta', read());
-      if (!(await mayStartAnew(account.id))) return undefined;
+      if (!(await confirmRestart(account.id))) return undefined;
       return put<{ id: string }>(`/trading/config/uta/${encodeURIComponent(account.id)}`, { ...account, ...read() });
     },
     ['trading'],
@@ -97,7 +97,7 @@ function Form({ preset, account }: { preset: Preset; account?: UTAConfig }) {
     if (account === undefined) return;
     const text =
       'Brivora forgets its keys and no longer follows its orders. What stands at the broker stays there, and the ledger stays on this computer.';
-    if (!(await confirmed({ title: `Remove ${account.label ?? account.id}?`, text, yes: 'Remove it' }))) return;
+    if (!(await askToConfirm({ title: `Remove ${account.label ?? account.id}?`, text, yes: 'Remove it' }))) return;
     await del(`/trading/config/uta/${encodeURIComponent(account.id)}`);
     route('/portfolio');
   };
@@ -171,7 +171,7 @@ function Engine({ engine }: { engine: string }) {
   const pack = packs.data?.packs.find((candidate) => candidate.engine === engine);
   if (pack === undefined || (pack.installed && pack.updateAvailable !== true)) return null;
   const install = async () => {
-    if (await mayStartAnew()) await post(`/trading/config/broker-packs/${encodeURIComponent(engine)}/install`);
+    if (await confirmRestart()) await post(`/trading/config/broker-packs/${encodeURIComponent(engine)}/install`);
   };
   return (
     <p>

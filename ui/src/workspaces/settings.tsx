@@ -4,7 +4,7 @@ import type { OffboardingAssessment } from '../../../src/workspaces/lifecycle/of
 import { Action, Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { get, patch, post, put } from '../api.ts';
-import { confirmed } from '../dialog.tsx';
+import { askToConfirm } from '../dialog.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { useCredentials } from '../settings/credential-queries.ts';
 import { useAgents } from '../sessions/session-queries.ts';
@@ -122,7 +122,7 @@ function Offboarding({ workspace: { id, tag } }: { workspace: Workspace }) {
   });
   const leave = async () => {
     const text = 'Its conversations end and its schedules stop. Its files are kept, and it can come back.';
-    if (!(await confirmed({ title: `Send ${tag} away?`, text, yes: 'Send it away' }))) return;
+    if (!(await askToConfirm({ title: `Send ${tag} away?`, text, yes: 'Send it away' }))) return;
     await post(`/workspaces/${id}/offboard`);
     route('/workspaces');
   };
