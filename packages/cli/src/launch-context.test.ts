@@ -4,8 +4,8 @@ import { resolveLaunchContext, resolveSupervisorRootPath, type LaunchContextOpti
 const machine = { env: {}, cwd: '/work', homeDir: '/home/owner', platform: 'linux' };
 const contextOf = (options: Partial<LaunchContextOptions>) => resolveLaunchContext({ ...machine, ...options });
 
-test('without any settings the usual home is started from a checkout', () => {
-  expect(contextOf({})).toMatchObject({
+test.for([{}, { BRIVORA_HOME: '' }])('with %j the usual home is started from a checkout', (env) => {
+  expect(contextOf({ env })).toMatchObject({
     project: 'default',
     nerithProject: { id: 'nerith-project-ec62eaf7fa13ef0d184d0c18', displayName: 'Default NerithProject' },
     home: '/home/owner/.brivora',

@@ -157,7 +157,8 @@ export function resolveLaunchContext(options: LaunchContextOptions): LaunchConte
     [env[variable], 'environment', variable],
     [flags[name], 'cli-flag', flag],
   ];
-  const home = choose([['~/.brivora', 'default', '~/.brivora'], ...usual('home', 'BRIVORA_HOME', '--home')], path);
+  const homes = usual('home', 'BRIVORA_HOME', '--home').filter(([value]) => value !== ''); // else it would be the working directory
+  const home = choose([['~/.brivora', 'default', '~/.brivora'], ...homes], path);
   if (key !== 'default' && (home.provenance.source === 'default' || home.provenance.source === 'machine-config')) {
     const places = 'in project config, BRIVORA_HOME, or --home';
     throw new LauncherError('EPROJECTHOME', `NerithProject "${key}" needs an explicit complete home ${places}.`);

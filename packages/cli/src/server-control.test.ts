@@ -129,6 +129,8 @@ test('a directory that somebody else may have made is no place for an endpoint',
   try {
     await symlink(directory, join(home.root, `brivora-guardian-${process.getuid?.()}`));
     expect(await isOwnEndpoint(guardianControlEndpoints(`/${'long/'.repeat(30)}`)[0]!, { make: true })).toBe(false);
+    process.env['TMPDIR'] = `/${'long/'.repeat(30)}`;
+    expect(guardianControlEndpoints(`/${'long/'.repeat(30)}`)[0]!.length).toBeLessThan(100);
   } finally {
     if (before === undefined) delete process.env['TMPDIR'];
     else process.env['TMPDIR'] = before;

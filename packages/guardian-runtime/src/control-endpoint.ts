@@ -22,8 +22,11 @@ export function guardianControlEndpoints(home: string, platform: string = proces
   return Buffer.byteLength(inside) <= LONGEST_SOCKET_PATH ? [inside, outside] : [outside];
 }
 
+/** The temporary directory, or the usual one where the path of the other is too long for a socket in it. */
+export const socketsParent = (): string => (process.platform !== 'win32' && Buffer.byteLength(tmpdir()) > 50 ? '/tmp' : tmpdir());
+
 /** Of this user's systems, whatever homes they run. */
-export const sharedDirectory = (): string => join(tmpdir(), `brivora-guardian-${process.getuid?.() ?? 'user'}`);
+export const sharedDirectory = (): string => join(socketsParent(), `brivora-guardian-${process.getuid?.() ?? 'user'}`);
 
 /**
  * Whether no other user can have put the endpoint there. In the shared temporary directory any user can make a directory

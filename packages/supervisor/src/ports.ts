@@ -147,5 +147,5 @@ export async function selectPorts({
 /** Where this machine reaches the web API, which the owner may have bound to one address only. */
 export function webUrlOf({ webPort = DEFAULT_WEB_PORT }: Pick<SelectedPorts, 'webPort'>, env: Env): string {
   const host = env['BRIVORA_BIND_HOST']?.trim() || '127.0.0.1';
-  return httpOrigin(['0.0.0.0', '::'].includes(host) ? '127.0.0.1' : host, webPort);
+  return httpOrigin(['0.0.0.0', '::', 'localhost'].includes(host) ? '127.0.0.1' : host, webPort);
 }

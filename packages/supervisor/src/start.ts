@@ -1,5 +1,4 @@
 // `npm start`: runs the whole system for an owner who reaches it with a browser.
-import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -7,6 +6,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { surviveLostOutput } from '@corvask/base/lost-output.ts';
 import { NATIVE_RELEASE } from '@corvask/cli/launch-context.ts';
 import { releaseIdentity } from '@corvask/cli/installed-release.ts';
+import { resolveBrivoraHome } from '@corvask/cli/server-control.ts';
 import { takeoverRequested } from '@corvask/guardian-runtime/home-ownership.ts';
 import { printLegacyDataNotice } from '@corvask/guardian-runtime/legacy-data-notice.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
@@ -24,7 +24,7 @@ async function start(env: NodeJS.ProcessEnv): Promise<void> {
   const isDetached = env['BRIVORA_DETACHED'] === '1';
   const appHome = env['BRIVORA_APP_HOME'] || fileURLToPath(new URL('../../..', import.meta.url));
   const contentIdentity = releaseIdentity(appHome);
-  const home = resolve(env['BRIVORA_HOME'] ?? resolve(homedir(), '.brivora'));
+  const home = resolveBrivoraHome({ env });
   assertTradingMode(env);
 
   const output = terminalOutput(limitedServerLog(home, isDetached ? process.stderr : openServerLog(home)), (line) =>

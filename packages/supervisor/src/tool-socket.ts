@@ -3,11 +3,10 @@ import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { createServer } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { keepTemporary } from '@corvask/base/keep-temporary.ts';
 import { pidExists } from '@corvask/base/process-identity.ts';
-import { LONGEST_SOCKET_PATH } from '@corvask/guardian-runtime/control-endpoint.ts';
+import { LONGEST_SOCKET_PATH, socketsParent } from '@corvask/guardian-runtime/control-endpoint.ts';
 
 export interface ToolSocket {
   path: string;
@@ -52,11 +51,12 @@ async function takesSocket(path: string): Promise<boolean> {
 /** In a directory that only this user can write to. */
 async function temporarySocket(home: string): Promise<ToolSocket> {
   const prefix = `brivora-${createHash('sha256').update(home).digest('hex').slice(0, 8)}-`;
-  for (const name of await readdir(tmpdir())) {
+  const parent = socketsParent();
+  for (const name of await readdir(parent)) {
     // another user's stays
-    if (name.startsWith(prefix)) await rm(join(tmpdir(), name), { recursive: true, force: true }).catch(() => undefined);
+    if (name.startsWith(prefix)) await rm(join(parent, name), { recursive: true, force: true }).catch(() => undefined);
   }
-  const directory = await mkdtemp(join(tmpdir(), prefix));
+  const directory = await mkdtemp(join(parent, prefix));
   const path = join(directory, 'tools.sock');
   const stopKeeping = keepTemporary(path);
   return {
