@@ -23,6 +23,11 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^Not sent: it still waited for you when (?:this account was connected anew|Brivora stopped|the service stopped)\.$/,
     'Not sent: it still waited for you when this account was connected anew, as after each start. It has to be ordered again if you still want it.',
   ],
+  // The ledger looks at an order before it goes out.
+  [/^closePosition: no open position found for (.*)\. Refresh positions before retrying\.$/, 'Nothing was sent: you hold no $1 any more.'],
+  [/^(?:placeOrder|modifyOrder|closePosition|cancelOrder)(?: \([A-Z ]+\))?: (?!.*\(orders were sent\b)(.*)$/s, 'Nothing was sent: $1'],
+  [/^Trading mode is readonly$/, 'Nothing was sent: Brivora only looks at your accounts. You change that in Settings, Trading.'],
+  [/^UTA disabled$/, 'Trading is switched off. You change that in Settings, Trading.'],
   [/^A wallet write is already in progress$/, 'Nothing was sent: another order for this account is on its way. Try again in a moment.'],
   [
     /^(?:Nothing was sent: )?Account "(.*)" is disabled due to configuration error\.$/,
@@ -126,6 +131,10 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^(Telegram) startup \[\w+\] .*\(409: Conflict: terminated by other getUpdates\b.*$/s,
     'Another program uses this bot as well, so your messages may not arrive here. Stop that program, or make a new bot for Brivora in the chat with @BotFather.',
   ],
+  [
+    /^Link this connector to its private owner chat before turning on chat$/,
+    'Send the bot the code that stands here first. Then an agent can answer there.',
+  ],
   [/^Connector secret \w+ is too short or malformed to store\.$/, 'This is not all of the key. Copy it again, all of it.'],
 
   // Agents and their schedules
@@ -191,6 +200,8 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^\w+(?: \w+)? is still working on the previous prompt$/, atWork],
   [/^Pause this Session before changing its credential, model, or effort$/, atWork],
   [/^Session handoff is in progress$/, atWork],
+  [/^Wait for the current turn to finish before changing credential, model, or effort$/, atWork],
+  [/^wait for the headless run to finish before continuing it interactively$/, atWork],
   [/^Wait for the current response before changing AI configuration$/, atWork],
   [
     /^the agent has not begun yet with what the owner told it first$/,
@@ -199,6 +210,17 @@ const phrases: [pattern: RegExp, words: string][] = [
   [
     /^runtime session id has not been captured yet$/,
     'The agent has not answered in this conversation yet. Wait for its first answer, and try again.',
+  ],
+  [/^(?:This Session is no longer available|this Session retired with its Workspace)$/, 'This conversation was deleted.'],
+  [/^The Session was paused meanwhile\.$/, 'This conversation was paused meanwhile. Press “Resume” to go on.'],
+  [/^This Session is being opened\. Pause it, or try again in a moment\.$/, 'This conversation is being opened. Try again in a moment.'],
+  [
+    /^this Issue recruits a new Session for every run$/,
+    'No agent stays with this Issue. Ask about one of its reports, or write a comment.',
+  ],
+  [
+    /^Could not reach an Agent for this Issue: [\w-]+\.$/,
+    'The conversation that worked on it is gone, so nobody has read this. Ask an agent in Chat to give this Issue to a new one.',
   ],
   [/^resume conversation (?:not found|is retired|is deleted|belongs to .*)$/, cannotGoOn],
   [/^Session takeover declined by the user$/, 'You kept the conversation for yourself, so this was not done.'],
@@ -213,7 +235,9 @@ const phrases: [pattern: RegExp, words: string][] = [
     'Something has changed since you read this, so nothing was done. Read it once more.',
   ],
   [/^headless capacity reached \(\d+ tasks running\)$/, 'Too many agents are at work. Try again when one has finished.'],
-  [/^tag in use: (.*)$/, 'There is a workspace “$1” already. Choose another name.'],
+  [/^max (\d+) chars$/, 'This is too long. It can have $1 characters at most.'],
+  [/^prompt must be 1-(\d+) characters$/, 'This is too long. It can have $1 characters at most.'],
+  [/^(?:tag in use|workspace tag is already in use): (.*)$/, 'There is a workspace “$1” already. Choose another name.'],
 
   // What is done on another computer
   [
