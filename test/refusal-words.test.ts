@@ -13,13 +13,14 @@ const limits = {
   slow: { type: 'cooldown', options: { minIntervalMs: 600_000 } },
 };
 
+const pathOf = (id: string) => `/api/trading/uta/${id}`;
+const order = (id: string, more = {}) => ({ nerithId: `${id}|BTC`, action: 'BUY', orderType: 'MKT', totalQuantity: '1', ...more });
+
 test('the page has words for what keeps an order of the owner from going out', async () => {
   await using home = await tempHome();
   const venue = await installFileVenue(home.root);
   const limited = Object.entries(limits).map(([id, limit]) => utaConfigSchema.parse({ ...venue.account(id), guards: [limit] }));
   await writeUTAsConfig(() => [venue.account('free'), ...limited], home.root);
-  const pathOf = (id: string) => `/api/trading/uta/${id}`;
-  const order = (id: string, more = {}) => ({ nerithId: `${id}|BTC`, action: 'BUY', orderType: 'MKT', totalQuantity: '1', ...more });
   const open = async () => {
     const service = await openUTA(home.root);
     for (const id of ['free', ...Object.keys(limits)]) {

@@ -79,6 +79,6 @@ test('a trading service that dies is told at once, and is started again by itsel
   await vi.waitFor(async () => expect(await status()).toMatchObject({ reason: 'stopped' }), { timeout: 3000 });
   expect((await system.get('/api/trading/uta')).body).toMatchObject({ error: 'UTA unavailable', reason: 'stopped' });
   await vi.waitFor(async () => expect(await status()).toMatchObject({ utas: 1 }), { timeout: 20_000 });
-  const text = expect.stringMatching(/^The trading service ended unexpectedly on .*, and was started again\.$/);
+  const text = expect.stringMatching(/^The trading service ended unexpectedly on .*, and was started again\. If an order still waited/);
   await vi.waitFor(async () => expect((await system.get('/api/notices')).body.notices).toMatchObject([{ text }]));
 });

@@ -31,6 +31,7 @@ const restartAdvice = {
   connector: '[guardian] Press Reconnect in the settings of a connector to bring the chats back at once.',
 };
 const titles = { uta: 'The trading service', connector: 'The chat service' };
+const losses = { uta: 'If an order still waited for you then, it was not sent.', connector: undefined };
 
 export interface ServerProcessesOptions {
   spawn: Record<ServerName, () => ChildProcess>;
@@ -75,6 +76,7 @@ export class ServerProcesses {
     const revival = (name: 'uta' | 'connector') =>
       new ServiceRevival({
         title: titles[name],
+        loss: losses[name],
         start: () => this.#reconcilers[name](),
         log: this.#log,
         tellOwner,

@@ -8,6 +8,8 @@ const STEADY_MS = 5 * 60_000;
 export interface ServiceRevivalOptions {
   /** As the owner knows the service. */
   title: string;
+  /** What ended with it. */
+  loss?: string | undefined;
   /** Brings the service in line with what the owner wants now. */
   start: () => void;
   log: (line: string) => void;
@@ -56,7 +58,8 @@ export class ServiceRevival {
   /** The service answers. */
   onReady(): void {
     if (this.#diedAt !== undefined) {
-      this.#options.tellOwner(`${this.#options.title} ended unexpectedly on ${timeOf(this.#diedAt)}, and was started again.`);
+      const { title, loss, tellOwner } = this.#options;
+      tellOwner([`${title} ended unexpectedly on ${timeOf(this.#diedAt)}, and was started again.`, loss].filter(Boolean).join(' '));
     }
     this.#diedAt = undefined;
     this.#hasToldFailure = false;
