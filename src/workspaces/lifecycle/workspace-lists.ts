@@ -104,7 +104,8 @@ async function addFromElsewhere(launcherRoot: string, { active, records }: Lists
 
 /**
  * Below one of its two places alone, a workspace is what that place says. In neither, since its drive may be away, and in both, the
- * lists count as they are. A move that was cut off is finished by the recovery, and what was purged is gone for good.
+ * lists count as they are; where they differ, it has departed. A move that was cut off is finished by the recovery, and what was purged is
+ * gone for good.
  */
 function followDirectories(launcherRoot: string, lists: Lists, { hasCatalog }: { hasCatalog: boolean }): void {
   const { active, records, notices } = lists;
@@ -131,6 +132,9 @@ function followDirectories(launcherRoot: string, lists: Lists, { hasCatalog }: {
       if (record.lifecycle === 'active')
         records.set(id, { ...records.get(id)!, lifecycle: 'departed', departedDir, departedAt: undefined });
       notices.push(`“${record.tag}” has departed.`);
+    } else if (activeDir !== undefined && listed !== undefined) {
+      records.set(id, { ...records.get(id)!, lifecycle: 'offboarding', departedDir }); // the recovery keeps the other directory aside
+      notices.push(`“${record.tag}” has departed, though a backup has brought it back.`);
     }
   }
 }
