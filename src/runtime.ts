@@ -170,5 +170,6 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   const { restartUTA } = trading;
   stops.add('broker packs', scheduleInstalledBrokerPackReconciliation({ ...roots, env, restartUTA }));
   news?.collect(recordNewsActivity(workspaces.activityJournal));
+  void market.loadSymbols(); // reading ten thousand names would hold up the start
   return { idleMs: () => Math.min(config.engine.interval, 2 ** 31 - 1) }; // the longest timer there is
 }

@@ -63,16 +63,19 @@ const serverEnvironment = (name: ServerName, env: NodeJS.ProcessEnv, home: strin
 
 const requestOf = (port: number, path: string): string => `GET ${path} HTTP/1.1\r\nHost: 127.0.0.1:${port}\r\n\r\n`;
 
-/** Whether a server is there yet. An answer other than success throws. */
+/** Whether a server is there yet, and has answered with success. Another answer throws. */
 async function answers(port: number, path: string): Promise<boolean> {
   const socket = connect(port, '127.0.0.1');
   try {
-    socket.write(requestOf(port, path));
-    const [data] = (await once(socket, 'data')) as [Buffer];
-    const status = data.toString('latin1', 9, 12);
-    if (status === '503') return false; // it still opens its records
-    if (status !== '200') throw new Error(`GET ${path} answered ${status}`);
-    return true;
+    for (;;) {
+      socket.write(requestOf(port, path));
+      const [data] = (await once(socket, 'data')) as [Buffer];
+      const status = data.toString('latin1', 9, 12);
+      if (status === '200') return true;
+      if (status !== '503') throw new Error(`GET ${path} answered ${status}`);
+      // It still opens its records. On a new connection it would first have to find out whose that is, which takes milliseconds.
+      await delay(10);
+    }
   } catch (error) {
     if (error instanceof Error && 'code' in error && error.code === 'ECONNREFUSED') return false;
     throw error;

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
 import { runningProcesses } from '@corvask/testing/machine-tools.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
@@ -32,6 +33,15 @@ test('a server starts from one file that follows its sources, and from the sourc
   await writeFile(app.path('src/word.ts'), 'export const');
   expect((await serverPrograms(app.root))('nerith')).toBe(app.path('src/main.ts'));
   expect(warn).toHaveBeenCalledOnce();
+});
+
+test('the programs of the servers have no letter beyond ASCII, which would double what each start reads and keeps', async () => {
+  const appHome = resolve(import.meta.dirname, '../../..');
+  const programOf = await serverPrograms(appHome);
+  for (const name of ['nerith', 'uta', 'connector'] as const) {
+    const text = await readFile(programOf(name), 'utf8');
+    expect(text.match(/.{0,40}[^\0-\x7f].{0,40}/g)).toBeNull();
+  }
 });
 
 test('who is done first does not end the making of others', async () => {

@@ -169,8 +169,9 @@ export const programBuild = (appHome: string, sources: Record<string, string>) =
     // Under a name of its own: libraries in the same file may import the function too.
     banner: { js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);" },
     external: [...SEPARATE_PACKAGES, ...DESKTOP_PACKAGES],
-    // One letter beyond ASCII in a library's comment doubles what a start reads and keeps. Names stay, for reports of errors.
+    // One letter beyond ASCII, such as in a comment, doubles what a start reads and keeps. Names stay, for reports of errors.
     minifyWhitespace: true,
+    legalComments: 'external',
     lineLimit: 160,
     write: false,
     metafile: true,

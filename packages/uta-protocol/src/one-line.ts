@@ -9,4 +9,4 @@ export const inOneLine = (text: string): string =>
     .trim();
 
 /** Text of an agent or a broker, which cannot end its own quotation. */
-export const quoted = (text: string): string => `“${inOneLine(text).replace(/["“”„‟]/g, "'")}”`;
+export const quoted = (text: string): string => `“${inOneLine(text).replace(/["\u201c-\u201f]/g, "'")}”`;

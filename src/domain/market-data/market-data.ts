@@ -26,12 +26,11 @@ interface MarketDataOptions {
 
 export type MarketData = ReturnType<typeof startMarketData>;
 
-/** Nothing waits for a network: the list of symbols comes in the background. */
+/** Nothing here waits for a network. `loadSymbols` has the list of shares ready before the first search asks for it. */
 export function startMarketData({ homes, config, utaManager, fetch, clock, log }: MarketDataOptions) {
   const executor = createExecutor({ fetch });
   const clients = createMarketDataClients(executor, config);
   const symbolIndex = createSymbolIndex({ home: homes.home, equityClient: clients.equity, log });
-  void symbolIndex.load();
   const marketSearch: MarketSearch = {
     symbolIndex,
     equityVendors: () => readEquityVendors(homes),
@@ -62,5 +61,5 @@ export function startMarketData({ homes, config, utaManager, fetch, clock, log }
   const hasHub = config.hub.enabled && config.hub.baseUrl !== '';
   /** What the owner has to do before a provider answers. A hub has what needs a key. */
   const missingKey = (provider: string) => (hasHub ? undefined : executor.missingKey(provider, credentials));
-  return { missingKey, executor, clients, equityClient, marketSearch, reference, barService, rotation };
+  return { loadSymbols: symbolIndex.load, missingKey, executor, clients, equityClient, marketSearch, reference, barService, rotation };
 }
