@@ -6,6 +6,7 @@ import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { lookUntil, refusal } from '@corvask/uta-protocol/order-sending.ts';
 import { assertFitsPosition } from './feasible-operation.ts';
+import type { InCommit } from './git/operation-sending.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
 import { endedFill, sideOf } from './open-order.ts';
 import { outlivingWarning, waitingClose } from './outliving-orders.ts';
@@ -86,12 +87,14 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   };
 
   /** One attempt: the last checks, the call, and what its answer says. */
-  const attempt = async (operation: Operation, toCome: readonly Operation[] = []): Promise<Partial<PlaceOrderResult>> => {
+  const attempt = async (operation: Operation, { toCome = [], stopReason }: InCommit): Promise<Partial<PlaceOrderResult>> => {
     const isBound = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (isBound) assertFitsPosition(broker, operation, await readPositions());
     const other = operation.action === 'closePosition' && (await readInTime(waitingClose(broker, operation.contract)));
     if (other) throw new Error(`An order that ends the position waits at the broker already. Cancel it before this one: ${other}`);
     assertMaySend(operation);
+    const reason = stopReason?.();
+    if (reason) throw new Error(`Not sent: ${reason}.`);
     // An engine pack's answer reaches the ledger unchecked, so it is checked here.
     let answer: Partial<PlaceOrderResult> | null | undefined;
     try {
@@ -134,11 +137,11 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   };
 
   /** An order without which its position stands alone is sent once more where the broker has had too many requests to look at it. */
-  return async (operation, { toCome, isGuardGone = false } = {}) => {
-    const answer = await attempt(operation, toCome);
+  return async (operation, inCommit = {}) => {
+    const answer = await attempt(operation, inCommit);
     const { retryAfterMs = Infinity } = answer;
-    if (!isGuardGone || retryAfterMs > mostPauseMs || !(await isSurelyAbsent(operation, retryAfterMs))) return answer;
-    const secondAnswer = await attempt(operation, toCome);
+    if (!inCommit.isGuardGone || retryAfterMs > mostPauseMs || !(await isSurelyAbsent(operation, retryAfterMs))) return answer;
+    const secondAnswer = await attempt(operation, inCommit);
     if (secondAnswer.success && 'clientOrderId' in operation) options.onAnswered(operation.clientOrderId);
     return secondAnswer;
   };

@@ -12,6 +12,8 @@ export interface InCommit {
   toCome?: readonly Operation[];
   /** It is to end or guard a position, and the order that did so before was cancelled for it. */
   isGuardGone?: boolean;
+  /** Why it must not go out any more. */
+  stopReason?: () => string | undefined;
 }
 
 export interface SendingConfig extends ReplacementReadings {
@@ -28,13 +30,18 @@ interface Approved {
   /** Which of them take the place of others. */
   replacements: readonly Replacement[];
   isClosed: () => boolean;
+  /** Whether the computer has slept since the owner said yes. */
+  hasSlept: () => boolean;
   /** Waited for between two operations. */
   giveWay?: (() => Promise<void>) | undefined;
 }
 
-/** When the account is closed or the disk fails, the rest stays here. So does what the rule for replaced orders keeps back. */
+/**
+ * When the account is closed, the disk fails or the computer sleeps, the rest stays here. So does what the rule for replaced orders keeps
+ * back. What is to guard or end a position that has lost its stop for it goes out also after a sleep.
+ */
 export async function sendOperations(config: SendingConfig, approved: Approved): Promise<OperationResult[]> {
-  const { operations, isClosed, giveWay } = approved;
+  const { operations, isClosed, hasSlept, giveWay } = approved;
   const { journal } = config;
   const replacements = new Replacements(config, operations, approved.replacements);
   /** Has the disk know that an operation is about to go out. Gives the reason when it must not. */
@@ -55,8 +62,11 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
       results.push(refused(operation.action, `Not sent: ${stopped}.`));
       continue;
     }
-    const problem = await replacements.problemOf(index, results);
-    const inCommit = { toCome: operations.slice(index + 1), isGuardGone: isGuardGone(index, results, approved.replacements) };
+    const isAlone = isGuardGone(index, results, approved.replacements);
+    const stopReason = () => (hasSlept() && !isAlone ? 'this computer slept before its turn' : undefined);
+    const slept = stopReason();
+    const problem = slept === undefined ? await replacements.problemOf(index, results) : `Not sent: ${slept}.`;
+    const inCommit = { toCome: operations.slice(index + 1), isGuardGone: isAlone, stopReason };
     const result = problem === undefined ? await sendOperation(config, operation, inCommit) : refused(operation.action, problem);
     journal?.settled(index, result);
     results.push(result);

@@ -35,9 +35,10 @@ import {
 } from './commit-record.ts';
 import { LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
+import { waitingStops, withLostStops } from './lost-stops.ts';
+import { noticeSleep } from './noticed-sleep.ts';
 import { isAccepted } from './operation-result.ts';
 import { sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
-import { waitingStops, withLostStops } from './lost-stops.ts';
 import { isDecision, settledOrders, type OwnCommit } from './own-commits.ts';
 import { OwnersTurn } from './owners-turn.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
@@ -322,6 +323,7 @@ export class TradingGit extends LedgerReader {
   }
 
   async #carryOut({ hash, message, by, operations: approved }: Approved, isBetween: boolean): Promise<PushResult> {
+    const hasSlept = noticeSleep(this.clock);
     const sent = approved.map((operation) =>
       operation.action === 'placeOrder' || operation.action === 'closePosition'
         ? { clientOrderId: newClientId(), ...operation }
@@ -343,6 +345,7 @@ export class TradingGit extends LedgerReader {
       giveWay: isBetween ? undefined : () => this.#turns.letPass(),
       replacements: replacementsIn(sent, (orderId) => this.history.orders.placed(orderId), before.positions),
       isClosed: () => this.#closed,
+      hasSlept,
     });
     const { results, stateAfter } = await this.#settle(operations, answers, stops);
     await this.#append({ hash, message, operations, results, stateAfter, by }).catch((error: unknown) => {

@@ -1,0 +1,19 @@
+import type { Clock } from '@corvask/base/clock.ts';
+
+/** No step of a push takes so long. */
+const mostStepMs = 5 * 60_000;
+
+/**
+ * Tells at each step whether the computer has slept since the first one: prices have moved, and the market may have closed. A clock that was
+ * set on looks the same.
+ */
+export function noticeSleep(clock: Pick<Clock, 'now'>): () => boolean {
+  let lastStep = clock.now();
+  let hasSlept = false;
+  return () => {
+    const now = clock.now();
+    hasSlept ||= now - lastStep > mostStepMs;
+    lastStep = now;
+    return hasSlept;
+  };
+}
