@@ -35,6 +35,10 @@ export function Notices() {
       const after = last.current ?? (await get<{ lastSeq: number }>('/agent-runtime?pageSize=1')).lastSeq;
       const { entries, lastSeq } = await get<{ entries: ActivityEvent[]; lastSeq: number }>(`/agent-runtime?afterSeq=${after}`);
       if (entries.some(({ payload }) => payload['resumeId'] !== undefined)) void queries.invalidateQueries({ queryKey: floorKey });
+      // Whoever looks at an Issue sees at once that its agent has begun or ended.
+      if (entries.some(({ type }) => type === 'runtime.started' || type === 'runtime.stopped')) {
+        void queries.invalidateQueries({ queryKey: ['issues'] });
+      }
       last.current = Math.max(lastSeq < after ? lastSeq : after, entries.at(-1)?.seq ?? 0);
       return entries.flatMap((event) => noticeOf(event, names.current) ?? []);
     },

@@ -33,6 +33,7 @@ test.each([
   ['the agent has not begun yet with what the owner told it first', 'Your first message in its conversation has no answer yet.'],
   [telegram("Call to 'getMe' failed! (401: Unauthorized)"), 'Telegram does not accept the bot’s token.'],
   [telegram("Call to 'getMe' failed! (404: Not Found)"), 'Telegram does not accept the bot’s token.'],
+  [telegram("Call to 'getUpdates' failed! (409: Conflict: terminated by other getUpdates request)"), 'Another program uses this bot'],
   [telegram("Network request for 'getMe' failed!"), 'Telegram does not answer.'],
   ['Workspace is busy with another directory operation.', 'This workspace is being changed.'],
   [machineSteps.restart, 'Brivora is started anew there: agents at work stop, and orders that wait for you are not sent.'],

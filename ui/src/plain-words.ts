@@ -126,6 +126,10 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^(Telegram) startup \[\w+\] .*\((?:401: Unauthorized|404: Not Found)\).*$/s,
     '$1 does not accept the bot’s token. Copy it again from the chat with @BotFather.',
   ],
+  [
+    /^(Telegram) startup \[\w+\] .*\(409: Conflict.*$/s,
+    'Another program uses this bot, and $1 lets only one do so. Stop that one, or make a new bot with @BotFather and enter its token.',
+  ],
 
   [
     /^(Telegram) startup \[\w+\] .*\(409: Conflict: terminated by other getUpdates\b.*$/s,

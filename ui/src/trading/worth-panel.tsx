@@ -25,7 +25,9 @@ export function WorthPanel() {
   const [worth] = worths ?? [];
   if (worth === undefined) return null;
   const { isReal, total, openGains, isOld, missing, accountCount, past } = worth;
-  const pointsInSpan = past.filter(({ at }) => at > Date.now() - length);
+  // Begins with what was known at the beginning of the span, as the change on the first page does.
+  const begin = past.findLastIndex(({ at }) => at <= Date.now() - length);
+  const pointsInSpan = past.slice(Math.max(0, begin));
   const [first] = pointsInSpan;
   const line = isOld ? pointsInSpan : [...pointsInSpan, { at: Date.now(), value: total }];
   const changed = !isOld && first ? gainOrLoss(String(total - first.value)) : undefined;
