@@ -1,5 +1,5 @@
 // What every page does while the server has not answered, or not any more.
-import { useQueryClient, type UseQueryResult } from '@tanstack/preact-query';
+import { useQueryClient, type Query, type UseQueryResult } from '@tanstack/preact-query';
 import type { ComponentChildren, JSX } from 'preact';
 import { useEffect, useState } from 'preact/hooks';
 import { ApiError, StartingError } from './api.ts';
@@ -46,7 +46,8 @@ const Patience = ({ title, children }: { title: string; children: ComponentChild
   );
 
 /** How an account is that can't be read, its page and the list of what is wrong say. */
-const isOfAccount = (error: Error | null): boolean => error instanceof ApiError && error.answer['health'] !== undefined;
+const isOfAccount = ({ queryKey, state: { error } }: Query): boolean =>
+  error instanceof ApiError && (queryKey[0] === 'quote' || 'health' in error.answer || 'transient' in error.answer);
 
 /** One line for the whole page, while any part of what it shows is no longer kept up to date. */
 export function Staleness(): JSX.Element | null {
@@ -54,7 +55,7 @@ export function Staleness(): JSX.Element | null {
   const findStalest = () => {
     const old = cache
       .findAll({ type: 'active' })
-      .filter(({ state }) => state.status === 'error' && state.dataUpdatedAt > 0 && !isOfAccount(state.error));
+      .filter((query) => query.state.status === 'error' && query.state.dataUpdatedAt > 0 && !isOfAccount(query));
     return old.toSorted((a, b) => a.state.dataUpdatedAt - b.state.dataUpdatedAt)[0]?.state;
   };
   const [stalest, setFound] = useState(findStalest);

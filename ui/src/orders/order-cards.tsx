@@ -19,7 +19,7 @@ import {
   type Account,
   type WaitingWallet,
 } from '../trading-queries.ts';
-import { accountClause } from '../waiting-lines.ts';
+import { accountClause, accountState } from '../waiting-lines.ts';
 import { EveryField } from './every-field.tsx';
 import { MoneyCard } from './money-card.tsx';
 import { OnItsWay } from './on-its-way.tsx';
@@ -164,9 +164,9 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   const isSameCommit = useSettled(hash); // enough for a rejection, which sends nothing
   const isSettled = useSettled(wordsToSettle(weighed)) && !weighed.isComing;
   const readOnly = useWhyReadOnly(account);
-  const whyNot =
-    readOnly ??
-    (account.health.status === 'offline' ? `${account.label} ${accountClause(account)}, so nothing can be sent now.` : undefined);
+  const maySend = readOnly === undefined && account.health.status !== 'offline';
+  const silence = accountState(account).dot === 'wrong' ? `${account.label} ${accountClause(account)}` : undefined;
+  const note = readOnly ?? (silence && `${silence}${maySend ? '' : ', so nothing can be sent now'}.`);
 
   const decision = useMutation({
     async mutationFn(verb: 'push' | 'reject') {
@@ -187,15 +187,15 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   }
   return (
     <MoneyCard account={account} labelledBy={id} note={sentNote(decision.error)}>
-      <OrderFace weighed={weighed} id={id} reason={pendingMessage} maySend={whyNot === undefined} />
+      <OrderFace weighed={weighed} id={id} reason={pendingMessage} maySend={maySend} />
       <Problem error={decision.error && new Error(refusalWords(decision.error))} />
-      {whyNot !== undefined && <p class="quiet">{whyNot}</p>}
+      {note !== undefined && <p class="quiet">{note}</p>}
       <footer>
         <EveryField of={{ hash, message: pendingMessage, operations: staged }} />
         <button type="button" class="right" disabled={isIdle} onClick={() => decision.mutate('reject')}>
           Reject
         </button>
-        <button type="button" class="main" disabled={isIdle || !isSettled || whyNot !== undefined} onClick={() => decision.mutate('push')}>
+        <button type="button" class="main" disabled={isIdle || !isSettled || !maySend} onClick={() => decision.mutate('push')}>
           {sendLabel(account, weighed)}
         </button>
       </footer>
