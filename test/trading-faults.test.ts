@@ -48,12 +48,12 @@ async function openTrading<Service extends UTA>(ids: string[], open: (home: stri
     venue,
     service,
     call,
-    /** Gives the hash that the owner approves. */
+    /** Gives the hash that the owner approves. The service is asked itself, since the web API waits for half a second only. */
     async prepare(id: string) {
       const order = { nerithId: `${id}|BTC`, action: 'BUY', orderType: 'MKT', totalQuantity: '1' };
-      await call('POST', `uta/${id}/wallet/stage-place-order`, order);
-      const { body } = await call('POST', `uta/${id}/wallet/commit`, { message: `Buy for ${id}` });
-      return { expectedPendingHash: body['hash'] };
+      const wallet = `/api/trading/uta/${id}/wallet`;
+      await service.post(`${wallet}/stage-place-order`, order);
+      return { expectedPendingHash: (await service.post(`${wallet}/commit`, { message: `Buy for ${id}` })).body.hash };
     },
     async [Symbol.asyncDispose]() {
       await service[Symbol.asyncDispose]();
