@@ -37,6 +37,9 @@ const changeDecidedCommits = (change: (commits: DecidedCommits) => DecidedCommit
   queries.setQueryData<DecidedCommits>(decidedKey, (commits = []) => change(commits));
 const useDecidedCommits = () => useQuery<DecidedCommits>({ queryKey: decidedKey, initialData: [], enabled: false, gcTime: Infinity }).data;
 
+/** An agent may replace its commit again and again, and each is asked for. */
+const mostOnPage = 9;
+
 const realFirst = (a: Account, b: Account) => Number(b.isReal) - Number(a.isReal);
 
 interface OrderCardsProps {
@@ -64,7 +67,7 @@ export function OrderCards({ accountId, isFirstOnly = false }: OrderCardsProps) 
       const own = sending?.hash === hash ? undefined : sending;
       for (const shown of [isShown ? hash : null, own?.hash]) {
         if (shown && !commitsOnPage.current.some((one) => one.hash === shown)) {
-          commitsOnPage.current.push({ accountId: account.id, hash: shown });
+          commitsOnPage.current = [...commitsOnPage.current.slice(-mostOnPage), { accountId: account.id, hash: shown }];
         }
       }
       const decidedHashes = new Set(
@@ -172,7 +175,7 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
     async mutationFn(verb: 'push' | 'reject') {
       if (verb === 'push') await assertUnchanged(account.id, weighed);
       const noteDecided = (one: string) =>
-        changeDecidedCommits((commits) => [...commits.filter((other) => other.hash !== one), { accountId: account.id, hash: one }]);
+        changeDecidedCommits((commits) => [...commits.filter((other) => other.hash !== hash), { accountId: account.id, hash: one }]);
       if (hash) noteDecided(hash);
       const path = `${accountPath(account.id)}/wallet/${verb}`;
       const decided = await commitAfter(account.id, hash ?? '', () => post<{ hash: string }>(path, { expectedPendingHash: hash }));
