@@ -90,7 +90,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
         const { revision } = snapshot;
         return (since ?? revisionIn(c, 'revision')) === revision ? c.json({ unchanged: true, revision }) : longAnswer({ snapshot });
       })
-      /** How it ended when an agent was in it last. */
+      /** The last messages of a chat in which no agent runs. */
       .get('/:id/sessions/:sid/web/said', async (c) =>
         longAnswer({ messages: (await service.lastSaid.read(launch.recordOf(c.req.param()))) ?? [] }),
       )

@@ -125,7 +125,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
       for (const [path, { from, file }] of copies) {
         const onlyIf = untouchedSince(join(dir, path));
         const isReviewed = (await isSame(departedDir, from, file)) && (await isSame(dir, path, replaced.get(path)));
-        // There may be thousands, and the source keeps its own.
+        // Not synced, since there may be thousands of files, and the source keeps its own.
         const copy = { from: join(departedDir, from), mode: file.mode, sync: false, onlyIf };
         if (!isReviewed || !(await copyInto(dir, path, copy))) {
           const message = `${from} was changed during the absorb. Review the refreshed plan before absorbing.`;
