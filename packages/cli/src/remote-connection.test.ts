@@ -255,7 +255,7 @@ test('a tunnel stays open when its port cannot be remembered', async () => {
   await using far = await farMachine();
   await far.install();
   await far.say({ 'version.json': installed(far.prefix), 'status.json': running(far.prefix) });
-  await far.run(`mkdir ${far.portsFile}`);
+  await far.run(`ln -s /no/such/disk/ports ${far.portsFile}`);
   expect(await far.connect('')).toBe(0);
   expect(far.printed.at(-1)).toContain('Brivora could not remember this tunnel port');
   expect(await readFile(join(far.prefix, 'state/calls'), 'utf8')).not.toContain('server start');
