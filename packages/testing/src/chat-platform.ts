@@ -38,6 +38,8 @@ export abstract class ChatPlatform implements AsyncDisposable {
   lostAnswers = 0;
   /** How long every answer takes. */
   delayMs = 0;
+  /** The network wants a login first, and answers every call with a page that says so. */
+  isBehindLogin = false;
 
   /** When each chat takes a whole burst again. */
   readonly #free = new Map<string, number>();
@@ -162,7 +164,7 @@ export abstract class ChatPlatform implements AsyncDisposable {
       await this.#answering;
       if (this.delayMs > 0) await pause(this.delayMs);
       this.calls.push(call);
-      const answered = await this.answer(call);
+      const answered = this.isBehindLogin ? loginPage() : await this.answer(call);
       const response = answered instanceof Response ? answered : Response.json(answered);
       outgoing.statusCode = response.status;
       outgoing.setHeaders(response.headers);
@@ -172,6 +174,9 @@ export abstract class ChatPlatform implements AsyncDisposable {
     }
   }
 }
+
+const loginPage = () =>
+  new Response('<!doctype html><title>Hotel</title>Log in to go on', { headers: { 'content-type': 'text/html; charset=utf-8' } });
 
 /** A text or number among the members of a call, as text; "" when there is none. */
 export function textField(fields: Record<string, unknown>, name: string): string {

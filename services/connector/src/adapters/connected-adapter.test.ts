@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest';
 import { describeAdapter, started } from '../../test/adapter-suite.ts';
 import { openDiscord, openFeishu, openSlack } from '../../test/connected-chats.ts';
+import { openTelegram } from '../../test/telegram-bot.ts';
 
 const platforms = [
   ['Discord', openDiscord],
@@ -53,5 +54,22 @@ test.for([platforms[0], platforms[2]])(
     chat.platform.lostAnswers = 2;
     await bot.adapter.sendOwnerText('once', 'answer');
     expect(chat.received()).toEqual(['once']);
+  },
+);
+
+test.for([...platforms, ['Telegram', openTelegram] as const])(
+  'what %s has to bring waits behind the page of a network that wants a login',
+  async ([, open]) => {
+    await using chat = await open();
+    await using bot = await started(chat);
+    await chat.say(chat.people.owner, `/link ${bot.code}`);
+    const { platform } = chat;
+    platform.isBehindLogin = true;
+    const before = platform.calls.length;
+    const sent = bot.adapter.sendOwnerText('once', 'answer');
+    await expect.poll(() => platform.calls.length).toBeGreaterThan(before);
+    platform.isBehindLogin = false;
+    await sent;
+    expect(chat.received().filter((text) => text === 'once')).toHaveLength(1);
   },
 );

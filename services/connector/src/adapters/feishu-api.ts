@@ -2,6 +2,7 @@
 import { Agent as HttpAgent } from 'node:http';
 import { Agent as HttpsAgent } from 'node:https';
 import type { HttpInstance } from '@larksuiteoapi/node-sdk';
+import { refuseNetworksPage } from '../core/adapter-error.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
 import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
 import { feishuFileType } from './feishu-message.ts';
@@ -119,13 +120,18 @@ export async function createFeishuHttp(domain: string, proxy: ConnectorProxyTran
     httpsAgent: messageAgent(domain.replace(/^http:/, 'https:')),
     ...(!proxy?.active && { proxy: false }), // else it would find one in the environment by rules of its own
   });
-  http.interceptors.response.use(
-    ({ data }) => data,
-    (error: unknown) => {
-      failed?.(error);
-      throw error;
-    },
-  );
+  const fail = (error: unknown) => {
+    failed?.(error);
+    throw error;
+  };
+  http.interceptors.response.use(({ data, headers }) => {
+    try {
+      refuseNetworksPage(true, headers['content-type']);
+    } catch (error) {
+      fail(error);
+    }
+    return data;
+  }, fail);
   return http as HttpInstance;
 }
 

@@ -3,6 +3,7 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { SLACK_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
 import type { Logger, LogLevel, WebClient, WebClientOptions } from '@slack/web-api';
+import { refuseNetworksPage } from '../core/adapter-error.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
 import type { ConnectorAdapterRegistration } from '../core/connector-adapter.ts';
 import { escapeSigns } from '../core/inbox-message.ts';
@@ -68,6 +69,11 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
       retryConfig: { retries: 0 },
       rejectRateLimitedCalls: true,
       timeout: callLimitMs,
+      fetch: async (...call) => {
+        const response = await fetch(...call);
+        refuseNetworksPage(response.ok, response.headers.get('content-type'));
+        return response;
+      },
     };
     const web = new Web(textSetting(config, 'botToken'), { ...clientOptions, logger });
     await web.auth.test(); // the other token is for receiving events, this one for sending

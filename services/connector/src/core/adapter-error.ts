@@ -41,9 +41,19 @@ function causeOf(error: unknown): unknown {
 /** The code of a connection that took too long to come up. */
 export const CONNECTION_LATE = 'CONNECTION_LATE';
 
+/** The code of an answer that is the network's own. */
+const NETWORKS_PAGE = 'NETWORKS_PAGE';
+
+/** Platforms answer in JSON. In a hotel or a company a page may come in its place, and then nothing has reached the platform. */
+export function refuseNetworksPage(isOk: boolean, contentType: unknown): void {
+  if (!isOk || !/^text\/html\b/i.test(String(contentType))) return;
+  const message = 'The network answered with a page of its own, as where one has to log in first';
+  throw Object.assign(new Error(message), { code: NETWORKS_PAGE });
+}
+
 /** Faults before a connection stood: with the name, the way, the door, and the certificate, as in a hotel that wants a login first. */
 const faultsBeforeSending =
-  /^(CONNECTION_LATE|ENOTFOUND|EAI_\w+|ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|ENETDOWN|UND_ERR_CONNECT_TIMEOUT|ERR_PROXY_TUNNEL|CERT_\w+|ERR_TLS_CERT\w+|SELF_SIGNED\w+|DEPTH_ZERO\w+|UNABLE_TO\w+)$/;
+  /^(CONNECTION_LATE|NETWORKS_PAGE|ENOTFOUND|EAI_\w+|ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|ENETDOWN|UND_ERR_CONNECT_TIMEOUT|ERR_PROXY_TUNNEL|CERT_\w+|ERR_TLS_CERT\w+|SELF_SIGNED\w+|DEPTH_ZERO\w+|UNABLE_TO\w+)$/;
 
 /** Whether a call has surely not reached the platform. */
 export function wasNeverSent(error: unknown): boolean {
@@ -53,6 +63,8 @@ export function wasNeverSent(error: unknown): boolean {
     if (syscall === undefined && faultsBeforeSending.test(errorCode(next) ?? '')) return true;
     // These have codes that stand for all that was cut off: a proxy that gave no way, and a connection that broke before it was secure.
     if (/^Proxy response \(|before secure TLS connection/.test(errorMessage(next))) return true;
+    // So Telegram's client tells of a network's page. Telegram's own pages, for its troubles, begin otherwise.
+    if (/^invalid json response body .*"\s*<!doctype/i.test(errorMessage(next))) return true;
   }
   return false;
 }
