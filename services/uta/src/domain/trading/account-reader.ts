@@ -112,8 +112,8 @@ export class AccountReader {
       return await broker.getOrders(pending.map(({ orderId }) => orderId));
     } catch (error) {
       if (isTransportFailure(error)) throw error;
-      const found = await Promise.allSettled(pending.map(({ orderId, localSymbol }) => broker.getOrder(orderId, localSymbol)));
-      return found.flatMap((order) => (order.status === 'fulfilled' && order.value ? [order.value] : []));
+      const answers = await Promise.allSettled(pending.map(({ orderId, localSymbol }) => broker.getOrder(orderId, localSymbol)));
+      return answers.flatMap((answer) => (answer.status === 'fulfilled' && answer.value ? [answer.value] : []));
     }
   }
 

@@ -30,21 +30,21 @@ interface Foresight {
 }
 
 /** What the broker says before that; nothing when it fails. */
-const inTime =
+const answersOf =
   (clock: Clock) =>
   <T>(reading: Promise<T>): Promise<T | undefined> =>
     resultIfWithin(reading, foresightMs, clock);
 
 /** Refuses, before the owner reads it, what would be refused after he has approved it, or would trade otherwise than it reads. */
 export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...read }: Foresight): Promise<void> {
-  const told = inTime(clock);
+  const inTime = answersOf(clock);
   const earlier = drafts.filter((draft) => 'contract' in draft && holdingOf(draft.contract) === holdingOf(trade.contract));
   const totalQuantity = trade.action === 'closePosition' ? trade.quantity : trade.order.totalQuantity;
   const [positions, details, prices] = await Promise.all([
-    trade.action === 'closePosition' || trade.tpsl ? told(read.readPositions()) : undefined,
-    trade.action === 'closePosition' || isSetDecimal(totalQuantity) ? told(read.readDetails()) : undefined,
+    trade.action === 'closePosition' || trade.tpsl ? inTime(read.readPositions()) : undefined,
+    trade.action === 'closePosition' || isSetDecimal(totalQuantity) ? inTime(read.readDetails()) : undefined,
     trade.action === 'placeOrder' && dependsOnPrice(trade)
-      ? told(read.readQuote().then((quote) => pricesNow(quote, clock.now())))
+      ? inTime(read.readQuote().then((quote) => pricesNow(quote, clock.now())))
       : undefined,
   ]);
   if (positions && earlier.length === 0) assertFitsPosition(broker, trade, positions);
@@ -76,8 +76,8 @@ export async function assertChangeFeasible(
   { clock, drafts, isKnown, ...read }: ChangeForesight,
 ): Promise<OpenOrder | undefined> {
   const { action, orderId } = change;
-  const told = inTime(clock);
-  const family = await told(read.readFamily());
+  const inTime = answersOf(clock);
+  const family = await inTime(read.readFamily());
   const isWanted = (one: OpenOrder) => one.orderId === orderId;
   if (family && !isKnown && !family.some(isWanted)) throw new Error(`${action}: the account has no order "${orderId}".`);
   const before = drafts.reduce(changedFamily, family ?? []);
@@ -94,9 +94,9 @@ export async function assertChangeFeasible(
   const { totalQuantity } = change.changes;
   const isInMarket = waiting.attachedTo === undefined && !waiting.endsWithPosition;
   const [details, prices = []] = await Promise.all([
-    totalQuantity && told(read.readDetails(contract)),
+    totalQuantity && inTime(read.readDetails(contract)),
     isInMarket && after.some((one) => isWanted(one) && dependsOnPrice(one))
-      ? told(read.readQuote(contract).then((quote) => pricesNow(quote, clock.now())))
+      ? inTime(read.readQuote(contract).then((quote) => pricesNow(quote, clock.now())))
       : undefined,
   ]);
   const problemOf = (orders: OpenOrder[]) => {
@@ -105,8 +105,8 @@ export async function assertChangeFeasible(
   };
   const steps = totalQuantity && orderProblem({ totalQuantity }, undefined, stepsOf(details));
   const problem = problemOf(after);
-  const found = steps ?? (isSameProblem(problemOf(before), problem) ? undefined : problem);
-  if (found !== undefined) throw new Error(`${action}: ${found}`);
+  const newProblem = steps ?? (isSameProblem(problemOf(before), problem) ? undefined : problem);
+  if (newProblem !== undefined) throw new Error(`${action}: ${newProblem}`);
   return waiting;
 }
 

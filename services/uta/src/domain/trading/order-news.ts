@@ -63,11 +63,11 @@ export class OrderNews {
     const ended = git.getEndedOrders();
     const due = ended.filter((order) => ageOf(order, clock) >= 2 * (this.#endedLooks.get(nameOf(order)) ?? 0));
     const others = due.filter(({ result }) => !isUnpriced(result)).slice(0, mostEndedLooks);
-    const asked = [...due.filter(({ result }) => isUnpriced(result)), ...others];
+    const orders = [...due.filter(({ result }) => isUnpriced(result)), ...others];
     const names = new Set(ended.map(nameOf));
     for (const name of this.#endedLooks.keys()) if (!names.has(name)) this.#endedLooks.delete(name);
-    for (const order of asked) this.#endedLooks.set(nameOf(order), ageOf(order, clock));
-    return asked;
+    for (const order of orders) this.#endedLooks.set(nameOf(order), ageOf(order, clock));
+    return orders;
   }
 
   /** Of one that has ended as far as the ledger knows. */
@@ -84,15 +84,15 @@ export class OrderNews {
     return { ...this.#updateOf(ended, order), previousStatus, ...(booked.gt(0) && { bookedQty: booked.toFixed() }) };
   }
 
-  #updateOf({ orderId, symbol }: PendingOrderRef, found: OpenOrder): OrderStatusUpdate {
-    const currentStatus = settledStatus[found.orderState.status] ?? 'rejected';
-    const fill = fillOf(found);
+  #updateOf({ orderId, symbol }: PendingOrderRef, order: OpenOrder): OrderStatusUpdate {
+    const currentStatus = settledStatus[order.orderState.status] ?? 'rejected';
+    const fill = fillOf(order);
     const missing = [!fill.filledQty && 'filledQuantity', !fill.filledPrice && 'avgFillPrice'].filter(Boolean);
     if (currentStatus === 'filled' && missing.length > 0) {
       const gap = `synced to filled but broker omitted ${missing.join(' and ')}`;
       this.#options.warn(`order ${orderId} (${symbol}) ${gap} — cost basis for this fill may be incomplete`);
     }
-    return { orderId, symbol, previousStatus: 'submitted', currentStatus, ...fill, ...sideOf(found) };
+    return { orderId, symbol, previousStatus: 'submitted', currentStatus, ...fill, ...sideOf(order) };
   }
 }
 

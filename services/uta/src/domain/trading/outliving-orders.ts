@@ -43,11 +43,11 @@ export async function outlivingWarning(
   );
   if (outliving(new Decimal(0)).length + entering.length === 0) return undefined;
 
-  const held = (await broker.getPositions()).find((position) => holdingOf(named(position.contract)) === holdingOf(traded));
+  const position = (await broker.getPositions()).find((one) => holdingOf(named(one.contract)) === holdingOf(traded));
   const ends = action === 'SELL' ? 'long' : 'short';
-  const size = toDecimal(held?.quantity)
+  const size = toDecimal(position?.quantity)
     .abs()
-    .mul(held?.side === ends ? 1 : -1);
+    .mul(position?.side === ends ? 1 : -1);
   if (size.sub(toCome).lt(0) && entering.length > 0) {
     return `Orders with exits wait on the other side. They would end this position, and their exits open a new one. Cancel them: ${idsOf(entering)}`;
   }
@@ -66,8 +66,8 @@ export async function waitingClose(broker: IBroker, contract: Contract): Promise
   const open = (await broker.getOpenOrders?.(contract)) ?? [];
   const waiting = open.filter((one) => isWorking(one) && isAtMarket(one.order) && broker.getNativeKey(one.contract) === key);
   if (waiting.length === 0) return undefined;
-  const held = positionIn(broker, contract, await broker.getPositions());
-  const ending = waiting.find(({ order }) => order.action === endingSide(held));
+  const position = positionIn(broker, contract, await broker.getPositions());
+  const ending = waiting.find(({ order }) => order.action === endingSide(position));
   const now = ending && (await broker.getOrder(ending.orderId)); // a list may lag behind a cancellation
   return now && isWorking(now) ? ending.orderId : undefined;
 }

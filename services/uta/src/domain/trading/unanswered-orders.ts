@@ -57,7 +57,7 @@ export class UnansweredOrders {
 
   /** Those that the broker has after all, with their exits. One that cannot be asked for has its turn again. */
   async find(): Promise<{ clientOrderId: string; since: number; ids: string[] }[]> {
-    const found = await Promise.all(
+    const answers = await Promise.all(
       [...this.#orders].map(async ([clientOrderId, { operation, since }]) => {
         const order = operation.action === 'placeOrder' ? copyOrder(operation.order) : undefined;
         const ids = await this.#broker.findSentOrder?.(clientOrderId, operation.contract, order).catch(() => undefined);
@@ -65,7 +65,7 @@ export class UnansweredOrders {
         return { clientOrderId, since, ids: ids ?? [] };
       }),
     );
-    return found.filter(({ ids }) => ids.length > 0);
+    return answers.filter(({ ids }) => ids.length > 0);
   }
 
   /** The ledger tells of it now, or the broker no longer can. */

@@ -128,8 +128,8 @@ export class WalletPositions {
     await Promise.all(
       booked.map(({ holding, ...difference }, index) => {
         // A wallet may have hundreds of coins, so only the last commit tells of all that is held.
-        const told = index === booked.length - 1 ? positions : (held.get(holding) ?? []);
-        return git.record(reconciledBalance(difference), { ...noTotals, positions: told });
+        const stateAfter = { ...noTotals, positions: index === booked.length - 1 ? positions : (held.get(holding) ?? []) };
+        return git.record(reconciledBalance(difference), stateAfter);
       }),
     );
   }
@@ -156,13 +156,13 @@ export class WalletPositions {
   async #readExplanations(): Promise<(contract: Contract, side: 'BUY' | 'SELL') => Decimal> {
     const { git, unanswered, readPendingOrders } = this.#options;
     const pending = git.getPendingOrderIds();
-    const told = pending.length === 0 ? [] : await readPendingOrders().catch((): OpenOrder[] => []);
-    const known = new Set(told.map(({ orderId }) => orderId));
-    const untold = [...pending.filter(({ orderId }) => !known.has(orderId)), ...git.getUnpricedOrders(), ...unanswered.instruments()];
+    const orders = pending.length === 0 ? [] : await readPendingOrders().catch((): OpenOrder[] => []);
+    const readIds = new Set(orders.map(({ orderId }) => orderId));
+    const unread = [...pending.filter(({ orderId }) => !readIds.has(orderId)), ...git.getUnpricedOrders(), ...unanswered.instruments()];
     return (contract, side) => {
-      if (untold.some(({ symbol }) => symbol === contract.symbol)) return new Decimal(Infinity);
+      if (unread.some(({ symbol }) => symbol === contract.symbol)) return new Decimal(Infinity);
       const isSame = (ordered: Contract) => ordered.nerithId === contract.nerithId || git.holdingOf(ordered) === git.holdingOf(contract);
-      const filled = told.filter(
+      const filled = orders.filter(
         ({ contract: ordered, order }) => isSame(ordered) && orderSide(order) === side && isSetDecimal(order.filledQuantity),
       );
       return filled.reduce((sum, { order }) => sum.add(order.filledQuantity), zero);

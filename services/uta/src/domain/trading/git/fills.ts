@@ -60,7 +60,7 @@ export class FillReader {
   /** A reconcile names its instrument by `nerithId` alone. */
   readonly #contracts = new Map<string, Contract>();
   /** What orders from elsewhere had filled when they were found: counted as a difference by then, or not yet. */
-  readonly #found = new Map<string, { booked: Decimal; early: Decimal }>();
+  readonly #observed = new Map<string, { booked: Decimal; early: Decimal }>();
   #previous: GitCommit<WireOrder> | undefined;
   #resultCount = 0;
 
@@ -77,25 +77,25 @@ export class FillReader {
       if (orderId !== undefined && operation.action === 'observeExternalOrder') {
         const booked = givenAmount(result.bookedQty) ?? new Decimal(0);
         const { filledQuantity } = operation.order;
-        this.#found.set(orderId, { booked, early: isSetDecimal(filledQuantity) ? filledQuantity.minus(booked) : new Decimal(0) });
+        this.#observed.set(orderId, { booked, early: isSetDecimal(filledQuantity) ? filledQuantity.minus(booked) : new Decimal(0) });
       }
-      const told = givenAmount(result.filledQty);
+      const filled = givenAmount(result.filledQty);
       const price = givenAmount(result.filledPrice);
-      if (facts === undefined || price === undefined || !told?.gt(0)) continue;
+      if (facts === undefined || price === undefined || !filled?.gt(0)) continue;
       const side = result.side ?? facts.side;
-      const fill = { ...facts, side, quantity: told, price, result, toldAt: this.#resultCount };
+      const fill = { ...facts, side, quantity: filled, price, result, toldAt: this.#resultCount };
       if (orderId === undefined) fills.push({ commit, ...fill });
       else {
         const before = this.#counted.get(orderId);
-        if (before && told.lte(before.quantity)) continue;
-        this.#counted.set(orderId, { quantity: told, value: told.times(price) });
-        const { booked, early } = this.#found.get(orderId) ?? { booked: 0 };
+        if (before && filled.lte(before.quantity)) continue;
+        this.#counted.set(orderId, { quantity: filled, value: filled.times(price) });
+        const { booked, early } = this.#observed.get(orderId) ?? { booked: 0 };
         const bookedSince = operation.action === 'syncOrders' ? (givenAmount(result.bookedQty) ?? 0) : 0;
-        const quantity = told.minus(before?.quantity ?? booked).minus(bookedSince);
+        const quantity = filled.minus(before?.quantity ?? booked).minus(bookedSince);
         if (!quantity.gt(0)) continue;
         if (before === undefined) fills.push({ commit, orderId, ...fill, quantity, ...(early && { early }) });
         else {
-          const rest = told.times(price).minus(before.value).div(told.minus(before.quantity));
+          const rest = filled.times(price).minus(before.value).div(filled.minus(before.quantity));
           fills.push({ commit, orderId, ...fill, quantity, price: rest, result: { ...result, filledPrice: rest.toFixed() } });
         }
       }

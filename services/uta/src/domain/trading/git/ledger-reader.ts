@@ -56,8 +56,8 @@ export class LedgerReader {
   getWaitingOrder(orderId: string): Pick<OpenOrder, 'contract' | 'order' | 'tpsl'> | undefined {
     for (const { operations, results, stateAfter } of this.history.commits.toReversed()) {
       const sent = operations[results.findIndex((result) => result.orderId === orderId)];
-      const found = stateAfter.pendingOrders.find((open) => open.orderId === orderId) ?? (sent && 'order' in sent ? sent : undefined);
-      if (found !== undefined) return { ...found, order: copyOrder(reviveDecimals(found.order)) };
+      const order = stateAfter.pendingOrders.find((open) => open.orderId === orderId) ?? (sent && 'order' in sent ? sent : undefined);
+      if (order !== undefined) return { ...order, order: copyOrder(reviveDecimals(order.order)) };
     }
     return undefined;
   }
