@@ -3,7 +3,7 @@ import { createCallerProofs } from '#src/core/caller-proof.ts';
 import { createEntityStore } from '#src/core/entity-store.ts';
 import { openInboxStore } from '#src/core/inbox-store.ts';
 import { ToolCenter } from '#src/core/tool-center.ts';
-import { WorkspaceToolCenter, type WorkspaceToolFactory } from '#src/core/workspace-tool-center.ts';
+import { WorkspaceToolCenter, type WorkspaceToolFactory } from '#src/workspaces/workspace-tool-center.ts';
 import { createToolGateway } from '#src/server/tool-gateway.ts';
 import type { ToolWorkspaceService } from '#src/server/workspace-tool-context.ts';
 import { createWorkspaceTools } from '#src/server/workspace-tools.ts';

@@ -1,6 +1,6 @@
 import type { InboxOrigin } from '../core/inbox-origin.ts';
 import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
-import type { WorkspaceInventoryRow, WorkspaceToolContext, WorkspaceUpgrades } from '../core/workspace-tool-center.ts';
+import type { WorkspaceInventoryRow, WorkspaceToolContext, WorkspaceUpgrades } from '../workspaces/workspace-tool-center.ts';
 import type { WorkspaceConversationControl } from '../workspaces/conversation-control.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../workspaces/headless/task-registry.ts';
 import type { IssueChangeTracker } from '../workspaces/issues/issue-change-tracker.ts';

@@ -2,7 +2,7 @@ import type { Context } from 'hono';
 import { PROOF_HEADER, RUN_HEADER, SESSION_HEADER, type CallerProofs } from '../core/caller-proof.ts';
 import type { InboxOrigin } from '../core/inbox-origin.ts';
 import type { Tool } from '../core/tool-center.ts';
-import type { WorkspaceToolCenter } from '../core/workspace-tool-center.ts';
+import type { WorkspaceToolCenter } from '../workspaces/workspace-tool-center.ts';
 import { createBacklinks } from '../workspaces/backlinks.ts';
 import { originOfCall } from '../workspaces/tool-caller.ts';
 import { workspaceToolContext, type ToolContextInputs } from './workspace-tool-context.ts';

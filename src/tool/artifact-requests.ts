@@ -1,6 +1,6 @@
 // How agents ask the Session that answers for a report or an Issue, without knowing which one that is.
 import * as z from 'zod';
-import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
+import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
 import { issueInquiryTarget } from '../workspaces/issues/issue-inquiry.ts';
 import { askAboutInboxEntry, askAgent, askFields } from './conversations.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';

@@ -5,7 +5,7 @@ import { MODEL_REASONING_EFFORTS } from '../ai-providers/model-semantics.ts';
 import { MAX_NAMED } from '../core/door.ts';
 import { sessionOriginFromInboxOrigin } from '../core/provenance.ts';
 import type { ToolCallOptions } from '../core/tool-center.ts';
-import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
+import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
 import type { ConversationReadResult } from '../workspaces/conversation-control.ts';
 import type { ConversationTarget } from '../workspaces/conversation.ts';
 import type { InquirySubject } from '../workspaces/dispatch-communication.ts';

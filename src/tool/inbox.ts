@@ -7,7 +7,7 @@ import * as z from 'zod';
 import { MAX_REPORT, MAX_REPORT_REFERENCES } from '../core/door.ts';
 import { localTime } from '../core/local-time.ts';
 import type { InboxEntry } from '../core/inbox-store.ts';
-import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
+import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
 import { resolveInboxFile } from '../workspaces/inbox-file.ts';
 import { provenanceOriginOf } from './tool-origin.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';

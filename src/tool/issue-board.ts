@@ -4,7 +4,7 @@ import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { localTime } from '../core/local-time.ts';
 import type { ToolCallOptions } from '../core/tool-center.ts';
-import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
+import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
 import type { IssueAutomationHealth } from '../workspaces/issues/automation-health.ts';
 import { flattenBoardRows, type FlatIssueRow, type InvalidIssues } from '../workspaces/issues/issue-board.ts';
 import { readIssueComments } from '../workspaces/issues/issue-comments.ts';

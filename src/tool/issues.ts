@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '../ai-providers/model-semantics.ts';
 import { localTime } from '../core/local-time.ts';
 import { computeNextRun, fireBase, issueWhenSchema } from '../core/schedule.ts';
-import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
+import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
 import {
   deprecatedIssueAssigneeReplacement,
   issueAssigneeResumeId,

@@ -1,5 +1,5 @@
 import { sessionOriginFromInboxOrigin, type ProvenanceOrigin, type SessionOrigin } from '../core/provenance.ts';
-import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
+import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
 
 type Called = Pick<WorkspaceToolContext, 'workspaceId' | 'origin'>;
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { InboxOrigin } from '../core/inbox-origin.ts';
-import type { WorkspaceToolContext } from '../core/workspace-tool-center.ts';
+import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
 import { policyCommands } from '../server/cli-commands.ts';
 import { createHarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts';
 import { HarnessSourceUpgradeError } from '../workspaces/upgrades/source-upgrades.ts';

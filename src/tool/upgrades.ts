@@ -1,7 +1,7 @@
 // How agents look at newer versions of the files that the system gives to workspaces, and take them over.
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
-import type { WorkspaceToolContext, WorkspaceUpgrades } from '../core/workspace-tool-center.ts';
+import type { WorkspaceToolContext, WorkspaceUpgrades } from '../workspaces/workspace-tool-center.ts';
 import { NERITH_HARNESS_SKILLS } from '../workspaces/harness/harness-policy.ts';
 import type { TemplateUpgradeFile } from '../workspaces/upgrades/compare-files.ts';
 import { HARNESS_NAME } from '../workspaces/upgrades/upgrade-files.ts';

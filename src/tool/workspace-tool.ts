@@ -1,7 +1,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type * as z from 'zod';
 import { tool, type ToolCallOptions } from '../core/tool-center.ts';
-import type { WorkspaceToolContext, WorkspaceToolFactory } from '../core/workspace-tool-center.ts';
+import type { WorkspaceToolContext, WorkspaceToolFactory } from '../workspaces/workspace-tool-center.ts';
 
 /** Thrown by a tool to answer `{ok: false, error, ...details}`. */
 export class ToolRefusal extends Error {

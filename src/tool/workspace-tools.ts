@@ -1,4 +1,4 @@
-import type { WorkspaceToolFactory } from '../core/workspace-tool-center.ts';
+import type { WorkspaceToolFactory } from '../workspaces/workspace-tool-center.ts';
 import { inboxAskFactory, issueAskFactory } from './artifact-requests.ts';
 import { provenanceShowFactory, sessionRenameFactory, sessionSignatureFactory } from './accountability.ts';
 import {

@@ -4,7 +4,7 @@ import { ProviderModelCatalogStore } from '../ai-providers/model-catalog.ts';
 import type { EntityStore } from '../core/entity-store.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import type { OwnerNotices } from '@corvask/base/owner-notices.ts';
-import type { PluginContext } from '../core/plugin-context.ts';
+import type { PluginContext } from './plugin-context.ts';
 import { dataPath, type Roots } from '../core/paths.ts';
 import { uiLayoutPath } from '../core/ui-layout.ts';
 import type { WebChannels } from '../core/web-channels.ts';

@@ -22,7 +22,7 @@ import {
   type UTAConfig,
 } from '../../core/accounts.ts';
 import { errorHandler, HttpError, readJson } from '../../core/http-error.ts';
-import type { PluginContext } from '../../core/plugin-context.ts';
+import type { PluginContext } from '../plugin-context.ts';
 import { isMasked, maskSecrets, unmaskSecrets } from '../../core/secret-fields.ts';
 import type { BrokerPackOptions } from '../../services/broker-packs/pack-options.ts';
 import { describeTradingMode } from '../../services/trading-mode.ts';

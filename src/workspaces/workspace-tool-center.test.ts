@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import * as z from 'zod';
-import { toSafeInboxOrigin } from './inbox-origin.ts';
-import { tool } from './tool-center.ts';
+import { toSafeInboxOrigin } from '../core/inbox-origin.ts';
+import { tool } from '../core/tool-center.ts';
 import { WorkspaceToolCenter, type WorkspaceToolContext } from './workspace-tool-center.ts';
 
 test('each request gets tools of its own, and a factory registered again goes to the end', async () => {

@@ -1,23 +1,23 @@
-import type { WorkspaceConversationControl } from '../workspaces/conversation-control.ts';
-import type { HeadlessTaskRecord, HeadlessTaskRegistry } from '../workspaces/headless/task-registry.ts';
-import type { IssueBoardSnapshot, IssueNameMatch } from '../workspaces/issues/issue-board.ts';
-import type { IssueChangeTracker } from '../workspaces/issues/issue-change-tracker.ts';
-import type { IssueDetail } from '../workspaces/issues/issue-detail.ts';
-import type { IssueRunRecord } from '../workspaces/issues/issue-runs.ts';
-import type { IssueDiscussion } from '../workspaces/issues/issue-discussion.ts';
-import type { WorkspaceMeta } from '../workspaces/lifecycle/workspace-registry.ts';
-import type { Backlinks } from '../workspaces/backlinks.ts';
-import type { ResumeObstacle } from '../workspaces/sessions/resume-registry.ts';
-import type { SessionDirectory } from '../workspaces/sessions/session-directory.ts';
-import type { HarnessUpgrades } from '../workspaces/upgrades/harness-upgrades.ts';
-import type { SourceUpgrades } from '../workspaces/upgrades/source-upgrades.ts';
-import type { EntityStore } from './entity-store.ts';
-import type { InboxOrigin } from './inbox-origin.ts';
-import type { InboxEntry, InboxStore } from './inbox-store.ts';
-import type { StructuredLogger } from './logger.ts';
-import type { ArtifactProvenanceStore } from './provenance-store.ts';
-import type { ListPage } from './record-log.ts';
-import type { Tool } from './tool-center.ts';
+import type { WorkspaceConversationControl } from './conversation-control.ts';
+import type { HeadlessTaskRecord, HeadlessTaskRegistry } from './headless/task-registry.ts';
+import type { IssueBoardSnapshot, IssueNameMatch } from './issues/issue-board.ts';
+import type { IssueChangeTracker } from './issues/issue-change-tracker.ts';
+import type { IssueDetail } from './issues/issue-detail.ts';
+import type { IssueRunRecord } from './issues/issue-runs.ts';
+import type { IssueDiscussion } from './issues/issue-discussion.ts';
+import type { WorkspaceMeta } from './lifecycle/workspace-registry.ts';
+import type { Backlinks } from './backlinks.ts';
+import type { ResumeObstacle } from './sessions/resume-registry.ts';
+import type { SessionDirectory } from './sessions/session-directory.ts';
+import type { HarnessUpgrades } from './upgrades/harness-upgrades.ts';
+import type { SourceUpgrades } from './upgrades/source-upgrades.ts';
+import type { EntityStore } from '../core/entity-store.ts';
+import type { InboxOrigin } from '../core/inbox-origin.ts';
+import type { InboxEntry, InboxStore } from '../core/inbox-store.ts';
+import type { StructuredLogger } from '../core/logger.ts';
+import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
+import type { ListPage } from '../core/record-log.ts';
+import type { Tool } from '../core/tool-center.ts';
 
 /** Whom the tools of one request serve, and what they may use. A subsystem adds the members that its tools need. */
 export interface WorkspaceToolContext {

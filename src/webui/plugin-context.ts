@@ -1,6 +1,6 @@
-import type { ConfigSections } from './config-sections.ts';
-import type { ToolCallLog } from './tool-call-log.ts';
-import type { ToolCenter } from './tool-center.ts';
+import type { ConfigSections } from '../core/config-sections.ts';
+import type { ToolCallLog } from '../core/tool-call-log.ts';
+import type { ToolCenter } from '../core/tool-center.ts';
 import type { MarketData } from '../domain/market-data/market-data.ts';
 import type { NewsProvider } from '../domain/news/news-archive.ts';
 import type { TradingModePolicy } from '../services/trading-mode.ts';
