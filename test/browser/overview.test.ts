@@ -56,7 +56,11 @@ browserTest('any report is found by a word of its title, with keys that stay wit
   await page.keyboard.press('Enter');
   await page.getByRole('article').getByRole('heading', { name: 'The oldest one' }).waitFor();
   expect(await finder.count()).toBe(0);
+  await page.getByRole('link', { name: 'Overview' }).click();
   await page.keyboard.press('Control+k');
   await finder.waitFor();
+  await page.keyboard.type('oldest'); // and does not wait for what is found
+  await page.keyboard.press('Enter');
+  await page.getByRole('article').getByRole('heading', { name: 'The oldest one' }).waitFor();
   expect(owner.problems).toEqual([]);
 });

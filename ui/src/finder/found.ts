@@ -101,12 +101,15 @@ export async function findInList(
   signal: AbortSignal,
 ): Promise<{ found: Found[]; hasMore: boolean }> {
   const words = text.toLowerCase().split(/\s+/);
-  const isMeant = ({ title, about }: Found) => words.every((word) => `${title} ${about}`.toLowerCase().includes(word));
+  const hasWords = (line: string) => words.every((word) => line.toLowerCase().includes(word));
+  const isMeant = ({ title, about }: Found) => hasWords(`${title} ${about}`);
+  /** A title says more than the workspace that it stands in. */
+  const byTitle = (a: Found, b: Found) => Number(hasWords(b.title)) - Number(hasWords(a.title));
   const most = limitsOf(step);
   const found: Found[] = [];
   let looked = 0;
   for await (const part of lists[name]()) {
-    found.push(...part.filter(isMeant));
+    found.push(...part.filter(isMeant).toSorted(byTitle));
     looked += part.length;
     if (found.length > most.hits || looked >= most.looked || signal.aborted) return { found: found.slice(0, most.hits), hasMore: true };
   }
