@@ -24,7 +24,7 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   const before = await colour();
   await page.getByLabel('Dark').click();
   await expect.poll(colour).not.toBe(before);
-  await page.getByLabel('As the system has it').click();
+  await page.getByRole('radio', { name: 'As this device has it' }).click();
   await expect.poll(colour).toBe(before);
 
   const sections = page.getByRole('navigation', { name: 'Settings' });
@@ -251,7 +251,7 @@ browserTest('the desktop window looks for its next release by itself, and instal
   const install = page.getByRole('button', { name: 'Install and restart' });
   await install.click();
   await page.getByText('“Ada” is stopped.').waitFor();
-  await page.getByText('“Buy two” for Paper waits for your word').waitFor();
+  await page.getByText('The order “Buy two” for Paper still waits for you').waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
   const asked = () => page.evaluate(`asked.filter(([name]) => name !== 'theme')`);
   await expect.poll(() => install.isEnabled()).toBe(true);
@@ -260,7 +260,7 @@ browserTest('the desktop window looks for its next release by itself, and instal
   await pictured(page, 'settings-updates-window');
   wallet = undefined;
   await install.click();
-  await page.getByText('Not everything that runs or waits for your word could be looked up.').waitFor();
+  await page.getByText('Not everything that runs or waits for you could be looked up.').waitFor();
   await page.getByRole('button', { name: 'Install it' }).click();
   await expect.poll(asked).toEqual([['release', '9.1.0'], ['install']]);
 

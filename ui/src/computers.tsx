@@ -90,7 +90,7 @@ export function Computers() {
 }
 
 async function connectTo(machine: string, project: string): Promise<void> {
-  if (!isOwnSystem() || (await confirmEndOfLocalWork('Leave the system that runs here?', 'Leave it'))) {
+  if (!isOwnSystem() || (await confirmEndOfLocalWork('Leave the Brivora that runs here?', 'Leave it'))) {
     await computers().connect(machine, project);
   }
 }

@@ -22,10 +22,10 @@ export async function confirmEndOfLocalWork(title: string, yes: string): Promise
       <p>This ends what runs here:</p>
       <ul>
         {isSending && <li>Something that you have sent has no answer yet. Whether it was done will have to be looked up.</li>}
-        {!isKnown && <li>Not everything that runs or waits for your word could be looked up.</li>}
+        {!isKnown && <li>Not everything that runs or waits for you could be looked up.</li>}
         {commits.map(({ account, wallet }) => (
           <li key={account.id}>
-            {quotedText(wallet.pendingMessage ?? '')} for {account.label} waits for your word, and is dropped.
+            The order {quotedText(wallet.pendingMessage ?? '')} for {account.label} still waits for you, and is not sent.
           </li>
         ))}
         {running.map((session) => (

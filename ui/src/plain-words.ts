@@ -167,6 +167,8 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [/^The \w+(?: \w+)? watchdog ran .* late\. .*$/, slept],
   [/^Brivora stopped while .* was active\. It was not automatically retried\.$/, slept],
+  [/^This run was interrupted \(plugin-shutdown\)\. .*$/, slept],
+  [/^This run was interrupted \(user-(?:stop|interrupted)\)\. .*$/, 'You stopped it. Press “Try again” to have it done.'],
   [/^This run was interrupted \(.*\)\. Session admission controls when another run is allowed\.$/s, stopped],
   [
     /^The agent did not finish within the (\d+)m execution limit\.$/,
@@ -179,6 +181,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^The agent process ended with .* before completing the work\.$/, stopped],
   [/^Agent process (?:exited with code|terminated by signal) \w+\.$/, stopped],
   [/^Agent run (?:was interrupted|failed without a diagnostic message)\.$/, stopped],
+  [/^Agent run interrupted: plugin-shutdown\.$/, slept],
   [/^Agent run interrupted: .*\.$/s, stopped],
   [
     /^Agent run was terminated by the timeout watchdog\.$/,
@@ -191,6 +194,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   // What the program said before it is about options that it doesn't know.
   [/^(?:.*\n)?(.{1,40} \S+) doesn't fit Brivora: (.*)$/s, '$1 does not fit Brivora: $2'],
   [/^The agent runtime ended without a successful final response\. .*$/, stopped],
+  [/^Web session is not running: .*$/, 'The agent stopped right after its start. Its conversation in the list shows why.'],
   [/^The agent process did not start\.$/, 'The agent could not be started. Press “Try again”.'],
   [/^Latest scheduled run failed\. .*$/, stopped],
   [/^Latest scheduled run completed\.$/, 'Its last run went well.'],

@@ -53,7 +53,7 @@ export function useDuties(): { duties: Duty[]; isComplete: boolean } {
       id: `takeover ${request.id}`,
       icon: 'chat' as const,
       title: takeoverWords(request),
-      about: 'It waits for your word',
+      about: 'It waits for you',
       href: '/',
     })),
     ...troubles.map(({ subject, state, icon, isTrouble, title, about, href }) =>

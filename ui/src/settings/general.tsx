@@ -7,7 +7,7 @@ import { useInterfacePreferences } from '../look.ts';
 import { DataHome } from './data-home.tsx';
 import { LocaleChoice } from './locale-choice.tsx';
 
-const themes = { system: 'As the system has it', light: 'Light', dark: 'Dark' };
+const themes = { system: 'As this device has it', light: 'Light', dark: 'Dark' };
 
 export function General() {
   return (

@@ -30,8 +30,8 @@ export function Permissions() {
           </label>
           <p class="small quiet">Agents call this “Allow AI to push trades”.</p>
           <p class="quiet">
-            Off, agents only prepare orders, and each waits for your word. On, you find a report of each that they sent in the Inbox. The
-            limits of an account hold in either case. Whether an account can be traded at all is set there.
+            Off, agents only prepare orders, and each waits for you. On, you find a report of each that they sent in the Inbox. The limits
+            of an account hold in either case. Whether an account can be traded at all is set there.
           </p>
           <Problem error={allow.error} />
         </section>
