@@ -49,7 +49,14 @@ export async function readSectionOrSetAside<N extends SectionName>(name: N, home
     },
     noticeLog(home),
   );
-  return section === undefined && isDamaged && name === 'trading' ? seedSection(name, home, { mode: 'readonly' }) : section;
+  if (section !== undefined || !isDamaged || name !== 'trading') return section;
+  tellNoOrders('damaged', home);
+  return seedSection(name, home, { mode: 'readonly' });
+}
+
+function tellNoOrders(state: 'damaged' | 'missing or empty', home: string): void {
+  const message = `${sectionPath('trading', home)} was ${state}. It may have forbidden all orders, so none go out until you choose a trading mode in the settings.`;
+  noticeLog(home).tellOwner('config.trading_lost', message);
 }
 
 /**
@@ -60,8 +67,7 @@ export async function seedTradingSection(home: string, hasRunBefore: boolean): P
   if (!hasRunBefore || !(await hasTradingAccounts(home))) return seedSection('trading', home);
   const path = sectionPath('trading', home);
   if (existsSync(path)) await setAside(path);
-  const message = `${path} was missing or empty. It may have forbidden all orders, so none go out until you choose a trading mode in the settings.`;
-  noticeLog(home).tellOwner('config.trading_lost', message);
+  tellNoOrders('missing or empty', home);
   return seedSection('trading', home, { mode: 'readonly' });
 }
 
