@@ -66,8 +66,11 @@ test('the stop of a purchase that still waits guards nothing of what is held', a
   await push();
   account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
   const [stop] = (await push()).submitted;
+  const purchase = { ...buy, orderType: 'LMT', lmtPrice: '90', tif: 'GTC', stopLoss: exits.stopLoss } as const;
+  account.stagePlaceOrder(purchase);
+  await push();
   account.stageCancelOrder({ orderId: stop?.orderId ?? '' });
-  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '90', tif: 'GTC', stopLoss: exits.stopLoss });
+  account.stagePlaceOrder(purchase);
   expect((await push()).submitted[0]?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
 });
 

@@ -40,7 +40,7 @@ export function withLostStops(sent: Sent, state: GitState | undefined): Operatio
 }
 
 /** How much is held without a stop since then. */
-function bareWarning({ operations, results, stops }: Sent, state: GitState, { contract }: LedgerOrder): string | undefined {
+function bareWarning({ operations, results, orders, stops }: Sent, state: GitState, { contract }: LedgerOrder): string | undefined {
   const position = positionOf(state.positions, contract);
   if (position === undefined) return undefined;
   const holding = holdingOf(contract);
@@ -49,7 +49,13 @@ function bareWarning({ operations, results, stops }: Sent, state: GitState, { co
     one.action === 'modifyOrder' && results[place] && isAccepted(results[place]) ? [one.orderId] : [],
   );
   const waiting = new Set([...state.pendingOrders.map(({ orderId }) => orderId), ...changed]);
-  const own = stops.filter((stop) => holdingOf(stop.contract) === holding && stop.order.action === endingSide(position));
+  // The stop of a purchase that still waits guards nothing.
+  const own = stops.filter(
+    (stop) =>
+      holdingOf(stop.contract) === holding &&
+      stop.order.action === endingSide(position) &&
+      !waiting.has(orders.entryOf(stop.orderId) ?? ''),
+  );
   const left = own.filter(({ orderId }) => waiting.has(orderId));
   if (left.length === own.length) return undefined;
   const placed = operations.flatMap((one, place) => {
