@@ -1,4 +1,4 @@
-import { isRecord } from '@corvask/base/is-record.ts';
+import { membersOf } from '@corvask/base/is-record.ts';
 import { asTokenCount, isModelReasoningEffort, MODEL_REASONING_EFFORTS, type ModelSemantics } from './model-semantics.ts';
 
 /** The vendor whose format a model list has. */
@@ -6,12 +6,11 @@ export type SemanticsProtocol = 'google' | 'anthropic' | 'openai';
 type Fields = Readonly<Record<string, unknown>>;
 type Reasoning = NonNullable<ModelSemantics['reasoning']>;
 
-const fields = (value: unknown): Fields => (isRecord(value) ? value : {});
 const flag = (value: unknown): boolean | undefined => (typeof value === 'boolean' ? value : undefined);
 
 /** The facts that one entry of a live model list tells; undefined when it tells none. */
 export function discoverModelSemantics(value: unknown, protocol: SemanticsProtocol): ModelSemantics | undefined {
-  const item = fields(value);
+  const item = membersOf(value);
   const { contextWindow, maxOutputTokens, reasoning } = readers[protocol](item);
   const semantics: ModelSemantics = {
     ...(contextWindow !== undefined && { contextWindow }),
@@ -33,22 +32,22 @@ const readers: Record<SemanticsProtocol, (item: Fields) => ModelSemantics> = {
   anthropic: (item) => ({
     contextWindow: asTokenCount(item['max_input_tokens']),
     maxOutputTokens: asTokenCount(item['max_tokens']),
-    reasoning: anthropicReasoning(fields(item['capabilities'])),
+    reasoning: anthropicReasoning(membersOf(item['capabilities'])),
   }),
   openai: (item) => ({
     contextWindow: asTokenCount(item['context_length']),
-    maxOutputTokens: asTokenCount(fields(item['top_provider'])['max_completion_tokens']),
+    maxOutputTokens: asTokenCount(membersOf(item['top_provider'])['max_completion_tokens']),
     reasoning: openaiReasoning(item),
   }),
 };
 
 function anthropicReasoning(capabilities: Fields): Reasoning | undefined {
-  const thinking = flag(fields(capabilities['thinking'])['supported']);
-  const effort = fields(capabilities['effort']);
+  const thinking = flag(membersOf(capabilities['thinking'])['supported']);
+  const effort = membersOf(capabilities['effort']);
   const effortSupported = flag(effort['supported']);
   if (thinking === undefined && effortSupported === undefined) return undefined;
-  const listed = MODEL_REASONING_EFFORTS.filter((level) => flag(fields(effort[level])['supported']) !== undefined);
-  const efforts = listed.filter((level) => fields(effort[level])['supported'] === true);
+  const listed = MODEL_REASONING_EFFORTS.filter((level) => flag(membersOf(effort[level])['supported']) !== undefined);
+  const efforts = listed.filter((level) => membersOf(effort[level])['supported'] === true);
   return {
     ...(thinking !== undefined && { supported: thinking }),
     ...(thinking === false && { mode: 'none' }),
@@ -61,7 +60,7 @@ function openaiReasoning(item: Fields): Reasoning | undefined {
   const parameters = item['supported_parameters'];
   const listed = Array.isArray(parameters) && parameters.every((name) => typeof name === 'string') ? parameters : [];
   const efforts = item['supported_efforts'];
-  const defaultEffort = fields(item['default_parameters'])['reasoning_effort'];
+  const defaultEffort = membersOf(item['default_parameters'])['reasoning_effort'];
   const reasoning: Reasoning = {
     ...((listed.includes('reasoning') || listed.includes('reasoning_effort')) && { supported: true }),
     ...(Array.isArray(efforts) && efforts.every(isModelReasoningEffort) && { efforts }),

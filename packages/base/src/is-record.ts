@@ -1,3 +1,8 @@
 /** Whether a parsed value is an object with members: neither null nor a list. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export const asRecord = (value: unknown): Record<string, unknown> | undefined => (isRecord(value) ? value : undefined);
+
+/** The members of a parsed value; none where it is no such object. */
+export const membersOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});

@@ -2,7 +2,7 @@
 import { arch, hostname, platform as systemPlatform } from 'node:os';
 import { fileExists } from '@corvask/base/atomic-file.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { membersOf } from '@corvask/base/is-record.ts';
 import { CLI_VERSION } from './installed-release.ts';
 import { readNerithProjectProduct, resolveSupervisorRootPath } from './launch-context.ts';
 import { inspectRuntime } from './lifecycle.ts';
@@ -73,20 +73,19 @@ async function inspectProject(project: NerithProjectRegistryEntry, { env }: Inve
 
 /** What leaves this computer of a runtime's status: no details, no process ids. */
 export function sanitizeRuntime(status: unknown): RuntimeSummary {
-  const statusFields = recordOf(status);
+  const statusFields = membersOf(status);
   const { uptimeSeconds } = statusFields;
-  const components = Object.entries(recordOf(statusFields['components']));
+  const components = Object.entries(membersOf(statusFields['components']));
   return {
     class: textOf(statusFields['class']) ?? 'unhealthy',
     state: textOf(statusFields['state']) ?? 'unknown',
-    ownerSurface: textOf(recordOf(statusFields['owner'])['surface']) ?? null,
+    ownerSurface: textOf(membersOf(statusFields['owner'])['surface']) ?? null,
     uptimeSeconds: typeof uptimeSeconds === 'number' && uptimeSeconds >= 0 ? uptimeSeconds : null,
-    webEndpoint: textOf(recordOf(statusFields['endpoints'])['web']) ?? null,
+    webEndpoint: textOf(membersOf(statusFields['endpoints'])['web']) ?? null,
     components: Object.fromEntries(components.filter((entry): entry is [string, string] => typeof entry[1] === 'string')),
   };
 }
 
-const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
 const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
 
 // Other computers
@@ -132,7 +131,7 @@ export function classifyRemoteInventoryError(error: unknown): { connection: Conn
   if (errorCode(error) === 'EINCOMPATIBLEINVENTORY') {
     return { connection: 'incompatible', code: 'EINCOMPATIBLE', message: errorMessage(error) };
   }
-  const errorOutput = `${errorMessage(error)} ${textOf(recordOf(error)['stderr']) ?? ''}`;
+  const errorOutput = `${errorMessage(error)} ${textOf(membersOf(error)['stderr']) ?? ''}`;
   if (/permission denied|authentication failed|publickey/i.test(errorOutput)) {
     return { connection: 'unauthorized', code: 'ESSHAUTH', message: 'SSH authentication was rejected.' };
   }

@@ -1,6 +1,6 @@
 // How a home's system is, from whatever its supervisor, or another machine, has said: each field is checked, bounded and cleaned.
 import { resolve } from 'node:path';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { loopbackWebAddress } from '@corvask/guardian-runtime/web-address.ts';
@@ -51,8 +51,6 @@ export interface RuntimeStatus {
   detail?: string;
 }
 
-type Members = Readonly<Record<string, unknown>>;
-const membersOf = (value: unknown): Members => (isRecord(value) ? value : {});
 const matching =
   (pattern: RegExp) =>
   (value: unknown): string | undefined =>

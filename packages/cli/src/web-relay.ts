@@ -7,7 +7,7 @@ import { isMutation, refusalOfChange } from '@corvask/base/agents-program.ts';
 import { identifyCaller, ownersAddress } from '@corvask/base/caller.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { emptyFullBrowsers } from '@corvask/base/full-browser.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { forProject } from '@corvask/base/own-home.ts';
 import type { MachineInventory, ProjectInventory } from './inventory-record.ts';
@@ -355,13 +355,13 @@ export class WebRelay {
         answer(await this.planMachine(await readBody(incoming)));
         return;
       case 'POST /relay/v1/machines/apply': {
-        const { id } = recordOf(await readBody(incoming));
+        const { id } = membersOf(await readBody(incoming));
         if (typeof id === 'string') answer(await this.applyMachine(id));
         else sendJson(outgoing, 400, { error: 'A reviewed Machine plan is required.' });
         return;
       }
       case 'POST /relay/v1/connect': {
-        const { machine, project } = recordOf(await readBody(incoming));
+        const { machine, project } = membersOf(await readBody(incoming));
         const isNamed =
           typeof machine === 'string' &&
           PROJECT_KEY.test(machine) &&
@@ -394,7 +394,6 @@ export class WebRelay {
 const fetchProject = ({ url, socketPath }: Endpoint, id: string) =>
   callLoopback(`${url}/api/nerith-project`, { headers: forProject(id), signal: AbortSignal.timeout(readyMs), socketPath, isShort: true });
 
-const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
 const pathOf = ({ url = '/' }: IncomingMessage, origin: string): string => new URL(url, origin).pathname;
 
 function loopbackOrigin(given: string): string {

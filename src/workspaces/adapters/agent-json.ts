@@ -1,20 +1,18 @@
 // What agent CLIs print or store is outside input: these readers give undefined for whatever is not as expected.
-import { isRecord } from '@corvask/base/is-record.ts';
+import { asRecord } from '@corvask/base/is-record.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 
 export type ForeignObject = Record<string, unknown>;
-
-export const asObject = (value: unknown): ForeignObject | undefined => (isRecord(value) ? value : undefined);
 
 export const asText = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
 
 export const isPositive = (value: unknown): value is number => Number.isFinite(value) && Number(value) > 0;
 
 /** The object that a JSON text, such as a line of output, holds. */
-export const parseObject = (text: string): ForeignObject | undefined => asObject(jsonValue(text));
+export const parseObject = (text: string): ForeignObject | undefined => asRecord(jsonValue(text));
 
 /** The key in an `Authorization` header of that kind. */
 export function bearerToken(headers: unknown): string | undefined {
-  const { Authorization: header, authorization } = asObject(headers) ?? {};
+  const { Authorization: header, authorization } = asRecord(headers) ?? {};
   return /^bearer\s+(.+)$/i.exec(asText(header) ?? asText(authorization) ?? '')?.[1];
 }

@@ -1,10 +1,11 @@
+import { asRecord } from '@corvask/base/is-record.ts';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { GOOGLE_API } from '#src/ai-providers/vendor-endpoints.ts';
 import type { AdapterContext, CliAdapter, HeadlessOutputEvent, NativeSessionFile } from '../cli-adapter.ts';
 import { agyModels } from './agy-models.ts';
 import { userHome } from '../launch/user-paths.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
+import { asText, parseObject, type ForeignObject } from './agent-json.ts';
 import { assertEffort, modelArgs, onEverySurface, resumeArgs } from './launch-arguments.ts';
 import { isSessionId, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 
@@ -74,23 +75,23 @@ const plainPrompt = (prompt: string): string => (prompt.startsWith('-') ? ` ${pr
 
 function extractHeadlessSessionId(line: string): string | undefined {
   const record = parseObject(line);
-  const holders = [record, asObject(record?.['result']), asObject(record?.['step_update'])];
+  const holders = [record, asRecord(record?.['result']), asRecord(record?.['step_update'])];
   return holders.map((holder) => asText(holder?.['conversation_id'])).find((id) => id);
 }
 
 function extractHeadlessAssistantText(line: string): string | undefined {
   const { event, result, status, response } = parseObject(line) ?? {};
-  if (event === 'result') return asText(asObject(result)?.['response']);
+  if (event === 'result') return asText(asRecord(result)?.['response']);
   return event === undefined && status === 'SUCCESS' ? asText(response) : undefined;
 }
 
 function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[] {
   const record = parseObject(line);
   if (record?.['event'] === 'result') {
-    const { status, error } = asObject(record['result']) ?? {};
+    const { status, error } = asRecord(record['result']) ?? {};
     return status === 'ERROR' || status === 'INVALID' ? [{ type: 'error', message: asText(error) ?? 'Antigravity run failed' }] : [];
   }
-  const step = record?.['event'] === 'step_update' ? asObject(record['step_update']) : undefined;
+  const step = record?.['event'] === 'step_update' ? asRecord(record['step_update']) : undefined;
   if (step?.['step_type'] === 'tool') return toolEvents(step);
   const text = step?.['step_type'] === 'agent_response' ? asText(step['text_delta']) : undefined;
   return text ? [{ type: 'text', text, delta: true }] : [];
@@ -100,11 +101,11 @@ function toolEvents(step: ForeignObject): HeadlessOutputEvent[] {
   const { step_index: index, state } = step;
   const id = typeof index === 'number' ? `step-${index}` : asText(step['conversation_id']);
   if (!id) return [];
-  const { name: toolName, parameters, output, error } = asObject(step['tool_info']) ?? {};
+  const { name: toolName, parameters, output, error } = asRecord(step['tool_info']) ?? {};
   const name = [step['tool_name'], toolName].map(asText).find((text) => text?.trim()) ?? 'tool';
   if (state === 'ACTIVE') return [{ type: 'tool-start', id, name, ...(parameters !== undefined && { input: parameters }) }];
   if (state !== 'DONE') return [];
-  const failure = asObject(error);
+  const failure = asRecord(error);
   if (failure !== undefined) return [{ type: 'tool-finish', id, name, output: asText(failure['message']) ?? failure, isError: true }];
   return [{ type: 'tool-finish', id, name, ...(output !== undefined && { output }) }];
 }
@@ -112,7 +113,7 @@ function toolEvents(step: ForeignObject): HeadlessOutputEvent[] {
 function keepHeadlessDiagnosticLine(line: string): boolean {
   const { event, step_update: step } = parseObject(line) ?? {};
   if (event === 'init' || event === 'result') return true;
-  const type = event === 'step_update' ? asObject(step)?.['step_type'] : undefined;
+  const type = event === 'step_update' ? asRecord(step)?.['step_type'] : undefined;
   return type === 'agent_response' || type === 'tool';
 }
 

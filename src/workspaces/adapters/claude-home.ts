@@ -1,4 +1,5 @@
 // What Claude Code keeps for its user, as far as the system reads it.
+import { asRecord } from '@corvask/base/is-record.ts';
 import { readFile, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
@@ -8,7 +9,7 @@ import type { InteractiveSetupStatus } from '../cli-adapter.ts';
 import { canonicalPath } from '@corvask/base/canonical-path.ts';
 import { userHome } from '../launch/user-paths.ts';
 import { readConfig } from './config-file.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
+import { asText, parseObject, type ForeignObject } from './agent-json.ts';
 
 export interface ClaudeHome {
   directory: string;
@@ -79,13 +80,13 @@ export async function readSetupStatus({ stateFile }: ClaudeHome, cwd: string): P
   if (settings === undefined) return 'unknown';
   const { hasCompletedOnboarding = false, projects = {} } = settings;
   if (hasCompletedOnboarding !== true) return hasCompletedOnboarding === false ? 'runtime-onboarding-required' : 'unknown';
-  const records = asObject(projects);
+  const records = asRecord(projects);
   if (records === undefined) return 'unknown';
 
   const decisions = [resolve(cwd), canonicalPath(cwd)]
     .filter((path) => Object.hasOwn(records, path))
     .map((path) => {
-      const { hasTrustDialogAccepted = false } = asObject(records[path]) ?? { hasTrustDialogAccepted: 'no record' };
+      const { hasTrustDialogAccepted = false } = asRecord(records[path]) ?? { hasTrustDialogAccepted: 'no record' };
       return hasTrustDialogAccepted;
     });
   if (decisions.includes(true)) return 'ready';

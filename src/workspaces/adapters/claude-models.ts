@@ -1,6 +1,6 @@
+import { asRecord } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
-import { asFrame } from '../launch/agent-query.ts';
 import type { AgentModels } from '../launch/native-models.ts';
 import type { ForeignObject } from './agent-json.ts';
 import { effortsOf, readModels, type Reasoning } from './model-rows.ts';
@@ -12,10 +12,10 @@ export const claudeModels = {
     args: ['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose', '--no-session-persistence'],
     initial: { type: 'control_request', request_id: 'models', request: { subtype: 'initialize' } },
     onFrame: ({ type, response }) => {
-      const answer = asFrame(response);
+      const answer = asRecord(response);
       if (type !== 'control_response' || answer?.['request_id'] !== 'models') return undefined;
       if (answer['subtype'] === 'error') throw new Error('refused');
-      return readClaudeModels(asFrame(answer['response'])?.['models']);
+      return readClaudeModels(asRecord(answer['response'])?.['models']);
     },
   }),
 } satisfies AgentModels;

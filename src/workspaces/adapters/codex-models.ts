@@ -1,8 +1,9 @@
+import { asRecord, membersOf } from '@corvask/base/is-record.ts';
 import * as z from 'zod';
 import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
-import { asFrame, type FrameHandler } from '../launch/agent-query.ts';
+import { type FrameHandler } from '../launch/agent-query.ts';
 import type { AgentModels } from '../launch/native-models.ts';
-import { effortsOf, objectOf, readModels, type Reasoning } from './model-rows.ts';
+import { effortsOf, readModels, type Reasoning } from './model-rows.ts';
 
 const PAGE_LIMIT = 20;
 
@@ -26,7 +27,7 @@ function pages(): FrameHandler<DiscoveredModel[]> {
       request();
     }
     if (frame['id'] !== 'models') return undefined;
-    const result = asFrame(frame['result']);
+    const result = asRecord(frame['result']);
     models.push(...readCodexModels(result?.['data']));
     if (!result?.['nextCursor']) return models;
     read += 1;
@@ -42,7 +43,7 @@ export const readCodexModels = (list: unknown): DiscoveredModel[] =>
   readModels(list, (row) => {
     const { model: id, displayName } = rowSchema.parse(row);
     const levels = row['supportedReasoningEfforts'];
-    const efforts = effortsOf(Array.isArray(levels) ? levels.map((level) => objectOf(level)['reasoningEffort']) : undefined);
+    const efforts = effortsOf(Array.isArray(levels) ? levels.map((level) => membersOf(level)['reasoningEffort']) : undefined);
     const [defaultEffort] = effortsOf([row['defaultReasoningEffort']]) ?? [];
     const reasoning: Reasoning = {
       ...(efforts && { efforts }),

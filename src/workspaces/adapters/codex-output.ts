@@ -1,6 +1,7 @@
 // The lines of `codex exec --json`.
+import { asRecord } from '@corvask/base/is-record.ts';
 import type { HeadlessOutputEvent } from '../cli-adapter.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
+import { asText, parseObject, type ForeignObject } from './agent-json.ts';
 
 export function extractHeadlessSessionId(line: string): string | undefined {
   const event = parseObject(line);
@@ -9,7 +10,7 @@ export function extractHeadlessSessionId(line: string): string | undefined {
 
 export function extractHeadlessAssistantText(line: string): string | undefined {
   const event = parseObject(line);
-  const item = asObject(event?.['item']);
+  const item = asRecord(event?.['item']);
   return event?.['type'] === 'item.completed' && item?.['type'] === 'agent_message' ? asText(item['text']) : undefined;
 }
 
@@ -17,9 +18,9 @@ export function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[]
   const { type, message, error, item: itemValue } = parseObject(line) ?? {};
   if (type === 'error' && typeof message === 'string') return [{ type: 'error', message }];
   if (type === 'turn.failed') {
-    return [{ type: 'error', message: asText(asObject(error)?.['message']) ?? asText(error) ?? 'Codex turn failed' }];
+    return [{ type: 'error', message: asText(asRecord(error)?.['message']) ?? asText(error) ?? 'Codex turn failed' }];
   }
-  const item = asObject(itemValue);
+  const item = asRecord(itemValue);
   if ((type !== 'item.started' && type !== 'item.completed') || item === undefined) return [];
   const completed = type === 'item.completed';
   const { type: kind, text } = item;

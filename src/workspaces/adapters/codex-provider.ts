@@ -1,5 +1,6 @@
 // A provider of the workspace's own. A model or an effort alone goes into the project's configuration, where the owner's
 // values come back afterwards; an endpoint or a key needs a Codex home of its own.
+import { asRecord } from '@corvask/base/is-record.ts';
 import { rmdir } from 'node:fs/promises';
 import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { exclusively } from '@corvask/base/json-file.ts';
@@ -18,7 +19,7 @@ import {
   selectionOf,
 } from './codex-home.ts';
 import { MAX_CONFIG_BYTES } from './config-file.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
+import { asText, parseObject, type ForeignObject } from './agent-json.ts';
 import { writeOrRemove } from './owned-file.ts';
 import { joinToml, resetOwnedTomlConfig, splitToml, writeOwnedTomlConfig } from './owned-toml.ts';
 import { changesOnly, parseToml, tomlString } from './toml.ts';
@@ -132,7 +133,7 @@ export async function readAiConfig(cwd: string): Promise<WorkspaceAiCred | undef
 /** What a configuration says of the workspace's provider; undefined when it is no TOML, which Codex refuses too. */
 function providerTable(config: string): ForeignObject | undefined {
   try {
-    return asObject(asObject(parseToml(config)['model_providers'])?.[CODEX_PROVIDER_NAME]) ?? {};
+    return asRecord(asRecord(parseToml(config)['model_providers'])?.[CODEX_PROVIDER_NAME]) ?? {};
   } catch {
     return undefined;
   }

@@ -1,10 +1,11 @@
 // Codex files its conversations by day, those of all directories together, and keeps their titles in an index beside them.
+import { asRecord } from '@corvask/base/is-record.ts';
 import { readdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { readForeignJsonLines, readLines } from '@corvask/base/json-lines.ts';
 import type { NativeSessionFile } from '../cli-adapter.ts';
 import { isRegularFile } from '../launch/agent-detection.ts';
-import { asObject, asText, parseObject } from './agent-json.ts';
+import { asText, parseObject } from './agent-json.ts';
 import { nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 
 const CODEX_ROLLOUT_RE = /^rollout-.*\.jsonl$/;
@@ -26,8 +27,8 @@ export async function listRollouts(codexHome: string, cwd: string): Promise<Nati
 
 async function readRollout(file: string, targets: readonly string[]): Promise<NativeSessionFile | undefined> {
   const { type, payload } = parseObject(await firstLine(file)) ?? {};
-  const { id, cwd, source, parent_thread_id: parent } = asObject(payload) ?? {};
-  if (parent || asObject(source)?.['subagent']) return undefined; // begun by another conversation, not by its user
+  const { id, cwd, source, parent_thread_id: parent } = asRecord(payload) ?? {};
+  if (parent || asRecord(source)?.['subagent']) return undefined; // begun by another conversation, not by its user
   if (type !== 'session_meta' || typeof id !== 'string' || typeof cwd !== 'string' || !targets.includes(resolve(cwd))) return undefined;
   return nativeSessionFile(id, file);
 }
@@ -77,7 +78,7 @@ async function buildTitleIndex(codexHome: string): Promise<Map<string, string>> 
   };
   try {
     for await (const entry of readForeignJsonLines(join(codexHome, 'session_index.jsonl'))) {
-      const { id, thread_name: name } = asObject(entry) ?? {};
+      const { id, thread_name: name } = asRecord(entry) ?? {};
       add(id, name);
     }
   } catch {

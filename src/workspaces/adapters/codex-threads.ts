@@ -1,6 +1,7 @@
+import { asRecord } from '@corvask/base/is-record.ts';
 import type { AdapterLaunchContext } from '../cli-adapter.ts';
 import { queryAgent } from '../launch/agent-query.ts';
-import { asObject, asText } from './agent-json.ts';
+import { asText } from './agent-json.ts';
 
 /**
  * Codex goes on with a conversation only with the model provider that it was begun with: it refuses any other, or uses the old
@@ -15,21 +16,21 @@ export function adoptThread(command: string[], { cwd, env }: AdapterLaunchContex
     timeoutMs: 60_000,
     initial: { id: 1, method: 'initialize', params: { clientInfo: { name: 'brivora', title: 'Brivora', version: '1' }, capabilities: {} } },
     onFrame({ id, result, error }, send) {
-      const failure = asText(asObject(error)?.['message']);
+      const failure = asText(asRecord(error)?.['message']);
       if (failure !== undefined) throw new Error(`Codex cannot take this conversation over to another AI access: ${failure}`);
-      const { config, thread } = asObject(result) ?? {};
+      const { config, thread } = asRecord(result) ?? {};
       if (id === 1) {
         send({ method: 'initialized', params: {} });
         send({ id: 2, method: 'config/read', params: {} });
       } else if (id === 2) {
-        provider = asText(asObject(config)?.['model_provider']) ?? 'openai';
+        provider = asText(asRecord(config)?.['model_provider']) ?? 'openai';
         send({ id: 3, method: 'thread/read', params: { threadId } });
       } else if (id === 3) {
-        if (asObject(thread)?.['modelProvider'] === provider) return threadId;
+        if (asRecord(thread)?.['modelProvider'] === provider) return threadId;
         const access = { approvalPolicy: 'never', sandbox: 'danger-full-access' };
         send({ id: 4, method: 'thread/fork', params: { threadId, modelProvider: provider, cwd, ...access, excludeTurns: true } });
       } else if (id === 4) {
-        return asText(asObject(thread)?.['id']);
+        return asText(asRecord(thread)?.['id']);
       }
       return undefined;
     },

@@ -1,10 +1,10 @@
+import { asRecord } from '@corvask/base/is-record.ts';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { exclusively } from '@corvask/base/json-file.ts';
 import { canonicalPath } from '@corvask/base/canonical-path.ts';
-import { asObject } from './agent-json.ts';
 import { parseToml, tomlString } from './toml.ts';
 
 /**
@@ -30,7 +30,7 @@ export function ensureTrustedProject(codexHome: string, cwd: string): Promise<vo
 
 function readProjects(config: string, text: string, project: string): Record<string, unknown> {
   try {
-    return asObject(parseToml(text)['projects']) ?? {};
+    return asRecord(parseToml(text)['projects']) ?? {};
   } catch {
     throw new Error(
       `Codex needs ${project} as a trusted project, but ${config} cannot be added to. Correct the file, or set trust_level = "trusted" for the project there, and start again.`,

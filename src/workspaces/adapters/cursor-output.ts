@@ -1,6 +1,7 @@
 // The lines of `cursor-agent --output-format stream-json`.
+import { asRecord } from '@corvask/base/is-record.ts';
 import type { HeadlessOutputEvent } from '../cli-adapter.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
+import { asText, parseObject, type ForeignObject } from './agent-json.ts';
 
 export const extractHeadlessSessionId = (line: string): string | undefined => asText(parseObject(line)?.['session_id']);
 
@@ -26,9 +27,9 @@ export function keepHeadlessDiagnosticLine(line: string): boolean {
 }
 
 function messageText(message: unknown): string {
-  const content = asObject(message)?.['content'];
+  const content = asRecord(message)?.['content'];
   const texts = (Array.isArray(content) ? content : []).flatMap((part) => {
-    const { type, text } = asObject(part) ?? {};
+    const { type, text } = asRecord(part) ?? {};
     return type === 'text' ? (asText(text) ?? []) : [];
   });
   return texts.join('\n');
@@ -36,12 +37,12 @@ function messageText(message: unknown): string {
 
 function toolEvents({ call_id: id, subtype, tool_call: toolCall }: ForeignObject): HeadlessOutputEvent[] {
   if (typeof id !== 'string') return [];
-  const call = asObject(toolCall) ?? {};
+  const call = asRecord(toolCall) ?? {};
   const name = cursorToolName(call);
   const { args, arguments: input = args, result } = cursorToolEntry(call) ?? {};
   if (subtype === 'started') return [{ type: 'tool-start', id, name, ...(input !== undefined && { input }) }];
   if (subtype !== 'completed') return [];
-  const outcome = asObject(result) ?? {};
+  const outcome = asRecord(result) ?? {};
   const kind = ['success', 'error'].find((key) => Object.hasOwn(outcome, key));
   const output = kind === undefined ? result : outcome[kind];
   return [{ type: 'tool-finish', id, name, ...(output !== undefined && { output }), ...(kind === 'error' && { isError: true }) }];
@@ -50,7 +51,7 @@ function toolEvents({ call_id: id, subtype, tool_call: toolCall }: ForeignObject
 // A call is either a `function` or one member named after the tool, such as `readToolCall`.
 
 function cursorToolName(call: ForeignObject): string {
-  const functionName = asText(asObject(call['function'])?.['name']);
+  const functionName = asText(asRecord(call['function'])?.['name']);
   if (functionName?.trim()) return functionName;
   const member = Object.keys(call).find((name) => name.endsWith('ToolCall'));
   return member === undefined ? 'tool' : member.slice(0, -'ToolCall'.length) || member;
@@ -58,7 +59,7 @@ function cursorToolName(call: ForeignObject): string {
 
 function cursorToolEntry(call: ForeignObject): ForeignObject | undefined {
   const members = Object.entries(call).flatMap(([name, value]) => {
-    const entry = asObject(value);
+    const entry = asRecord(value);
     return entry === undefined ? [] : [{ name, entry }];
   });
   const toolMember =

@@ -1,4 +1,5 @@
 // What Grok Build keeps in its home directory, as far as the system reads it.
+import { asRecord } from '@corvask/base/is-record.ts';
 import { existsSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -7,7 +8,7 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { readForeignText } from '@corvask/base/read-text.ts';
 import type { InteractiveSetupStatus, NativeSessionFile } from '../cli-adapter.ts';
 import { MAX_CONFIG_BYTES } from './config-file.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
+import { asText, parseObject, type ForeignObject } from './agent-json.ts';
 import { isSessionId, listSessions, nativeSessionFile, workspaceSpellings } from './native-sessions.ts';
 import { parseToml } from './toml.ts';
 
@@ -22,9 +23,9 @@ export function assertKeyStaysHere(home: string, address: string, model: string 
   const isOther = (value: unknown) => typeof value === 'string' && value.trim() !== '' && !`${value.trim()}/`.startsWith(`${address}/`);
   const { endpoints, model: models } = readOwnConfig(file);
   const redirected =
-    ADDRESSES.some((key) => isOther(asObject(endpoints)?.[key])) ||
-    Object.entries(asObject(models) ?? {}).some(([name, settings]) => {
-      const { base_url: own, api_key: key, env_key: variable } = asObject(settings) ?? {};
+    ADDRESSES.some((key) => isOther(asRecord(endpoints)?.[key])) ||
+    Object.entries(asRecord(models) ?? {}).some(([name, settings]) => {
+      const { base_url: own, api_key: key, env_key: variable } = asRecord(settings) ?? {};
       // Without a chosen model, it takes one of these.
       return key || variable ? !model || name === model : isOther(own);
     });
@@ -56,9 +57,9 @@ export async function readGrokInteractiveSetupStatus(home: string, cwd: string):
 
 function trustDecision(text: string, workspaces: readonly string[]): InteractiveSetupStatus {
   if (text.trim() === '') return 'workspace-trust-required';
-  const folders = asObject(parseToml(text)['folders']);
+  const folders = asRecord(parseToml(text)['folders']);
   if (folders === undefined) return 'unknown';
-  const decisions = workspaces.map((path) => (Object.hasOwn(folders, path) ? asObject(folders[path])?.['trusted'] : undefined));
+  const decisions = workspaces.map((path) => (Object.hasOwn(folders, path) ? asRecord(folders[path])?.['trusted'] : undefined));
   return decisions.find((decision) => typeof decision === 'boolean') ? 'ready' : 'workspace-trust-required';
 }
 

@@ -1,17 +1,18 @@
 // The lines of `grok --output-format streaming-json`: plain records, or updates of the Agent Client Protocol around them.
+import { asRecord } from '@corvask/base/is-record.ts';
 import type { HeadlessOutputEvent } from '../cli-adapter.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
+import { asText, parseObject, type ForeignObject } from './agent-json.ts';
 
 const FAILED_STOPS = ['error', 'aborted', 'refused', 'refusal'];
 const FINAL_STATUSES = ['completed', 'failed', 'error'];
 
 const asFilledText = (value: unknown): string | undefined => asText(value) || undefined;
 const asWords = (value: unknown): string | undefined => (asText(value)?.trim() ? asText(value) : undefined);
-const protocolUpdate = (record: ForeignObject): ForeignObject | undefined => asObject(asObject(record['params'])?.['update']);
+const protocolUpdate = (record: ForeignObject): ForeignObject | undefined => asRecord(asRecord(record['params'])?.['update']);
 
 export function extractHeadlessSessionId(line: string): string | undefined {
   const { sessionId, session_id: plainId, params } = parseObject(line) ?? {};
-  return asText(sessionId) ?? asText(plainId) ?? asText(asObject(params)?.['sessionId']);
+  return asText(sessionId) ?? asText(plainId) ?? asText(asRecord(params)?.['sessionId']);
 }
 
 export function extractHeadlessAssistantText(line: string): string | undefined {
@@ -70,8 +71,8 @@ const DEEPEST_CONTENT = 20;
 function textFromContent(value: unknown, depth = 0): string | undefined {
   if (depth > DEEPEST_CONTENT) return undefined;
   if (typeof value === 'string') return value || undefined;
-  if (!Array.isArray(value)) return asFilledText(asObject(value)?.['text']) ?? asFilledText(asObject(value)?.['data']);
-  const texts = value.map(asObject).map((item) => textFromContent(item?.['type'] === 'content' ? item['content'] : item, depth + 1));
+  if (!Array.isArray(value)) return asFilledText(asRecord(value)?.['text']) ?? asFilledText(asRecord(value)?.['data']);
+  const texts = value.map(asRecord).map((item) => textFromContent(item?.['type'] === 'content' ? item['content'] : item, depth + 1));
   return texts.join('') || undefined;
 }
 
@@ -95,19 +96,19 @@ function grokToolEvents(type: unknown, call: ForeignObject): HeadlessOutputEvent
 }
 
 const toolName = (call: ForeignObject): string | undefined =>
-  asWords(asObject(asObject(call['_meta'])?.['x.ai/tool'])?.['name']) ??
+  asWords(asRecord(asRecord(call['_meta'])?.['x.ai/tool'])?.['name']) ??
   asWords(call['toolName']) ??
   asWords(call['title']) ??
   asWords(call['kind']);
 
 function grokToolOutput({ rawOutput, content }: ForeignObject): unknown {
-  const { output_for_prompt: forPrompt, output, Content: file } = asObject(rawOutput) ?? {};
+  const { output_for_prompt: forPrompt, output, Content: file } = asRecord(rawOutput) ?? {};
   return (
     asWords(rawOutput) ??
     asFilledText(forPrompt) ??
     asText(output) ??
     textFromBytes(output) ??
-    asText(asObject(file)?.['content']) ??
+    asText(asRecord(file)?.['content']) ??
     textFromContent(content) ??
     rawOutput ??
     undefined

@@ -1,6 +1,5 @@
 // What agent CLIs say of their models, read as one. Each form stands with its program; these throw when a list is not what it
 // should be.
-import { isRecord } from '@corvask/base/is-record.ts';
 import stripAnsi from 'strip-ansi';
 import * as z from 'zod';
 import {
@@ -14,8 +13,6 @@ import type { ForeignObject } from './agent-json.ts';
 
 type Semantics = NonNullable<DiscoveredModel['semantics']>;
 export type Reasoning = NonNullable<Semantics['reasoning']>;
-
-export const objectOf = (value: unknown): ForeignObject => (isRecord(value) ? value : {});
 
 /** The known levels of a list, in its order; undefined when there is no list. */
 export function effortsOf(value: unknown): ModelReasoningEffort[] | undefined {

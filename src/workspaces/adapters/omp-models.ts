@@ -1,5 +1,5 @@
+import { asRecord } from '@corvask/base/is-record.ts';
 import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
-import { asFrame } from '../launch/agent-query.ts';
 import type { AgentModels } from '../launch/native-models.ts';
 import { effortsOf, providerModel, readModels } from './model-rows.ts';
 
@@ -7,7 +7,7 @@ export const ompModels = {
   efforts: ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'],
   question: () => ({
     args: ['models', '--json'],
-    parse: (output) => readOmpModels(asFrame(JSON.parse(output))?.['models']),
+    parse: (output) => readOmpModels(asRecord(JSON.parse(output))?.['models']),
   }),
 } satisfies AgentModels;
 

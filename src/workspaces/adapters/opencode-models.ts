@@ -1,6 +1,7 @@
+import { membersOf } from '@corvask/base/is-record.ts';
 import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
 import type { AgentModels } from '../launch/native-models.ts';
-import { effortsOf, linesOf, objectOf, providerModel, readModels } from './model-rows.ts';
+import { effortsOf, linesOf, providerModel, readModels } from './model-rows.ts';
 
 export const opencodeModels: AgentModels = {
   question: () => ({ args: ['models', '--verbose'], parse: (output) => readOpencodeModels(readBlocks(linesOf(output))) }),
@@ -8,9 +9,9 @@ export const opencodeModels: AgentModels = {
 
 export const readOpencodeModels = (list: unknown): DiscoveredModel[] =>
   readModels(list, (row) => {
-    const { context: contextWindow, output: maxOutputTokens } = objectOf(row['limit']);
-    const { reasoning } = objectOf(row['capabilities']);
-    const efforts = row['variants'] === undefined ? undefined : effortsOf(Object.keys(objectOf(row['variants'])));
+    const { context: contextWindow, output: maxOutputTokens } = membersOf(row['limit']);
+    const { reasoning } = membersOf(row['capabilities']);
+    const efforts = row['variants'] === undefined ? undefined : effortsOf(Object.keys(membersOf(row['variants'])));
     return providerModel({ row, provider: row['providerID'], contextWindow, maxOutputTokens, reasoning, efforts });
   });
 

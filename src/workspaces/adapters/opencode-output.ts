@@ -1,12 +1,13 @@
 // The lines of `opencode run --format json`.
+import { asRecord } from '@corvask/base/is-record.ts';
 import type { HeadlessOutputEvent } from '../cli-adapter.ts';
-import { asObject, asText, parseObject } from './agent-json.ts';
+import { asText, parseObject } from './agent-json.ts';
 
 export const extractHeadlessSessionId = (line: string): string | undefined => asText(parseObject(line)?.['sessionID']);
 
 export function extractHeadlessAssistantText(line: string): string | undefined {
   const event = parseObject(line);
-  const { type, text } = asObject(event?.['part']) ?? {};
+  const { type, text } = asRecord(event?.['part']) ?? {};
   return event?.['type'] === 'text' && type === 'text' ? asText(text) : undefined;
 }
 
@@ -17,9 +18,9 @@ export function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[]
   const text = extractHeadlessAssistantText(line);
   if (text !== undefined) return [{ type: 'text', text }];
 
-  const part = asObject(event['part']);
+  const part = asRecord(event['part']);
   if (part === undefined || (event['type'] !== 'tool_use' && part['type'] !== 'tool')) return [];
-  const { status, input = part['input'], output, error } = asObject(part['state']) ?? {};
+  const { status, input = part['input'], output, error } = asRecord(part['state']) ?? {};
   const tool = asText(part['tool']);
   const id = asText(part['callID']) ?? asText(part['id']) ?? `opencode-${tool ?? 'tool'}`;
   const name = tool ?? asText(part['name']) ?? 'Tool';
@@ -31,6 +32,6 @@ export function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[]
 }
 
 function errorText(error: unknown): string {
-  const { data, message, name } = asObject(error) ?? {};
-  return asText(asObject(data)?.['message']) ?? asText(message) ?? asText(name) ?? asText(error) ?? 'OpenCode session failed';
+  const { data, message, name } = asRecord(error) ?? {};
+  return asText(asRecord(data)?.['message']) ?? asText(message) ?? asText(name) ?? asText(error) ?? 'OpenCode session failed';
 }

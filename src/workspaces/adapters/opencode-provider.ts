@@ -1,9 +1,10 @@
 // An AI credential as an entry of opencode's configuration, and back.
+import { asRecord } from '@corvask/base/is-record.ts';
 import { isModelReasoningEffort, MODEL_REASONING_EFFORTS, type ModelReasoningEffort } from '#src/ai-providers/model-semantics.ts';
 import { OFFICIAL_ENDPOINTS } from '#src/ai-providers/vendor-endpoints.ts';
 import type { CredentialWireShape } from '#src/core/credential.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
-import { asObject, asText, bearerToken, isPositive, type ForeignObject } from './agent-json.ts';
+import { asText, bearerToken, isPositive, type ForeignObject } from './agent-json.ts';
 
 const DEFAULT_OUTPUT_TOKENS = 16384;
 
@@ -63,17 +64,17 @@ function modelEffortOptions(wireShape: CredentialWireShape, model: string, effor
 
 function readModelEffort(wireShape: CredentialWireShape, options: ForeignObject): ModelReasoningEffort | undefined {
   let effort = options['reasoningEffort'];
-  if (wireShape === 'google-generative-ai') effort = asObject(options['thinkingConfig'])?.['thinkingLevel'];
-  if (wireShape === 'anthropic') effort = asObject(options['thinking'])?.['type'] === 'disabled' ? 'none' : options['effort'];
+  if (wireShape === 'google-generative-ai') effort = asRecord(options['thinkingConfig'])?.['thinkingLevel'];
+  if (wireShape === 'anthropic') effort = asRecord(options['thinking'])?.['type'] === 'disabled' ? 'none' : options['effort'];
   return isModelReasoningEffort(effort) ? effort : undefined;
 }
 
 /** The credential behind an entry with one of its models; undefined when it holds nothing. */
 export function readOpenCodeProvider(entry: ForeignObject, model: string | null): WorkspaceAiCred | undefined {
-  const { baseURL, apiKey, headers } = asObject(entry['options']) ?? {};
+  const { baseURL, apiKey, headers } = asRecord(entry['options']) ?? {};
   const wireShape = (Object.keys(PACKAGES) as CredentialWireShape[]).find((shape) => PACKAGES[shape] === entry['npm']) ?? 'openai-chat';
-  const { limit, reasoning, options } = asObject(asObject(entry['models'])?.[model ?? '']) ?? {};
-  const contextWindow = asObject(limit)?.['context'];
+  const { limit, reasoning, options } = asRecord(asRecord(entry['models'])?.[model ?? '']) ?? {};
+  const contextWindow = asRecord(limit)?.['context'];
   const token = bearerToken(headers);
   const cred: WorkspaceAiCred = {
     baseUrl: asText(baseURL) ?? null,
@@ -83,7 +84,7 @@ export function readOpenCodeProvider(entry: ForeignObject, model: string | null)
     ...(wireShape === 'anthropic' && { authMode: token === undefined ? 'x-api-key' : 'bearer' }),
     ...(isPositive(contextWindow) && { contextWindow }),
     ...(typeof reasoning === 'boolean' && { reasoning }),
-    reasoningEffort: readModelEffort(wireShape, asObject(options) ?? {}),
+    reasoningEffort: readModelEffort(wireShape, asRecord(options) ?? {}),
   };
   return cred.baseUrl === null && cred.apiKey === null && cred.model === null ? undefined : cred;
 }

@@ -1,11 +1,12 @@
 // What the system writes into a workspace for opencode: a theme, and for older Sessions a provider of the workspace's own.
+import { asRecord } from '@corvask/base/is-record.ts';
 import { join } from 'node:path';
 import { fileExists } from '@corvask/base/atomic-file.ts';
 import { jsonText } from '@corvask/base/json-file.ts';
 import { excludeFromGit } from '../git-exclude.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 import { readWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
+import { asText, parseObject, type ForeignObject } from './agent-json.ts';
 import { openCodeProvider, readOpenCodeProvider } from './opencode-provider.ts';
 import { resetOwnedJsonConfig, writeOwnedJsonConfig } from './owned-json.ts';
 
@@ -43,7 +44,7 @@ export async function writeAiConfig(cwd: string, cred: WorkspaceAiCred): Promise
 export async function readAiConfig(cwd: string): Promise<WorkspaceAiCred | undefined> {
   const config = await readConfig(cwd, OPENCODE_CONFIG_PATH);
   const model = asText(config?.['model'])?.replace(/^[^/]*\//, '') ?? null;
-  return config && readOpenCodeProvider(asObject(asObject(config['provider'])?.[OPENCODE_PROVIDER_NAME]) ?? {}, model);
+  return config && readOpenCodeProvider(asRecord(asRecord(config['provider'])?.[OPENCODE_PROVIDER_NAME]) ?? {}, model);
 }
 
 /** Undefined when the file holds no object; a missing one is empty. */

@@ -1,10 +1,11 @@
+import { asRecord } from '@corvask/base/is-record.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import type { AdapterContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import { queryAgent } from '../launch/agent-query.ts';
 import { buildSpawnEnv } from '../launch/agent-environment.ts';
 import { opencodeModels } from './opencode-models.ts';
 import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
-import { asObject, asText, type ForeignObject } from './agent-json.ts';
+import { asText, type ForeignObject } from './agent-json.ts';
 import { resumeArgs } from './launch-arguments.ts';
 import { workspaceSpellings } from './native-sessions.ts';
 import { extractHeadlessAssistantText, extractHeadlessOutputEvents, extractHeadlessSessionId } from './opencode-output.ts';
@@ -103,7 +104,7 @@ export function createOpencodeAdapter({ env }: Pick<AdapterContext, 'env'>): Cli
 
 /** Reaches a launch only through what its caller adds to the environment. */
 function inheritedConfig(env: NodeJS.ProcessEnv): ForeignObject {
-  const config = asObject(parseJson(env[OPENCODE_CONFIG_CONTENT] || '{}', `${OPENCODE_CONFIG_CONTENT} is not valid JSON`));
+  const config = asRecord(parseJson(env[OPENCODE_CONFIG_CONTENT] || '{}', `${OPENCODE_CONFIG_CONTENT} is not valid JSON`));
   if (config === undefined) throw new Error(`${OPENCODE_CONFIG_CONTENT} must contain a JSON object`);
   return config;
 }
@@ -132,7 +133,7 @@ async function querySessions(cwd: string, env: NodeJS.ProcessEnv): Promise<Forei
   });
   const own = workspaceSpellings(cwd);
   return (Array.isArray(rows) ? rows : [])
-    .map(asObject)
+    .map(asRecord)
     .filter((row) => row !== undefined)
     .filter(({ directory }) => own.includes(asText(directory) ?? ''));
 }

@@ -1,4 +1,5 @@
 // What Pi keeps for its user: one directory for all projects, with the provider list, the logins and the trusted projects.
+import { asRecord } from '@corvask/base/is-record.ts';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { exclusively, writeJson } from '@corvask/base/json-file.ts';
@@ -8,7 +9,7 @@ import { canonicalPath } from '@corvask/base/canonical-path.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
 import { MAX_CONFIG_BYTES } from './config-file.ts';
-import { asObject, parseObject, type ForeignObject } from './agent-json.ts';
+import { parseObject, type ForeignObject } from './agent-json.ts';
 import { parseJson } from './owned-file.ts';
 import { PI_PROVIDER_NAME_PREFIX } from './pi-provider.ts';
 
@@ -19,15 +20,15 @@ export function resolvePiAgentDir(env: NodeJS.ProcessEnv): string {
 
 /** A JSON file of the user's that holds an object, undefined when there is none. `label` names it in messages. */
 export const readJsonRecord = async (path: string, label: string): Promise<ForeignObject | undefined> =>
-  asRecord(await readText(path), label, path);
+  parseRecord(await readText(path), label, path);
 
 /** The same for a file of a workspace. Throws `PathTraversal` when a link leads out of it. */
 export const readProjectRecord = async (cwd: string, path: string, label: string): Promise<ForeignObject | undefined> =>
-  asRecord(await readWorkspaceFile(cwd, path, { maxBytes: MAX_CONFIG_BYTES }), label, join(cwd, path));
+  parseRecord(await readWorkspaceFile(cwd, path, { maxBytes: MAX_CONFIG_BYTES }), label, join(cwd, path));
 
-function asRecord(text: string | undefined, label: string, path: string): ForeignObject | undefined {
+function parseRecord(text: string | undefined, label: string, path: string): ForeignObject | undefined {
   if (text === undefined) return undefined;
-  const value = asObject(parseJson(text, `${label} is not valid JSON: ${path}`));
+  const value = asRecord(parseJson(text, `${label} is not valid JSON: ${path}`));
   if (value === undefined) throw new Error(`${label} must contain a JSON object: ${path}`);
   return value;
 }
@@ -40,7 +41,7 @@ async function writePrivateJson(path: string, value: unknown): Promise<void> {
 const modelsFile = (agentDir: string): string => join(agentDir, 'models.json');
 
 export function providersObject({ providers = {} }: ForeignObject, path: string): ForeignObject {
-  const entries = asObject(providers);
+  const entries = asRecord(providers);
   if (entries === undefined) throw new Error(`Pi models.json providers must be an object: ${path}`);
   return entries;
 }
@@ -49,7 +50,7 @@ export function providersObject({ providers = {} }: ForeignObject, path: string)
 export async function readGlobalProvider(agentDir: string, id: string): Promise<ForeignObject | undefined> {
   const path = modelsFile(agentDir);
   const models = await readJsonRecord(path, 'Pi models.json');
-  return models && asObject(providersObject(models, path)[id]);
+  return models && asRecord(providersObject(models, path)[id]);
 }
 
 /** Takes an entry of the system's own out of the user's provider list. Never fails: a list that cannot be used stays as it is. */
@@ -59,7 +60,7 @@ export async function removeGlobalProvider(agentDir: string, id: string): Promis
     const models = await readJsonRecord(path, 'Pi models.json');
     if (models === undefined) return false;
     const { [id]: entry, ...providers } = providersObject(models, path);
-    const name = asObject(entry)?.['name'];
+    const name = asRecord(entry)?.['name'];
     if (typeof name !== 'string' || !name.startsWith(PI_PROVIDER_NAME_PREFIX)) return false;
     await writePrivateJson(path, { ...models, providers });
     return true;

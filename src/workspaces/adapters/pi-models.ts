@@ -1,8 +1,8 @@
+import { asRecord, membersOf } from '@corvask/base/is-record.ts';
 import type { DiscoveredModel } from '#src/ai-providers/model-semantics.ts';
-import { asFrame } from '../launch/agent-query.ts';
 import type { AgentModels } from '../launch/native-models.ts';
 import type { ForeignObject } from './agent-json.ts';
-import { effortsOf, objectOf, providerModel, readModels } from './model-rows.ts';
+import { effortsOf, providerModel, readModels } from './model-rows.ts';
 
 export const piModels: AgentModels = {
   question: () => ({
@@ -11,7 +11,7 @@ export const piModels: AgentModels = {
     onFrame: ({ type, id, success, data }) => {
       if (type !== 'response' || id !== 'models') return undefined;
       if (success === false) throw new Error('refused');
-      return readPiModels(asFrame(data)?.['models']);
+      return readPiModels(asRecord(data)?.['models']);
     },
   }),
 };
@@ -24,7 +24,7 @@ export const readPiModels = (list: unknown): DiscoveredModel[] =>
 
 function offeredLevels({ reasoning, thinkingLevelMap }: ForeignObject) {
   if (reasoning !== true) return undefined;
-  const levels = objectOf(thinkingLevelMap);
+  const levels = membersOf(thinkingLevelMap);
   const offered = ['off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'].filter((level) =>
     // The strongest two exist only for models that name them.
     level === 'xhigh' || level === 'max' ? (levels[level] ?? null) !== null : levels[level] !== null,

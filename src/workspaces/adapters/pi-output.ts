@@ -1,6 +1,7 @@
 // The JSON lines of Pi and Oh My Pi. Most of them are streaming updates, which are known by their first characters and not parsed.
+import { asRecord } from '@corvask/base/is-record.ts';
 import type { HeadlessOutputEvent } from '../cli-adapter.ts';
-import { asObject, asText, parseObject, type ForeignObject } from './agent-json.ts';
+import { asText, parseObject, type ForeignObject } from './agent-json.ts';
 
 export function extractHeadlessSessionId(line: string): string | undefined {
   const { type, id } = parseEvent(line);
@@ -15,10 +16,10 @@ const parseEvent = (line: string): ForeignObject => (keepHeadlessDiagnosticLine(
 
 /** The texts of an assistant's message, undefined for any other message. */
 function assistantTexts(message: unknown): string[] | undefined {
-  const { role, content } = asObject(message) ?? {};
+  const { role, content } = asRecord(message) ?? {};
   if (role !== 'assistant' || !Array.isArray(content)) return undefined;
   return content.flatMap((part) => {
-    const { type, text } = asObject(part) ?? {};
+    const { type, text } = asRecord(part) ?? {};
     return type === 'text' ? (asText(text) ?? []) : [];
   });
 }
@@ -45,7 +46,7 @@ export function extractOmpOutputEvents(line: string): HeadlessOutputEvent[] {
 }
 
 function failure(program: string, { message }: ForeignObject): HeadlessOutputEvent[] {
-  const { stopReason, errorMessage } = asObject(message) ?? {};
+  const { stopReason, errorMessage } = asRecord(message) ?? {};
   if (stopReason !== 'error' && stopReason !== 'aborted') return [];
   return [{ type: 'error', message: asText(errorMessage) ?? `${program} request ${stopReason}` }];
 }

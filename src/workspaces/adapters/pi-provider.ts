@@ -1,10 +1,11 @@
 // An AI credential as the provider record that Pi and Oh My Pi register, and back.
+import { asRecord } from '@corvask/base/is-record.ts';
 import { basename, join, resolve } from 'node:path';
 import { OFFICIAL_ENDPOINTS } from '#src/ai-providers/vendor-endpoints.ts';
 import type { CredentialWireShape } from '#src/core/credential.ts';
 import { cliBinPath } from '#src/core/paths.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
-import { asObject, asText, bearerToken, isPositive, type ForeignObject } from './agent-json.ts';
+import { asText, bearerToken, isPositive, type ForeignObject } from './agent-json.ts';
 
 /** The system knows its own entries in a user's provider list by this beginning. */
 export const PI_PROVIDER_NAME_PREFIX = 'Brivora workspace provider';
@@ -62,7 +63,7 @@ export function readPiProvider({ api, baseUrl, apiKey, headers, models }: Foreig
 }
 
 export const modelEntries = (models: unknown): ForeignObject[] =>
-  (Array.isArray(models) ? models : []).map(asObject).filter((model) => model !== undefined);
+  (Array.isArray(models) ? models : []).map(asRecord).filter((model) => model !== undefined);
 
 /**
  * What a launch hands to the session extension; empty when the program's own login is used. Both programs refuse a provider

@@ -1,15 +1,13 @@
 // Asks an installed agent CLI something that it answers by itself, without a turn of its model.
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { CodedError } from '@corvask/base/error-code.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { asRecord } from '@corvask/base/is-record.ts';
 import { pidExists } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { resolveLaunchCommand } from './launch-command.ts';
 
 type Frame = Record<string, unknown>;
-
-export const asFrame = (value: unknown): Frame | undefined => (isRecord(value) ? value : undefined);
 
 /** Takes one line of the answer; gives the result once it is complete. Throwing ends the query. */
 export type FrameHandler<T> = (frame: Frame, send: (frame: Frame) => void) => T | undefined;
@@ -68,7 +66,7 @@ async function readAnswer<T>(child: ChildProcessWithoutNullStreams, { initial, o
     const lines = rest.split('\n');
     rest = lines.pop() ?? '';
     for (const line of lines.filter((text) => text.trim() !== '')) {
-      const frame = asFrame(JSON.parse(line));
+      const frame = asRecord(JSON.parse(line));
       if (frame === undefined) throw new Error('no frame');
       const answer = onFrame(frame, send);
       if (answer !== undefined) return answer;

@@ -1,5 +1,5 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import { codexTool, commandLabel, listOf, reasoningText, textOr, userText } from './codex-items.ts';
 import { JsonRpcPeer, notImplemented } from './json-rpc-peer.ts';
 import { TranscriptBuilder } from './transcript-builder.ts';
@@ -339,5 +339,3 @@ export class CodexTransport implements WebSessionTransport {
     resolveAnswer?.(answer);
   }
 }
-
-const membersOf = (value: unknown): Members => (isRecord(value) ? value : {});

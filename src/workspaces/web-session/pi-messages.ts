@@ -1,7 +1,6 @@
+import { textOr } from './codex-items.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { WebMessageContent, WebMessagePart, WebSessionMessage } from './web-message.ts';
-
-const textOr = (value: unknown, otherwise: string): string => (typeof value === 'string' ? value : otherwise);
 
 /** Pi's messages without those that say nothing to the owner. */
 export const piTranscript = (messages: readonly unknown[]): WebSessionMessage[] =>
