@@ -60,6 +60,9 @@ export const unanswered = (method = 'GET'): never => {
   );
 };
 
+/** All that is read comes sooner. A process that is held up keeps its connections, and would never fail. */
+const READ_LIMIT_MS = 30_000;
+
 async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
   const fail = () => unanswered(method);
   const response = await fetch(`/api${path}`, {
@@ -70,6 +73,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
       ...(method !== 'GET' && holdingFrom(Date.now() + clockAhead)),
     },
     ...(body != null && { body: JSON.stringify(body) }),
+    ...(method === 'GET' && { signal: AbortSignal.timeout(READ_LIMIT_MS) }),
   }).catch(fail);
   clockAhead = (Date.parse(response.headers.get('date') ?? '') || Date.now()) - Date.now();
   if (response.status === 204) return undefined as T;

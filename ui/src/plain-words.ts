@@ -100,6 +100,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
 
   // What does not answer
+  [/^No answer (?:to \w+ within \d+s|from the broker)$/, 'The broker gives no answer at the moment.'],
   [
     /^\w+ [A-Z]+ https?:\S+.*\b(?:fetch failed|timed out|socket hang up)\b.*$/s,
     'The exchange does not answer. Are you connected to the internet?',
@@ -242,6 +243,9 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^.*\bchanged\b.*\. Review the refreshed plan before (?:applying|absorbing)\.$/,
     'Something has changed since you read this, so nothing was done. Read it once more.',
   ],
+  [/^This Harness Workspace is already on the newest available release\.$/, 'Up to date.'],
+  [/^.* does not support in-place upgrade$/, 'They stay as they were when this workspace was made.'],
+  [/^This legacy Workspace has no template lineage$/, 'They stay as they were when this workspace was made.'],
   [/^headless capacity reached \(\d+ tasks running\)$/, 'Too many agents are at work. Try again when one has finished.'],
   [/^max (\d+) chars$/, 'This is too long. It can have $1 characters at most.'],
   [/^prompt must be 1-(\d+) characters$/, 'This is too long. It can have $1 characters at most.'],

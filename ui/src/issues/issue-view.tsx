@@ -405,7 +405,7 @@ function Comment({ comment: { author, at, markdown, delivery, via }, wsId }: { c
   return (
     <>
       <span class="quiet">
-        {author === 'human' ? 'You' : author}
+        {author === 'human' ? 'You' : author.startsWith('@resume-') ? 'An agent' : author}
         {via !== undefined && ` on ${via}`} · {dateAndTime(at)}
       </span>
       <Text body={markdown} workspace={wsId} under={3} />

@@ -137,7 +137,7 @@ function SourceUpgrade({ path }: { path: string }) {
         <>
           <p>
             From {plan.fromVersion} to {plan.toVersion}
-            {!plan.verified && ', which nobody has verified'}. Your own commits stay.
+            {!plan.verified && ', which nobody has verified'}. What was changed here stays.
           </p>
           <FileChoices
             files={plan.changedPaths.map((file) => ({
