@@ -1,5 +1,5 @@
 import { turn } from '@corvask/base/turns.ts';
-import type { GitCommit, OperationAction, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, OperationAction, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { reviveCommit } from './commit-record.ts';
 import { CostBook } from './cost-basis.ts';
 import { OrderHistory } from './order-history.ts';
@@ -12,9 +12,14 @@ const ordering = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePo
 const isTakenBack = ({ results }: GitCommit<WireOrder>): boolean =>
   results.length > 0 && results.every(({ status }) => status === 'user-rejected' || status === 'withdrawn');
 
+/** The broker did not take it, or may not have. */
+export const isRefused = ({ status }: Pick<OperationResult, 'status'>): boolean => status === 'rejected' || status === 'unknown';
+
 /** The commits of a ledger and all that they tell. A new one costs the same, however many came before it. */
 export class LedgerHistory {
   readonly commits: GitCommit<WireOrder>[] = [];
+  /** Those with an order that was refused. */
+  readonly withRefusals: GitCommit<WireOrder>[] = [];
   readonly orders = new OrderIndex();
   readonly costs = new CostBook();
   readonly orderRows = new OrderHistory(this.orders);
@@ -34,6 +39,7 @@ export class LedgerHistory {
 
   add(commit: GitCommit<WireOrder>): void {
     this.commits.push(commit);
+    if (commit.results.some(isRefused)) this.withRefusals.push(commit);
     if (commit.operations.some(({ action }) => ordering.has(action)) && !isTakenBack(commit)) this.approved = commit;
     this.orders.add(commit);
     this.costs.add(commit);

@@ -7,7 +7,6 @@ import type {
   GitCommit,
   GitExportState,
   Operation,
-  OperationStatus,
   PendingOrderRef,
   RefusedCommit,
   WalletStatus,
@@ -16,7 +15,7 @@ import type {
 import { commitLog, type LogOptions } from './commit-log.ts';
 import { reviveDecimals } from './commit-record.ts';
 import type { CostBasis } from './cost-basis.ts';
-import type { LedgerHistory } from './ledger-history.ts';
+import { isRefused, type LedgerHistory } from './ledger-history.ts';
 import { isUnpriced, type EndedOrder } from './order-index.ts';
 
 /** How long a holding that changes may be the work of an order that has ended or was replaced; some brokers never tell its fill. */
@@ -25,7 +24,6 @@ const lateFillMs = 10 * 60_000;
 const dayMs = 24 * 60 * 60_000;
 /** The status names so many commits with refusals; the order history has them all. */
 const mostRefused = 5;
-const isRefused = (status?: OperationStatus): boolean => status === 'rejected' || status === 'unknown';
 
 /** What a ledger tells of the account's orders, of what its holdings have cost, and of its commits. */
 export class LedgerReader {
@@ -136,12 +134,12 @@ export class LedgerReader {
 
   /** What the broker did not take within a day, or since the last commit that was to go out. Newest first. */
   protected refusals(): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
-    const { approved, commits } = this.history;
+    const { approved, withRefusals } = this.history;
     const dayAgo = new Date(this.clock.now() - dayMs).toISOString();
     const since = approved && approved.timestamp < dayAgo ? approved.timestamp : dayAgo;
     const refused: RefusedCommit[] = [];
-    for (let index = commits.length - 1; index >= 0; index -= 1) {
-      const commit = commits[index];
+    for (let index = withRefusals.length - 1; index >= 0; index -= 1) {
+      const commit = withRefusals[index];
       if (commit === undefined || commit.timestamp < since) break;
       const operations = this.#refusedOf(commit);
       if (operations.length === 0) continue;
@@ -154,12 +152,11 @@ export class LedgerReader {
 
   /** An order that was taken first and refused later is told by the commit that heard of it. */
   #refusedOf(commit: GitCommit<WireOrder>): string[] {
-    if (!commit.results.some(({ status }) => isRefused(status))) return [];
     const [entry] = this.log({}, [commit]);
     return (entry?.operations ?? []).flatMap(({ change }, index) => {
       const [operation, result] = [commit.operations[index] ?? commit.operations[0], commit.results[index]];
       if (!operation || !result || !change) return [];
-      return isRefused(result.status) && isRefused(this.history.orders.upToDate(operation, result).status) ? [change] : [];
+      return isRefused(result) && isRefused(this.history.orders.upToDate(operation, result)) ? [change] : [];
     });
   }
 
