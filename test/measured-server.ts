@@ -67,15 +67,16 @@ const requestOf = (port: number, path: string): string => `GET ${path} HTTP/1.1\
 async function answers(port: number, path: string): Promise<boolean> {
   const socket = connect(port, '127.0.0.1');
   try {
-    for (;;) {
-      socket.write(requestOf(port, path));
-      const [data] = (await once(socket, 'data')) as [Buffer];
-      const status = data.toString('latin1', 9, 12);
+    socket.write(requestOf(port, path));
+    for await (const data of socket) {
+      const status = (data as Buffer).toString('latin1', 9, 12);
       if (status === '200') return true;
       if (status !== '503') throw new Error(`GET ${path} answered ${status}`);
       // It still opens its records. On a new connection it would first have to find out whose that is, which takes milliseconds.
       await delay(10);
+      socket.write(requestOf(port, path));
     }
+    return false;
   } catch (error) {
     if (error instanceof Error && 'code' in error && error.code === 'ECONNREFUSED') return false;
     throw error;
