@@ -51,7 +51,7 @@ export interface RuntimeOptions {
 
 export interface Runtime {
   /** How long the idle loop sleeps, as the settings say now. */
-  idleMs: () => number;
+  keepAliveMs: () => number;
 }
 
 export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOptions): Promise<Runtime> {
@@ -171,5 +171,5 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   stops.add('broker packs', scheduleInstalledBrokerPackReconciliation({ ...roots, env, restartUTA }));
   news?.collect(recordNewsActivity(workspaces.activityJournal));
   void market.loadSymbols(); // reading ten thousand names would hold up the start
-  return { idleMs: () => Math.min(config.engine.interval, 2 ** 31 - 1) }; // the longest timer there is
+  return { keepAliveMs: () => Math.min(config.engine.interval, 2 ** 31 - 1) }; // the longest timer there is
 }

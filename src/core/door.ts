@@ -14,7 +14,7 @@ const MAX_TOOL_LIST = 1000;
 export const MAX_REPORT = 200_000;
 export const MAX_REPORT_REFERENCES = 300;
 /** The longest name of a Session, an Issue or a model in a tool's arguments. It is stored with all that comes of the call. */
-export const MAX_NAMED = 500;
+export const MAX_NAME = 500;
 /** Every note is searched for all entities, and one page lists them all. */
 export const MAX_ENTITIES = 2000;
 export const MAX_ENTITY_NAME = 200;
@@ -24,7 +24,7 @@ export const MAX_SCRIPT = 100_000;
 export const isNestedTooDeeply = (body: unknown): boolean => excessOf(body, { text: Infinity, list: Infinity }) !== undefined;
 
 /** What is too much in the arguments of a tool, as its caller reads it. */
-export const excessOfArguments = (args: unknown): string | undefined => excessOf(args, { text: MAX_TOOL_TEXT, list: MAX_TOOL_LIST });
+export const argumentSizeProblem = (args: unknown): string | undefined => excessOf(args, { text: MAX_TOOL_TEXT, list: MAX_TOOL_LIST });
 
 function excessOf(value: unknown, most: { text: number; list: number }): string | undefined {
   let level = [value];

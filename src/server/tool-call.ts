@@ -3,7 +3,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
 import { describeWork } from '../core/at-work.ts';
-import { excessOfArguments } from '../core/door.ts';
+import { argumentSizeProblem } from '../core/door.ts';
 import { HttpError, readJson } from '../core/http-error.ts';
 import type { Tool, ToolCallOptions } from '../core/tool-center.ts';
 import { withCommandNames } from './cli-commands.ts';
@@ -31,7 +31,7 @@ export async function readToolCall(c: Context): Promise<ToolCall> {
 
 /** The checked arguments of a tool, or what is wrong with them: a line for each argument that does not fit. */
 export function checkArguments(tool: Tool, args: unknown): { data: Record<string, unknown> } | { problems: string } {
-  const excess = excessOfArguments(args);
+  const excess = argumentSizeProblem(args);
   if (excess !== undefined) return { problems: `(root): ${excess}` };
   const { data, error } = toolArguments(tool).safeParse(args);
   if (error === undefined) return { data };

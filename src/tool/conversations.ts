@@ -2,7 +2,7 @@
 import { errorCode } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '../ai-providers/model-semantics.ts';
-import { MAX_NAMED } from '../core/door.ts';
+import { MAX_NAME } from '../core/door.ts';
 import { sessionOriginFromInboxOrigin } from '../core/provenance.ts';
 import type { ToolCallOptions } from '../core/tool-center.ts';
 import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
@@ -19,7 +19,7 @@ const MAX_PROMPT_CHARS = 16_000;
 /** After that, the agent that asks is told that the Session is in use. */
 const LONG_WAIT_MS = 5000;
 
-const text = z.string().min(1).max(MAX_NAMED);
+const text = z.string().min(1).max(MAX_NAME);
 const timeoutMs = z.int().positive().max(MAX_TIMEOUT_MS).optional();
 
 /** The arguments of every tool that asks an agent. */

@@ -38,7 +38,7 @@ export interface WorkspaceRouteOptions {
 }
 
 /** Where the owner decides what agents may do. They must not give themselves his word. */
-const ownersWord = ['/session-takeovers/settings', '/session-takeovers/:requestId/decision', '/:id/sessions/:sid/web/respond'];
+const ownersDecisions = ['/session-takeovers/settings', '/session-takeovers/:requestId/decision', '/:id/sessions/:sid/web/respond'];
 
 /** All that the owner does with workspaces and what runs in them. The first route that fits a path answers it. */
 export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }: WorkspaceRouteOptions) {
@@ -64,6 +64,6 @@ export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }
     agentConfigRoutes(options),
   ];
   const all = new Hono();
-  for (const path of ownersWord) all.use(path, refuseAgentChanges(roots.home));
+  for (const path of ownersDecisions) all.use(path, refuseAgentChanges(roots.home));
   return routers.reduce((app, router) => app.route('/', router), all);
 }

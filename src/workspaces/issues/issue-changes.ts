@@ -8,7 +8,7 @@ import { deprecatedIssueAssigneeReplacement, issueAssigneeResumeId, issueAssigne
 import { splitFrontmatter, splitLegacyIssueDocument, type IssueRecord } from './issue-document.ts';
 import { changeIssueFile, createIssueFile, hasIssueFile, invalidIssue, isIssueId, type IssueRefusal } from './issue-file.ts';
 import { ISSUE_PRIORITIES, ISSUE_STATUSES, ISSUE_TIMEOUTS, SESSION_OWNED_FIELDS } from './issue-frontmatter.ts';
-import { cleanWhat, excessOfIssue, issueText, parseSettings, setSetting } from './issue-text.ts';
+import { cleanWhat, issueSizeProblem, issueText, parseSettings, setSetting } from './issue-text.ts';
 
 /** What a new Issue may begin with; the values are checked here. */
 export interface IssueInput {
@@ -76,7 +76,7 @@ const refuse = (message: string): never => {
 const MAX_NEW_ID = 200;
 
 export async function createIssue(workspace: string, input: IssueInput, options: IssueWriteOptions = {}): Promise<CreatedIssue> {
-  const excess = excessOfIssue(input);
+  const excess = issueSizeProblem(input);
   if (excess !== undefined) return invalidIssue(excess);
   const title = input.title.trim();
   if (title === '') return invalidIssue('title is required');
@@ -135,7 +135,7 @@ export function updateIssueFields(
   patch: IssuePatch,
   { expected, ...options }: IssueWriteOptions & { expected?: (issue: IssueRecord) => boolean } = {},
 ): Promise<UpdatedIssue> {
-  const excess = excessOfIssue(patch);
+  const excess = issueSizeProblem(patch);
   return changeIssueFile(workspace, id, (issue, text) => {
     if (excess !== undefined) return invalidIssue(excess);
     if (expected?.(issue) === false) return { ok: false, reason: 'changed', error: 'the Issue was changed meanwhile' };

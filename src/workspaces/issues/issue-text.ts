@@ -53,7 +53,7 @@ export const cleanWhat = (text: string): string =>
     .trim();
 
 /** What cannot be stored is refused before anything else is done with it. */
-export const excessOfIssue = (input: object): string | undefined =>
+export const issueSizeProblem = (input: object): string | undefined =>
   Object.values(input).some((value) => typeof value === 'string' && value.length > MAX_ISSUE_BYTES)
     ? `the Issue would have more than the ${MAX_ISSUE_BYTES} bytes that are read`
     : undefined;

@@ -5,7 +5,7 @@ import { windowStart, type CheckedWindow } from './bar-window.ts';
 import { dayOf } from './day.ts';
 
 /** The request to a trading account: the newest `limit` bars up to the end of the last day. */
-export function accountRequest(window: CheckedWindow, today: string): HistoricalBarParams {
+export function historyRequestOf(window: CheckedWindow, today: string): HistoricalBarParams {
   const { interval, count, start, end } = window;
   const from = start ?? (count === undefined ? undefined : windowStart(window, today));
   // One more than is kept tells that there are more, and the newest week may not have been over by the end.

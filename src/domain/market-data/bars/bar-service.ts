@@ -2,7 +2,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { resultWithin } from '@corvask/base/time-limit.ts';
 import type { UTAAccountSDK } from '../../../services/uta-client/uta-account-sdk.ts';
 import type { SymbolSearchResult } from '../symbol-search/symbol-search.ts';
-import { accountRequest, barToOhlcv } from './account-bars.ts';
+import { historyRequestOf, barToOhlcv } from './account-bars.ts';
 import type { BarAssetClass, BarRef, BarSeries, BarService } from './bar.ts';
 import { vendorCapability } from './bar-capability.ts';
 import { formatBarId, parseBarId, type BarIdParts } from './bar-id.ts';
@@ -63,7 +63,7 @@ export function createBarService(needs: BarServiceNeeds): BarService {
     const barId = formatBarId({ sourceId, nativeSymbol });
     const barCapability = (await utaManager.getBarCapabilities(barId)).get(sourceId);
     if (barCapability === undefined) throw new Error(`UTA source "${sourceId}" does not advertise historical-bar support.`);
-    const bars = await account.getHistorical({ nerithId: barId }, accountRequest(window, dayOf(clock.now())));
+    const bars = await account.getHistorical({ nerithId: barId }, historyRequestOf(window, dayOf(clock.now())));
     const rows = bars.map((bar) => barToOhlcv(bar, window.interval));
     const source = { symbol: nativeSymbol, source: 'uta', sourceId, barId, barCapability } as const;
     return toBarSeries({ rows, window, assetClass, source, now: clock.now(), log });
