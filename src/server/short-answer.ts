@@ -46,7 +46,7 @@ function wayToTheRest(tool: Tool, answer: unknown): string {
   return `--all gives all of these${limit === undefined ? ' and the way to the older ones' : `, ${more}`}.`;
 }
 
-/** With at most so many rows in each list, and texts that grow with them. `leftOut` tells by name what is left of what. */
+/** The answer with at most `maxRows` rows in each list, and texts of a length that grows with it. `leftOut` says what was cut. */
 function shortened(answer: unknown, maxRows: number, wayOn: string): { text: string; leftOut: string } {
   const maxText = 200 + 40 * maxRows;
   const cuts = new Map<string, string>();

@@ -45,7 +45,7 @@ const Patience = ({ title, children }: { title: string; children: ComponentChild
     </p>
   );
 
-/** How an account is that can't be read, its page and the list of what is wrong say. */
+/** Whether the query is about an account that can't be read. Its own page and the list of troubles say so already. */
 const isOfAccount = ({ queryKey, state: { error } }: Query): boolean =>
   error instanceof ApiError && (queryKey[0] === 'quote' || 'health' in error.answer || 'transient' in error.answer);
 

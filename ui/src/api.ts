@@ -103,7 +103,10 @@ export const del = (path: string): Promise<void> => request('DELETE', path);
 /** How often queries are repeated: SOON where something may wait for the owner, LATER elsewhere. */
 export const [SOON, LATER] = [3000, 10_000];
 
-/** For a query's `refetchInterval`: while the server does not answer, half as often, but four times a minute at least; what is about to be there, each second. */
+/**
+ * For a query's `refetchInterval`. A service that is starting is asked each second, a server that does not answer half as often as
+ * usual, but four times a minute at least.
+ */
 export const every =
   (ms: number) =>
   ({ state: { error, fetchFailureCount } }: { state: { error: Error | null; fetchFailureCount: number } }): number =>

@@ -5,8 +5,8 @@ import { isInside } from '@corvask/base/inside-directory.ts';
 import { app } from 'electron';
 
 /**
- * The file that this application is. Another program that is one leaves its own name to all that it starts, an editor to its terminals:
- * that one is forgotten here, or the updater would replace it.
+ * The AppImage that this application runs from. An editor that is an AppImage itself leaves its own name in the environment of its
+ * terminals. That name is removed here, or the updater would replace the editor.
  */
 export function ownAppImage(env: NodeJS.ProcessEnv, program = process.execPath): string | undefined {
   const { APPIMAGE: file, APPDIR: mounted } = env;

@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
 
-/** Where a path leads, links followed; of one that leads to nothing, its absolute form. */
+/** The path with its links resolved, or only made absolute where there is nothing. */
 export function canonicalPath(path: string): string {
   try {
     return realpathSync(path);

@@ -24,7 +24,7 @@ export async function statisticsTable<C extends string>(
   if (response.status === 204) return [];
   if (response.status === 404) {
     const reason = await response.clone().text();
-    // A table that has moved answers 404 too. That nothing was found is told like this: not confirmed by an answer yet.
+    // A table that has moved answers 404, too. These words are expected where nothing was found; no answer has confirmed them yet.
     if (reason.trim() === '' || /no\s?(records|results)\s?(found|match)/i.test(reason)) return [];
   }
   const text = await (await successOf(provider, response)).text();

@@ -12,7 +12,7 @@ import { cacheDirectory, isCurrent, recordOf, withBundler, type SourceRecord } f
 
 const PAGE = 'ui/index.html';
 const SCRIPT = 'ui/src/main.tsx';
-/** Goes along as it is. */
+/** Copied unchanged. */
 const PUBLIC = 'ui/public';
 
 /** Makes the interface unless it is there and no source has changed since. Without one, the system runs all the same. */

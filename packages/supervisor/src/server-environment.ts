@@ -21,7 +21,7 @@ export interface SharedEnvironment {
   /** Where this user alone can write; an installed application's own directory is not to be written to. */
   cache: string;
   managedRuntime: Record<string, string>;
-  /** Unset are those that name no proxy. */
+  /** The variables that name a proxy; undefined for those that are to be removed. */
   proxy: Record<string, string | undefined>;
 }
 

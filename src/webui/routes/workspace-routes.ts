@@ -37,7 +37,7 @@ export interface WorkspaceRouteOptions {
   log: StructuredLogger;
 }
 
-/** Where the owner decides what agents may do. They must not give themselves his word. */
+/** Where the owner decides what agents may do. Their own programs are refused there. */
 const ownersDecisions = ['/session-takeovers/settings', '/session-takeovers/:requestId/decision', '/:id/sessions/:sid/web/respond'];
 
 /** All that the owner does with workspaces and what runs in them. The first route that fits a path answers it. */

@@ -96,7 +96,7 @@ export class PiRpcTransport implements WebSessionTransport {
     else this.#pending.reject(id, new PiRefusal(typeof error === 'string' ? error : `${this.#pending.label(id) ?? 'request'} failed`));
   }
 
-  /** Answers are taken as they come: the events behind them say what is newer. */
+  /** The answers may come in any order: events that follow them bring what is newer. */
   async #refresh(limitMs?: number): Promise<void> {
     const limit = limitMs === undefined ? {} : { limitMs };
     await Promise.all([

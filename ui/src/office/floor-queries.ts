@@ -11,7 +11,7 @@ export const floorKey = ['floor'];
 
 const RARELY = 30_000;
 
-/** While everybody rests, it is read seldom: whoever learns that something has happened, or that an agent works, has it read anew. */
+/** Read seldom while all agents rest. A part of the page that learns of news or of an agent at work has `floorKey` read anew. */
 export const useFloor = () =>
   useQuery({
     queryKey: floorKey,

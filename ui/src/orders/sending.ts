@@ -15,7 +15,7 @@ export class UnansweredError extends Error {
 /** What this page has sent and got no answer for, by its name. */
 const unanswered = new Map<string, UnansweredError>();
 
-/** Says nothing of what was sent before trading went away. */
+/** Whether trading was away. It may have taken an earlier request of the same order before. */
 const isAway = (error: unknown): boolean => error instanceof ApiError && error.answer['error'] === TRADING_AWAY;
 
 /** What the owner reads above an order that he could send. */

@@ -62,7 +62,7 @@ function Details({ account }: { account: Account }) {
   useEffect(() => {
     if (isSettled) setShown(true);
   }, [isSettled]);
-  // It tells what became of an order, also of the one that showed that the broker refuses the key.
+  // Once the form is there it stays: it still has to say what became of the order by which the page learned that the key is refused.
   const [hasOrderForm, setOrderForm] = useState(!state.isRefused);
   if (!hasOrderForm && !state.isRefused) setOrderForm(true);
   if (!isSettled && !isShown) return <Outline />;

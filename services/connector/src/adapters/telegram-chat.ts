@@ -114,7 +114,7 @@ export class TelegramChat {
   #callNow = <T>(call: (api: Api) => Promise<T>, signal?: AbortSignal): Promise<T> => this.#line.callNow(({ api }) => call(api), signal);
 }
 
-/** In the members that a call takes; without buttons, a changed page loses those that it had. */
+/** The buttons as members of a call. A page that is changed without them loses its buttons. */
 const keyboardOf = (actions: TelegramForm['actions']) =>
   actions.length === 0
     ? {}
