@@ -28,7 +28,7 @@ test.each([
   ['socket hang up — outcome unknown: check open orders before placing this again', 'No answer came, so the order may be with the broker.'],
   [
     'Claude Code no longer has what was said in this Session. Put its own directory back from a backup, or allow the Session to begin anew, without what you have agreed there. Open its Session to decide.',
-    'Claude Code no longer has what was said in this conversation. Press “Allow it again” there',
+    'Claude Code no longer has what was said in this conversation. Open it in Chat and press “Allow it again” there',
   ],
   ['the agent has not begun yet with what the owner told it first', 'Your first message in its conversation has no answer yet.'],
   [telegram("Call to 'getMe' failed! (401: Unauthorized)"), 'Telegram does not accept the bot’s token.'],

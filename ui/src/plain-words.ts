@@ -10,6 +10,8 @@ const slept = 'The computer slept, or Brivora was stopped, before this was done.
 const atWork = 'The agent is still at work here. Wait for its answer, or press “Stop” first.';
 const badKey = 'The vendor does not accept this key. Copy it again, all of it.';
 const threeTimes = 'The agent failed three times in a row, so it is not started any more.';
+const beginsAnew =
+  'then it begins anew, without what you have agreed. If you have a backup of the agent’s own directory, put that back first.';
 const makeRoom = 'Delete something you no longer need, and try again.';
 
 const phrases: [pattern: RegExp, words: string][] = [
@@ -133,10 +135,6 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
 
   [
-    /^(Telegram) startup \[\w+\] .*\(409: Conflict: terminated by other getUpdates\b.*$/s,
-    'Another program uses this bot as well, so your messages may not arrive here. Stop that program, or make a new bot for Brivora in the chat with @BotFather.',
-  ],
-  [
     /^Link this connector to its private owner chat before turning on chat$/,
     'Send the bot the code that stands here first. Then an agent can answer there.',
   ],
@@ -162,9 +160,12 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [/^Three consecutive executions failed\. .*$/s, `${threeTimes} Look at its last words below, then press “Allow it again”.`],
   [
+    /^(.{1,40}) no longer has what was said in this Session\. .* Open its Session to decide\.$/s,
+    `$1 no longer has what was said in this conversation. Open it in Chat and press “Allow it again” there: ${beginsAnew}`,
+  ],
+  [
     /^(.{1,40}) no longer has what was said in this Session\. .*$/s,
-    '$1 no longer has what was said in this conversation. Press “Allow it again” there, and it begins anew, without what you have agreed. ' +
-      'If you have a backup of the agent’s own directory, put that back first.',
+    `$1 no longer has what was said in this conversation. Press “Allow it again”: ${beginsAnew}`,
   ],
   [/^The \w+(?: \w+)? watchdog ran .* late\. .*$/, slept],
   [/^Brivora stopped while .* was active\. It was not automatically retried\.$/, slept],
@@ -209,6 +210,8 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^\w+(?: \w+)? is still working on the previous prompt$/, atWork],
   [/^Pause this Session before changing its credential, model, or effort$/, atWork],
   [/^Session handoff is in progress$/, atWork],
+  [/^Session configuration is changing; try again shortly$/, 'This conversation is being changed. Try again in a moment.'],
+  [/^This Issue already has a run in progress\.$/, 'An agent is at work on this Issue already.'],
   [/^Wait for the current turn to finish before changing credential, model, or effort$/, atWork],
   [/^wait for the headless run to finish before continuing it interactively$/, atWork],
   [/^Wait for the current response before changing AI configuration$/, atWork],

@@ -5,7 +5,7 @@ import { changeSection, useConfig } from './section-form.tsx';
 
 /** Stores whether agents may send orders without asking the owner. To allow it, he is asked once more. */
 export async function allowTrading(allowAiTrading: boolean): Promise<void> {
-  const text = 'Agents then send their own orders to the broker, also with real money, and nobody looks at them before.';
+  const text = 'Agents then send their own orders to the broker, also with real money, and you read of them only afterwards.';
   const question = { title: 'Let agents trade without you?', text, yes: 'Allow it' };
   if (!allowAiTrading || (await askToConfirm(question))) await changeSection('agent', (stored) => ({ ...stored, allowAiTrading }));
 }

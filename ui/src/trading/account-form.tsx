@@ -96,7 +96,7 @@ function Form({ preset, account }: { preset: Preset; account?: UTAConfig }) {
   const remove = async () => {
     if (account === undefined) return;
     const text =
-      'Brivora forgets its keys and no longer follows its orders. What stands at the broker stays there, and the ledger stays on this computer.';
+      'Brivora forgets its keys and no longer follows its orders. What stands at the broker stays there, and its history stays on this computer.';
     if (!(await askToConfirm({ title: `Remove ${account.label ?? account.id}?`, text, yes: 'Remove it' }))) return;
     await del(`/trading/config/uta/${encodeURIComponent(account.id)}`);
     route('/portfolio');
