@@ -49,12 +49,15 @@ browserTest('the owner sells all past an agent that commits without pause, and n
 
   // His own new order waits for his word on the agent's.
   await vi.waitFor(async () => expect((await system.get('/api/trading/uta/paper/account')).status).toBe(200), 60_000);
-  await page.getByText('Place an order').click();
-  await page.getByLabel('What to trade').fill('BTC');
-  await page.getByRole('button', { name: 'Search' }).click();
-  await page.getByRole('button', { name: /^BTC/ }).click();
-  await page.getByLabel('Quantity').fill('3');
-  await page.getByRole('button', { name: 'Check the order' }).click();
+  const fillOrder = async () => {
+    await page.getByText('Place an order').click();
+    await page.getByLabel('What to trade').fill('BTC');
+    await page.getByRole('button', { name: 'Search' }).click();
+    await page.getByRole('button', { name: /^BTC/ }).click();
+    await page.getByLabel('Quantity').fill('3');
+    await page.getByRole('button', { name: 'Check the order' }).click();
+  };
+  await fillOrder();
   await dialog.getByRole('link', { name: 'Buy 900 BTC' }).waitFor();
   expect(await dialog.getByRole('button', { name: 'Buy with real money' }).isDisabled()).toBe(true);
   const { pendingHash, staged } = (await system.get(`${wallet}/status`)).body as { pendingHash: string; staged: object[] };
@@ -87,5 +90,28 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   await buy.click();
   await dialog.getByText('Bought 3 BTC at 100.00').waitFor();
   expect(venue.book().positions).toMatchObject({ BTC: { quantity: '3' } });
+  await dialog.getByRole('button', { name: 'Done' }).click();
+
+  // An agent that puts one commit in the place of another holds up neither his rejection nor his order.
+  const by = '@ada';
+  const propose = async () => {
+    await system.post(`${wallet}/stage-place-order`, { ...own, totalQuantity: '900', by });
+    await system.post(`${wallet}/commit`, { message: 'Once more', by });
+  };
+  const proposals: Promise<unknown>[] = [];
+  const proposing = setInterval(() => void proposals.push(propose()), 200);
+  await orders.bringToFront();
+  await orders.mouse.move(700, 600);
+  const reject = orders.getByRole('button', { name: 'Reject' });
+  await vi.waitFor(async () => expect(await reject.isEnabled()).toBe(true), 10_000);
+  await reject.click({ delay: 300 });
+  await orders.getByText('You rejected it').nth(1).waitFor(); // beside the one of before
+  await page.bringToFront();
+  await fillOrder();
+  await buy.click();
+  await dialog.getByText('Bought 3 BTC at 100.00').waitFor();
+  clearInterval(proposing);
+  await Promise.all(proposals);
+  expect(venue.book().positions).toMatchObject({ BTC: { quantity: '6' } });
   expect(owner.problems).toEqual([]);
 });
