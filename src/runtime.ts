@@ -34,7 +34,7 @@ import { startTrading } from './services/trading.ts';
 import { marketTools } from './tool/market.ts';
 import { createThinkingTools } from './tool/thinking.ts';
 import { createTradingTools } from './tool/trading.ts';
-import { workspaceToolFactories } from './tool/workspace-tools.ts';
+import { workspaceToolFactories } from './tool/workspace-tool-factories.ts';
 import { createStarting } from './webui/starting.ts';
 import { openWeb } from './webui/web-server.ts';
 import { createWorkspaceService } from './workspaces/service/workspace-service.ts';

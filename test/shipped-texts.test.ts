@@ -15,7 +15,7 @@ import { CLI_EXPORTS, isWorkspaceTool, toolNamesOf, type CliExport } from '#src/
 import type { UTAManagerSDK } from '#src/services/uta-client/uta-manager-sdk.ts';
 import { marketTools } from '#src/tool/market.ts';
 import { createTradingTools } from '#src/tool/trading.ts';
-import { workspaceToolFactories } from '#src/tool/workspace-tools.ts';
+import { workspaceToolFactories } from '#src/tool/workspace-tool-factories.ts';
 import { repositoryRoot, shippedCommands, shippedTexts } from '#test/shipped-commands.ts';
 
 const everyCommand = () => ['default/skills', 'src/workspaces/templates'].flatMap(shippedTexts).flatMap(shippedCommands);

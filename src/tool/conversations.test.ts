@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { toolWorkspaces } from '#test/tool-workspaces.ts';
 import { TakeoverError } from '../workspaces/sessions/session-takeovers.ts';
-import { workspaceToolFactories } from './workspace-tools.ts';
+import { workspaceToolFactories } from './workspace-tool-factories.ts';
 
 const openTools = () => toolWorkspaces({ factories: workspaceToolFactories });
 const prompt = 'Why?';

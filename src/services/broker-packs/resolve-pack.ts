@@ -58,8 +58,8 @@ export async function resolveBrokerPackRelease(
   return { root, entry, manifest };
 }
 
-export const isInside = (path: string, root: string): boolean => path.startsWith(root + sep);
+export const isBelow = (path: string, root: string): boolean => path.startsWith(root + sep);
 
 function assertInside(path: string, root: string, label: string): void {
-  if (!isInside(path, root)) throw new Error(`Broker-pack ${label} escapes its allowed directory`);
+  if (!isBelow(path, root)) throw new Error(`Broker-pack ${label} escapes its allowed directory`);
 }

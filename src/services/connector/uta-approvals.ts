@@ -19,7 +19,7 @@ import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
-import { buildUtaReview, hashOf, inOneLine, isAsReviewed, type ReviewedAccounts } from './uta-review.ts';
+import { buildUtaReview, hashOf, shortLine, isAsReviewed, type ReviewedAccounts } from './uta-review.ts';
 
 /** For so long the result of a decision is sent again when the owner's chat can't be reached. */
 const resultDeliveryMs = 60 * 60_000;
@@ -144,7 +144,7 @@ function refusalOf(error: unknown): Refusal {
   if (error instanceof UTAHttpError && error.busy) return new Refusal('conflict', decisionUnderway);
   if (errorCode(error) === WRITE_TOO_LATE) return new Refusal('expired');
   if ((error instanceof UTAHttpError && error.status === 409) || conflicts.has(errorCode(error))) return new Refusal('conflict');
-  const message = inOneLine(errorMessage(error), 400);
+  const message = shortLine(errorMessage(error), 400);
   if (/readonly/i.test(message)) return new Refusal('readonly', message);
   return new Refusal('delivery_failed', message || undefined);
 }
@@ -174,7 +174,7 @@ async function outcomeOf(account: DecidedAccount, hash: string): Promise<Connect
 }
 
 type NamedAccount = Pick<DecidedAccount, 'id' | 'label'>;
-const commitLabel = ({ id, label }: NamedAccount, hash: string) => `${inOneLine(label, 80) || id} · ${hash}`;
+const commitLabel = ({ id, label }: NamedAccount, hash: string) => `${shortLine(label, 80) || id} · ${hash}`;
 
 const rejectedOf = (account: NamedAccount, hash: string, deed = 'Rejected'): ConnectorUtaResult => ({
   kind: 'rejected',
@@ -196,5 +196,5 @@ function pushedOf(account: NamedAccount, hash: string, results: readonly JsonFor
     ...results.flatMap((result) => [whyNotCancelled(result), result.orderState?.warningText]),
   ];
   const message = [`Pushed ${commitLabel(account, hash)} · ${counts.filter(Boolean).join(', ')}`, ...remarks].filter(Boolean).join(' · ');
-  return { kind: 'pushed', utaId: account.id, message: inOneLine(message, 400) };
+  return { kind: 'pushed', utaId: account.id, message: shortLine(message, 400) };
 }

@@ -31,7 +31,7 @@ export interface ReviewedAccounts {
   get(id: string): Promise<ReviewedAccount | undefined>;
 }
 
-export const inOneLine = (text: string, max: number): string => truncate(inPlainLine(text), max);
+export const shortLine = (text: string, max: number): string => truncate(inPlainLine(text), max);
 
 /** Never fails: what cannot be read says so in the review. */
 export async function buildUtaReview(accounts: ReviewedAccounts, { mode }: Pick<TradingModePolicy, 'mode'>): Promise<ConnectorUtaReview> {
@@ -44,7 +44,7 @@ export async function buildUtaReview(accounts: ReviewedAccounts, { mode }: Pick<
   }
   const wallets = await Promise.all(
     listed.map(async ({ id, label }) => {
-      const named = { id, label: inOneLine(label, 80) || id };
+      const named = { id, label: shortLine(label, 80) || id };
       try {
         const account = await accounts.get(id);
         return { named, account, status: await account?.status() };
@@ -61,7 +61,7 @@ export async function buildUtaReview(accounts: ReviewedAccounts, { mode }: Pick<
         if (failure !== undefined) throw failure;
         return account && status && { ...named, ...(await reviewOf(status, account)) };
       } catch (error) {
-        const summary = inOneLine(errorMessage(error), 120) || 'Could not read wallet status';
+        const summary = shortLine(errorMessage(error), 120) || 'Could not read wallet status';
         const nothing = { pendingMessage: null, pendingHash: null, stagedCount: 0, hiddenOperationCount: 0 };
         return { ...named, ...nothing, operations: [{ action: 'unavailable', summary }] };
       }
@@ -79,7 +79,7 @@ export async function buildUtaReview(accounts: ReviewedAccounts, { mode }: Pick<
 
 const unavailable = (reason: string): ConnectorUtaReview => ({
   generatedAt: new Date().toISOString(),
-  unavailable: inOneLine(reason, 240),
+  unavailable: shortLine(reason, 240),
   accounts: [],
 });
 
@@ -111,7 +111,7 @@ export async function isAsReviewed(
 /** As many of the remarks as fit below the orders. */
 function remarksThatFit(remarks: string[]): string[] {
   let length = 0;
-  const fit = remarks.map((remark) => inOneLine(remark, longestLine)).filter((remark) => (length += remark.length) <= longestRemarks);
+  const fit = remarks.map((remark) => shortLine(remark, longestLine)).filter((remark) => (length += remark.length) <= longestRemarks);
   return fit.length === remarks.length ? fit : [...fit, 'There is more to mind: see it in Brivora → Orders.'];
 }
 
@@ -133,7 +133,10 @@ export async function reviewOf(status: JsonForm<WalletStatus>, account: Reviewed
     length += sentence.length;
     // Half an order is none: its price may be what is missing.
     if (!words.isIncomplete && sentence.length <= longestLine && length <= longestReview) readableCount += 1;
-    return { action: inOneLine(operation.action, 40) || 'unknown', summary: inOneLine(sentence, longestLine) || 'unknown operation' };
+    return {
+      action: shortLine(operation.action, 40) || 'unknown',
+      summary: shortLine(sentence, longestLine) || 'unknown operation',
+    };
   });
   const unread = unreadWords(weighed);
   const remarks =
@@ -142,14 +145,14 @@ export async function reviewOf(status: JsonForm<WalletStatus>, account: Reviewed
       : remarksThatFit([...moneyWords(weighed, formatsOf('en')), ...warningLines(weighed), ...(unread ? [unread] : [])]);
   return {
     // A message of nothing but control characters still waits for the owner.
-    pendingMessage: pendingMessage && (inOneLine(pendingMessage, 200) || '…'),
+    pendingMessage: pendingMessage && (shortLine(pendingMessage, 200) || '…'),
     pendingHash: pendingHash && reviewedName(pendingHash, weighed.closes),
     stagedCount: Math.min(staged.length, 100),
     hiddenOperationCount: Math.min(staged.length - readableCount, 100),
     operations,
     isReal: account.isReal,
     ...(remarks.length > 0 && { remarks }),
-    ...(sending && { note: inOneLine(`On its way to the broker: ${sending.message}`, longestLine) }),
+    ...(sending && { note: shortLine(`On its way to the broker: ${sending.message}`, longestLine) }),
     ...(dropped && { note: await droppedWords(dropped, account) }),
   };
 }
@@ -157,5 +160,5 @@ export async function reviewOf(status: JsonForm<WalletStatus>, account: Reviewed
 async function droppedWords({ hash, message }: NonNullable<WalletStatus['dropped']>, account: ReviewedAccount): Promise<string> {
   const commit = await account.show(hash).catch(() => undefined);
   const orders = commit?.operations.map((operation) => inWords(operation)) ?? [message];
-  return inOneLine(`Not sent, since it still waited when this account was connected anew: ${orders.join('; ')}`, longestLine);
+  return shortLine(`Not sent, since it still waited when this account was connected anew: ${orders.join('; ')}`, longestLine);
 }

@@ -25,7 +25,7 @@ const rowSchema = z.looseObject({
 });
 const fileSchema = z.object({ version: z.literal(1), workspaces: z.record(text, z.unknown()) });
 
-export interface IssueObservation extends Partial<Pick<ReadIssues, 'invalid'>> {
+export interface ObservedIssues extends Partial<Pick<ReadIssues, 'invalid'>> {
   workspaceId: string;
   issues: readonly IssueRecord[];
   /** The author of the changes. */
@@ -83,7 +83,7 @@ export class IssueChangeTracker {
   }
 
   /** Takes in the Issues of a workspace as they were just read; what changed since is recorded as the origin's. */
-  async observeWorkspace(observation: IssueObservation): Promise<void> {
+  async observeWorkspace(observation: ObservedIssues): Promise<void> {
     const hasChanged = await this.#queue.run(() => this.#observe(observation));
     if (hasChanged) await this.#file.save(); // one write for all workspaces that are seen at once
   }
@@ -116,7 +116,7 @@ export class IssueChangeTracker {
   }
 
   /** Gives whether anything is to be written. */
-  async #observe(observation: IssueObservation): Promise<boolean> {
+  async #observe(observation: ObservedIssues): Promise<boolean> {
     const { workspaceId, issues, invalid = [], origin, now: at = this.#options.clock.now() } = observation;
     const previousRows = this.#snapshots.get(workspaceId);
     // An unreadable file is half saved or damaged. Its Issue keeps its snapshot, so that it doesn't count as new afterwards.

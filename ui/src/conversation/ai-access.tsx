@@ -14,7 +14,7 @@ interface AiAccessProps {
 }
 
 /** Shows which model a conversation is held with, and changes it. */
-export function AiAccess({ session, change = (choice) => callConversation(session, 'open', choice), children }: AiAccessProps) {
+export function SessionAiAccess({ session, change = (choice) => callConversation(session, 'open', choice), children }: AiAccessProps) {
   const { agent, runtime } = session;
   const [isOpen, setIsOpen] = useState(false);
   const close = () => setIsOpen(false);

@@ -13,7 +13,7 @@ import { hasTouchScreen } from '../touch.ts';
 import { Warning } from '../warning.tsx';
 import { FileContent } from '../workspaces/files.tsx';
 import { AgentRequest } from './agent-request.tsx';
-import { AiAccess } from './ai-access.tsx';
+import { SessionAiAccess } from './ai-access.tsx';
 import { callConversation, conversationQuery, storedMessagesQuery } from './conversation-queries.ts';
 import { Message, resultsOf } from './message.tsx';
 import { sendOnEnter } from './send-on-enter.ts';
@@ -56,7 +56,7 @@ export function Conversation({ session }: { session: Session }) {
           snapshot && <Prompt session={session} snapshot={snapshot} />
         ) : (
           <Ended session={session}>
-            <AiAccess session={session} />
+            <SessionAiAccess session={session} />
             <Action run={() => callConversation(session, 'open')} refresh={['sessions']} main>
               Resume
             </Action>
@@ -131,7 +131,7 @@ function Transcript({ snapshot, session, isRunning }: TranscriptProps) {
       {streamingMessage === null && missingLogin.test(lastWords) && (
         <Warning>
           The agent has no login that works here. Give it a key that you have from an AI vendor.
-          <AiAccess session={session}>Choose its AI key</AiAccess>
+          <SessionAiAccess session={session}>Choose its AI key</SessionAiAccess>
         </Warning>
       )}
       {!isRunning && stderrTail.trim() !== '' && (
@@ -225,7 +225,7 @@ function Prompt({ session, snapshot: { phase, wire } }: { session: Session; snap
           {phases[phase]}
         </span>
         {isResting ? (
-          <AiAccess session={session} />
+          <SessionAiAccess session={session} />
         ) : (
           <Action run={() => callConversation(session, 'abort')} refresh={['conversation']}>
             Stop

@@ -2,7 +2,7 @@ import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Action } from '../action.tsx';
 import { post, put, queries } from '../api.ts';
-import { AiAccess } from '../conversation/ai-access.tsx';
+import { SessionAiAccess } from '../conversation/ai-access.tsx';
 import { Ended } from '../sessions/ended.tsx';
 import { sessionPath, useActivityReport, type Session } from '../sessions/session-queries.ts';
 import { TerminalKeys } from './keys.tsx';
@@ -77,7 +77,7 @@ function AtRest({ session }: { session: Session }) {
   const resume = () => post(surface === 'headless' ? `/workspaces/${wsId}/resumes/${resumeId}/session` : `${sessionPath(session)}/resume`);
   return (
     <Ended session={session}>
-      {session.runtime && <AiAccess session={session} change={(choice) => put(`${sessionPath(session)}/runtime`, choice)} />}
+      {session.runtime && <SessionAiAccess session={session} change={(choice) => put(`${sessionPath(session)}/runtime`, choice)} />}
       <Action run={resume} refresh={['sessions']} main>
         Resume
       </Action>

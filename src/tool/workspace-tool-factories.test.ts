@@ -3,7 +3,7 @@ import { symlink, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { localTime } from '#src/core/local-time.ts';
 import { toolWorkspaces, type ToolWorkspacesOptions } from '#test/tool-workspaces.ts';
-import { workspaceToolFactories } from './workspace-tools.ts';
+import { workspaceToolFactories } from './workspace-tool-factories.ts';
 
 const openTools = (options: Omit<ToolWorkspacesOptions, 'factories'> = {}) =>
   toolWorkspaces({ ...options, factories: workspaceToolFactories });
