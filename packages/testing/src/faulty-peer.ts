@@ -13,8 +13,8 @@ export interface PeerFault {
   request: RegExp;
   /** "after": the broker has done what was asked. Default "before". */
   when?: 'before' | 'after';
-  /** drop: the connection breaks; hang: no answer ever; a number: that status, with a page instead of an answer; text: that answer. */
-  act: 'drop' | 'hang' | number | { text: string; status?: number };
+  /** away: no connection comes about; drop: it breaks; hang: no answer ever; a number: that status, with a page instead of an answer; text: that answer. */
+  act: 'away' | 'drop' | 'hang' | number | { text: string; status?: number };
   /** How often it strikes; once by default. */
   times?: number;
 }
@@ -30,6 +30,8 @@ export function faultyPeer() {
     fault.times = (fault.times ?? 1) - 1;
     if (fault.times <= 0) faults.splice(faults.indexOf(fault), 1);
     const { act } = fault;
+    if (act === 'away')
+      throw new TypeError('fetch failed', { cause: Object.assign(new Error('no such name'), { syscall: 'getaddrinfo' }) });
     if (act === 'drop') throw new TypeError('fetch failed', { cause: new Error('other side closed') });
     if (act === 'hang') {
       await new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason as Error)));

@@ -299,6 +299,15 @@ test('an order goes to no other instrument than the one that was approved', asyn
   expect(alpaca.orders).toEqual([]);
 });
 
+test('an order for which no connection comes about was not sent, and is told so', async () => {
+  const { alpaca, place } = await open();
+  alpaca.fail({ request: /^POST orders$/, act: 'away' });
+  expect(await place('AAPL', 'BUY', 'MKT', one)).toEqual({
+    success: false,
+    error: 'Nothing was sent: Alpaca cannot be reached at the moment',
+  });
+});
+
 test('several options that somebody trades as one are no share without a name', async () => {
   const { alpaca, broker } = await open();
   const spread = { id: 'a', symbol: '', asset_class: '', side: '', type: 'limit', time_in_force: 'day', qty: '1', order_class: 'mleg' };

@@ -3,8 +3,10 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { innermostCause } from '@corvask/base/innermost-cause.ts';
+import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
+import { noWayTo, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
@@ -71,7 +73,9 @@ export class AlpacaClient {
 
   /** Sends a change. Its errors are for `isRefused` and `isTurnedAway` to judge. */
   change<T>(send: (api: Alpaca) => Promise<T>): Promise<T> {
-    return send(this.#api);
+    return send(this.#api).catch((error: unknown) => {
+      throw wasNeverSent(error) ? new OrderRefused(noWayTo('Alpaca')) : error;
+    });
   }
 
   /** Lets everything that `act` asks and sends go before the questions that wait for their turn. */
@@ -112,7 +116,7 @@ const isTaken = ({ message }: ApiError): boolean => message.includes('client_ord
 
 /** Whether Alpaca itself has said no, so that a change was certainly not made. */
 export const isRefused = (error: unknown): boolean =>
-  error instanceof ApiError && error.status !== 429 && hasOwnCode(error) && !isTaken(error);
+  error instanceof OrderRefused || (error instanceof ApiError && error.status !== 429 && hasOwnCode(error) && !isTaken(error));
 
 export const isTurnedAway = (error: unknown): boolean => error instanceof ApiError && !isRefused(error) && !isTaken(error);
 

@@ -156,6 +156,13 @@ test.for<[string, string, string, Amounts, Partial<Order>, RegExp]>([
   expect(okx.requests.filter((request) => request.startsWith('POST'))).toEqual([]);
 });
 
+test('an order for which no connection comes about was not sent, and is told so', async () => {
+  const { okx, place } = await open();
+  okx.fail({ request: /POST trade\/order$/, act: 'away' });
+  const error = 'Nothing was sent: OKX cannot be reached at the moment';
+  expect(await place('SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' })).toEqual({ success: false, error });
+});
+
 test('more open orders than two pages hold are all listed, each kind in its own list', async () => {
   const { okx, broker, place } = await open();
   okx.balances.set('SOL', new Decimal(1000));

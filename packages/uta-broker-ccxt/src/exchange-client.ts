@@ -2,10 +2,11 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Clock } from '@corvask/base/clock.ts';
 import { innermostCause } from '@corvask/base/innermost-cause.ts';
+import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
-import { OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
+import { noWayTo, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import { errors, Exchange, exchangeClass } from '@corvask/uta-broker-ccxt/exchange-library.ts';
@@ -31,7 +32,7 @@ export class ExchangeClient {
   /** Known once the account has connected, at exchanges that were never tried. */
   #orderRequests: OrderRequests | undefined;
   /** Set while an order is sent, also for what the library does on the way. */
-  readonly #sending = new AsyncLocalStorage<true>();
+  readonly #sending = new AsyncLocalStorage<{ requestCount: number }>();
 
   constructor(
     { exchange: id, sandbox, demoTrading, keyless, ...keys }: ExchangeSettings,
@@ -67,7 +68,7 @@ export class ExchangeClient {
     if (sandbox || demoTrading) enterDemo(exchange, demoTrading);
     const demo = hostsOf(exchange);
     const forbidden = live.filter((host) => !demo.includes(host));
-    exchange.fetchImplementation = exactFetch(fetch, forbidden);
+    exchange.fetchImplementation = exactFetch(this.#countingFetch(fetch), forbidden);
   }
 
   /** Measures the clock first: the first signed call needs it. A market list that once failed to load is asked for again. */
@@ -142,11 +143,13 @@ export class ExchangeClient {
 
   /** Sends a change. Answers from before it say nothing about the time after it. */
   async change<T>(send: (exchange: Exchange) => Promise<T>): Promise<T> {
-    const countBefore = this.#changeCount;
+    const sending = { requestCount: 0 };
     try {
-      return await this.#sending.run(true, () => send(this.exchange));
+      return await this.#sending.run(sending, () => send(this.exchange));
     } catch (error) {
-      if (this.#changeCount === countBefore) throw new OrderRefused(this.reasonOf(error)); // the library could not form the request
+      // The library could not form the request, or there was no way to the exchange.
+      if (sending.requestCount === 0)
+        throw new OrderRefused(error instanceof errors.NetworkError ? noWayTo(String(this.exchange.name)) : this.reasonOf(error));
       if (isClockError(error)) await this.setClock().catch(() => undefined); // for the next one: this one is not repeated
       throw error;
     } finally {
@@ -162,16 +165,33 @@ export class ExchangeClient {
     const send = exchange.fetch2.bind(exchange);
     exchange.enableRateLimit = false;
     exchange.fetch2 = async (path, api = ['public'], method, params, config) => {
-      const isUrgent = this.#sending.getStore() === true;
+      const sending = this.#sending.getStore();
+      const isUrgent = sending !== undefined;
       await pace(Number(exchange.calculateRateLimiterCost(api, method, path, params, config)), isUrgent);
       const request = () => {
-        if (isUrgent) this.#changeCount += 1;
+        if (isUrgent) {
+          this.#changeCount += 1;
+          sending.requestCount += 1;
+        }
         return send(path, api, method, params, config);
       };
       const isSigned = api.some((name) => /private/i.test(name));
       return family.numbersRequests && isSigned ? inTurn(request, isUrgent) : request();
     };
   }
+
+  /** A request that found no way to the exchange was none. */
+  readonly #countingFetch =
+    (fetch: Fetch): Fetch =>
+    async (url, init) => {
+      try {
+        return await fetch(url, init);
+      } catch (error) {
+        const sending = this.#sending.getStore();
+        if (sending !== undefined && wasNeverSent(error)) sending.requestCount -= 1;
+        throw error;
+      }
+    };
 
   /** A computer that has slept has another time than the exchange; a question can be asked again. */
   async #call<T>(ask: () => Promise<T>): Promise<T> {

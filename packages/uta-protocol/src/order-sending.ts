@@ -45,6 +45,9 @@ export const refusal = (error: string, retryAfterMs?: number): PlaceOrderResult 
   ...(retryAfterMs !== undefined && { retryAfterMs }),
 });
 
+/** Of an order for which no connection came about. */
+export const noWayTo = (broker: string): string => `Nothing was sent: ${broker} cannot be reached at the moment`;
+
 /** The answer of an order that the broker has. */
 export const accepted = ({ orderId, orderState }: Pick<OpenOrder, 'orderId' | 'orderState'>): PlaceOrderResult => ({
   success: true,

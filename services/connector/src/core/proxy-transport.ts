@@ -3,8 +3,8 @@ import { Agent as HttpAgent } from 'node:http';
 import { Agent as HttpsAgent } from 'node:https';
 import { Socket } from 'node:net';
 import { TLSSocket } from 'node:tls';
+import { CONNECTION_LATE } from '@corvask/base/never-sent.ts';
 import type { Dispatcher } from 'undici';
-import { CONNECTION_LATE } from './adapter-error.ts';
 
 type Env = Record<string, string | undefined>;
 

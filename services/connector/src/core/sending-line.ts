@@ -1,8 +1,9 @@
 // The one line in which messages go into the owner's chat. Platforms refuse what comes too fast, and say for how long, and now and then
 // there is no way to them at all. Such a message has surely not arrived, so it is sent once they take it.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
-import { wasNeverSent, NoChat } from './adapter-error.ts';
+import { NoChat } from './adapter-error.ts';
 import { pause } from './long-connection.ts';
 
 /** Answers go before reports. `now` is for answers to a press or command: it is sent at once or fails soon. */
