@@ -15,6 +15,7 @@ import type { ListPart } from './long-list.tsx';
 import { askToConfirm } from './dialog.tsx';
 import { quotedText } from './format.ts';
 import type { FormSchema } from './schema-fields.tsx';
+import { accountState } from './waiting-lines.ts';
 
 export type Preset = Omit<(typeof BUILTIN_BROKER_PRESETS)[number], 'schema'> & { schema: FormSchema };
 
@@ -59,16 +60,27 @@ interface RunningAccounts {
   startFailures: Record<string, string>;
 }
 
+const accountsKey = ['trading', 'accounts'];
+const equityKey = ['trading', 'equity'];
+
+const isWrong = (account: Account): boolean => accountState(account).dot === 'wrong';
+
 async function readAccounts(): Promise<RunningAccounts> {
   // Without an account there is no trading service to ask.
   const { reason } = await get<{ reason?: string }>('/trading/status');
   if (reason === 'lite_mode') return { utas: [], startFailures: {} };
   if (reason === 'unreachable') throw tradingIsStarting();
   if (reason === 'stopped') throw tradingHasStopped();
-  return get<RunningAccounts>('/trading/uta');
+  const before = queries.getQueryData<RunningAccounts>(accountsKey)?.utas.filter(isWrong) ?? [];
+  const running = await get<RunningAccounts>('/trading/uta');
+  // Its worth is missing in the sum, which is asked for less often.
+  if (before.some(({ id }) => running.utas.some((account) => account.id === id && !isWrong(account)))) {
+    void queries.invalidateQueries({ queryKey: equityKey });
+  }
+  return running;
 }
 
-const accountsQuery = { queryKey: ['trading', 'accounts'], queryFn: readAccounts, refetchInterval: every(SOON) };
+const accountsQuery = { queryKey: accountsKey, queryFn: readAccounts, refetchInterval: every(SOON) };
 
 export const useAccounts = () => useQuery({ ...accountsQuery, select: ({ utas }) => utas });
 
@@ -206,8 +218,8 @@ export const countTrades = async (accountId: string, since: number): Promise<num
 async function readEquity(): Promise<JsonForm<AggregatedEquity>> {
   const equity = await get<JsonForm<AggregatedEquity>>('/trading/equity');
   // Why an account is missing in the sum shall appear in the same moment.
-  if (equity.accounts.some(({ health }) => health !== 'healthy')) await queries.refetchQueries({ queryKey: accountsQuery.queryKey });
+  if (equity.accounts.some(({ health }) => health !== 'healthy')) await queries.refetchQueries({ queryKey: accountsKey });
   return equity;
 }
 
-export const useEquity = (isOpen: boolean) => useQuery({ queryKey: ['trading', 'equity'], queryFn: readEquity, enabled: isOpen });
+export const useEquity = (isOpen: boolean) => useQuery({ queryKey: equityKey, queryFn: readEquity, enabled: isOpen });

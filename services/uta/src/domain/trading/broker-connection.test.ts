@@ -99,35 +99,42 @@ test('failures in a row make an account degraded, then offline, and only a probe
   expect(notices.at(-1)?.status).toBe('healthy');
 });
 
-test('a second question tells within seconds that a broker fails, and one slow answer changes nothing', async () => {
+test('a second question tells within seconds that a broker fails; one slow answer does not, nor a broker that is always slow', async () => {
   const { link, broker, clock } = connection();
   await link.connect();
-  const answerAfter = (seconds: number) => {
-    broker.getPositions = () => new Promise((resolve) => void clock.after(seconds * SECOND, () => resolve([])));
-  };
   const isFailing = () => link.getHealthInfo().failingSince !== undefined;
-  answerAfter(60);
-  const slow = read(link, broker);
-  await clock.advance(20 * SECOND);
-  expect([isFailing(), broker.callCount('getAccount')]).toEqual([false, 2]);
+  const answerAfter = (seconds: number, method: 'getPositions' | 'getAccount') => {
+    const answer = broker[method].bind(broker);
+    Object.assign(broker, { [method]: () => new Promise((resolve) => void clock.after(seconds * SECOND, () => resolve(answer()))) });
+  };
+  /** Whether it counts as failing, each second until the answer. */
+  const watched = async (seconds: number) => {
+    const reading = read(link, broker);
+    const states: boolean[] = [];
+    for (let second = 0; second < seconds; second += 1) {
+      await clock.advance(SECOND);
+      states.push(isFailing());
+    }
+    return [await reading, states.indexOf(true), states.at(-1)];
+  };
+  answerAfter(15, 'getPositions');
+  expect(await watched(15)).toEqual(['read', -1, false]);
+  answerAfter(15, 'getAccount');
+  for (let round = 0; round < 3; round += 1) expect(await watched(30)).toEqual(['read', -1, false]);
 
-  const getAccount = broker.getAccount.bind(broker);
-  broker.getAccount = () => new Promise(() => {});
-  const silent = read(link, broker);
-  await clock.advance(8 * SECOND);
-  expect([isFailing(), link.health]).toEqual([true, 'healthy']);
-  broker.getAccount = getAccount;
-  await clock.advance(60 * SECOND);
-  expect([await slow, await silent, isFailing()]).toEqual(['read', 'read', true]); // it goes on answering late
-  answerAfter(1);
-  const prompt = read(link, broker);
-  await clock.advance(SECOND);
-  expect([await prompt, isFailing()]).toEqual(['read', false]);
-
-  broker.setFailMethod('getAccount');
-  expect(await link.call(() => broker.getAccount()).catch(() => 'refused')).toBe('refused');
-  await clock.advance(0);
-  expect(link.getHealthInfo()).toMatchObject({ failingSince: expect.any(Date), lastError: expect.stringContaining('getAccount') });
+  const other = connection();
+  await other.link.connect();
+  other.broker.getPositions = () => new Promise(() => {});
+  other.broker.getAccount = () => new Promise(() => {});
+  void read(other.link, other.broker);
+  await other.clock.advance(8 * SECOND);
+  expect(other.link.getHealthInfo()).toMatchObject({ failingSince: expect.any(Date), status: 'healthy' });
+  other.broker.getAccount = () => Promise.reject(new Error('The broker refuses the key'));
+  expect(await other.link.call(() => other.broker.getAccount()).catch(() => 'refused')).toBe('refused');
+  await other.clock.advance(0);
+  expect(other.link.getHealthInfo()).toMatchObject({ failingSince: expect.any(Date), lastError: 'The broker refuses the key' });
+  expect(await other.link.call(async () => 'read')).toBe('read');
+  expect(other.link.getHealthInfo().failingSince).toBeUndefined();
 });
 
 test('only a lost question about the market counts as a failure', async () => {

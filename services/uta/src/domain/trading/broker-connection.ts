@@ -15,9 +15,8 @@ export const RECOVERY_BASE_MS = 5000;
 export const RECOVERY_MAX_MS = 60_000;
 /** How long a read waits for the first connect. */
 export const CONNECT_GRACE_MS = 1500;
-/** An answer that takes longer is late: the broker may be silent. It is, when a second question has none by then. */
-const lateMs = 3000;
-const silentMs = 5000;
+/** An answer that takes longer is late: the broker may be silent. Some need more time for each, and get it. */
+const leastPatienceMs = 3500;
 /** How long the first connect waits for what follows on reaching the broker. */
 const reachedLimitMs = 10_000;
 
@@ -45,6 +44,7 @@ export class BrokerConnection {
   #lastSuccessAt: Date | undefined;
   #lastFailureAt: Date | undefined;
   #failingSince: Date | undefined;
+  #patienceMs = leastPatienceMs;
   #askingAgain: Promise<void> | undefined;
   #recovering = false;
   #disabled = false;
@@ -109,8 +109,7 @@ export class BrokerConnection {
   async call<T>(run: () => Promise<T>): Promise<T> {
     const askedAt = this.#clock.elapsed();
     const answer = await this.#pass(run, () => true);
-    // With a late answer, an account would change its state each time that a slow broker is asked.
-    if (this.#clock.elapsed() - askedAt < lateMs) this.#failingSince = undefined;
+    this.#noteAnswer(askedAt);
     return answer;
   }
 
@@ -129,7 +128,7 @@ export class BrokerConnection {
 
   /** After a question has failed: whether the broker answers the second one, if there is one. */
   async answersAgain(): Promise<boolean> {
-    if (this.#askingAgain === undefined) return false;
+    if (this.#askingAgain === undefined || this.#failingSince !== undefined) return false;
     await this.#askingAgain;
     return this.#failingSince === undefined;
   }
@@ -175,7 +174,7 @@ export class BrokerConnection {
     if (this.health === 'offline' && this.#recovering) {
       throw new BrokerError('CONNECTING', `${name} is offline and reconnecting. Try again shortly.`);
     }
-    const cancelDoubt = this.#clock.after(lateMs, () => this.#doubt());
+    const cancelDoubt = this.#clock.after(this.#patienceMs, () => this.#doubt());
     try {
       const result = await run();
       if (provesLife) this.#onSuccess();
@@ -196,19 +195,24 @@ export class BrokerConnection {
    * counts of failures do.
    */
   async #askAgain(): Promise<void> {
-    const since = this.#now();
+    const [since, askedAt] = [this.#now(), this.#clock.elapsed()];
     try {
-      await resultWithin(this.#broker.getAccount(), silentMs, this.#clock, 'No answer from the broker');
+      await resultWithin(this.#broker.getAccount(), this.#patienceMs, this.#clock, 'No answer from the broker');
+      this.#noteAnswer(askedAt);
     } catch (error) {
-      this.#failingSince = since;
+      this.#failingSince ??= since;
       this.#noteError(errorMessage(error));
     }
   }
 
   #doubt(): void {
-    const isSure = this.#failingSince !== undefined || this.health !== 'healthy' || this.#closed;
-    if (isSure || this.targetReach !== 'readable') return;
+    if (this.health !== 'healthy' || this.#closed || this.targetReach !== 'readable') return;
     this.#askingAgain ??= this.#askAgain().finally(() => (this.#askingAgain = undefined));
+  }
+
+  #noteAnswer(askedAt: number): void {
+    this.#failingSince = undefined;
+    this.#patienceMs = Math.max(leastPatienceMs, 2 * (this.#clock.elapsed() - askedAt), 0.9 * this.#patienceMs);
   }
 
   get #atTarget(): boolean {
@@ -251,7 +255,9 @@ export class BrokerConnection {
       await this.#broker.init();
       reach = 'connected';
       if (this.targetReach === 'readable' && !this.#closed) {
+        const askedAt = this.#clock.elapsed();
         await this.#broker.getAccount();
+        this.#noteAnswer(askedAt);
         reach = 'readable';
       }
       this.#lastSuccessAt = this.#now();
@@ -340,7 +346,6 @@ export class BrokerConnection {
     }
     if (reach !== 'down') void this.#options.onReached();
     if (this.#atTarget) {
-      this.#failingSince = undefined;
       this.#onSuccess();
       this.#info(`auto-recovery succeeded (${reach})`);
       return;
