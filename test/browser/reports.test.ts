@@ -77,12 +77,14 @@ browserTest('the owner reads reports and Issues: their text shows, nothing of it
   expect(await faultsOf(page)).toEqual([]);
   await pictured(page, 'issue');
   await page.goto('/automation');
-  await page.getByRole('button', { name: 'Run now' }).waitFor();
+  // No button starts what can't run: its agent is missing, or its conversation is gone.
+  await page.getByText('is not installed on this computer.').waitFor();
+  await page.getByRole('link', { name: 'Ask an agent' }).waitFor();
   expect(await faultsOf(page)).toEqual([]);
   await pictured(page, 'automation');
-  // No button starts what can't run: its conversation is gone.
   await writeFile(join(workspace.dir, '.nerith/issues/look.md'), issue.replace('status: todo', 'assignee: "@resume-gone"'));
   await page.reload();
+  await page.getByText('The conversation that did this cannot go on.').waitFor();
   await page.getByRole('link', { name: 'Ask an agent' }).waitFor();
   expect(await page.getByRole('button', { name: 'Run now' }).count()).toBe(0);
   expect(problems).toEqual([]);

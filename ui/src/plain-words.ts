@@ -102,7 +102,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
 
   // What does not answer
-  [/^No answer (?:to \w+ within \d+s|from the broker)$/, 'The broker gives no answer at the moment.'],
+  [/^(?:No answer to \w+ within \d+s|No answer from the broker|\w+ timed out)$/, 'The broker gives no answer at the moment.'],
   [
     /^\w+ [A-Z]+ https?:\S+.*\b(?:fetch failed|timed out|socket hang up)\b.*$/s,
     'The exchange does not answer. Are you connected to the internet?',
@@ -137,6 +137,10 @@ const phrases: [pattern: RegExp, words: string][] = [
   [
     /^Link this connector to its private owner chat before turning on chat$/,
     'Send the bot the code that stands here first. Then an agent can answer there.',
+  ],
+  [
+    /^Connector Service test failed: \d+$/,
+    'The test message was not sent. Is the bot connected, and have you sent it the code that stands here?',
   ],
   [/^Connector secret \w+ is too short or malformed to store\.$/, 'This is not all of the key. Copy it again, all of it.'],
 
@@ -196,6 +200,11 @@ const phrases: [pattern: RegExp, words: string][] = [
   // What the program said before it is about options that it doesn't know.
   [/^(?:.*\n)?(.{1,40} \S+) doesn't fit Brivora: (.*)$/s, '$1 does not fit Brivora: $2'],
   [/^The agent runtime ended without a successful final response\. .*$/, stopped],
+  [
+    /^agent exited during startup \(.*\): .*\bNo such file or directory$/s,
+    'This agent is not installed on this computer. Choose another one.',
+  ],
+  [/^agent exited during startup \([^)]*\): (.*)$/s, 'The agent stopped right after its start. It says: $1'],
   [/^Web session is not running: .*$/, 'The agent stopped right after its start. Its conversation in the list shows why.'],
   [/^The agent process did not start\.$/, 'The agent could not be started. Press “Try again”.'],
   [/^Latest scheduled run failed\. .*$/, stopped],
@@ -250,6 +259,8 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^.* does not support in-place upgrade$/, 'They stay as they were when this workspace was made.'],
   [/^This legacy Workspace has no template lineage$/, 'They stay as they were when this workspace was made.'],
   [/^headless capacity reached \(\d+ tasks running\)$/, 'Too many agents are at work. Try again when one has finished.'],
+  [/^Validation failed$/, 'Something that you have entered does not fit here, so nothing was changed.'],
+  [/^tag must match .*$/, 'Use small letters, digits and dashes, at most 33.'],
   [/^max (\d+) chars$/, 'This is too long. It can have $1 characters at most.'],
   [/^prompt must be 1-(\d+) characters$/, 'This is too long. It can have $1 characters at most.'],
   [/^(?:tag in use|workspace tag is already in use): (.*)$/, 'There is a workspace “$1” already. Choose another name.'],
