@@ -48,9 +48,10 @@ export class WriteTurns {
     }
     this.#passing.delete(pass);
     if (written !== undefined) return written;
-    if (this.isTaken || left() < 0) {
+    if (this.isTaken) {
       throw new Error('Nothing was sent: an order before it took too long. See what became of that one, and try again.');
     }
+    if (left() < 0) throw new Error('Nothing was sent: it came too late, as when this computer has slept. Try again if you still want it.');
     return this.take(() => write({ isBetween: false }));
   }
 
