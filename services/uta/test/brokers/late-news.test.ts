@@ -144,3 +144,23 @@ test('coins that were booked before the exchange told of their purchase count on
   ]);
   expect(statuses(account)).toEqual(['filled']);
 });
+
+test('a clock that is set back by a day hides no waiting order and no trade', async () => {
+  await using opened = await openAlpacaAccount();
+  const { alpaca, account, clock, push } = opened;
+  account.stagePlaceOrder({ ...stop, nerithId: 'alpaca|AAPL' });
+  const { orderId = '' } = (await push()).submitted[0]!;
+  alpaca.orders[0]!.status = 'canceled';
+  await pass(opened, 5);
+  expect(statuses(account)).toEqual(['cancelled']);
+  clock.set(-24 * 60 * minute);
+  alpaca.orders[0]!.status = 'new';
+  await pass(opened, 5);
+  expect(account.git.getPendingOrderIds()).toMatchObject([{ orderId }]);
+  account.stageCancelOrder({ orderId });
+  await push();
+  clock.set(-24 * 60 * minute);
+  Object.assign(alpaca.orders[0]!, { filled: new Decimal(2), average: new Decimal(88) });
+  await pass(opened, 20);
+  expect(trades(account)).toEqual(['SELL 2 at 88']);
+});

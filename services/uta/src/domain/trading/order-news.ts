@@ -1,5 +1,5 @@
 // What a broker's answer about an order means for the ledger.
-import type { Clock } from '@corvask/base/clock.ts';
+import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
@@ -22,6 +22,9 @@ const minute = 60_000;
 
 /** For so long a list may still hold an order that has ended. */
 const listLagMs = minute;
+/** The pause after the first look at an order that ended some time ago; it doubles with each. */
+const longestFirstPauseMs = 60 * minute;
+const shortestPauseMs = 5000;
 /** So many orders that have ended are asked for at once, beside those whose fill is missing. */
 const mostEndedLooks = 5;
 
@@ -32,8 +35,8 @@ export class OrderNews {
   readonly #options: OrderNewsOptions;
   /** Of orders that the broker neither lists nor knows by their id, although the ledger has them as waiting. */
   readonly #absences: Absences;
-  /** How long orders had ended when they were last asked for. */
-  readonly #endedLooks = new Map<string, number>();
+  /** When orders that have ended are asked for again, and how long the pause is until then. */
+  readonly #endedLooks = new Map<string, { dueAt: number; pauseMs: number }>();
 
   constructor(options: OrderNewsOptions) {
     this.#options = options;
@@ -60,13 +63,18 @@ export class OrderNews {
   /** Those within a day that are due. Each is asked for again once it has ended twice as long ago. */
   endedOrdersToAsk(): EndedOrder[] {
     const { git, clock } = this.#options;
+    const now = clock.elapsed();
     const ended = git.getEndedOrders();
-    const due = ended.filter((order) => ageOf(order, clock) >= 2 * (this.#endedLooks.get(nameOf(order)) ?? 0));
+    const due = ended.filter((order) => now >= (this.#endedLooks.get(nameOf(order))?.dueAt ?? -Infinity));
     const others = due.filter(({ result }) => !isUnpriced(result)).slice(0, mostEndedLooks);
     const orders = [...due.filter(({ result }) => isUnpriced(result)), ...others];
     const names = new Set(ended.map(nameOf));
     for (const name of this.#endedLooks.keys()) if (!names.has(name)) this.#endedLooks.delete(name);
-    for (const order of orders) this.#endedLooks.set(nameOf(order), ageOf(order, clock));
+    for (const order of orders) {
+      const before = this.#endedLooks.get(nameOf(order))?.pauseMs;
+      const pauseMs = Math.max(before === undefined ? Math.min(ageOf(order, clock), longestFirstPauseMs) : 2 * before, shortestPauseMs);
+      this.#endedLooks.set(nameOf(order), { dueAt: now + pauseMs, pauseMs });
+    }
     return orders;
   }
 
@@ -98,4 +106,9 @@ export class OrderNews {
 
 /** An order can end several times. */
 const nameOf = ({ orderId, endedAt }: EndedOrder): string => `${orderId} ${endedAt}`;
-const ageOf = ({ endedAt }: EndedOrder, clock: Clock): number => (endedAt === '' ? Infinity : clock.now() - Date.parse(endedAt));
+
+/** How long ago it ended. One that ended in the future did so before the clock was set back. */
+function ageOf({ endedAt }: EndedOrder, clock: Clock): number {
+  const age = clock.now() - Date.parse(endedAt);
+  return endedAt === '' || age < -CLOCK_PLAY_MS ? Infinity : Math.max(age, 0);
+}
