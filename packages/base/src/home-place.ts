@@ -5,7 +5,7 @@ import { isCopied } from './directory-lock.ts';
 import { isRecord } from './is-record.ts';
 import { loadJsonFile, writeJson } from './json-file.ts';
 
-const notePath = (home: string): string => join(home, 'state/home-place.json');
+const notePath = (home: string): string => join(home, 'data/state/home-place.json');
 
 /** To be called once nothing in the home speaks of another one's processes any more. */
 export const noteHomePlace = (home: string): Promise<void> => writeJson(notePath(home), { home: canonicalPath(home) }, { mode: 0o600 });
@@ -14,5 +14,5 @@ export const noteHomePlace = (home: string): Promise<void> => writeJson(notePath
 export async function originalHome(home: string): Promise<string | undefined> {
   const note = await loadJsonFile(notePath(home)).catch(() => undefined);
   const original = isRecord(note) && typeof note['home'] === 'string' ? note['home'] : undefined;
-  return original !== undefined && isCopied(notePath(home), join(original, 'state')) ? original : undefined;
+  return original !== undefined && isCopied(notePath(home), join(original, 'data/state')) ? original : undefined;
 }
