@@ -17,7 +17,7 @@ export interface TranscriptEntry {
 const entryTypes: readonly unknown[] = ['user', 'assistant', 'system'];
 const isEntry = (value: unknown): value is TranscriptEntry => isRecord(value) && entryTypes.includes(value['type']);
 
-/** One chat transcript: a log in which each entry names the one before it. */
+/** The transcript of one of the page's channels, which has nothing to do with the Sessions of workspaces. Each entry names the one before it. */
 export class SessionStore {
   readonly id: string;
   readonly filePath: string;

@@ -14,7 +14,7 @@ export class SessionTerminationError extends CodedError<'termination_unconfirmed
 }
 
 /** Ends what is left of an agent. A failure tells that it may still run. */
-export async function endRest(stop: () => Promise<void>): Promise<void> {
+export async function endRemainingProcesses(stop: () => Promise<void>): Promise<void> {
   await stop().catch((cause: unknown) => {
     throw new SessionTerminationError(errorMessage(cause), stop, { cause });
   });

@@ -6,7 +6,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ControllerClaim, TerminalClientSocket } from './client-socket.ts';
 import { assertShellSafe, resolveLaunchCommand } from '../launch/launch-command.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
-import { endRest } from '../sessions/process-stop.ts';
+import { endRemainingProcesses } from '../sessions/process-stop.ts';
 import { detachReasons, readClientControl } from './attach-protocol.ts';
 import type { MirrorView } from './mirror-protocol.ts';
 import type { PtyBackend, PtyChild, PtyExit } from './pty-backend.ts';
@@ -309,12 +309,12 @@ export class PersistentSession {
     const failed = !this.#options.isShell && (code !== 0 || signal !== undefined);
     const words = failed && signal === undefined ? this.plainOutput().slice(-REASON_CHARS) : '';
     const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}${words && `: ${words}`}`, failed };
-    this.#end('child exited', signal === undefined || this.#options.isShell ? outcome : this.#endRest(outcome));
+    this.#end('child exited', signal === undefined || this.#options.isShell ? outcome : this.#endRemainingProcesses(outcome));
   }
 
   /** What was killed may only have launched the agent, which would work on beside the next one. */
-  async #endRest(outcome: ExecutionOutcome): Promise<ExecutionOutcome> {
-    await endRest(() => this.#child.terminateTree());
+  async #endRemainingProcesses(outcome: ExecutionOutcome): Promise<ExecutionOutcome> {
+    await endRemainingProcesses(() => this.#child.terminateTree());
     return outcome;
   }
 

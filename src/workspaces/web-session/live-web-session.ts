@@ -6,7 +6,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import { launchError } from '../headless/agent-launch.ts';
 import { redactLaunchCommand } from '../launch/shown-command.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
-import { endRest } from '../sessions/process-stop.ts';
+import { endRemainingProcesses } from '../sessions/process-stop.ts';
 import { agentLog } from './agent-log.ts';
 import { ErrorOutput } from './error-output.ts';
 import { JsonLinesChannel } from './json-lines-channel.ts';
@@ -224,13 +224,13 @@ export class LiveWebSession {
     const failed = !intentional && code !== 0;
     const words = failed && errorDetail && `: ${errorDetail.slice(-REASON_CHARS)}`; // the conversation is over and can't be asked for its error later
     const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}${words || ''}`, failed };
-    this.#over.resolve(signal === null || intentional ? outcome : this.#endRest(outcome));
+    this.#over.resolve(signal === null || intentional ? outcome : this.#endRemainingProcesses(outcome));
     onExit({ code, signal, intentional, startupFailed: !this.#started });
   }
 
   /** What was killed leaves its commands at work, or was only the launcher of the agent. */
-  async #endRest(outcome: ExecutionOutcome): Promise<ExecutionOutcome> {
-    await endRest(async () => this.#options.child.terminateTree?.());
+  async #endRemainingProcesses(outcome: ExecutionOutcome): Promise<ExecutionOutcome> {
+    await endRemainingProcesses(async () => this.#options.child.terminateTree?.());
     return outcome;
   }
 
