@@ -27,14 +27,13 @@ const modes = z.enum(['summary', 'detailed']);
 /** Issues in progress come first. */
 const statusOrder: readonly IssueStatus[] = ['in_progress', 'todo', 'backlog', 'done', 'canceled'];
 const focusPriorities: readonly IssuePriority[] = ['urgent', 'high', 'medium'];
-const { compare } = new Intl.Collator('en');
 
 const compareRows = (a: FlatIssueRow, b: FlatIssueRow): number =>
   ISSUE_PRIORITIES.indexOf(a.priority) - ISSUE_PRIORITIES.indexOf(b.priority) ||
   statusOrder.indexOf(a.status) - statusOrder.indexOf(b.status) ||
   Number(a.scheduled) - Number(b.scheduled) ||
-  compare(a.workspace.tag, b.workspace.tag) ||
-  compare(a.id, b.id);
+  a.workspace.tag.localeCompare(b.workspace.tag, 'en') ||
+  a.id.localeCompare(b.id, 'en');
 
 export const issueListFactory = workspaceTool({
   name: 'issue_list',

@@ -133,7 +133,7 @@ export async function readIssue(workspace: string, issueId: string): Promise<Iss
 }
 
 /** The one order of connector desks: of several for one connector, the first counts. */
-export const deskOrder = new Intl.Collator('en').compare;
+export const deskOrder = (a: string, b: string): number => a.localeCompare(b, 'en');
 
 /** The desks that do not count, since the workspace has an earlier one for the same connector. */
 export function extraConnectorDeskIssueIds(issues: readonly IssueRecord[]): Set<string> {

@@ -51,9 +51,8 @@ const fileSchema = z
     return new Set(ids).size === ids.length;
   }, 'an Inbox entry is there more than once');
 
-const { compare } = new Intl.Collator('en');
 const inOrder = (decisions: readonly RoutineDecision[]): RoutineDecision[] =>
-  decisions.toSorted((a, b) => a.decidedAt - b.decidedAt || compare(a.inboxEntryId, b.inboxEntryId));
+  decisions.toSorted((a, b) => a.decidedAt - b.decidedAt || a.inboxEntryId.localeCompare(b.inboxEntryId, 'en'));
 
 export class RoutineFollowUpError extends CodedError {
   override name = 'RoutineFollowUpError';

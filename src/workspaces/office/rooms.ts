@@ -23,7 +23,6 @@ const HARNESSES = new Map([
 
 /** The default workspaces have these tags, and come first. */
 const FIRST_TAGS = ['chat', 'verdane', 'prediction'];
-const { compare } = new Intl.Collator('en');
 
 export interface OfficeOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
@@ -75,7 +74,7 @@ export async function projectOffice(
 }
 
 const rankOf = ({ tag }: WorkspaceMeta): number => (FIRST_TAGS.includes(tag) ? FIRST_TAGS.indexOf(tag) : FIRST_TAGS.length);
-const byRank = (a: WorkspaceMeta, b: WorkspaceMeta): number => rankOf(a) - rankOf(b) || compare(a.id, b.id);
+const byRank = (a: WorkspaceMeta, b: WorkspaceMeta): number => rankOf(a) - rankOf(b) || a.id.localeCompare(b.id, 'en');
 
 async function roomOf(needs: OfficeOptions, { id, template }: WorkspaceMeta, { until, now, isLive, sessions: maxSessions }: Moment) {
   const directory = await needs.presentSessions(id, maxSessions);
