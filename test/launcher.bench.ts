@@ -36,7 +36,7 @@ export default async function benchLauncher(): Promise<void> {
     return { share, text: `${ours.toFixed(0)}, the proxy of agents' pages ${other.toFixed(0)}: ${(100 * share).toFixed(0)} %` };
   };
   const requests = await compare((server) => requestsPerSecond(server, '/api/small'));
-  check(requests.share >= leastShare, `requests a second through the relay: ${requests.text} (at least ${100 * leastShare} %)`);
+  check(requests.share >= leastShare, `requests a second of work through the relay: ${requests.text} (at least ${100 * leastShare} %)`);
   const before = megabytesOf(relay);
   const download = await compare(megabytesPerSecond);
   check(download.share >= leastShare, `MB a second of a 1 GB answer: ${download.text} (at least ${100 * leastShare} %)`);

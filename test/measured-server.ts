@@ -1,7 +1,8 @@
 // Servers to measure: ours as `npm start` runs them, and bare ones beside them.
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { connect } from 'node:net';
+import { readFile } from 'node:fs/promises';
+import { connect, type Socket } from 'node:net';
 import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
@@ -10,7 +11,7 @@ import { cacheDirectory, serverPrograms } from '@corvask/supervisor/made-program
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 
-const connections = 32;
+const MAX_CONNECTIONS = 32;
 const roundMs = 200;
 const appHome = resolve(import.meta.dirname, '..');
 
@@ -33,11 +34,18 @@ export async function startMeasured(what: ServerName | { script: string }, path:
     await delay(1);
   }
   const startMs = performance.now() - began;
+  const workMs = await workOf(child.pid ?? 0);
+  const connections: Socket[] = [];
   return {
     port,
     pid: child.pid ?? 0,
     startMs,
+    /** Of that, what its main thread has worked. */
+    workMs,
+    /** Those that ask for answers, open from one measurement to the next. */
+    connections,
     async [Symbol.asyncDispose]() {
+      for (const socket of connections) socket.destroy();
       child.kill('SIGTERM');
       await ended;
       await home[Symbol.asyncDispose]();
@@ -91,35 +99,44 @@ export const median = (values: readonly number[]): number => values.toSorted((a,
 export const megabytesOf = ({ pid }: MeasuredServer): number =>
   Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' })) / 1024;
 
-/** Every connection asks again as soon as it has its answer. Its first question, with which the server finds out whose it is, does not count. */
-export async function requestsPerSecond({ port }: MeasuredServer, path: string): Promise<number> {
+/** For how many milliseconds a process's main thread has run. What else the machine does counts little there. */
+const workOf = async (pid: number): Promise<number> => Number((await readFile(`/proc/${pid}/schedstat`, 'utf8')).split(' ')[0]) / 1e6;
+
+/**
+ * How many requests a server answers in a second of work. Every connection asks again as soon as it has its answer. Its first question,
+ * with which the server finds out whose it is, does not count.
+ */
+export async function requestsPerSecond({ port, pid, connections }: MeasuredServer, path: string): Promise<number> {
   const answer = await lengthOfAnswer(port, path);
   const request = requestOf(port, path);
+  while (connections.length < MAX_CONNECTIONS) connections.push(connect(port, '127.0.0.1'));
   let received = 0;
-  const sockets = Array.from({ length: connections }, () => connect(port, '127.0.0.1'));
-  await Promise.all(
-    sockets.map(async (socket) => {
-      socket.write(request);
-      for (let length = 0; length < answer;) length += ((await once(socket, 'data')) as [Buffer])[0].length;
-    }),
-  );
-  const began = performance.now();
-  await Promise.all(
-    sockets.map((socket) => {
+  const askFor = (ms: number) => {
+    const until = performance.now() + ms;
+    const ask = (socket: Socket) => {
+      const over = Promise.withResolvers<void>();
       let left = answer;
-      socket.on('data', ({ length }) => {
+      const read = ({ length }: Buffer) => {
         received += length;
         left -= length;
         if (left > 0) return;
         left = answer;
-        if (performance.now() - began < roundMs) socket.write(request);
-        else socket.end();
-      });
-      socket.write(request);
-      return once(socket, 'close');
-    }),
-  );
-  return received / answer / ((performance.now() - began) / 1000);
+        if (performance.now() < until) socket.write(request);
+        else {
+          socket.off('data', read);
+          over.resolve();
+        }
+      };
+      socket.on('data', read).write(request);
+      return over.promise;
+    };
+    return Promise.all(connections.map(ask));
+  };
+  await askFor(0);
+  received = 0;
+  const before = await workOf(pid);
+  await askFor(roundMs);
+  return received / answer / (((await workOf(pid)) - before) / 1000);
 }
 
 /** Every answer of a path has as many bytes as the first. */

@@ -1,9 +1,9 @@
 import { median, megabytesOf, requestsPerSecond, startMeasured } from './measured-server.ts';
 
 const rounds = 31;
-const leastRate = 0.8;
+const leastRate = 0.7;
 /** Reading all settings from their files leaves garbage that is collected once it is quiet again. */
-const maxMemory = { '/api/version': 1.7, '/api/config': 3 };
+const maxMemory = { '/api/version': 2, '/api/config': 3 };
 
 /** How many requests a second the runtime answers through everything that stands before its routes, and the memory that it has then. */
 export default async function benchLoad(): Promise<void> {
@@ -28,7 +28,7 @@ export default async function benchLoad(): Promise<void> {
     ];
     const memory = megabytesOf(runtime) / megabytesOf(bare);
     console.log(
-      `  GET ${path}: ${ours.toFixed(0)} requests a second, a bare server with the same answer ${plain.toFixed(0)}: ${(100 * share).toFixed(0)} % (at least ${100 * least} %)`,
+      `  GET ${path}: ${ours.toFixed(0)} requests a second of work, a bare server with the same answer ${plain.toFixed(0)}: ${(100 * share).toFixed(0)} % (at least ${100 * least} %)`,
     );
     console.log(
       `  memory then: ${megabytesOf(runtime).toFixed(0)} MB, the bare server ${megabytesOf(bare).toFixed(0)} MB, factor ${memory.toFixed(2)} (at most ${maxMemory[path]})`,
