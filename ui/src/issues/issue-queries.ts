@@ -88,6 +88,10 @@ export function repairWish({ title, automationHealth: health }: MaybeBlocked): s
   return needsAgent ? `The Issue “${title}” cannot run. Find out why, and mend it.` : undefined;
 }
 
+/** Whether nothing starts before the owner allows it again, in the conversation that the work belongs to. */
+export const needsLeave = ({ automationHealth: health }: Pick<MaybeBlocked, 'automationHealth'>): boolean =>
+  plainWords(health?.message ?? '')?.includes('“Allow it again”') === true;
+
 export const nextRun = ({ nextDueAtMs }: { nextDueAtMs?: number | null | undefined }): string =>
   nextDueAtMs == null ? 'not again' : nextDueAtMs <= Date.now() ? 'due now' : moment(nextDueAtMs);
 

@@ -25,6 +25,7 @@ import {
   assigneeName,
   isOver,
   issuePath,
+  needsLeave,
   nextRun,
   priorityNames,
   repairWish,
@@ -71,7 +72,7 @@ function Details({
     <div class="issue">
       <header>
         <h2>{truncate(issue.title, LONGEST_TITLE)}</h2>
-        {((issue.when && !isOver(issue)) || repairWish(issue) !== undefined) && (
+        {((issue.when && !isOver(issue) && !needsLeave(issue)) || repairWish(issue) !== undefined) && (
           <span class="actions">
             <StartRun issue={{ ...issue, wsId }} />
           </span>

@@ -1,7 +1,7 @@
 import { Action } from '../action.tsx';
 import { post } from '../api.ts';
 import { AskAgent } from '../ask-agent.tsx';
-import { issuePath, repairWish, type ShownIssue } from './issue-queries.ts';
+import { issueHref, issuePath, needsLeave, repairWish, type ShownIssue } from './issue-queries.ts';
 
 interface StartRunProps {
   issue: Pick<ShownIssue, 'wsId' | 'id' | 'title'> & { automationHealth?: ShownIssue['automationHealth'] | undefined };
@@ -12,6 +12,13 @@ export function StartRun({ issue }: StartRunProps) {
   const { wsId, id, automationHealth } = issue;
   const wish = repairWish(issue);
   if (wish !== undefined) return <AskAgent wish={wish} />;
+  if (needsLeave(issue)) {
+    return (
+      <a class="button" href={issueHref(wsId, id)}>
+        Look
+      </a>
+    );
+  }
   const state = automationHealth?.state;
   const [verb, label] = state === 'failed' || state === 'interrupted' ? ['retry', 'Try again'] : ['run', 'Run now'];
   return (
