@@ -18,7 +18,7 @@ import {
   blankLine,
   bytesOf,
   isReplaced,
-  isUsable,
+  isOpenable,
   OpenFiles,
   pieceOf,
   PIECE_BYTES,
@@ -140,13 +140,13 @@ export class RecordLog<T extends object> {
     });
     for (let number = 0; number < portionCount(path); number += 1) {
       const portion = portionPath(path, number);
-      const isReadable = isUsable(portion, constants.O_RDONLY);
+      const isReadable = isOpenable(portion, constants.O_RDONLY);
       this.hasAllRecords &&= isReadable;
       if (!isReadable) log.tellOwner('record_log.not_readable', notReadable(portion, 'it is no file, or one of another user'));
       this.#portions.push({ path: isReadable ? portion : '', indexed: this.#index.sizeOf(number) });
     }
     if (this.#index.basis !== this.#currentBasis()) this.#clearIndex('the lists depend on something that has changed');
-    if (this.#lastPortion.path === '' || !isUsable(this.#lastPortion.path, constants.O_WRONLY)) this.#beginPortion();
+    if (this.#lastPortion.path === '' || !isOpenable(this.#lastPortion.path, constants.O_WRONLY)) this.#beginPortion();
     this.#writer = new JsonLinesWriter(this.#lastPortion.path, options);
   }
 

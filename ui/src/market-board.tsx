@@ -188,7 +188,7 @@ function failuresOf({ errors, rows }: Row): [reason: string, parts: string[]][] 
 }
 
 /** A board of market data: a table for each list in it. */
-export function Board({ name }: { name: string }) {
+export function MarketBoard({ name }: { name: string }) {
   const board = useQuery({
     queryKey: ['board', name],
     queryFn: () => getFromSource<ReferenceBoard>(`/reference/${name}`),

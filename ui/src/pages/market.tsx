@@ -9,7 +9,7 @@ import { Choice } from '../choice.tsx';
 import { moment } from '../format.ts';
 import { MarketChart } from '../market-chart.tsx';
 import { searchQuery } from '../market-search.ts';
-import { Board } from '../market-board.tsx';
+import { MarketBoard } from '../market-board.tsx';
 import { OutsideLink } from '../outside-link.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { namingSources, sourceName } from '../source-names.ts';
@@ -117,7 +117,7 @@ function Boards({ open, choose }: { open: string; choose: (board: string) => voi
                 <a href="/settings/market">Enter one</a>
               </p>
             )}
-            <Board key={open} name={open} />
+            <MarketBoard key={open} name={open} />
           </>
         );
       }}
