@@ -3,7 +3,7 @@
 //   EVERY_DAMAGE=1 npx vitest run test/damaged-files.test.ts
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { chmod, cp, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, join, parse } from 'node:path';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { SettingsHistory } from '@corvask/supervisor/settings-history.ts';
@@ -223,6 +223,9 @@ async function usedHome(disk: Awaited<ReturnType<typeof tempHome>>) {
   return { home, book: () => venue.book(), runs };
 }
 
+/** What sync programs add to the name of the other version, where two computers have changed a file. */
+const conflictMarks = [" (Ann's conflicted copy 2026-12-25)", '.sync-conflict-20261225-101112-ABCDEFG', ' 2', ' (1)', '-LAPTOP-ABC1234'];
+
 const isLeftOut = (name: string) =>
   /\/\.git(\/|$)|^(runtime\/.*\/releases|file-venue|bin|logs|agent-runs)|^\.|_backup|\.index|\.lock|headless-logs|\/snapshots\//.test(
     name,
@@ -284,6 +287,16 @@ test('one damaged file costs what it held, and nothing more', { timeout: 1_800_0
       expect.soft(JSON.stringify([book(), runs()]), `${what}: orders and runs`).toBe(done);
     }
   }
+
+  restore(disk.path('whole'), home);
+  for (const [index, name] of namesIn(home).entries()) {
+    const { dir, name: stem, ext } = parse(join(home, name));
+    const copy = join(dir, `${stem}${conflictMarks[index % conflictMarks.length]}${ext}`);
+    if (statSync(join(home, name)).isFile())
+      writeFileSync(copy, readFileSync(disk.path(existsSync(disk.path('yesterday', name)) ? 'yesterday' : 'whole', name)));
+  }
+  expect(await look(), 'beside the copies that sync programs leave').toEqual({ state: whole, notices: '' });
+  expect(JSON.stringify([book(), runs()])).toBe(done);
 });
 
 /** What the owner has of all that is locked with the machine's key. */
