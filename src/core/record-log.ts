@@ -44,7 +44,7 @@ export interface RecordLogOptions<T> extends JsonLinesOptions {
   /** A record that the disk refuses is dropped. Otherwise it can still be found, and is written with the next one. */
   dropsFailedWrites?: boolean;
   /**
-   * For logs that take many records in a row and never remove one or change its lists: the index goes to the disk every few seconds, which spares
+   * For logs that take many records in a row and never remove one or change its lists: the index goes to the disk every few minutes, which spares
    * it most writes. Meanwhile another process that opens the log makes an index of its own in memory.
    */
   indexesLate?: boolean;

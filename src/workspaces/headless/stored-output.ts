@@ -65,7 +65,7 @@ export async function readStoredOutput({
 }
 
 /**
- * Makes the output of a run that a crash has cut off again from its log: its file is written seldom, and the log at once. To be called
+ * Makes the output of a run that a crash has cut off again from its log: its file is written at the end, and the log at once. To be called
  * before the run counts as over, so that a further crash repeats it. Never fails.
  */
 export async function restoreOutput(
@@ -75,7 +75,7 @@ export async function restoreOutput(
   const { stdout, structured } = headlessLogPaths(logsDir, taskId);
   const decoders = adapters.get(agent);
   try {
-    if (decoders === undefined || (await stat(stdout)).size > LOG_BYTES) return; // a full log is behind the file
+    if (decoders === undefined || (await stat(stdout)).size > LOG_BYTES) return; // once its log is full, the file is written during the run
     const output = new RunOutput({ decoders, clock: systemClock, log });
     for await (const bytes of createReadStream(stdout)) output.stdout(bytes as Buffer);
     await writeJson(structured, (await output.finish()).structured, { mode: 0o600 });

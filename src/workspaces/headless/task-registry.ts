@@ -193,7 +193,7 @@ export class HeadlessTaskRegistry {
     this.#liveOutputs.set(taskId, output);
   }
 
-  /** What the agent has said and done up to now; undefined once the run is over. The file of a run that goes on is behind it. */
+  /** What the agent has said and done up to now; undefined once the run is over, when its file has it. */
   liveOutput = (taskId: string): HeadlessStructuredOutput | undefined => this.#liveOutputs.get(taskId)?.();
 
   async setAgentSessionId(taskId: string, agentSessionId: string): Promise<void> {
