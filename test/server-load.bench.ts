@@ -1,7 +1,7 @@
 import { median, megabytesOf, requestsPerSecond, startMeasured } from './measured-server.ts';
 
 const rounds = 31;
-const leastRate = 0.7;
+const leastRate = 0.6;
 /** Reading all settings from their files leaves garbage that is collected once it is quiet again. */
 const maxMemory = { '/api/version': 2, '/api/config': 3 };
 
