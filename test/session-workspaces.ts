@@ -208,6 +208,7 @@ export async function sessionWorkspaces({
     },
     publicMeta: async ({ id }) => ({ id }),
     refreshSessionTitles,
+    issueTracker: { titleOf: () => undefined },
     recordAgentRuntime: async (type, { surface, status }) => void activity.push([type, surface, status].filter(Boolean).join(' ')),
   };
 

@@ -239,6 +239,7 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
       presence: identity && sessionPresence(identity),
       createdBy: identity?.metadata?.createdBy,
       latestExecution: service.headlessTasks.latestForResumeId(resumeId),
+      issueTitleFor: service.issueTracker.titleOf,
     });
   }
 

@@ -1,5 +1,6 @@
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { HeadlessTaskRegistry } from '../../workspaces/headless/task-registry.ts';
+import type { IssueChangeTracker } from '../../workspaces/issues/issue-change-tracker.ts';
 import type { WorkspaceOperationGuard } from '../../workspaces/lifecycle/operation-guard.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
@@ -44,5 +45,6 @@ export interface SessionService extends Pick<
     terminal(wsId: string, context: TerminalSpawnContext, origin: ExecutionOrigin): Promise<{ pid: number; startedAt: number }>;
     takeovers: { isHandingOff(resumeId: string): boolean };
   };
+  issueTracker: Pick<IssueChangeTracker, 'titleOf'>;
   publicMeta(workspace: WorkspaceMeta): Promise<object>;
 }

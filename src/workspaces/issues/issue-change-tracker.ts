@@ -10,6 +10,7 @@ import { readStored, noticeOfForeignChange } from '../../core/stored-file.ts';
 import { ACTIVITY_UPDATE_COALESCE_MS, type ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { ProvenanceMutation, ProvenanceOrigin } from '../../core/provenance.ts';
 import { issueAuditSnapshot, issueMutation, issueMutationFingerprint, type IssueAuditSnapshot } from './issue-audit.ts';
+import type { IssueTitles } from '../sessions/session-title.ts';
 import type { IssueRecord } from './issue-document.ts';
 import type { ReadIssues } from './workspace-issues.ts';
 
@@ -81,6 +82,9 @@ export class IssueChangeTracker {
     });
     return new IssueChangeTracker({ ...options, clock }, snapshots);
   }
+
+  /** As the Issue was last read. */
+  readonly titleOf: IssueTitles = (workspaceId, issueId) => this.#snapshots.get(workspaceId)?.get(issueId)?.title;
 
   /** Takes in the Issues of a workspace as they were just read; what changed since is recorded as the origin's. */
   async observeWorkspace(observation: ObservedIssues): Promise<void> {

@@ -21,6 +21,7 @@ async function viewed(files: Record<string, unknown>, currentVersion: () => Prom
     templateUpgrades: { currentVersion },
     sourceUpgrades: { latest: async () => undefined },
     refreshSessionTitles: async () => undefined,
+    issueTitleFor: () => undefined,
     log: recordedLogger().logger,
   });
   return view({ id: 'desk', tag: 'desk', dir: home.path('desk'), createdAt: '', template: 'chat' });

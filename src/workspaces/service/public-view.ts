@@ -10,6 +10,7 @@ import type { SessionRecord } from '../session-record.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import { projectPublicSession, type PublicSession, type PublicSessionContext } from '../sessions/public-session.ts';
 import { isAvailable, type ResumeRegistry } from '../sessions/resume-registry.ts';
+import type { IssueTitles } from '../sessions/session-title.ts';
 import { readWorkspaceRuntimeSettings, resolveWorkspaceRuntimeAgent } from '../sessions/runtime-settings.ts';
 import { readWorkspaceMetadata } from '../workspace-metadata.ts';
 
@@ -49,6 +50,7 @@ export interface PublicViewOptions {
     ): Promise<{ version: string; commit: string; verified: boolean } | undefined>;
   };
   refreshSessionTitles: (workspace: WorkspaceMeta) => Promise<unknown>;
+  issueTitleFor: IssueTitles;
   log: Pick<StructuredLogger, 'warn'>;
 }
 
@@ -57,7 +59,7 @@ export type WorkspacePublicView = Awaited<ReturnType<ReturnType<typeof createPub
 /** A workspace as the interface shows it. What a workspace's own files get wrong is told in the view. */
 export function createPublicView(options: PublicViewOptions) {
   const { home, sessionRegistry, resumeRegistry, headlessTasks, terminal, web, isResumeActive, isAtWork, log } = options;
-  const { templates, templateUpgrades, sourceUpgrades, refreshSessionTitles } = options;
+  const { templates, templateUpgrades, sourceUpgrades, refreshSessionTitles, issueTitleFor } = options;
 
   const isListed = ({ resumeId }: SessionRecord): boolean => isAvailable(resumeRegistry.get(resumeId));
 
@@ -80,6 +82,7 @@ export function createPublicView(options: PublicViewOptions) {
         presence,
         createdBy: metadata?.createdBy,
         latestExecution: headlessTasks.latestForResumeId(record.resumeId),
+        issueTitleFor,
       });
     });
     return { sessions, ...rest };

@@ -480,6 +480,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       templateUpgrades,
       sourceUpgrades,
       refreshSessionTitles,
+      issueTitleFor: tracker.titleOf,
     }),
     detectAgents: detection.detectAgents,
     ...createAgentReadiness({ ...stores, config, detection, launch, programFit, executions, chatWorkspace, onUnownedConversation }),
