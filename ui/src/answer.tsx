@@ -53,9 +53,13 @@ const isOfAccount = ({ queryKey, state: { error } }: Query): boolean =>
 export function Staleness(): JSX.Element | null {
   const cache = useQueryClient().getQueryCache();
   const findStalest = () => {
-    const old = cache
-      .findAll({ type: 'active' })
-      .filter((query) => query.state.status === 'error' && query.state.dataUpdatedAt > 0 && !isOfAccount(query));
+    const active = cache.findAll({ type: 'active' });
+    const answeredAt = Math.max(...active.map(({ state }) => state.dataUpdatedAt));
+    // What waits for a slow broker is no sign that Brivora is still out of reach.
+    const isAskedAgain = ({ state }: Query) => state.fetchStatus === 'fetching' && state.errorUpdatedAt < answeredAt;
+    const old = active.filter(
+      (query) => query.state.status === 'error' && query.state.dataUpdatedAt > 0 && !isOfAccount(query) && !isAskedAgain(query),
+    );
     return old.toSorted((a, b) => a.state.dataUpdatedAt - b.state.dataUpdatedAt)[0]?.state;
   };
   const [stalest, setFound] = useState(findStalest);
