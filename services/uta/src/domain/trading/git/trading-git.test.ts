@@ -194,6 +194,12 @@ test('a push that the disk does not take fails, yet its orders are recorded once
   expect(git.getPendingOrderIds()).toHaveLength(1);
 });
 
+test('a cancellation whose commit the disk does not take is told as what it is: done', async () => {
+  const git = ledger({ onCommit: async () => Promise.reject(new Error('disk full')) });
+  const cancelled = await git.sendAside({ action: 'cancelOrder', orderId: '7' }, 'Cancel', 0);
+  expect([cancelled.submitted.length, git.status().head]).toEqual([1, cancelled.hash]);
+});
+
 test('the owner’s own way out goes next, past a commit that waits, which can be sent afterwards', async () => {
   const clock = manualClock();
   const { executeOperation, started, answer } = hanging();

@@ -239,7 +239,8 @@ export class TradingGit extends LedgerReader {
     const answers = [await sendOperation(this.#config, operation)];
     const { results, stateAfter } = await this.#settle(operations, answers, stops);
     this.#assertOpen();
-    await this.#append({ hash, message, operations, results, stateAfter });
+    // The order is cancelled whether or not the disk takes its commit, which is written again later.
+    await this.#append({ hash, message, operations, results, stateAfter }).catch(() => undefined);
     return pushResult({ hash, message, results });
   }
 
