@@ -47,7 +47,7 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   venue.heal();
   await dialog.getByRole('button', { name: 'Done' }).click();
 
-  // His own new order waits for his word on the agent's.
+  // A new order waits for his word on one of his own that waits.
   await vi.waitFor(async () => expect((await system.get('/api/trading/uta/paper/account')).status).toBe(200), 60_000);
   const fillOrder = async () => {
     await page.getByText('Place an order').click();
@@ -104,8 +104,10 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   await orders.mouse.move(700, 600);
   const reject = orders.getByRole('button', { name: 'Reject' });
   await vi.waitFor(async () => expect(await reject.isEnabled()).toBe(true), 10_000);
+  const rejected = orders.getByText('You rejected it');
+  const before = await rejected.count();
   await reject.click({ delay: 300 });
-  await orders.getByText('You rejected it').nth(1).waitFor(); // beside the one of before
+  await rejected.nth(before).waitFor();
   await page.bringToFront();
   await fillOrder();
   await buy.click();

@@ -119,8 +119,6 @@ export interface WalletStatus {
   asideBy?: (string | null)[];
   pendingBy?: string | null;
   pendingSince?: string;
-  /** An agent's commit that follows others too soon to hold up what the owner orders himself. */
-  pendingGivesWay?: true;
   pendingMessage: string | null;
   pendingHash: string | null;
   head: string | null;

@@ -153,8 +153,7 @@ function DecidedCommit({ account, hash, isAnswer }: { account: Account; hash: st
 }
 
 /** What a rejection is about. An agent that commits without pause would always be faster than the owner's hand, so he rejects whatever it has there. */
-const rejectedAs = ({ pendingHash, pendingBy, pendingGivesWay }: WaitingWallet['wallet']): string | null =>
-  pendingGivesWay && pendingBy ? `by ${pendingBy}` : pendingHash;
+const rejectedAs = ({ pendingHash, pendingBy }: WaitingWallet['wallet']): string | null => (pendingBy ? `by ${pendingBy}` : pendingHash);
 
 interface CommitCardProps {
   account: Account;

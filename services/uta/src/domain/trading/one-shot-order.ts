@@ -13,13 +13,13 @@ interface OneShotOptions {
   nerithId?: string;
   /** An order of this name goes out once: asked for again, it gives what has become of it. */
   clientOrderId?: string | undefined;
-  /** Gives the operation without staging it, and until when the owner's word holds. Without it no agent is gone past. */
+  /** Gives the operation without staging it, for when an agent's commit is there. `until` is when the owner's word no longer holds. */
   past?: { prepare: () => Operation; until: number };
 }
 
 /**
- * Stages, commits and pushes one operation. What an agent has staged neither goes along nor stands in its way; a commit that waits for
- * the owner does, unless its agent commits without pause.
+ * Stages, commits and pushes one operation. What agents have staged or committed neither goes along nor stands in its way; the owner's own
+ * commit that waits does.
  */
 export function executeOneShotOrder(
   account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push' | 'sendPast'>,
@@ -36,7 +36,7 @@ export function executeOneShotOrder(
       return account.push(pendingHash); // it could not be sent before
     }
     if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
-    if (past && git.isCrowded) {
+    if (past && git.hasAgentsCommit) {
       const operation = past.prepare();
       enter('push');
       return account.sendPast([operation], message, past.until);

@@ -40,7 +40,7 @@ import { noticeSleep } from './noticed-sleep.ts';
 import { isAccepted } from './operation-result.ts';
 import { sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
 import { isDecision, settledOrders, type OwnCommit } from './own-commits.ts';
-import { OwnersTurn } from './owners-turn.ts';
+import { OvertakenCommits } from './overtaken-commits.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { WriteTurns } from './write-turns.ts';
 
@@ -57,8 +57,6 @@ interface PendingCommit {
   hash: string;
   timestamp: string;
   by: string | undefined;
-  /** It follows other commits too soon to hold up what the owner orders himself. */
-  givesWay: boolean;
 }
 
 interface NewCommit extends OwnCommit, Pick<GitCommit, 'hash' | 'stateAfter'> {
@@ -94,7 +92,7 @@ export class TradingGit extends LedgerReader {
   /** Who staged a draft; the owner's own have no author. */
   readonly #authors = new WeakMap<Operation, string>();
   #pending: PendingCommit | undefined;
-  readonly #ownersTurn: OwnersTurn;
+  readonly #overtaken: OvertakenCommits;
   #dropped: WalletStatus['dropped'];
   readonly #turns: WriteTurns;
   #sending: SendingCommit | undefined;
@@ -104,7 +102,7 @@ export class TradingGit extends LedgerReader {
   constructor(config: TradingGitConfig) {
     super(config.history ?? new LedgerHistory(), config.clock ?? systemClock);
     this.#config = config;
-    this.#ownersTurn = new OwnersTurn(this.clock);
+    this.#overtaken = new OvertakenCommits(this.clock);
     this.#turns = new WriteTurns(this.clock);
   }
 
@@ -129,11 +127,9 @@ export class TradingGit extends LedgerReader {
     return this.#closed;
   }
 
-  /** Whether an agent sends, takes back or commits without pause. The owner's own order goes past it. */
-  get isCrowded(): boolean {
-    if (!this.inflightWrite) return this.#pending?.givesWay === true;
-    const { by } = this.#sending ?? this.#pending ?? {};
-    return Boolean(by);
+  /** Whether a commit of an agent waits for the owner or goes out. What he orders himself goes past it. */
+  get hasAgentsCommit(): boolean {
+    return Boolean(this.#sending?.by ?? this.#pending?.by);
   }
 
   add(operation: Operation): AddResult {
@@ -183,8 +179,8 @@ export class TradingGit extends LedgerReader {
     const { hash, timestamp } = this.#nameCommit(message, operations);
     this.#aside.push(...this.#stagingArea.filter((operation) => !own.includes(operation)));
     this.#stagingArea = operations;
-    if (this.#pending) this.#ownersTurn.begin(this.#pending, { isDecided: false });
-    this.#pending = { message, hash, timestamp, by, givesWay: this.#ownersTurn.isTakenBy({ by }) };
+    if (this.#pending) this.#overtaken.add(this.#pending);
+    this.#pending = { message, hash, timestamp, by };
     this.#config.journal?.waits({ hash, message, operations: throughJson(operations.map(projectOperation)), timestamp });
     return { prepared: true, hash, message, operationCount: operations.length };
   }
@@ -202,8 +198,8 @@ export class TradingGit extends LedgerReader {
    * agent has put another commit in the place of the one that he has read.
    */
   reject(reason: string | undefined, expectedPendingHash: string | undefined, by?: string): Promise<RejectResult> {
-    const isMeant = !by && this.#pending && this.#ownersTurn.isMeant(expectedPendingHash, this.#pending);
-    const hash = isMeant ? this.#pending?.hash : expectedPendingHash;
+    const isOvertaken = !by && this.#pending && this.#overtaken.isReplacedBy(expectedPendingHash, this.#pending);
+    const hash = isOvertaken ? this.#pending?.hash : expectedPendingHash;
     return this.#decide('reject', hash, (pending) => this.#reject(pending, reason, by));
   }
 
@@ -261,12 +257,11 @@ export class TradingGit extends LedgerReader {
 
   status(): WalletStatus {
     const authorsOf = (operations: Operation[]) => operations.map((operation) => this.#authors.get(operation) ?? null);
-    const { by, timestamp, givesWay } = this.#pending ?? {};
+    const { by, timestamp } = this.#pending ?? {};
     return {
       staged: this.#stagingArea.map((operation) => projectOperation(operation)),
       ...(this.#pending === undefined && this.#stagingArea.length > 0 && { stagedBy: authorsOf(this.#stagingArea) }),
       ...(timestamp && { pendingSince: timestamp, pendingBy: by ?? null }),
-      ...(givesWay && { pendingGivesWay: true }),
       ...(this.#aside.length > 0 && { asideBy: authorsOf(this.#aside) }),
       pendingMessage: this.#pending?.message ?? null,
       pendingHash: this.#pending?.hash ?? null,
@@ -413,7 +408,8 @@ export class TradingGit extends LedgerReader {
     this.head = hash;
     if (hash === this.#sending?.hash) this.#sending = undefined;
     if (hash === this.#pending?.hash) {
-      this.#ownersTurn.begin(this.#pending, { isDecided: results.every(({ status }) => status !== 'withdrawn') });
+      if (results.some(({ status }) => status === 'withdrawn')) this.#overtaken.add(this.#pending);
+      else this.#overtaken.clear();
       this.#pending = undefined;
       this.#takeBack();
     }
