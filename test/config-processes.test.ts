@@ -1,6 +1,6 @@
 // What several processes, a full disk and missing rights do to the configuration of a home.
 import { execFile } from 'node:child_process';
-import { chmod, readdir, readFile } from 'node:fs/promises';
+import { chmod, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -49,8 +49,9 @@ test('two processes that start on an empty home at the same moment end with one 
   );
   for (const home of homes) {
     expect((await readUTAsConfig(home)).map(({ id }) => id).toSorted()).toEqual(['a', 'b']);
-    expect(await readdir(home)).toEqual(['data', 'sealing.key']);
-    expect(await readdir(join(home, 'data/state'))).toEqual(['account-bans.json']);
+    expect(await readdir(home)).toEqual(['data', 'sealing.key', 'state']);
+    for (const copies of ['data/state', 'state'])
+      expect(await readdir(join(home, copies))).toEqual(['account-bans.json', 'order-bans.json']);
     expect((await readdir(join(home, 'data/config'))).filter((name) => name !== '_meta.json')).toHaveLength(12);
     const meta = (await migrationContext(home, join(home, 'workspaces')).readJson('_meta.json')) as MigrationMeta | undefined;
     expect((meta?.appliedMigrations ?? []).map(({ id }) => id)).toEqual(REGISTRY.map(({ id }) => id));
@@ -86,6 +87,7 @@ test('a disk without room is told in a sentence, and what was there stays', asyn
 test('a home without write access is told in a sentence, and stays as it is', async () => {
   await using home = await tempHome();
   await loadConfig(rootsIn(home.root), {});
+  await rm(home.path('state'), { recursive: true });
   await chmod(home.path('data/config/tools.json'), 0o644); // the child may read it all the same
   const before = await snapshot(home.root);
   const directories = [home.root, home.path('data'), home.path('data/state'), home.path('data/config')];

@@ -78,6 +78,9 @@ const rows: Record<string, Row> = {
   'data/trading/mine/commit.json': { costs: ['trades'] },
   // Its account says what is to be installed.
   'runtime/broker-packs/ccxt/active.json': { costs: ['trades'], untold: ['deleted', 'older'] },
+  'state/account-bans.json': worthless,
+  'state/chat-bans.json': worthless,
+  'state/order-bans.json': worthless,
   'workspaces/workspaces.json': {},
   'workspaces/state/agent-runtime.jsonl': {},
   'workspaces/state/artifact-provenance.jsonl': {},

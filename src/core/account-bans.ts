@@ -10,9 +10,15 @@ const bans = banNote(
   z.record(z.string(), z.object({ enabled: z.boolean(), readOnly: z.boolean(), guards: z.array(guardConfigSchema) })),
 );
 
+const decisionsOn = (accounts: readonly UTAConfig[]) =>
+  Object.fromEntries(accounts.map(({ id, enabled, readOnly, guards }) => [id, { enabled, readOnly, guards }]));
+
 /** To be called before the list is written, and alone. Accounts that the list lacks keep what was noted. */
-export const noteAccountBans = (accounts: readonly UTAConfig[], home: string): Promise<void> =>
-  bans.note(Object.fromEntries(accounts.map(({ id, enabled, readOnly, guards }) => [id, { enabled, readOnly, guards }])), home);
+export const noteAccountBans = (accounts: readonly UTAConfig[], home: string): Promise<void> => bans.note(decisionsOn(accounts), home);
+
+/** False for what an earlier release has decided. */
+export const areAccountBansNoted = (accounts: readonly UTAConfig[], home: string): Promise<boolean> =>
+  bans.has(decisionsOn(accounts), home);
 
 /**
  * The accounts as they count, the same list where nothing was forbidden since. One that lacks a limit sends no orders: which of two limits

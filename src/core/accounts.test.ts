@@ -49,6 +49,10 @@ test.for([
   await writeUTAsConfig(() => [account('a'), account('b')], home.root);
   const yesterday = await readFile(home.path(list));
   await writeUTAsConfig(() => [...(forbidden ? [account('a', forbidden)] : []), account('b')], home.root);
+  if (forbidden) {
+    for (const place of ['data/state', 'state']) await rm(home.path(place, 'account-bans.json')); // as of an earlier release
+    await readUTAsConfig(home.root);
+  }
   await writeFile(home.path(list), yesterday);
   expect(await readUTAsConfig(home.root)).toEqual([account('a', inForce), account('b')]);
   expect(await readUTAsConfig(home.root)).toEqual([account('a', inForce), account('b')]); // at the next start, too

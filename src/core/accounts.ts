@@ -7,7 +7,7 @@ import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
 import { ACCOUNTS_WITHOUT_KEY } from '@corvask/guardian-runtime/trading-mode.ts';
 import * as z from 'zod';
-import { withAccountBans, noteAccountBans } from './account-bans.ts';
+import { areAccountBansNoted, noteAccountBans, withAccountBans } from './account-bans.ts';
 import { guardConfigSchema } from './config-sections.ts';
 import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
 import { readStored, noticeLog } from './stored-file.ts';
@@ -67,7 +67,10 @@ export async function readUTAsConfig(home: string): Promise<UTAConfig[]> {
       const content = await unseal(stored, home);
       const isReady = !hasLegacy(content) && (!isEmpty(content) || (await accountListsSetAside(home)).length === 0);
       const accounts = isReady ? parseAccounts(content, home) : undefined;
-      if (accounts !== undefined && (await withAccountBans(accounts, home)) === accounts) return accounts;
+      if (accounts !== undefined && (await withAccountBans(accounts, home)) === accounts) {
+        if (await areAccountBansNoted(accounts, home)) return accounts;
+        return await withListLock(home, () => readAndRepair(home)).catch(() => accounts); // a full disk keeps no account from its owner
+      }
     }
   } catch (error) {
     if (!(error instanceof UnsealError || error instanceof InvalidFileError)) throw error;
@@ -152,12 +155,14 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
   const accounts = parseAccounts(content, home);
   const inForce = await withAccountBans(accounts, home);
   if (inForce !== accounts) tellOlderAccounts(accounts, inForce, home);
-  return sealed && inForce === accounts ? accounts : store(inForce, home);
+  if (!sealed || inForce !== accounts) return store(inForce, home);
+  await noteAccountBans(accounts, home);
+  return accounts;
 }
 
 function tellOlderAccounts(accounts: UTAConfig[], inForce: UTAConfig[], home: string): void {
   const names = inForce.flatMap(({ id, label = id }, index) => (isDeepStrictEqual(accounts[index], inForce[index]) ? [] : [label]));
-  const message = `${listPath(home)} allows what you have forbidden since: it is an older copy, or was changed by hand. Accounts that you have added since may be missing. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
+  const message = `${listPath(home)} allows what you have forbidden since: it is an older copy, or was changed by hand or by an earlier release. Accounts that you have added since may be missing. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
   noticeLog(home).tellOwner('accounts.list_older', message);
 }
 

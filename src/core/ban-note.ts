@@ -2,26 +2,51 @@
 import { resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
-import type * as z from 'zod';
+import * as z from 'zod';
 
-/** One file of such decisions, by what they are about. */
+/**
+ * One file of such decisions, by what they are about. There are two copies of it: a backup may replace the directory in which both the
+ * settings and one of them are, or one may be damaged.
+ */
 export function banNote<T extends object>(name: string, schema: z.ZodType<T>) {
-  const pathIn = (home: string) => resolve(home, 'data/state', name);
-  /** None when the file is lost: then the settings count as they are. */
-  const read = (home: string): Promise<Partial<T>> => readJson<z.ZodType<Partial<T>>>(pathIn(home), schema, {}).catch(() => ({}));
+  const pathsIn = (home: string) => [resolve(home, 'data/state', name), resolve(home, 'state', name)] as const;
+  const fileSchema = z.union([
+    z.object({ revision: z.int(), decisions: schema }),
+    schema.transform((decisions) => ({ revision: 0, decisions })), // of older releases
+  ]);
+  type Copy = { revision: number; decisions: Partial<T> };
+  const none: Copy = { revision: -1, decisions: {} };
+
+  const copiesIn = (home: string): Promise<Copy[]> =>
+    Promise.all(pathsIn(home).map((path) => readJson<z.ZodType<Copy>>(path, fileSchema, none).catch(() => none)));
+  const newestOf = (copies: readonly Copy[]): Copy => copies.reduce((newest, copy) => (copy.revision > newest.revision ? copy : newest));
+
   return {
-    read,
+    /** False before the first decision was noted, and when both copies are lost. */
+    isThere: async (home: string): Promise<boolean> => newestOf(await copiesIn(home)) !== none,
+    /** None when both copies are lost: then the settings count as they are. */
+    read: async (home: string): Promise<Partial<T>> => newestOf(await copiesIn(home)).decisions,
+    /** False for decisions of an earlier release: they are still to be noted. */
+    async has(decisions: T, home: string): Promise<boolean> {
+      const { decisions: noted } = newestOf(await copiesIn(home));
+      return isDeepStrictEqual({ ...noted, ...decisions }, noted);
+    },
     /**
      * To be called before settings that forbid something are written: then no crash allows more. What `change` lacks stays as noted. Never
      * fails: the owner can decide while the disk is full.
      */
     async note(change: T, home: string): Promise<void> {
+      const paths = pathsIn(home);
       const write = async () => {
-        const bans = await read(home);
-        const next = { ...bans, ...change };
-        if (!isDeepStrictEqual(next, bans)) await writeJson(pathIn(home), next, { mode: 0o600 });
+        const copies = await copiesIn(home);
+        const { revision, decisions } = newestOf(copies);
+        const next = { ...decisions, ...change };
+        const isNew = !isDeepStrictEqual(next, decisions);
+        const file = { revision: isNew ? revision + 1 : revision, decisions: next };
+        const stale = paths.filter((_, index) => copies[index]!.revision < file.revision);
+        await Promise.allSettled(stale.map((path) => writeJson(path, file, { mode: 0o600 })));
       };
-      await exclusively(pathIn(home), undefined, write).catch(() => undefined);
+      await exclusively(paths[0], undefined, write).catch(() => undefined);
     },
   };
 }

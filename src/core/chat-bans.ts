@@ -18,9 +18,23 @@ function partsOf(id: string, settings: ConnectorAdapterConfig['settings']) {
   return { link: pick(true), others: pick(false) };
 }
 
-/** To be called before the connector is written, and alone. */
-export const noteChatBans = (id: string, { enabled, settings }: ConnectorAdapterConfig, home: string): Promise<void> =>
-  bans.note({ [id]: { enabled, link: partsOf(id, settings).link } }, home);
+const decisionsOn = (adapters: ConnectorConfig['adapters']) =>
+  Object.fromEntries(Object.entries(adapters).map(([id, { enabled, settings }]) => [id, { enabled, link: partsOf(id, settings).link }]));
+
+/** To be called before the connectors are written, and alone. */
+export const noteChatBans = (adapters: ConnectorConfig['adapters'], home: string): Promise<void> => bans.note(decisionsOn(adapters), home);
+
+/** Takes in what an earlier release has decided. A chat that is shut keeps what the owner has last decided about it. */
+export const noteEarlierChatBans = async ({ adapters }: ConnectorConfig, home: string): Promise<void> =>
+  noteChatBans(await withoutNote(adapters, home), home);
+
+export const areChatBansNoted = async ({ adapters }: ConnectorConfig, home: string): Promise<boolean> =>
+  Object.keys(await withoutNote(adapters, home)).length === 0;
+
+async function withoutNote(adapters: ConnectorConfig['adapters'], home: string): Promise<ConnectorConfig['adapters']> {
+  const noted = await bans.read(home);
+  return Object.fromEntries(Object.entries(adapters).filter(([id]) => !Object.hasOwn(noted, id)));
+}
 
 /**
  * The connectors as they count, the same ones where the owner has decided nothing else since. One with another link than his last is off

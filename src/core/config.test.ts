@@ -158,6 +158,25 @@ test('an older copy of the settings allows nothing that was forbidden since', as
   expect(await start()).toEqual(['pro', true]);
 });
 
+test.for<[string, string[], string[]]>([
+  ['one note of the ban is lost', ['data/state'], []],
+  ['the other one is', ['state'], []],
+  ['an earlier release has written the ban, which knew no notes', [], ['data/state', 'state']],
+])('an older copy allows no orders, also when %s', async ([, lostWithIt, lostBefore]) => {
+  await using home = await currentHome({ 'data/config/accounts.json': [{ id: 'a' }] });
+  using _ = vi.spyOn(console, 'warn').mockReturnValue();
+  const roots = rootsIn(home.root);
+  const trading = home.path(section('trading'));
+  await writeConfigSection('trading', { mode: 'pro' }, roots);
+  const older = await readFile(trading);
+  await writeConfigSection('trading', { mode: 'readonly' }, roots);
+  for (const place of lostBefore) await rm(home.path(place, 'order-bans.json'));
+  await loadConfig(roots, {});
+  for (const place of lostWithIt) await writeFile(home.path(place, 'order-bans.json'), '{"rev');
+  await writeFile(trading, older);
+  expect((await loadConfig(roots, {})).trading.mode).toBe('readonly');
+});
+
 test('keys are sealed in their file, read as they were entered, and come back from a masked answer', async () => {
   await using home = await currentHome({ [section('market-data')]: { providerKeys: { fred: 'plain-key-fred', fmp: '' } } });
   const { marketData } = await loadConfig(rootsIn(home.root), {});

@@ -12,7 +12,7 @@ import {
   type SectionName,
   type ToolsConfig,
 } from './config-sections.ts';
-import { forbidsOrders, orderBans, withOrderBans } from './order-bans.ts';
+import { forbidsOrders, noteEarlierOrderBan, orderBans, withOrderBans } from './order-bans.ts';
 import type { Roots } from './paths.ts';
 import { applyGlobalProviderKeys, mirrorProviderKeysToGlobal } from './provider-keys.ts';
 import { unmaskSecrets } from './secret-fields.ts';
@@ -46,6 +46,7 @@ export function loadConfig(
   const load = async () => {
     const hasRunBefore = existsSync(resolve(roots.home, 'data/config/_meta.json')); // the migrations write it
     await runMigrations({ ctx: migrationContext(roots.home, roots.launcherRoot) });
+    await noteEarlierOrderBan(roots.home);
     return readConfig(roots, env, { read, hasRunBefore });
   };
   // Loads of this process queue up first: the lock itself is polled for, which keeps no order.

@@ -17,7 +17,7 @@ import {
 import { CONNECTOR_RESTART_FLAG, CONNECTOR_SWITCH_FILE } from '@corvask/connector-protocol/connector-service.ts';
 import type { ConnectorDefinition, ConnectorSettingValue } from '@corvask/connector-protocol/connector-definition.ts';
 import * as z from 'zod';
-import { withChatBans, noteChatBans } from './chat-bans.ts';
+import { areChatBansNoted, noteChatBans, noteEarlierChatBans, withChatBans } from './chat-bans.ts';
 import { writeSealedJson } from './sealed-file.ts';
 import { isSealedEnvelope, SEALED_UNREADABLE, unseal, UnsealError } from './sealing.ts';
 import { maskSecrets } from './secret-fields.ts';
@@ -38,18 +38,23 @@ const serviceSchema = z.object({ enabled: z.boolean().default(false) });
  */
 export async function readConnectorConfig(home: string): Promise<ConnectorConfig> {
   const stored = await readConnectors(home);
-  if ((await withChatBans(stored, home)) === stored) return stored;
-  return withConnectorConfigMutation(home, () => readAndRepair(home)); // a change may just be under way
+  const isInForce = (await withChatBans(stored, home)) === stored;
+  if (isInForce && (await areChatBansNoted(stored, home))) return stored;
+  const repaired = withConnectorConfigMutation(home, () => readAndRepair(home)); // a change may just be under way
+  return isInForce ? repaired.catch(() => stored) : repaired;
 }
 
 /** Shuts the chats of which the owner has last decided something else than the file says. */
 async function readAndRepair(home: string): Promise<ConnectorConfig> {
   const stored = await readConnectors(home);
   const inForce = await withChatBans(stored, home);
-  if (inForce === stored) return stored;
+  if (inForce === stored) {
+    await noteEarlierChatBans(stored, home);
+    return stored;
+  }
   const shut = Object.keys(inForce.adapters).filter((id) => !isDeepStrictEqual(inForce.adapters[id], stored.adapters[id]));
   const names = shut.map((id) => builtinConnector(id)?.label ?? id).join(', ');
-  const message = `${connectorsPath(home)} does not say what you have last decided about your chat on ${names}: it is an older copy, or was changed by hand. The chat is off, and no order can be approved there, until you switch it on again on the page Connectors. If it then asks for a code, send that from your own chat.`;
+  const message = `${connectorsPath(home)} does not say what you have last decided about your chat on ${names}: it is an older copy, or was changed by hand or by an earlier release. The chat is off, and no order can be approved there, until you switch it on again on the page Connectors. If it then asks for a code, send that from your own chat.`;
   noticeLog(home).tellOwner('connectors.file_older', message);
   await writeConnectorConfig(inForce, home).catch(() => undefined); // a full disk keeps no system from starting
   return inForce;
@@ -131,7 +136,7 @@ export function mutatePublicConnectorAdapter(id: string, input: unknown, home: s
       delete next.settings[key];
     }
 
-    await noteChatBans(id, next, home);
+    await noteChatBans({ [id]: next }, home);
     const adapterChanged = JSON.stringify(current) !== JSON.stringify(next);
     if (adapterChanged) {
       const changed: ConnectorConfig = { ...config, adapters: { ...config.adapters, [id]: next } };

@@ -2,7 +2,7 @@
 import * as z from 'zod';
 import { banNote } from './ban-note.ts';
 import type { ConfigSections } from './config-sections.ts';
-import { sectionPath, updateSection } from './section-file.ts';
+import { readSection, sectionPath, updateSection } from './section-file.ts';
 import { noticeLog } from './stored-file.ts';
 
 export const orderBans = banNote(
@@ -17,10 +17,20 @@ export const orderBans = banNote(
 
 export const forbidsOrders = ({ mode }: Pick<ConfigSections['trading'], 'mode'>): boolean => mode === 'readonly' || mode === 'lite';
 
+/**
+ * Notes what the owner has decided before there was a note. To be called before a damaged section is replaced: the ban that then counts is
+ * not his.
+ */
+export async function noteEarlierOrderBan(home: string): Promise<void> {
+  if (await orderBans.isThere(home)) return;
+  const stored = await readSection('trading', home).catch(() => undefined);
+  await orderBans.note({ orders: stored && forbidsOrders(stored) ? new Date().toISOString() : undefined }, home);
+}
+
 /** The trading section as it counts. One that allows what the owner has forbidden since is an older copy. */
 export async function withOrderBans(stored: ConfigSections['trading'], home: string): Promise<ConfigSections['trading']> {
   if (forbidsOrders(stored) || (await orderBans.read(home)).orders === undefined) return stored;
-  const message = `You have forbidden all orders, and ${sectionPath('trading', home)} allows them: it is an older copy, or was changed by hand. None go out until you choose a trading mode in the settings.`;
+  const message = `You have forbidden all orders, and ${sectionPath('trading', home)} allows them: it is an older copy, or was changed by hand or by an earlier release. None go out until you choose a trading mode in the settings.`;
   noticeLog(home).tellOwner('config.trading_older', message);
   return updateSection('trading', (current) => ({ ...current, mode: 'readonly' }), home);
 }
