@@ -16,7 +16,7 @@ export interface Roots {
 }
 
 export function rootsFromEnv(env: NodeJS.ProcessEnv, cwd: string = process.cwd()): Roots {
-  const home = env['BRIVORA_HOME'] || defaultUserDataHome;
+  const home = env['BRIVORA_HOME'] ?? defaultUserDataHome;
   return {
     home,
     sharedHome: env['BRIVORA_GLOBAL_DIR'] || defaultUserDataHome,
