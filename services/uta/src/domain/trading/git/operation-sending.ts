@@ -44,12 +44,14 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
   const { operations, isClosed, hasSlept, giveWay } = approved;
   const { journal } = config;
   const replacements = new Replacements(config, operations, approved.replacements);
+  // Half a way out would leave the position there without its stop, so it goes on although the disk has filled up meanwhile.
+  const isWayOut = operations.every(({ action }) => action === 'cancelOrder' || action === 'closePosition');
   /** Has the disk know that an operation is about to go out. Gives the reason when it must not. */
   const announce = async (index: number): Promise<string | undefined> => {
     try {
       if (index > 0 && !isClosed()) await journal?.sending(index); // `begin` has told of the first
     } catch (error) {
-      return errorMessage(error);
+      if (!isWayOut) return errorMessage(error);
     }
     return isClosed() ? 'the account was closed before its turn' : undefined;
   };

@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import { observedOrders, reconciledBalance } from './own-commits.ts';
 import { isPendingHashConflict } from './pending-hash-conflict.ts';
 import { placing, pushAll, stock } from './simulated-ledger-fixture.ts';
+import type { PushJournal } from './push-journal.ts';
 import { TradingGit, type TradingGitConfig } from './trading-git.ts';
 
 const state: GitState = {
@@ -198,6 +199,24 @@ test('a cancellation whose commit the disk does not take is told as what it is: 
   const git = ledger({ onCommit: async () => Promise.reject(new Error('disk full')) });
   const cancelled = await git.sendAside({ action: 'cancelOrder', orderId: '7' }, 'Cancel', 0);
   expect([cancelled.submitted.length, git.status().head]).toEqual([1, cancelled.hash]);
+});
+
+const journalOnFullDisk: PushJournal = {
+  waits() {},
+  async aside() {},
+  async begin() {},
+  sending: () => Promise.reject(new Error('the disk is full')),
+  settled() {},
+  async close() {},
+};
+
+test('a disk that fills up once the stop is cancelled does not keep the position from being sold, and stops a purchase', async () => {
+  const git = ledger({ journal: journalOnFullDisk });
+  const cancel = { action: 'cancelOrder', orderId: '1' } as const;
+  const out = await git.sendPast([cancel, { action: 'closePosition', contract: stock('AAPL') }], 'out', Infinity);
+  expect(out).toMatchObject({ submitted: [{ action: 'cancelOrder' }, { action: 'closePosition' }] });
+  const changed = await pushAll(git, cancel, placing('BUY', 1));
+  expect(changed).toMatchObject({ submitted: { length: 1 }, rejected: [{ error: 'Not sent: the disk is full.' }] });
 });
 
 test('the owner’s own way out goes next, past a commit that waits, which can be sent afterwards', async () => {
