@@ -34,6 +34,7 @@ const loginTo = (name: string, password: string) => ({
 
 test.for([
   ['me:p%40ss', 'chat.example:443', true, 200],
+  ['me:p%40ss', '[2001:db8::1]:443', true, 200],
   ['me:p%40ss', 'lost.example:443', true, 502],
   ['me:wrong', 'chat.example:443', true, 502],
   ['me:p%40ss', 'chat.example:443', false, 407],
@@ -50,7 +51,7 @@ test.for([
   if (status === 200) {
     way.write('hello');
     expect(String((await once(way, 'data'))[0])).toBe('hello');
-    expect(socks.asked).toEqual([target]);
+    expect(socks.asked).toEqual([target.replace(/^\[(.*)\]/, '$1')]);
   }
   way.destroy();
   bridge.close();

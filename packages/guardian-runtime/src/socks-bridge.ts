@@ -82,10 +82,13 @@ async function goOn(socksProxy: string, target: string, client: Duplex, head: Bu
   client.pipe(way).pipe(client);
 }
 
+/** Addresses hold an IPv6 address in brackets, and nothing else does. */
+const withoutBrackets = (hostname: string): string => hostname.replace(/^\[|\]$/g, '');
+
 /** Asks the proxy, by version 5 of the protocol, for a way to "host:port". The name is looked up there. */
 async function openWay(socksProxy: string, target: string): Promise<Socket> {
   const { hostname, port, username, password } = new URL(socksProxy);
-  const socket = connect(Number(port) || 1080, hostname.replace(/^\[|\]$/g, ''));
+  const socket = connect(Number(port) || 1080, withoutBrackets(hostname));
   const signal = AbortSignal.timeout(wayLimitMs);
   let received = Buffer.alloc(0);
   const answer = async (length: number): Promise<Buffer> => {
@@ -110,7 +113,7 @@ async function openWay(socksProxy: string, target: string): Promise<Socket> {
       if ((await answer(2))[1] !== 0) throw new Error('The SOCKS proxy refuses the login');
     } else if (method !== 0) throw new Error('The SOCKS proxy wants a login');
     const { hostname: name, port: number } = new URL(`http://${target}`);
-    const host = Buffer.from(name);
+    const host = Buffer.from(withoutBrackets(name));
     const place = Buffer.alloc(2);
     place.writeUInt16BE(Number(number) || 80);
     socket.write(Buffer.concat([Buffer.from([5, 1, 0, 3, host.length]), host, place]));
