@@ -74,7 +74,7 @@ export class AlpacaClient {
   /** Sends a change. Its errors are for `isRefused` and `isTurnedAway` to judge. */
   change<T>(send: (api: Alpaca) => Promise<T>): Promise<T> {
     return send(this.#api).catch((error: unknown) => {
-      throw wasNeverSent(error) ? new OrderRefused(noWayTo('Alpaca')) : error;
+      throw error instanceof ApiError || !wasNeverSent(error) ? error : new OrderRefused(noWayTo('Alpaca'));
     });
   }
 

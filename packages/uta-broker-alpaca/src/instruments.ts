@@ -62,7 +62,7 @@ export const stepsOf = (asset: Asset): OrderSteps =>
     ? { priceStep: asset.priceIncrement, quantityStep: asset.minTradeIncrement, minQuantity: asset.minOrderSize }
     : { priceStep: (price) => (price.gte(1) ? '0.01' : '0.0001'), quantityStep: asset.fractionable ? '0.000000001' : '1' };
 
-const mostHits = 50;
+const maxHits = 50;
 
 /** What can be traded, each asked for once and the whole list only for a search. */
 export function openAssets(client: AlpacaClient) {
@@ -93,7 +93,7 @@ export function openAssets(client: AlpacaClient) {
         .map((asset) => ({ asset, place: rank(asset) }))
         .filter(({ place }) => place >= 0)
         .toSorted((a, b) => a.place - b.place || a.asset.symbol.length - b.asset.symbol.length)
-        .slice(0, mostHits)
+        .slice(0, maxHits)
         .map(({ asset }) => asset);
     },
     forget(): void {

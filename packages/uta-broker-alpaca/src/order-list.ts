@@ -5,7 +5,7 @@ import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { AlpacaClient } from './alpaca-client.ts';
 
-const mostInPage = 500;
+const maxInPage = 500;
 
 const withExits = (order: trading.Order): trading.Order[] => [order, ...(order.legs ?? []).map((leg) => ({ ...leg, legs: null }))];
 
@@ -27,12 +27,12 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
     let beforeOrderId: string | undefined;
     for (;;) {
       const page = await client.read((api) =>
-        api.trading.orders.getAllOrders({ ...request, nested: true, limit: mostInPage, ...(beforeOrderId && { beforeOrderId }) }),
+        api.trading.orders.getAllOrders({ ...request, nested: true, limit: maxInPage, ...(beforeOrderId && { beforeOrderId }) }),
       );
       for (const order of page) learnGroup(order);
       yield page;
       const last = page.at(-1)?.id;
-      if (!last || last === beforeOrderId || page.flatMap(withExits).length < mostInPage) return;
+      if (!last || last === beforeOrderId || page.flatMap(withExits).length < maxInPage) return;
       beforeOrderId = last;
     }
   }

@@ -24,7 +24,7 @@ export interface CcxtBrokerOptions {
   clock: Clock;
 }
 
-const mostHits = 50;
+const maxHits = 50;
 const walletNames = {
   default: { label: 'Account', kind: 'unified' },
   spot: { label: 'Spot', kind: 'spot' },
@@ -120,5 +120,5 @@ function searchMarkets(markets: MarketInterface[], pattern: string): MarketInter
   return markets
     .filter((market) => isTradeable(market) && market.active !== false && rank(market) >= 0)
     .toSorted((a, b) => rank(a) - rank(b) || a.symbol.length - b.symbol.length)
-    .slice(0, mostHits);
+    .slice(0, maxHits);
 }

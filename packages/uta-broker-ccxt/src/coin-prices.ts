@@ -15,7 +15,7 @@ const bridges = ['EUR', 'BTC'];
 
 const askAgainMs = 10 * 60_000;
 /** Servers refuse long addresses. */
-const mostNamed = 100;
+const maxNamed = 100;
 
 export interface CoinPrice extends Pick<Position, 'priceStatus'> {
   price: Decimal;
@@ -110,7 +110,7 @@ type Tickers = Map<string, Decimal>;
 /** Some exchanges take one symbol only, and some refuse all for the sake of one that is closed: they are asked for everything. */
 async function askTogether(exchange: Exchange, symbols: string[]): Promise<Record<string, Ticker | undefined>> {
   if (exchange.has['fetchTickers'] !== true) return {};
-  for (const wanted of symbols.length > mostNamed ? [undefined] : [symbols, undefined]) {
+  for (const wanted of symbols.length > maxNamed ? [undefined] : [symbols, undefined]) {
     try {
       return await exchange.fetchTickers(wanted);
     } catch (error) {

@@ -61,7 +61,7 @@ export const restOf = ({ totalQuantity, filledQuantity }: Pick<Waiting['order'],
 export function givenAmount(amount: Amount | undefined): Decimal | undefined {
   if (typeof amount !== 'string') return amount && readAmount(amount);
   if (!readAmounts.has(amount)) {
-    if (readAmounts.size === mostReadAmounts) readAmounts.clear();
+    if (readAmounts.size === maxReadAmounts) readAmounts.clear();
     readAmounts.set(amount, readAmount(amount));
   }
   return readAmounts.get(amount);
@@ -69,7 +69,7 @@ export function givenAmount(amount: Amount | undefined): Decimal | undefined {
 
 /** Each order of a commit is weighed against all that wait, whose amounts are the same texts each time. */
 const readAmounts = new Map<string, Decimal | undefined>();
-const mostReadAmounts = 10_000;
+const maxReadAmounts = 10_000;
 
 function readAmount(amount: Amount): Decimal | undefined {
   try {

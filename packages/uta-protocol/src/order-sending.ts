@@ -101,7 +101,7 @@ export async function beginAgain<T>(clock: Clock, act: () => Promise<T>, hasSent
 const lookForMs = 10_000;
 const lookEveryMs = 1000;
 /** So many answers that there is no such order are believed. A broker that lags, or comes back from maintenance, may give one or two. */
-const surelyAbsent = 3;
+export const SURELY_ABSENT = 3;
 
 interface Request {
   clock: Clock;
@@ -161,7 +161,7 @@ export async function sendOrder({
   const sentOrder = await lookUntil(clock, look, (order) => order !== undefined);
   if (sentOrder !== undefined) return sentOrder;
   const reason = lost === undefined ? 'it named no order' : reasonOf(lost);
-  if (absences >= surelyAbsent && isTurnedAway(lost)) return { ...refusal(reason, retryAfterMs(lost)), mayTurnUp: true };
+  if (absences >= SURELY_ABSENT && isTurnedAway(lost)) return { ...refusal(reason, retryAfterMs(lost)), mayTurnUp: true };
   throw new BrokerError('NETWORK', `The broker's answer to the order was lost: ${reason}`, { retryAfterMs: retryAfterMs(lost) });
 }
 

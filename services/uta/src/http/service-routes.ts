@@ -40,7 +40,7 @@ export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARo
       return answer({ results, count: results.length, utasConfigured: utaManager.size, ...(!isWhole && { unanswered }) });
     })
     .get('/fx-rates', async (c) => {
-      const asked = c.req.query('currencies')?.split(',').slice(0, mostCurrencies);
+      const asked = c.req.query('currencies')?.split(',').slice(0, maxCurrencies);
       const currencies = new Set(asked ?? (await Promise.all(utaManager.resolve().map(foreignCurrencies))).flat());
       const rates = [];
       for (const currency of currencies) {
@@ -72,7 +72,7 @@ export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARo
 
 /** The rates themselves take their time as well, and the owner's page waits for half a minute. */
 const currenciesLimitMs = 10_000;
-const mostCurrencies = 50;
+const maxCurrencies = 50;
 
 /** The currencies beside USD that an account holds or counts in. Accounts that hold nothing, or do not answer, have none. */
 async function foreignCurrencies(account: UnifiedTradingAccount): Promise<string[]> {

@@ -5,7 +5,7 @@ import { answer, limitOf } from './json-exchange.ts';
 import type { UTARouteContext } from './route-context.ts';
 
 /** As many as a curve can show, however often an account trades. */
-const mostPoints = 1000;
+const maxPoints = 1000;
 
 /** The past of the accounts. One whose snapshots cannot be read has none; a removed account still has what it left. */
 export function snapshotRoutes({ utaManager, snapshotService, fxService }: UTARouteContext) {
@@ -33,7 +33,7 @@ export function snapshotRoutes({ utaManager, snapshotService, fxService }: UTARo
       const currencies = new Set(accounts.flatMap(({ snapshots }) => snapshots.map(({ account }) => account.baseCurrency || 'USD')));
       currencies.delete('USD');
       const rates = await Promise.all([...currencies].map(async (code) => [code, (await fxService.getRate(code)).rate] as const));
-      const minutes = Number.isNaN(start) ? 1 : Math.max(1, Math.ceil((Date.now() - start) / mostPoints / 60_000));
+      const minutes = Number.isNaN(start) ? 1 : Math.max(1, Math.ceil((Date.now() - start) / maxPoints / 60_000));
       return answer({ points: equityCurve(accounts, new Map(rates), minutes * 60_000) });
     });
 }

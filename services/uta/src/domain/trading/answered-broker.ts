@@ -19,7 +19,7 @@ const limits: Partial<Record<PropertyKey, number>> = {
 } satisfies Partial<Record<keyof IBroker, number>>;
 
 /** Each commit keeps them all. No account of one owner comes near. */
-const mostRows = 5000;
+const maxRows = 5000;
 const limitedLists = new Set(['getPositions', 'getOrders', 'getOpenOrders'] satisfies (keyof IBroker)[] as string[]);
 
 /**
@@ -48,8 +48,8 @@ async function inTime(answer: Promise<unknown>, name: string, clock: Clock): Pro
   const limit = limits[name] ?? usualLimit;
   if (await endsWithin(answer, limit, clock)) {
     const brought = await answer;
-    if (!limitedLists.has(name) || !Array.isArray(brought) || brought.length <= mostRows) return brought;
-    throw new BrokerError('UNKNOWN', `${name} brought ${brought.length} rows, and at most ${mostRows} can be read`);
+    if (!limitedLists.has(name) || !Array.isArray(brought) || brought.length <= maxRows) return brought;
+    throw new BrokerError('UNKNOWN', `${name} brought ${brought.length} rows, and at most ${maxRows} can be read`);
   }
   throw new BrokerError('NETWORK', `No answer to ${name} within ${limit / seconds}s`);
 }

@@ -4,7 +4,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
-import { lookUntil, refusal } from '@corvask/uta-protocol/order-sending.ts';
+import { lookUntil, refusal, SURELY_ABSENT } from '@corvask/uta-protocol/order-sending.ts';
 import { assertFitsPosition } from './feasible-operation.ts';
 import type { InCommit } from './git/operation-sending.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
@@ -36,9 +36,7 @@ export interface BrokerDispatcherOptions {
 }
 
 /** So long a position may wait for an order that the broker has had too many requests for. */
-const mostPauseMs = 60_000;
-/** So many answers that there is no such order are believed. */
-const surelyAbsent = 3;
+const maxPauseMs = 60_000;
 
 export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   const { broker, clock, readPositions, assertMaySend, onOutcomeUnknown, onUnnamedExits } = options;
@@ -87,14 +85,13 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   };
 
   /** One attempt: the last checks, the call, and what its answer says. */
-  const attempt = async (operation: Operation, { toCome = [], stopReason }: InCommit): Promise<Partial<PlaceOrderResult>> => {
+  const attempt = async (operation: Operation, { toCome = [], isTooLate }: InCommit): Promise<Partial<PlaceOrderResult>> => {
     const isBound = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (isBound) assertFitsPosition(broker, operation, await readPositions());
     const other = operation.action === 'closePosition' && (await readInTime(waitingClose(broker, operation.contract)));
     if (other) throw new Error(`An order that ends the position waits at the broker already. Cancel it before this one: ${other}`);
     assertMaySend(operation);
-    const reason = stopReason?.();
-    if (reason) throw new Error(`Not sent: ${reason}.`);
+    if (isTooLate?.()) throw new Error('Not sent: this computer slept before its turn.');
     // An engine pack's answer reaches the ledger unchecked, so it is checked here.
     let answer: Partial<PlaceOrderResult> | null | undefined;
     try {
@@ -123,24 +120,25 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
 
   /** Waits until the broker takes requests again, and asks for the order: a proxy may have sent an earlier copy. */
   const isSurelyAbsent = async (operation: Operation, pauseMs: number): Promise<boolean> => {
-    const { clientOrderId, contract, order } = { clientOrderId: undefined, contract: undefined, order: undefined, ...operation };
-    if (!broker.findSentOrder || !clientOrderId || !contract) return false;
+    if (!broker.findSentOrder || !('contract' in operation) || !operation.clientOrderId) return false;
+    const { clientOrderId, contract } = operation;
+    const order = 'order' in operation ? operation.order : undefined;
     await new Promise<void>((resolve) => void clock.after(pauseMs, resolve));
     let absences = 0;
     const look = async () => {
-      const ids = await broker.findSentOrder!(clientOrderId, contract, order);
-      absences += ids.length === 0 ? 1 : -Infinity;
-      return ids;
+      const [orderId] = await broker.findSentOrder!(clientOrderId, contract, order);
+      if (orderId === undefined) absences += 1;
+      return orderId;
     };
-    await lookUntil(clock, look, () => absences < 0 || absences === surelyAbsent);
-    return absences === surelyAbsent;
+    const orderId = await lookUntil(clock, look, (sent) => sent !== undefined || absences === SURELY_ABSENT);
+    return orderId === undefined && absences === SURELY_ABSENT;
   };
 
   /** An order without which its position stands alone is sent once more where the broker has had too many requests to look at it. */
   return async (operation, inCommit = {}) => {
     const answer = await attempt(operation, inCommit);
     const { retryAfterMs = Infinity } = answer;
-    if (!inCommit.isGuardGone || retryAfterMs > mostPauseMs || !(await isSurelyAbsent(operation, retryAfterMs))) return answer;
+    if (!inCommit.isGuardGone || retryAfterMs > maxPauseMs || !(await isSurelyAbsent(operation, retryAfterMs))) return answer;
     const secondAnswer = await attempt(operation, inCommit);
     if (secondAnswer.success && 'clientOrderId' in operation) options.onAnswered(operation.clientOrderId);
     return secondAnswer;

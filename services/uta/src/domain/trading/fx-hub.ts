@@ -6,7 +6,7 @@ import * as z from 'zod';
 const freshMs = 30 * 60_000;
 const backOffMs = 60_000;
 const timeLimitMs = 5000;
-const mostBytes = 1_000_000;
+const maxBytes = 1_000_000;
 
 const answerSchema = z.object({ counter: z.literal('USD'), rates: z.record(z.string(), z.unknown()) });
 const rowSchema = z.object({ rate: z.number().positive(), updatedAt: z.string().optional().catch(undefined) });
@@ -30,7 +30,7 @@ export function fxHub({ enabled, baseUrl }: HubSettings, clock: Pick<Clock, 'now
     const url = `${baseUrl.replace(/\/+$/, '')}/api/data/fx-rates`;
     const response = await fetch(url, { headers: { Accept: 'application/json' }, signal: AbortSignal.timeout(timeLimitMs) });
     if (!response.ok) throw new Error(`The hub answered ${response.status}`);
-    const body = await bodyUpTo(mostBytes, response);
+    const body = await bodyUpTo(maxBytes, response);
     if (body === undefined) throw new Error('The hub answered too much');
     const now = new Date(clock.now()).toISOString();
     const rates = new Map<string, HubRate>();

@@ -20,7 +20,7 @@ export interface FxServiceOptions {
 /** No market is closed for so long. */
 const oldMs = 5 * 86_400_000;
 /** By how many times a rate may differ from the built-in one. Beyond lies a rate the wrong way round, or a point in the wrong place. */
-const mostTimes = 10;
+const maxTimes = 10;
 
 /**
  * What currencies are worth in USD: from its short memory, the hub, a market-data vendor, its expired memory or a built-in
@@ -102,5 +102,5 @@ function plausible(code: string, found: HubRate | undefined): HubRate | undefine
   const usual = DEFAULT_RATES.get(code);
   if (found === undefined || usual === undefined) return found;
   const times = found.rate / usual;
-  return times < mostTimes && times > 1 / mostTimes ? found : undefined;
+  return times < maxTimes && times > 1 / maxTimes ? found : undefined;
 }

@@ -26,7 +26,7 @@ const listLagMs = minute;
 const longestFirstPauseMs = 60 * minute;
 const shortestPauseMs = 5000;
 /** So many orders that have ended are asked for at once, beside those whose fill is missing. */
-const mostEndedLooks = 5;
+const maxEndedLooks = 5;
 
 const settledStatus: Record<string, OrderStatusUpdate['currentStatus']> = { Filled: 'filled', Cancelled: 'cancelled' };
 
@@ -66,7 +66,7 @@ export class OrderNews {
     const now = clock.elapsed();
     const ended = git.getEndedOrders();
     const due = ended.filter((order) => now >= (this.#endedLooks.get(nameOf(order))?.dueAt ?? -Infinity));
-    const others = due.filter(({ result }) => !isUnpriced(result)).slice(0, mostEndedLooks);
+    const others = due.filter(({ result }) => !isUnpriced(result)).slice(0, maxEndedLooks);
     const orders = [...due.filter(({ result }) => isUnpriced(result)), ...others];
     const names = new Set(ended.map(nameOf));
     for (const name of this.#endedLooks.keys()) if (!names.has(name)) this.#endedLooks.delete(name);

@@ -23,7 +23,7 @@ const lateFillMs = 10 * 60_000;
 
 const dayMs = 24 * 60 * 60_000;
 /** The status names so many commits with refusals; the order history has them all. */
-const mostRefused = 5;
+const maxRefused = 5;
 
 /** What a ledger tells of the account's orders, of what its holdings have cost, and of its commits. */
 export class LedgerReader {
@@ -143,7 +143,7 @@ export class LedgerReader {
       if (commit === undefined || commit.timestamp < since) break;
       const operations = this.#refusedOf(commit);
       if (operations.length === 0) continue;
-      if (refused.length === mostRefused) return { refused, refusedBefore: true };
+      if (refused.length === maxRefused) return { refused, refusedBefore: true };
       const { hash, message, timestamp } = commit;
       refused.push({ hash, message, timestamp, operations });
     }

@@ -1,7 +1,7 @@
 import type { Clock } from '@corvask/base/clock.ts';
 
 /** No step of a push takes so long. */
-const mostStepMs = 5 * 60_000;
+const maxStepMs = 5 * 60_000;
 
 /**
  * Tells at each step whether the computer has slept since the first one: prices have moved, and the market may have closed. A clock that was
@@ -12,7 +12,7 @@ export function noticeSleep(clock: Pick<Clock, 'now'>): () => boolean {
   let hasSlept = false;
   return () => {
     const now = clock.now();
-    hasSlept ||= now - lastStep > mostStepMs;
+    hasSlept ||= now - lastStep > maxStepMs;
     lastStep = now;
     return hasSlept;
   };

@@ -12,8 +12,8 @@ export interface InCommit {
   toCome?: readonly Operation[];
   /** It is to end or guard a position, and the order that did so before was cancelled for it. */
   isGuardGone?: boolean;
-  /** Why it must not go out any more. */
-  stopReason?: () => string | undefined;
+  /** Asked right before it goes out: whether the computer has slept since the owner said yes, and no position stands alone without it. */
+  isTooLate?: () => boolean;
 }
 
 export interface SendingConfig extends ReplacementReadings {
@@ -65,10 +65,8 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
       continue;
     }
     const isAlone = isGuardGone(index, results, approved.replacements);
-    const stopReason = () => (hasSlept() && !isAlone ? 'this computer slept before its turn' : undefined);
-    const slept = stopReason();
-    const problem = slept === undefined ? await replacements.problemOf(index, results) : `Not sent: ${slept}.`;
-    const inCommit = { toCome: operations.slice(index + 1), isGuardGone: isAlone, stopReason };
+    const problem = await replacements.problemOf(index, results);
+    const inCommit = { toCome: operations.slice(index + 1), isGuardGone: isAlone, isTooLate: () => hasSlept() && !isAlone };
     const result = problem === undefined ? await sendOperation(config, operation, inCommit) : refused(operation.action, problem);
     journal?.settled(index, result);
     results.push(result);

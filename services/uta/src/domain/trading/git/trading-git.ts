@@ -82,7 +82,7 @@ const pushResult = ({ hash, message, results }: Pick<GitCommit, 'hash' | 'messag
 });
 
 /** The owner could not read more of them before he decides, and each look at the account weighs them all against each other. */
-const MOST_STAGED = 200;
+const MAX_STAGED = 200;
 
 export class TradingGit extends LedgerReader {
   readonly #config: TradingGitConfig;
@@ -137,8 +137,8 @@ export class TradingGit extends LedgerReader {
     if (this.#pending) {
       throw new PendingHashConflictError('A commit is awaiting approval. Push or reject it before staging more operations.');
     }
-    if (this.#stagingArea.length >= MOST_STAGED) {
-      throw new Error(`${MOST_STAGED} operations are staged already. Commit or reject them before staging more.`);
+    if (this.#stagingArea.length >= MAX_STAGED) {
+      throw new Error(`${MAX_STAGED} operations are staged already. Commit or reject them before staging more.`);
     }
     this.#stagingArea.push(operation);
     return { staged: true, index: this.#stagingArea.length - 1, operation };

@@ -56,7 +56,7 @@ const abilities: readonly OrderAbility[] = [
 
 const configSchema = z.object({ cash: z.coerce.number().default(100_000) });
 const dayMs = 86_400_000;
-const mostBars = 10_000;
+const maxBars = 10_000;
 
 const noAccount: AccountInfo = { baseCurrency: 'USD', netLiquidation: '0', totalCashValue: '0', unrealizedPnL: '0', realizedPnL: '0' };
 
@@ -239,7 +239,7 @@ export class MockBroker extends MockVenue implements IBroker {
     const base = (this.markOf(contract) ?? unpricedMark).toNumber();
     const end = (params.end ?? new Date()).getTime();
     const sinceStart = params.start ? Math.floor((end - params.start.getTime()) / dayMs) + 1 : (params.limit ?? 30);
-    const count = Math.max(0, Math.min(sinceStart, params.limit ?? mostBars, mostBars));
+    const count = Math.max(0, Math.min(sinceStart, params.limit ?? maxBars, maxBars));
     return Array.from({ length: count }, (_, day) => {
       const close = base + day * 0.1;
       return {
