@@ -201,11 +201,12 @@ test('a cancellation whose commit the disk does not take is told as what it is: 
   expect([cancelled.submitted.length, git.status().head]).toEqual([1, cancelled.hash]);
 });
 
+const fullDisk = Object.assign(new Error('the disk is full'), { code: 'ENOSPC' });
 const journalOnFullDisk: PushJournal = {
   waits() {},
   async aside() {},
   async begin() {},
-  sending: () => Promise.reject(new Error('the disk is full')),
+  sending: () => Promise.reject(fullDisk),
   settled() {},
   async close() {},
 };
@@ -217,6 +218,15 @@ test('a disk that fills up once the stop is cancelled does not keep the position
   expect(out).toMatchObject({ submitted: [{ action: 'cancelOrder' }, { action: 'closePosition' }] });
   const changed = await pushAll(git, cancel, placing('BUY', 1));
   expect(changed).toMatchObject({ submitted: { length: 1 }, rejected: [{ error: 'Not sent: the disk is full.' }] });
+});
+
+test('a whole position can be sold while the disk is full, and nothing else', async () => {
+  const git = ledger({ journal: { ...journalOnFullDisk, begin: () => Promise.reject(fullDisk) } });
+  const close = { action: 'closePosition', contract: stock('AAPL') } as const;
+  expect((await git.sendPast([{ action: 'cancelOrder', orderId: '1' }, close], 'out', Infinity)).submitted).toHaveLength(2);
+  await expect(git.sendPast([{ ...close, quantity: new Decimal(1) }], 'a part', Infinity)).rejects.toThrow(
+    'Nothing was sent: the disk is full',
+  );
 });
 
 test('the owner’s own way out goes next, past a commit that waits, which can be sent afterwards', async () => {

@@ -2,6 +2,7 @@
 // that names the pending hash. It knows nothing of brokers, HTTP or files.
 import { createHash, randomUUID } from 'node:crypto';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { isDiskFull } from '@corvask/base/disk-reserve.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import {
@@ -319,7 +320,12 @@ export class TradingGit extends LedgerReader {
     const before = await this.#stateBefore(sent);
     const { journal, ...unfollowed } = this.#config;
     const started = { hash, message, operations, timestamp: since };
+    // A whole position is sold once, however often it is asked for, so this needs no record beforehand.
+    const isWholeClose = sent.every(
+      (one) => one.action === 'cancelOrder' || (one.action === 'closePosition' && one.quantity === undefined),
+    );
     await (isBetween ? journal?.aside(started) : journal?.begin(started))?.catch((error: unknown) => {
+      if (isWholeClose && isDiskFull(error)) return;
       throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
     });
     const stops = waitingStops(this.history.orders);
