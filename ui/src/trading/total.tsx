@@ -14,7 +14,12 @@ export function Total({ of: { total, isOld, missing, past } }: { of: Worth }) {
       {isOld && (
         <p class="small needs">
           {!isUnknown && lastPast && `Last known ${moment(lastPast.at)}. `}
-          {missing.map(({ account }) => `${account.label} ${accountClause(account)}.`).join(' ')}
+          {missing
+            .map(({ account, last }) => {
+              const isLeftOut = !isUnknown && last === undefined;
+              return `${account.label} ${accountClause(account)}${isLeftOut ? ', and is not in the sum' : ''}.`;
+            })
+            .join(' ')}
         </p>
       )}
     </>
