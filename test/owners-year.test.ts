@@ -159,5 +159,5 @@ test('damaged settings keep nobody from his system, and he is told what was set 
   await using home = await tempHome(Object.fromEntries(names.map((name) => [`data/config/${name}.json`, '{"cut'])));
   await using system = await startSystem(home.root);
   const told = (await system.get('/api/notices')).body.notices.map(({ text }: { text: string }) => /config\/([\w-]+)/.exec(text)?.[1]);
-  expect(told.toSorted()).toEqual(names);
+  expect(told.toSorted()).toEqual([...names, 'trading'].toSorted()); // and that no orders go out
 });

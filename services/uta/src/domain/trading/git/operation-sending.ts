@@ -37,6 +37,13 @@ interface Approved {
 }
 
 /**
+ * Cancellations and closes of whole positions do no harm when they are sent again after a crash. So they go out also while the disk takes no
+ * record of them: half a way out would leave the position there without its stop.
+ */
+export const isWayOut = (operations: readonly Operation[]): boolean =>
+  operations.every((one) => one.action === 'cancelOrder' || (one.action === 'closePosition' && one.quantity === undefined));
+
+/**
  * When the account is closed, the disk fails or the computer sleeps, the rest stays here. So does what the rule for replaced orders keeps
  * back. What is to guard or end a position that has lost its stop for it goes out also after a sleep.
  */
@@ -44,14 +51,12 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
   const { operations, isClosed, hasSlept, giveWay } = approved;
   const { journal } = config;
   const replacements = new Replacements(config, operations, approved.replacements);
-  // Half a way out would leave the position there without its stop, so it goes on although the disk has filled up meanwhile.
-  const isWayOut = operations.every(({ action }) => action === 'cancelOrder' || action === 'closePosition');
   /** Has the disk know that an operation is about to go out. Gives the reason when it must not. */
   const announce = async (index: number): Promise<string | undefined> => {
     try {
       if (index > 0 && !isClosed()) await journal?.sending(index); // `begin` has told of the first
     } catch (error) {
-      if (!isWayOut) return errorMessage(error);
+      if (!isWayOut(operations)) return errorMessage(error);
     }
     return isClosed() ? 'the account was closed before its turn' : undefined;
   };

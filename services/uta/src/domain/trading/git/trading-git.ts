@@ -39,7 +39,7 @@ import { LedgerReader } from './ledger-reader.ts';
 import { waitingStops, withLostStops } from './lost-stops.ts';
 import { noticeSleep } from './noticed-sleep.ts';
 import { isAccepted } from './operation-result.ts';
-import { sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
+import { isWayOut, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
 import { isDecision, settledOrders, type OwnCommit } from './own-commits.ts';
 import { OvertakenCommits } from './overtaken-commits.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
@@ -320,12 +320,8 @@ export class TradingGit extends LedgerReader {
     const before = await this.#stateBefore(sent);
     const { journal, ...unfollowed } = this.#config;
     const started = { hash, message, operations, timestamp: since };
-    // A whole position is sold once, however often it is asked for, so this needs no record beforehand.
-    const isWholeClose = sent.every(
-      (one) => one.action === 'cancelOrder' || (one.action === 'closePosition' && one.quantity === undefined),
-    );
     await (isBetween ? journal?.aside(started) : journal?.begin(started))?.catch((error: unknown) => {
-      if (isWholeClose && isDiskFull(error)) return;
+      if (isWayOut(sent) && isDiskFull(error)) return;
       throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
     });
     const stops = waitingStops(this.history.orders);
