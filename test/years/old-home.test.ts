@@ -20,11 +20,14 @@ async function ask<Name extends keyof Answers>(url: string, name: Name): Promise
   return (await (await fetch(`${url}/api/${name}`)).json()) as Answers[Name];
 }
 
-/** The files that the system writes for itself alone. */
+/** Notes that the system makes anew from the settings, or from where the home lies. */
+const renewed = /\/(home-place|\w+-bans)\.json$/;
+
+/** All other files that the system writes for itself alone. */
 async function storesOf(root: string): Promise<string[]> {
   const files = await readdir(root, { recursive: true, withFileTypes: true });
   const paths = files.filter((file) => file.isFile()).map(({ parentPath, name }) => `${parentPath}/${name}`);
-  return paths.filter((path) => /\.jsonl?$/.test(path) && !/\/(\.nerith|\.git|config)\//.test(path));
+  return paths.filter((path) => /\.jsonl?$/.test(path) && !/\/(\.nerith|\.git|config)\//.test(path) && !renewed.test(path));
 }
 
 test('a home of an older release is taken over, and the next start finds it as it was', async () => {
