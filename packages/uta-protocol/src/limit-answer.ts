@@ -24,7 +24,7 @@ type Answering = (options: Record<string, unknown> | undefined, limited: Limited
 
 const yes = { says: 'yes' } as const;
 
-/** What ends or guards a position passes each of them. */
+/** What ends or protects a position passes each of them. */
 const answers: Record<LimitType, Answering> = {
   'max-position-size': (options, limited) => {
     if (limited.trade === undefined) return yes;

@@ -31,7 +31,7 @@ export interface WordsContext {
   position?: { side: 'long' | 'short'; quantity: Decimal | string } | null | undefined;
   /** The orders that wait at the broker. A new one may cancel some of them, or depend on one. */
   working?: readonly WaitingWords[] | undefined;
-  /** The order that is to be cancelled guards or ends a position, and one before it in the commit takes its place. */
+  /** The order that is to be cancelled protects or ends a position, and one before it in the commit takes its place. */
   isReplaced?: boolean;
   /** A paper account, which keeps no exits. */
   isPaper?: boolean | undefined;

@@ -48,7 +48,7 @@ const zero = new Decimal(0);
 const signOf = ({ order }: Pick<WaitingOrder, 'order'>) => (order.action === 'SELL' ? -1 : 1);
 
 /**
- * Whether an order ends or guards a position: together with those that wait beside it, it is for no more than is held. Undefined where
+ * Whether an order ends or protects a position: together with those that wait beside it, it is for no more than is held. Undefined where
  * that isn't known.
  */
 export function endsPosition(trade: Trade, { positions, orders }: Situation): boolean | undefined {

@@ -3,10 +3,10 @@
 //
 // 1. The old order has filled since its cancellation was staged, or may have: neither goes out. The new one would buy twice, or sell what is
 //    no longer held. A close of a whole position goes all the same, since it takes what is left.
-// 2. Both end or guard a position, and the new one goes first: the old one is cancelled only if the new one was taken.
+// 2. Both end or protect a position, and the new one goes first: the old one is cancelled only if the new one was taken.
 // 3. The old one is cancelled first, and it fills meanwhile: the new one stays here.
-// 4. Both end or guard a position, the old one is cancelled, and the new one isn't taken: where the broker only had too many requests, it goes
-//    out once more. Else the owner is told that his position has lost what guarded it.
+// 4. Both end or protect a position, the old one is cancelled, and the new one isn't taken: where the broker only had too many requests, it goes
+//    out once more. Else the owner is told that his position has lost what protected it.
 //
 // The trading service follows this in `replacements.ts`, and the owner's card foretells it. Whatever was sent, the service looks afterwards
 // which position has lost its stop (`lost-stops.ts`), and which orders would go on without theirs (`outliving-orders.ts`).
@@ -21,13 +21,13 @@ type Traded = Pick<JsonForm<OpenOrder>, 'contract'> & { order: { action: string 
 
 export interface Replacement {
   /** Where in the commit the order is cancelled, and where the one stands that takes its place. */
-  cancelledAt: number;
-  placedAt: number;
+  cancelledIndex: number;
+  placedIndex: number;
   holding: string;
-  /** Both end or guard a position. */
-  isGuard: boolean;
+  /** Both end or protect a position. */
+  areExits: boolean;
   /** The new order is for as much as was staged, whatever the old one has filled since. */
-  isSized: boolean;
+  hasFixedQuantity: boolean;
 }
 
 /** `orderOf` gives the order of an id. A change of one order can take the place of another one, too. */
@@ -41,23 +41,24 @@ export function replacementsIn(
     if (trade === undefined) return [];
     const ending = endingSide(positionOf(positions, trade.contract));
     const side = 'order' in trade ? trade.order.action : ending;
-    return [{ place, operation, holding: holdingOf(trade.contract), side, isGuard: side === ending }];
+    return [{ place, operation, holding: holdingOf(trade.contract), side, isExit: side === ending }];
   });
   const cancelled = trades.filter(({ operation }) => operation.action === 'cancelOrder');
-  return trades.flatMap(({ place: placedAt, operation, holding, side, isGuard }) => {
+  return trades.flatMap(({ place: placedIndex, operation, holding, side, isExit }) => {
     if (operation.action === 'cancelOrder') return [];
-    const isSized = operation.action === 'placeOrder' || (operation.action === 'closePosition' && operation.quantity !== undefined);
+    const hasFixedQuantity =
+      operation.action === 'placeOrder' || (operation.action === 'closePosition' && operation.quantity !== undefined);
     return cancelled
       .filter((one) => one.holding === holding && one.side === side)
-      .map(({ place: cancelledAt }) => ({ cancelledAt, placedAt, holding, isGuard, isSized }));
+      .map(({ place: cancelledIndex }) => ({ cancelledIndex, placedIndex, holding, areExits: isExit, hasFixedQuantity }));
   });
 }
 
 /** The cancellations whose orders must not have filled when this operation goes out: its own, or those of the orders that it replaces. */
 export function mustBeUnfilled(place: number, replacements: readonly Replacement[]): number[] {
-  const sized = replacements.filter(({ isSized }) => isSized);
-  if (sized.some(({ cancelledAt }) => cancelledAt === place)) return [place];
-  return sized.filter(({ placedAt }) => placedAt === place).map(({ cancelledAt }) => cancelledAt);
+  const sized = replacements.filter(({ hasFixedQuantity }) => hasFixedQuantity);
+  if (sized.some(({ cancelledIndex }) => cancelledIndex === place)) return [place];
+  return sized.filter(({ placedIndex }) => placedIndex === place).map(({ cancelledIndex }) => cancelledIndex);
 }
 
 interface ReadOrder {

@@ -105,7 +105,8 @@ export function* weighing(operations: readonly ShownOperation[], readings: Accou
     const nerithId = contract?.nerithId ?? '';
     const { positions, orders } = situation;
     const position = positions && contract ? (positionOf(positions, contract) ?? null) : undefined;
-    const isReplaced = position !== null && replacements.some((one) => one.isGuard && one.cancelledAt === index && one.placedAt < index);
+    const isReplaced =
+      position !== null && replacements.some((one) => one.areExits && one.cancelledIndex === index && one.placedIndex < index);
     const words = wordsOf(operation, { order, position, working: orders, isReplaced, isPaper, formats });
     if (positions === undefined && mayOpenShort(operation, order)) words.isIncomplete = true;
     const money = moneyOf(operation, { order, position, last: prices.get(nerithId) });

@@ -6,7 +6,7 @@ import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { lookUntil, refusal, SURELY_ABSENT } from '@corvask/uta-protocol/order-sending.ts';
 import { assertFitsPosition } from './feasible-operation.ts';
-import type { InCommit } from './git/operation-sending.ts';
+import type { CommitContext } from './git/operation-sending.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
 import { endedFill, sideOf } from './open-order.ts';
 import { outlivingWarning, waitingClose } from './outliving-orders.ts';
@@ -85,7 +85,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   };
 
   /** One attempt: the last checks, the call, and what its answer says. */
-  const attempt = async (operation: Operation, { toCome = [], isTooLate }: InCommit): Promise<Partial<PlaceOrderResult>> => {
+  const attempt = async (operation: Operation, { laterOperations = [], isTooLate }: CommitContext): Promise<Partial<PlaceOrderResult>> => {
     const isBound = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (isBound) assertFitsPosition(broker, operation, await readPositions());
     const other = operation.action === 'closePosition' && (await readInTime(waitingClose(broker, operation.contract)));
@@ -115,7 +115,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
       return { ...answer, error: `${answer.error} ${outcomeUnknown}` };
     }
     if (answer.success && operation.action === 'placeOrder' && operation.tpsl && !answer.legs?.length) onUnnamedExits();
-    return withOutcome(answer, operation, toCome);
+    return withOutcome(answer, operation, laterOperations);
   };
 
   /** Waits until the broker takes requests again, and asks for the order: a proxy may have sent an earlier copy. */
@@ -138,7 +138,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   return async (operation, inCommit = {}) => {
     const answer = await attempt(operation, inCommit);
     const { retryAfterMs = Infinity } = answer;
-    if (!inCommit.isGuardGone || retryAfterMs > maxPauseMs || !(await isSurelyAbsent(operation, retryAfterMs))) return answer;
+    if (!inCommit.replacesCancelledExit || retryAfterMs > maxPauseMs || !(await isSurelyAbsent(operation, retryAfterMs))) return answer;
     const secondAnswer = await attempt(operation, inCommit);
     if (secondAnswer.success && 'clientOrderId' in operation) options.onAnswered(operation.clientOrderId);
     return secondAnswer;

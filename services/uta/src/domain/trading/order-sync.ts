@@ -7,7 +7,7 @@ import { isOutcomeUnknown, type OrderStatusUpdate, type PendingOrderRef, type Sy
 import type { AccountReader } from './account-reader.ts';
 import type { BrokerConnection } from './broker-connection.ts';
 import type { ContractIdentity } from './contract-identity.ts';
-import { observedOrders, type ObservedOrder } from './git/own-commits.ts';
+import { observedOrdersCommit, type ObservedOrder } from './git/own-commits.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { OrderNews } from './order-news.ts';
 import type { UnansweredOrders } from './unanswered-orders.ts';
@@ -185,7 +185,7 @@ export class OrderSync {
     if (git.inflightWrite) return { observed: 0 };
     const record = async (message: string, observed: ObservedOrder[]) => {
       if (observed.length === 0) return;
-      await git.record(observedOrders(message, observed), stateAfter);
+      await git.record(observedOrdersCommit(message, observed), stateAfter);
       warn(message);
     };
     const foreign = openOrders.filter(isForeign).map(({ contract: unnamed, order, orderId }) => {

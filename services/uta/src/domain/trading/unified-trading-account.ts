@@ -143,7 +143,7 @@ export class UnifiedTradingAccount {
         entryOf: (orderId) => this.git.entryOf(orderId),
       }),
       getGitState: () => this.reader.getState(),
-      readOrder: (orderId: string) => this.#readInTime(this.git.newestOf(orderId)),
+      readOrder: (orderId: string) => this.#readInTime(this.git.newestOrderId(orderId)),
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
     broker.adoptOrderIds?.(this.git.getKnownOrderIds());

@@ -21,7 +21,7 @@ interface Lookup extends LogOptions {
   /** The order that an operation or a result names by its id. */
   orderOf?: (named: Operation<WireOrder> | OperationResult) => WordedOrder | undefined;
   /** The result with what has become of its order since. */
-  upToDate?: (operation: Operation<WireOrder>, result: OperationResult) => OperationResult;
+  newestResult?: (operation: Operation<WireOrder>, result: OperationResult) => OperationResult;
   isExpired?: (orderId: string | undefined) => boolean;
 }
 
@@ -52,7 +52,7 @@ function summaries({ operations, results }: GitCommit<WireOrder>, { symbol: want
     const operation = operations[index] ?? operations[0]; // a synchronisation has one operation for all its results
     if (operation === undefined) continue;
     const recorded = results[index];
-    const result = recorded && lookup.upToDate ? lookup.upToDate(operation, recorded) : recorded;
+    const result = recorded && lookup.newestResult ? lookup.newestResult(operation, recorded) : recorded;
     const symbol = recorded?.symbol || symbolOf(operation, lookup.orderOf);
     if (wanted !== undefined && !isSame(symbol, wanted)) continue;
     found.push({

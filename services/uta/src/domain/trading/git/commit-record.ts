@@ -41,7 +41,7 @@ export function copyRecord(value: unknown): unknown {
 export const throughJson = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T;
 
 /** The account's state as a commit keeps it: without what its open orders never set. Throws for what cannot be kept. */
-export const keptState = (state: GitState): GitState =>
+export const stateThroughJson = (state: GitState): GitState =>
   reviveState(
     throughJson({
       ...state,
@@ -62,7 +62,8 @@ const emptyState: GitState = {
 export const lastKnownState = (commits: readonly GitCommit<WireOrder>[]): GitState =>
   commits.findLast(({ operations }) => operations[0]?.action !== 'reconcileBalance')?.stateAfter ?? emptyState;
 
-export const keptOperations = (operations: Operation<WireOrder>[]): Operation<WireOrder>[] => throughJson(operations).map(reviveOperation);
+export const operationsThroughJson = (operations: Operation<WireOrder>[]): Operation<WireOrder>[] =>
+  throughJson(operations).map(reviveOperation);
 
 /** Gives the decimals of a commit that comes from JSON back. Throws for what is no commit. */
 export const reviveCommit = (stored: GitCommit<WireOrder>): GitCommit<WireOrder> => ({

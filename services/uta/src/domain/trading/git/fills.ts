@@ -19,14 +19,14 @@ export interface Fill {
   /** Tells the price as the broker reported it. */
   result: OperationResult;
   source: 'order' | 'external' | 'reconcile';
-  /** When the ledger first knew the order, and when it heard of the fill: places in the order of all results. */
-  placedAt: number;
-  toldAt: number;
+  /** The places, among all results in the ledger, of the one that first names the order and of the one that tells of the fill. */
+  placedIndex: number;
+  recordedIndex: number;
   /** What an order from elsewhere had filled by then, as far as it is part of `quantity`. */
-  early?: Decimal;
+  filledBeforeFound?: Decimal;
 }
 
-type OrderFacts = Pick<Fill, 'contract' | 'nerithId' | 'side' | 'direction' | 'source' | 'placedAt'>;
+type OrderFacts = Pick<Fill, 'contract' | 'nerithId' | 'side' | 'direction' | 'source' | 'placedIndex'>;
 
 export const orderSide = (order: Partial<WireOrder> | undefined): Side => (order?.action?.toUpperCase() === 'SELL' ? 'SELL' : 'BUY');
 
@@ -60,7 +60,7 @@ export class FillReader {
   /** A reconcile names its instrument by `nerithId` alone. */
   readonly #contracts = new Map<string, Contract>();
   /** What orders from elsewhere had filled when they were found: counted as a difference by then, or not yet. */
-  readonly #observed = new Map<string, { booked: Decimal; early: Decimal }>();
+  readonly #observed = new Map<string, { booked: Decimal; filledBeforeFound: Decimal }>();
   #previous: GitCommit<WireOrder> | undefined;
   #resultCount = 0;
 
@@ -72,28 +72,31 @@ export class FillReader {
       this.#resultCount += 1;
       const operation = operations[index] ?? operations[0];
       if (operation === undefined || !result.success) continue;
-      const facts = this.#learn(operation, result);
+      const facts = this.#factsFrom(operation, result);
       const { orderId } = result;
       if (orderId !== undefined && operation.action === 'observeExternalOrder') {
         const booked = givenAmount(result.bookedQty) ?? new Decimal(0);
         const { filledQuantity } = operation.order;
-        this.#observed.set(orderId, { booked, early: isSetDecimal(filledQuantity) ? filledQuantity.minus(booked) : new Decimal(0) });
+        this.#observed.set(orderId, {
+          booked,
+          filledBeforeFound: isSetDecimal(filledQuantity) ? filledQuantity.minus(booked) : new Decimal(0),
+        });
       }
       const filled = givenAmount(result.filledQty);
       const price = givenAmount(result.filledPrice);
       if (facts === undefined || price === undefined || !filled?.gt(0)) continue;
       const side = result.side ?? facts.side;
-      const fill = { ...facts, side, quantity: filled, price, result, toldAt: this.#resultCount };
+      const fill = { ...facts, side, quantity: filled, price, result, recordedIndex: this.#resultCount };
       if (orderId === undefined) fills.push({ commit, ...fill });
       else {
         const before = this.#counted.get(orderId);
         if (before && filled.lte(before.quantity)) continue;
         this.#counted.set(orderId, { quantity: filled, value: filled.times(price) });
-        const { booked, early } = this.#observed.get(orderId) ?? { booked: 0 };
+        const { booked, filledBeforeFound } = this.#observed.get(orderId) ?? { booked: 0 };
         const bookedSince = operation.action === 'syncOrders' ? (givenAmount(result.bookedQty) ?? 0) : 0;
         const quantity = filled.minus(before?.quantity ?? booked).minus(bookedSince);
         if (!quantity.gt(0)) continue;
-        if (before === undefined) fills.push({ commit, orderId, ...fill, quantity, ...(early && { early }) });
+        if (before === undefined) fills.push({ commit, orderId, ...fill, quantity, ...(filledBeforeFound && { filledBeforeFound }) });
         else {
           const rest = filled.times(price).minus(before.value).div(filled.minus(before.quantity));
           fills.push({ commit, orderId, ...fill, quantity, price: rest, result: { ...result, filledPrice: rest.toFixed() } });
@@ -105,8 +108,8 @@ export class FillReader {
   }
 
   /** Notes what the operation tells about its orders, and gives what is known about the one in its result. */
-  #learn(operation: Operation<WireOrder>, { orderId, legs = [] }: OperationResult): OrderFacts | undefined {
-    const placedAt = this.#resultCount;
+  #factsFrom(operation: Operation<WireOrder>, { orderId, legs = [] }: OperationResult): OrderFacts | undefined {
+    const placedIndex = this.#resultCount;
     let facts: OrderFacts | undefined;
     switch (operation.action) {
       case 'reconcileBalance': {
@@ -114,7 +117,7 @@ export class FillReader {
         const direction = fillDirection(operation);
         const contract = this.#contracts.get(nerithId);
         const side = direction === 'buy' ? 'BUY' : 'SELL';
-        return { ...(contract && { contract }), nerithId, side, direction, source: 'reconcile', placedAt };
+        return { ...(contract && { contract }), nerithId, side, direction, source: 'reconcile', placedIndex };
       }
       case 'placeOrder':
       case 'observeExternalOrder':
@@ -122,7 +125,7 @@ export class FillReader {
         const { contract } = operation;
         const side = operation.action === 'closePosition' ? closeSide(contract, this.#previous?.stateAfter) : orderSide(operation.order);
         const source = operation.action === 'observeExternalOrder' && !operation.clientOrderId ? 'external' : 'order';
-        facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source, placedAt };
+        facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source, placedIndex };
         // Who first knew an order stays its source, unless it turns out to be one that was lost.
         if (orderId !== undefined && source === 'external') facts.source = this.#facts.get(orderId)?.source ?? source;
         break;

@@ -9,7 +9,7 @@ import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
 import { lastKnownState } from './commit-record.ts';
-import { reconciledBalance } from './own-commits.ts';
+import { balanceDifferenceCommit } from './own-commits.ts';
 import { placing, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts';
 import type { TradingGit, TradingGitConfig } from './trading-git.ts';
 
@@ -65,7 +65,7 @@ test('a commit that nobody decided on is told until the next one, however often 
     await using later = await openLedger(home);
     expect(later.git.status().dropped).toMatchObject({ message: 'left pending' });
     const difference = { nerithId: 'sim|AAPL', quantityDelta: new Decimal(1), markPrice: new Decimal(1) };
-    await later.git.record(reconciledBalance(difference), lastKnownState([]));
+    await later.git.record(balanceDifferenceCommit(difference), lastKnownState([]));
   }
 });
 

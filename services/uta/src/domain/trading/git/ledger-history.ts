@@ -25,7 +25,7 @@ export class LedgerHistory {
   readonly orderRows = new OrderHistory(this.orders);
   readonly trades = new TradeHistory();
   /** The last commit that was to go out; the others are the ledger's own, or were taken back. */
-  approved: GitCommit<WireOrder> | undefined;
+  lastApproved: GitCommit<WireOrder> | undefined;
 
   /** Goes through what was stored and lets others have their turns. Throws for what is no commit. */
   static async read(stored: readonly GitCommit<WireOrder>[]): Promise<LedgerHistory> {
@@ -40,7 +40,7 @@ export class LedgerHistory {
   add(commit: GitCommit<WireOrder>): void {
     this.commits.push(commit);
     if (commit.results.some(isRefused)) this.withRefusals.push(commit);
-    if (commit.operations.some(({ action }) => ordering.has(action)) && !isTakenBack(commit)) this.approved = commit;
+    if (commit.operations.some(({ action }) => ordering.has(action)) && !isTakenBack(commit)) this.lastApproved = commit;
     this.orders.add(commit);
     this.costs.add(commit);
     this.orderRows.add(commit);

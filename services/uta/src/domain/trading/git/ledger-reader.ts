@@ -61,15 +61,15 @@ export class LedgerReader {
   }
 
   /** Two agents may have prepared something for one order: the change of the one can make a new order of it. */
-  newestOf(orderId: string): string {
-    return this.history.orders.newestOf(orderId);
+  newestOrderId(orderId: string): string {
+    return this.history.orders.newestOrderId(orderId);
   }
 
   isExit(orderId: string): boolean {
     return this.history.orders.isExit(orderId);
   }
 
-  /** The order that has to fill before this exit guards anything. */
+  /** The order that has to fill before this exit protects anything. */
   entryOf(orderId: string): string | undefined {
     return this.history.orders.entryOf(orderId);
   }
@@ -120,8 +120,8 @@ export class LedgerReader {
   log(options: LogOptions = {}, commits = this.history.commits): CommitLogEntry[] {
     return commitLog(commits, {
       ...options,
-      orderOf: (named) => this.history.orders.concernedBy(named),
-      upToDate: (operation, result) => this.history.orders.upToDate(operation, result),
+      orderOf: (named) => this.history.orders.orderNamedIn(named),
+      newestResult: (operation, result) => this.history.orders.newestResult(operation, result),
       isExpired: (orderId) => this.history.orders.isExpired(orderId),
     });
   }
@@ -134,9 +134,9 @@ export class LedgerReader {
 
   /** What the broker did not take within a day, or since the last commit that was to go out. Newest first. */
   protected refusals(): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
-    const { approved, withRefusals } = this.history;
+    const { lastApproved, withRefusals } = this.history;
     const dayAgo = new Date(this.clock.now() - dayMs).toISOString();
-    const since = approved && approved.timestamp < dayAgo ? approved.timestamp : dayAgo;
+    const since = lastApproved && lastApproved.timestamp < dayAgo ? lastApproved.timestamp : dayAgo;
     const refused: RefusedCommit[] = [];
     for (let index = withRefusals.length - 1; index >= 0; index -= 1) {
       const commit = withRefusals[index];
@@ -156,7 +156,7 @@ export class LedgerReader {
     return (entry?.operations ?? []).flatMap(({ change }, index) => {
       const [operation, result] = [commit.operations[index] ?? commit.operations[0], commit.results[index]];
       if (!operation || !result || !change) return [];
-      return isRefused(result) && isRefused(this.history.orders.upToDate(operation, result)) ? [change] : [];
+      return isRefused(result) && isRefused(this.history.orders.newestResult(operation, result)) ? [change] : [];
     });
   }
 

@@ -11,7 +11,7 @@ import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
-import { reconciledBalance } from './own-commits.ts';
+import { balanceDifferenceCommit } from './own-commits.ts';
 import { placing, simulatedLedger, stateOf } from './simulated-ledger-fixture.ts';
 import type { TradingGit } from './trading-git.ts';
 
@@ -259,7 +259,7 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
         reject: (git) => git.reject('no', prepared(git)),
         sync: (git) => git.sync([{ orderId: 'order-1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' }], empty),
         reconcile: (git) =>
-          git.record(reconciledBalance({ nerithId: 'sim|X', quantityDelta: new Decimal(1), markPrice: new Decimal(1) }), empty),
+          git.record(balanceDifferenceCommit({ nerithId: 'sim|X', quantityDelta: new Decimal(1), markPrice: new Decimal(1) }), empty),
         reconnect: () => reconnect(60_000),
         'take over': () => reconnect(0),
       };

@@ -13,7 +13,7 @@ const isStop = ({ order }: LedgerOrder): boolean => /^(?:STP|TRAIL|exit)/.test(o
 /** Noted before anything is sent: a synchronisation may tell the ledger of a stop's end before the cancellation is answered. */
 export const waitingStops = (orders: Pick<OrderIndex, 'waiting'>) => orders.waiting().filter(isStop);
 
-interface Sent {
+interface SentCommit {
   operations: readonly Operation<WireOrder>[];
   results: readonly OperationResult[];
   orders: Pick<OrderIndex, 'placed' | 'entryOf'>;
@@ -21,7 +21,7 @@ interface Sent {
 }
 
 /** Adds to the cancellations what their positions have lost. `state` is the account as the broker tells it afterwards, if it does. */
-export function withLostStops(sent: Sent, state: GitState | undefined): OperationResult[] {
+export function withLostStops(sent: SentCommit, state: GitState | undefined): OperationResult[] {
   const seen = new Set<string>();
   return sent.results.map((result, index) => {
     const operation = sent.operations[index];
@@ -33,14 +33,18 @@ export function withLostStops(sent: Sent, state: GitState | undefined): Operatio
     seen.add(holding);
     const hasFilled = Number(result.filledQty) > 0;
     const warningText = state
-      ? isFirst && bareWarning(sent, state, cancelled)
-      : unseenWarning(sent, cancelled, hasFilled ? undefined : operation.orderId);
+      ? isFirst && withoutStopWarning(sent, state, cancelled)
+      : unreadAccountWarning(sent, cancelled, hasFilled ? undefined : operation.orderId);
     return warningText ? { ...result, orderState: { status: 'Cancelled', ...result.orderState, warningText } } : result;
   });
 }
 
 /** How much is held without a stop since then. */
-function bareWarning({ operations, results, orders, stops }: Sent, state: GitState, { contract }: LedgerOrder): string | undefined {
+function withoutStopWarning(
+  { operations, results, orders, stops }: SentCommit,
+  state: GitState,
+  { contract }: LedgerOrder,
+): string | undefined {
   const position = positionOf(state.positions, contract);
   if (position === undefined) return undefined;
   const holding = holdingOf(contract);
@@ -49,7 +53,7 @@ function bareWarning({ operations, results, orders, stops }: Sent, state: GitSta
     one.action === 'modifyOrder' && results[place] && isAccepted(results[place]) ? [one.orderId] : [],
   );
   const waiting = new Set([...state.pendingOrders.map(({ orderId }) => orderId), ...changed]);
-  // The stop of a purchase that still waits guards nothing.
+  // The stop of a purchase that still waits protects nothing.
   const own = stops.filter(
     (stop) =>
       holdingOf(stop.contract) === holding &&
@@ -62,22 +66,26 @@ function bareWarning({ operations, results, orders, stops }: Sent, state: GitSta
     const result = results[place];
     if (one.action !== 'placeOrder' || holdingOf(one.contract) !== holding || !result || !isAccepted(result)) return [];
     if (isStop(one)) return one.order.action === endingSide(position) ? [toDecimal(one.order.totalQuantity)] : [];
-    return one.tpsl?.stopLoss ? [toDecimal(result.filledQty)] : []; // it guards what this order has bought, and nothing else
+    return one.tpsl?.stopLoss ? [toDecimal(result.filledQty)] : []; // it protects what this order has bought, and nothing else
   });
-  const guarded = Decimal.sum(0, ...left.map(({ order }) => toDecimal(order.totalQuantity)), ...placed);
-  const bare = toDecimal(position.quantity).abs().sub(guarded);
-  return bare.gt(0) ? `Held without a stop now: ${bare.toFixed()} ${instrumentWords(position.contract).name}` : undefined;
+  const protectedQuantity = Decimal.sum(0, ...left.map(({ order }) => toDecimal(order.totalQuantity)), ...placed);
+  const unprotected = toDecimal(position.quantity).abs().sub(protectedQuantity);
+  return unprotected.gt(0) ? `Held without a stop now: ${unprotected.toFixed()} ${instrumentWords(position.contract).name}` : undefined;
 }
 
-/** While the account can't be read, it isn't known which stops are left, and for how much. The exits of `unfilled` guard nothing. */
-function unseenWarning({ operations, results, orders, stops }: Sent, { contract }: LedgerOrder, unfilled?: string): string | undefined {
+/** While the account can't be read, it isn't known which stops are left, and for how much. The exits of `unfilled` protect nothing. */
+function unreadAccountWarning(
+  { operations, results, orders, stops }: SentCommit,
+  { contract }: LedgerOrder,
+  unfilled?: string,
+): string | undefined {
   const holding = holdingOf(contract);
   const isSettled = operations.some((one, place) => {
     const result = results[place];
     if (!('contract' in one) || holdingOf(one.contract) !== holding || !result || !isAccepted(result)) return false;
     return one.action === 'closePosition' ? result.status === 'filled' : one.action === 'placeOrder' && isStop(one);
   });
-  const isGuarding = ({ orderId }: { orderId: string }) => unfilled === undefined || orders.entryOf(orderId) !== unfilled;
-  if (isSettled || !stops.some((stop) => holdingOf(stop.contract) === holding && isGuarding(stop))) return undefined;
+  const mayProtect = ({ orderId }: { orderId: string }) => unfilled === undefined || orders.entryOf(orderId) !== unfilled;
+  if (isSettled || !stops.some((stop) => holdingOf(stop.contract) === holding && mayProtect(stop))) return undefined;
   return `The account can't be read now: see later whether ${instrumentWords(contract).name} still has a stop`;
 }

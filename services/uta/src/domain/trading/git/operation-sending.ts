@@ -2,16 +2,16 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import type { Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
-import { parseOperationResult, refused } from './operation-result.ts';
+import { parseOperationResult, refusedResult } from './operation-result.ts';
 import type { PushJournal } from './push-journal.ts';
-import { isGuardGone, Replacements, withLostGuards, type ReplacementReadings } from './replacements.ts';
+import { replacesCancelledExit, Replacements, withLostExitWarnings, type ReplacementReadings } from './replacements.ts';
 
 /** What an operation has to know of its commit. */
-export interface InCommit {
+export interface CommitContext {
   /** What goes out after it. */
-  toCome?: readonly Operation[];
-  /** It is to end or guard a position, and the order that did so before was cancelled for it. */
-  isGuardGone?: boolean;
+  laterOperations?: readonly Operation[];
+  /** It is to end or protect a position, and the order that did so before was cancelled for it. */
+  replacesCancelledExit?: boolean;
   /** Asked right before it goes out: whether the computer has slept since the owner said yes, and no position stands alone without it. */
   isTooLate?: () => boolean;
 }
@@ -21,7 +21,7 @@ export interface SendingConfig extends ReplacementReadings {
    * Runs one operation, which is the broker's to keep. The answer is a `PlaceOrderResult`, with `filledQty` and
    * `filledPrice` where the order is known to have been filled.
    */
-  executeOperation(operation: Operation, inCommit: InCommit): Promise<unknown>;
+  executeOperation(operation: Operation, inCommit: CommitContext): Promise<unknown>;
   journal?: PushJournal;
 }
 
@@ -40,23 +40,23 @@ interface Approved {
  * Cancellations and closes of whole positions do no harm when they are sent again after a crash. So they go out also while the disk takes no
  * record of them: half a way out would leave the position there without its stop.
  */
-export const isWayOut = (operations: readonly Operation[]): boolean =>
+export const isSafeToRepeat = (operations: readonly Operation[]): boolean =>
   operations.every((one) => one.action === 'cancelOrder' || (one.action === 'closePosition' && one.quantity === undefined));
 
 /**
  * When the account is closed, the disk fails or the computer sleeps, the rest stays here. So does what the rule for replaced orders keeps
- * back. What is to guard or end a position that has lost its stop for it goes out also after a sleep.
+ * back. What is to protect or end a position that has lost its stop for it goes out also after a sleep.
  */
 export async function sendOperations(config: SendingConfig, approved: Approved): Promise<OperationResult[]> {
   const { operations, isClosed, hasSlept, giveWay } = approved;
   const { journal } = config;
   const replacements = new Replacements(config, operations, approved.replacements);
   /** Has the disk know that an operation is about to go out. Gives the reason when it must not. */
-  const announce = async (index: number): Promise<string | undefined> => {
+  const recordSending = async (index: number): Promise<string | undefined> => {
     try {
       if (index > 0 && !isClosed()) await journal?.sending(index); // `begin` has told of the first
     } catch (error) {
-      if (!isWayOut(operations)) return errorMessage(error);
+      if (!isSafeToRepeat(operations)) return errorMessage(error);
     }
     return isClosed() ? 'the account was closed before its turn' : undefined;
   };
@@ -64,26 +64,26 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
   let stopped: string | undefined;
   for (const [index, operation] of operations.entries()) {
     if (index > 0) await giveWay?.();
-    stopped ??= await announce(index);
+    stopped ??= await recordSending(index);
     if (stopped !== undefined) {
-      results.push(refused(operation.action, `Not sent: ${stopped}.`));
+      results.push(refusedResult(operation.action, `Not sent: ${stopped}.`));
       continue;
     }
-    const isAlone = isGuardGone(index, results, approved.replacements);
+    const isAlone = replacesCancelledExit(index, results, approved.replacements);
     const problem = await replacements.problemOf(index, results);
     const inCommit = { toCome: operations.slice(index + 1), isGuardGone: isAlone, isTooLate: () => hasSlept() && !isAlone };
-    const result = problem === undefined ? await sendOperation(config, operation, inCommit) : refused(operation.action, problem);
+    const result = problem === undefined ? await sendOperation(config, operation, inCommit) : refusedResult(operation.action, problem);
     journal?.settled(index, result);
     results.push(result);
     if (operation.action === 'cancelOrder' && problem === undefined) await replacements.noteCancelled(index, result);
   }
-  return withLostGuards(results, approved.replacements);
+  return withLostExitWarnings(results, approved.replacements);
 }
 
-export async function sendOperation(config: SendingConfig, operation: Operation, inCommit: InCommit = {}): Promise<OperationResult> {
+export async function sendOperation(config: SendingConfig, operation: Operation, inCommit: CommitContext = {}): Promise<OperationResult> {
   try {
     return parseOperationResult(operation.action, await config.executeOperation(operation, inCommit));
   } catch (error) {
-    return refused(operation.action, errorMessage(error));
+    return refusedResult(operation.action, errorMessage(error));
   }
 }

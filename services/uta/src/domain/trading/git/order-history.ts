@@ -12,7 +12,7 @@ type Change = Extract<Operation<WireOrder>, { action: 'modifyOrder' | 'cancelOrd
  * another, oldest first.
  */
 export class OrderHistory {
-  readonly #orders: Pick<OrderIndex, 'concernedBy' | 'isExpired'>;
+  readonly #orders: Pick<OrderIndex, 'orderNamedIn' | 'isExpired'>;
   readonly #byId = new Map<string, OrderHistoryEntry>();
   readonly #withoutId = new Set<OrderHistoryEntry>();
   /** By what they were sent under: an order whose answer was lost may be found later. */
@@ -20,7 +20,7 @@ export class OrderHistory {
   #previous: GitCommit<WireOrder> | undefined;
 
   /** `orders` has each commit before it comes here. */
-  constructor(orders: Pick<OrderIndex, 'concernedBy' | 'isExpired'>) {
+  constructor(orders: Pick<OrderIndex, 'orderNamedIn' | 'isExpired'>) {
     this.#orders = orders;
   }
 
@@ -34,7 +34,7 @@ export class OrderHistory {
     for (const [index, operation] of operations.entries()) {
       const result = results[index];
       if ('orderId' in operation && result?.status === 'rejected' && !result.success) {
-        this.#withoutId.add(refusedRow(operation, this.#orders.concernedBy(operation), result, commit));
+        this.#withoutId.add(refusedRow(operation, this.#orders.orderNamedIn(operation), result, commit));
       } else if (operation.action === 'cancelOrder') {
         const row = this.#byId.get(operation.orderId);
         const goesOn = result?.status === 'submitted' && result.orderState !== undefined;

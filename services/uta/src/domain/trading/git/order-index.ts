@@ -49,7 +49,7 @@ export class OrderIndex {
   /** Waiting orders whose place at the venue another one has taken, and since when. */
   readonly #replaced = new Map<IndexedOrder, string>();
   /** By what names an order by its id alone: the order as it was then. */
-  readonly #concerned = new WeakMap<Operation<WireOrder> | OperationResult, LedgerOrder>();
+  readonly #ordersNamedIn = new WeakMap<Operation<WireOrder> | OperationResult, LedgerOrder>();
   /** By what they were sent under: an order whose answer was lost may be found later. */
   readonly #sent = new Map<string, IndexedOrder>();
 
@@ -95,8 +95,8 @@ export class OrderIndex {
   }
 
   /** The order that a cancellation, a change, or a result of a synchronisation is about. */
-  concernedBy(named: Operation<WireOrder> | OperationResult): LedgerOrder | undefined {
-    return this.#concerned.get(named);
+  orderNamedIn(named: Operation<WireOrder> | OperationResult): LedgerOrder | undefined {
+    return this.#ordersNamedIn.get(named);
   }
 
   /** An order as it was placed, with what was changed since. */
@@ -105,7 +105,7 @@ export class OrderIndex {
   }
 
   /** The order that has taken the place of this one, where a change has made a new one of it. */
-  newestOf(orderId: string): string {
+  newestOrderId(orderId: string): string {
     let order = this.#orders.get(orderId);
     while (order?.next) order = order.next;
     return order?.ref.orderId ?? orderId;
@@ -116,7 +116,7 @@ export class OrderIndex {
     return this.#orders.get(orderId)?.entry !== undefined;
   }
 
-  /** What an exit waits for: it guards nothing before that order has filled, and ends with it. */
+  /** What an exit waits for: it protects nothing before that order has filled, and ends with it. */
   entryOf(orderId: string): string | undefined {
     let entry = this.#orders.get(orderId)?.entry;
     while (entry?.next) entry = entry.next;
@@ -124,7 +124,7 @@ export class OrderIndex {
   }
 
   /** The result with what has become of its order since. */
-  upToDate(operation: Operation<WireOrder>, result: OperationResult): OperationResult {
+  newestResult(operation: Operation<WireOrder>, result: OperationResult): OperationResult {
     if (result.status !== 'submitted' && result.status !== 'unknown') return result;
     let order = this.#orders.get(result.orderId ?? '') ?? this.#sent.get(('clientOrderId' in operation && operation.clientOrderId) || '');
     while (order?.next) order = order.next;
@@ -140,12 +140,12 @@ export class OrderIndex {
       if (operation === undefined) continue;
       const instrument = this.#instrumentOf(operation);
       const before = this.#orders.get(('orderId' in operation ? operation.orderId : result.orderId) ?? '')?.placed;
-      if (before) this.#concerned.set('orderId' in operation ? operation : result, before);
+      if (before) this.#ordersNamedIn.set('orderId' in operation ? operation : result, before);
       const cancelled =
         operation.action === 'cancelOrder' && result.status !== 'rejected' ? this.#orders.get(operation.orderId) : undefined;
       if (cancelled) cancelled.wasCancelledHere = true;
       if (result.orderId) {
-        const order = this.#find(result.orderId, instrument);
+        const order = this.#findOrAdd(result.orderId, instrument);
         const placed = placementOf(operation, before);
         if (placed) order.placed = placed;
         if (result.success) order.knownResult = result;
@@ -159,12 +159,12 @@ export class OrderIndex {
         this.#replaced.delete(order);
         if (result.status === 'submitted') this.#pending.add(order);
         else this.#pending.delete(order);
-        if (mayTellMore(result)) this.#ended.set(order, timestamp);
+        if (mayChangeLater(result)) this.#ended.set(order, timestamp);
         else this.#ended.delete(order);
       }
       for (const leg of result.legs ?? []) {
         if (!leg.orderId || named.has(leg.orderId)) continue;
-        const order = this.#find(leg.orderId, instrument);
+        const order = this.#findOrAdd(leg.orderId, instrument);
         const exit = exitOf(operation, leg);
         if (exit) order.placed ??= exit;
         const entry = this.#orders.get(result.orderId ?? '');
@@ -174,7 +174,7 @@ export class OrderIndex {
     }
   }
 
-  #find(orderId: string, instrument: Instrument): IndexedOrder {
+  #findOrAdd(orderId: string, instrument: Instrument): IndexedOrder {
     let order = this.#orders.get(orderId);
     if (order === undefined) {
       order = { position: this.#orders.size, ref: { ...instrument, orderId } };
@@ -220,7 +220,7 @@ function exitOf(operation: Operation<WireOrder>, { kind }: OrderLeg): LedgerOrde
 }
 
 /** A cancelled order may have filled a part before, or more than was told at first. */
-const mayTellMore = ({ status, filledQty, filledPrice }: OperationResult): boolean =>
+const mayChangeLater = ({ status, filledQty, filledPrice }: OperationResult): boolean =>
   status === 'cancelled' || status === 'unknown' || (status === 'filled' && (!filledQty || !filledPrice));
 
 /** Whether it isn't known what an order that has ended has filled, and at which price. A synchronisation has asked for it. */

@@ -24,7 +24,7 @@ export interface ObservedOrder {
 }
 
 /** What became of orders at the broker. */
-export function settledOrders(updates: OrderStatusUpdate[]): OwnCommit {
+export function orderUpdatesCommit(updates: OrderStatusUpdate[]): OwnCommit {
   const named = updates.slice(0, 3).map(({ symbol, currentStatus }) => `${symbol} ${currentStatus}`);
   const more = updates.length > 3 ? ` +${updates.length - 3} more` : '';
   return {
@@ -45,7 +45,7 @@ export function settledOrders(updates: OrderStatusUpdate[]): OwnCommit {
 }
 
 /** A difference between what the broker holds and what the ledger tells, at an observed price. */
-export function reconciledBalance(difference: { nerithId: string; quantityDelta: Decimal; markPrice: Decimal }): OwnCommit {
+export function balanceDifferenceCommit(difference: { nerithId: string; quantityDelta: Decimal; markPrice: Decimal }): OwnCommit {
   const { nerithId, quantityDelta } = difference;
   const markPrice = difference.markPrice.toFixed();
   const size = quantityDelta.abs().toFixed();
@@ -57,7 +57,7 @@ export function reconciledBalance(difference: { nerithId: string; quantityDelta:
 }
 
 /** Orders that were found at the broker; from then on they are followed like any other. */
-export const observedOrders = (message: string, observed: ObservedOrder[]): OwnCommit => ({
+export const observedOrdersCommit = (message: string, observed: ObservedOrder[]): OwnCommit => ({
   message,
   operations: observed.map(({ contract, order, clientOrderId }) =>
     projectOperation({ action: 'observeExternalOrder', contract, order, ...(clientOrderId && { clientOrderId }) }),

@@ -3,9 +3,9 @@ import { readJsonLines } from '@corvask/base/json-lines.ts';
 import { droppedMark, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
 import { lastKnownState, reviveCommit } from './commit-record.ts';
-import { refused } from './operation-result.ts';
+import { refusedResult } from './operation-result.ts';
 import { OrderIndex } from './order-index.ts';
-import { withLostGuards } from './replacements.ts';
+import { withLostExitWarnings } from './replacements.ts';
 
 /** A push as it is before its first operation goes out. */
 export interface StartedPush {
@@ -67,7 +67,7 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
         isForeign ||= index < commits.length;
         if (commit.parentHash !== (commits.at(-1)?.hash ?? null)) {
           isGapped = true;
-          commits.push(gapBefore(commit, commits));
+          commits.push(gapCommit(commit, commits));
         }
         commits.push(commit);
         hashes.add(commit.hash);
@@ -80,20 +80,20 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
   if (running) {
     const { push, after, sent, results } = running;
     // The file may have followed before the journal was emptied.
-    if (!stored.slice(after).some(({ hash }) => hash === push.hash)) unended.push(interrupted(push, sent, results, commits));
+    if (!stored.slice(after).some(({ hash }) => hash === push.hash)) unended.push(interruptedCommit(push, sent, results, commits));
   }
   for (const aside of asides.values()) {
     // How far it came is not written, so each of its operations may have gone out.
-    if (!hashes.has(aside.hash)) unended.push(interrupted(aside, aside.operations.length, [], [...commits, ...unended]));
+    if (!hashes.has(aside.hash)) unended.push(interruptedCommit(aside, aside.operations.length, [], [...commits, ...unended]));
   }
   if (waiting && waiting.hash !== running?.push.hash && !hashes.has(waiting.hash)) {
-    unended.push(dropped(waiting, [...commits, ...unended])); // last, as what he has yet to hear of
+    unended.push(droppedCommit(waiting, [...commits, ...unended])); // last, as what he has yet to hear of
   }
   return { journalled: commits.slice(stored.length), unended, isForeign, isGapped };
 }
 
 /** Tells the owner where his ledger does not go on from the commit before. */
-const gapBefore = ({ hash, timestamp }: GitCommit<WireOrder>, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
+const gapCommit = ({ hash, timestamp }: GitCommit<WireOrder>, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
   hash: `gap-${hash}`,
   parentHash: before.at(-1)?.hash ?? null,
   message: '[gap] Commits are missing here: the files of this ledger were copied at different times',
@@ -103,19 +103,19 @@ const gapBefore = ({ hash, timestamp }: GitCommit<WireOrder>, before: GitCommit<
   timestamp,
 });
 
-const undecided = 'Not sent: it still waited for you when this account was connected anew.';
+const undecidedText = 'Not sent: it still waited for you when this account was connected anew.';
 
-const dropped = ({ hash, message, operations, timestamp }: StartedPush, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
+const droppedCommit = ({ hash, message, operations, timestamp }: StartedPush, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
   hash,
   parentHash: before.at(-1)?.hash ?? null,
   message: `${droppedMark}${message}`,
   operations,
-  results: operations.map(({ action }) => refused(action, undecided)),
+  results: operations.map(({ action }) => refusedResult(action, undecidedText)),
   stateAfter: lastKnownState(before),
   timestamp,
 });
 
-function interrupted(
+function interruptedCommit(
   { hash, message, operations, timestamp }: StartedPush,
   sent: number,
   results: OperationResult[],
@@ -124,8 +124,8 @@ function interrupted(
   const orders = new OrderIndex();
   for (const commit of before) orders.add(reviveCommit(commit));
   const told = operations.map(({ action }, index): OperationResult => {
-    if (index > sent) return refused(action, 'Not sent: the service stopped before its turn.');
-    return results[index] ?? refused(action, 'Outcome unknown: check the broker before placing this again.');
+    if (index > sent) return refusedResult(action, 'Not sent: the service stopped before its turn.');
+    return results[index] ?? refusedResult(action, 'Outcome unknown: check the broker before placing this again.');
   });
   const stateAfter = lastKnownState(before);
   return {
@@ -133,7 +133,7 @@ function interrupted(
     parentHash: before.at(-1)?.hash ?? null,
     message,
     operations,
-    results: withLostGuards(
+    results: withLostExitWarnings(
       told,
       replacementsIn(operations, (id) => orders.placed(id), stateAfter.positions),
     ),

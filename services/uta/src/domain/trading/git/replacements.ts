@@ -28,12 +28,13 @@ export class Replacements {
   /** Asked right before an operation goes out: why it must not, after what has come of those before it. */
   async problemOf(index: number, results: readonly OperationResult[]): Promise<string | undefined> {
     const missing = this.#replacements.find(
-      ({ cancelledAt, placedAt, isGuard }) =>
-        isGuard && cancelledAt === index && placedAt < index && results[placedAt] && !isAccepted(results[placedAt]),
+      ({ cancelledIndex, placedIndex, areExits }) =>
+        areExits && cancelledIndex === index && placedIndex < index && results[placedIndex] && !isAccepted(results[placedIndex]),
     );
-    if (missing && (await this.#mayHold(missing.holding))) return results[missing.placedAt]?.status === 'unknown' ? keptUntilKnown : kept;
+    if (missing && (await this.#mayHavePosition(missing.holding)))
+      return results[missing.placedIndex]?.status === 'unknown' ? oldOrderStaysUntilKnown : oldOrderStays;
     for (const place of mustBeUnfilled(index, this.#replacements)) {
-      if (!this.#problems.has(place)) this.#problems.set(place, await this.#look(place));
+      if (!this.#problems.has(place)) this.#problems.set(place, await this.#problemOfReplacing(place));
       const problem = this.#problems.get(place);
       if (problem === undefined) continue;
       return place === index
@@ -47,10 +48,10 @@ export class Replacements {
   async noteCancelled(index: number, { status, filledQty }: OperationResult): Promise<void> {
     if (!this.#problems.has(index)) return;
     const isCancelled = status === 'cancelled' && !(Number(filledQty) > 0);
-    this.#problems.set(index, await this.#look(index, isCancelled));
+    this.#problems.set(index, await this.#problemOfReplacing(index, isCancelled));
   }
 
-  async #look(place: number, isCancelled?: boolean): Promise<string | undefined> {
+  async #problemOfReplacing(place: number, isCancelled?: boolean): Promise<string | undefined> {
     const cancellation = this.#operations[place];
     if (cancellation?.action !== 'cancelOrder') return undefined;
     const order = await this.#broker.readOrder(cancellation.orderId);
@@ -63,30 +64,30 @@ export class Replacements {
   }
 
   /** Without a position, an order that was to end one would open another. */
-  async #mayHold(holding: string): Promise<boolean> {
+  async #mayHavePosition(holding: string): Promise<boolean> {
     const state = await this.#broker.getGitState().catch(() => undefined);
     return state === undefined || state.positions.some(({ contract }) => holdingOf(contract) === holding);
   }
 }
 
-const kept =
+const oldOrderStays =
   'Not sent: an order before it, which was to guard or end the same position, was not taken. So the old one stays; cancel it by itself if it is to go.';
-const keptUntilKnown =
+const oldOrderStaysUntilKnown =
   'Not sent: nobody knows yet whether an order before it, which was to guard or end the same position, was taken. So the old one stays; see whether both wait, and cancel one.';
 
-const lostGuard = 'The order that was cancelled before it guards the position no more: see whether another one does';
+const lostExitWarning = 'The order that was cancelled before it guards the position no more: see whether another one does';
 
-/** Whether the order that guarded a position before this one is gone. */
-export const isGuardGone = (index: number, results: readonly OperationResult[], replacements: readonly Replacement[]): boolean =>
+/** Whether an order is to end or protect a position in the place of one that is cancelled by now. */
+export const replacesCancelledExit = (index: number, results: readonly OperationResult[], replacements: readonly Replacement[]): boolean =>
   replacements.some(
-    ({ cancelledAt, placedAt, isGuard }) =>
-      isGuard && placedAt === index && cancelledAt < index && results[cancelledAt]?.status === 'cancelled',
+    ({ cancelledIndex, placedIndex, areExits }) =>
+      areExits && placedIndex === index && cancelledIndex < index && results[cancelledIndex]?.status === 'cancelled',
   );
 
 /** Says so where an order did not get to the broker, and the one that it was to replace is gone. */
-export const withLostGuards = (results: readonly OperationResult[], replacements: readonly Replacement[]): OperationResult[] =>
+export const withLostExitWarnings = (results: readonly OperationResult[], replacements: readonly Replacement[]): OperationResult[] =>
   results.map((result, index) =>
-    isAccepted(result) || !isGuardGone(index, results, replacements)
+    isAccepted(result) || !replacesCancelledExit(index, results, replacements)
       ? result
-      : { ...result, error: `${result.error?.replace(/\.$/, '') ?? 'Refused'}. ${lostGuard}` },
+      : { ...result, error: `${result.error?.replace(/\.$/, '') ?? 'Refused'}. ${lostExitWarning}` },
   );

@@ -28,12 +28,12 @@ export class TradeHistory {
     this.#since ??= time;
     const isFirst = time - this.#since < firstReadingMs;
     for (const fill of this.#reader.read(commit)) {
-      this.#rows.push({ ...trade(fill), ...(isFirst && fill.source === 'reconcile' && { isFirstReading: true }) });
+      this.#rows.push({ ...tradeRow(fill), ...(isFirst && fill.source === 'reconcile' && { isFirstReading: true }) });
     }
   }
 }
 
-function trade({ commit, orderId, contract, nerithId, side, quantity, price, result, source }: Fill): TradeHistoryEntry {
+function tradeRow({ commit, orderId, contract, nerithId, side, quantity, price, result, source }: Fill): TradeHistoryEntry {
   return {
     timestamp: commit.timestamp,
     ...(orderId !== undefined && { orderId }),

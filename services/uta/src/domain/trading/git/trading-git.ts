@@ -26,8 +26,8 @@ import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
 import {
   copyRecord,
-  keptOperations,
-  keptState,
+  operationsThroughJson,
+  stateThroughJson,
   lastKnownState,
   projectOperation,
   reviveCommit,
@@ -39,8 +39,8 @@ import { LedgerReader } from './ledger-reader.ts';
 import { waitingStops, withLostStops } from './lost-stops.ts';
 import { noticeSleep } from './noticed-sleep.ts';
 import { isAccepted } from './operation-result.ts';
-import { isWayOut, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
-import { isDecision, settledOrders, type OwnCommit } from './own-commits.ts';
+import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
+import { isDecision, orderUpdatesCommit, type OwnCommit } from './own-commits.ts';
 import { OvertakenCommits } from './overtaken-commits.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { WriteTurns } from './write-turns.ts';
@@ -244,7 +244,7 @@ export class TradingGit extends LedgerReader {
   /** Records what became of orders at the broker. */
   async sync(updates: OrderStatusUpdate[], stateAfter: GitState): Promise<SyncResult> {
     this.#assertOpen();
-    const hash = updates.length === 0 ? (this.head ?? '') : await this.record(settledOrders(updates), stateAfter);
+    const hash = updates.length === 0 ? (this.head ?? '') : await this.record(orderUpdatesCommit(updates), stateAfter);
     return { hash, updatedCount: updates.length, updates };
   }
 
@@ -252,7 +252,7 @@ export class TradingGit extends LedgerReader {
   async record({ message, operations, results }: OwnCommit, stateAfter: GitState): Promise<string> {
     this.#assertOpen();
     const { hash, timestamp } = this.#nameCommit(message, operations);
-    await this.#append({ hash, message, operations, results, stateAfter: keptState(stateAfter), timestamp });
+    await this.#append({ hash, message, operations, results, stateAfter: stateThroughJson(stateAfter), timestamp });
     return hash;
   }
 
@@ -321,7 +321,7 @@ export class TradingGit extends LedgerReader {
     const { journal, ...unfollowed } = this.#config;
     const started = { hash, message, operations, timestamp: since };
     await (isBetween ? journal?.aside(started) : journal?.begin(started))?.catch((error: unknown) => {
-      if (isWayOut(sent) && isDiskFull(error)) return;
+      if (isSafeToRepeat(sent) && isDiskFull(error)) return;
       throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
     });
     const stops = waitingStops(this.history.orders);
@@ -352,7 +352,7 @@ export class TradingGit extends LedgerReader {
     };
   }
 
-  /** Which orders guard a position depends on its side, and it may have been opened elsewhere. Matters only where orders are replaced. */
+  /** Which orders protect a position depends on its side, and it may have been opened elsewhere. Matters only where orders are replaced. */
   async #stateBefore(operations: readonly Operation[]): Promise<GitState> {
     const isReplacing =
       operations.some(({ action }) => action === 'cancelOrder') &&
@@ -366,7 +366,7 @@ export class TradingGit extends LedgerReader {
     const stop = () => closing.resolve(undefined);
     this.#stopReadingState.add(stop);
     try {
-      const reading = async () => keptState(await this.#config.getGitState());
+      const reading = async () => stateThroughJson(await this.#config.getGitState());
       return this.#closed ? undefined : await Promise.race([resultIfWithin(reading(), ms, this.clock), closing.promise]);
     } finally {
       this.#stopReadingState.delete(stop);
@@ -401,7 +401,7 @@ export class TradingGit extends LedgerReader {
       hash,
       parentHash: this.head,
       message,
-      operations: keptOperations(operations),
+      operations: operationsThroughJson(operations),
       results: throughJson(results),
       stateAfter,
       timestamp,

@@ -3,10 +3,10 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { givenAmount } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { limits, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
-import type { InCommit } from '../git/operation-sending.ts';
+import type { CommitContext } from '../git/operation-sending.ts';
 import { LimitGuard, type GuardContext } from './limit-guard.ts';
 
-export type Dispatch = (operation: Operation, inCommit?: InCommit) => Promise<unknown>;
+export type Dispatch = (operation: Operation, inCommit?: CommitContext) => Promise<unknown>;
 
 /** Builds an account's guards in their configured order. Options that a guard cannot work with fail the whole list. */
 export function resolveGuards(
