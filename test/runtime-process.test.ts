@@ -12,9 +12,9 @@ import { expect, test, vi } from 'vitest';
 import { StopList, StopRequestedError } from '#src/core/stop-list.ts';
 import { openRuntime, startRuntime, startSystem } from './servers.ts';
 
-/** What a runtime has left in the home's state, besides the note of where the home lies. */
+/** What a runtime has left in the home's state, besides the notes of where the home lies and of what the owner has forbidden. */
 const leftIn = async (home: { path: (name: string) => string }): Promise<string[]> =>
-  (await readdir(home.path('state')).catch(() => [])).filter((name) => name !== 'home-place.json');
+  (await readdir(home.path('state')).catch(() => [])).filter((name) => !/^(home-place|\w+-bans)\.json$/.test(name));
 
 test('the runtime starts on an empty home, keeps others out, and leaves nothing behind', async () => {
   await using home = await tempHome();
