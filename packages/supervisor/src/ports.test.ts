@@ -60,12 +60,15 @@ test('systems that start at the same moment get different ports, also before any
   const chosen = await Promise.all(systems.map((claims) => selectPorts({ ...start, claims })));
   expect(new Set(chosen.flatMap(({ webPort, utaPort, connectorPort }) => [webPort, utaPort, connectorPort])).size).toBe(9);
 
-  const [{ utaPort } = { utaPort: 0 }] = chosen;
-  const pinned = { BRIVORA_UTA_PORT: String(utaPort) };
-  await expect(select(home.root, pinned)).rejects.toThrow('already in use');
-  expect((await select(home.root, { BRIVORA_CONNECTOR_PORT: String(utaPort) })).connectorPort).toBe(utaPort);
   for (const claims of systems) await claims.release();
-  expect((await select(home.root, pinned)).utaPort).toBe(utaPort);
+
+  const [port] = await freePorts(1);
+  const [pinned, claims] = [{ BRIVORA_UTA_PORT: String(port) }, portClaims()];
+  await selectPorts({ ...start, env: pinned, claims });
+  await expect(select(home.root, pinned)).rejects.toThrow('already in use');
+  expect((await select(home.root, { BRIVORA_CONNECTOR_PORT: String(port) })).connectorPort).toBe(port);
+  await claims.release();
+  expect((await select(home.root, pinned)).utaPort).toBe(port);
 });
 
 test('a pinned port that is taken ends the start, unless nothing will use it', async () => {

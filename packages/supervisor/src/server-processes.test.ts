@@ -1,12 +1,14 @@
 import { spawn } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { callLoopback, hasServiceDied, isServiceDown } from '@corvask/base/loopback-client.ts';
+import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
-import { isPortFree, probeFreePort } from './probe-port.ts';
+import { isPortFree } from './probe-port.ts';
 import { watchRestartFlags } from './restart-flags.ts';
 import { ServerProcesses } from './server-processes.ts';
 
@@ -17,7 +19,7 @@ const healthy = `setTimeout(async () => {
 }, 200)`;
 
 async function servers(program = healthy) {
-  const port = await probeFreePort(20_000 + Math.floor(Math.random() * 10_000));
+  const [port] = await freePorts(1);
   const lines: string[] = [];
   const pids: number[] = [];
   const onRuntimeExit = vi.fn<(message: string) => void>();
@@ -97,6 +99,7 @@ test('a runtime that tells what it is doing is waited for beyond any limit, and 
     `require('node:http').createServer((q, r) => { ${ready}; r.statusCode = 503; r.end('${body}') }).listen(+process.argv[1], '127.0.0.1')`;
   await using working = await servers(busy('{"starting":"Reading the runs"}'));
   working.processes.start('nerith');
+  await eventually(() => callLoopback(working.url));
   expect(await working.processes.waitForNerith(working.url, 700)).toBe(true);
   expect(working.lines).toEqual(['[guardian] Reading the runs']);
   await using silent = await servers(busy('{}'));
@@ -137,9 +140,9 @@ test('a service that has died is started again as the owner wants it, also when 
 });
 
 test('a service that was ended cleanly stays away', async () => {
-  await using it = await servers("process.on('SIGTERM', () => process.exit(0)); setInterval(() => {}, 1000); console.log(1)");
+  await using it = await servers(`process.on('SIGTERM', () => process.exit(0)); ${healthy}`);
   const child = it.processes.start('uta');
-  await delay(300);
+  await eventually(() => callLoopback(it.url));
   child.kill('SIGTERM');
   await eventually(() => expect(it.processes.isRunning('uta')).toBe(false));
   await delay(20);
@@ -161,8 +164,8 @@ test('restart flags settle before they count, each on its own, and other names d
   const uta = vi.fn<() => void>();
   const connector = vi.fn<() => void>();
   watchRestartFlags(home.root, { uta, connector }, end.signal);
-  for (let n = 0; n < 3; n += 1) await writeFile(home.path('data/control/restart-uta.flag'), String(n));
-  await writeFile(home.path('data/control/restart-connector.flag.tmp'), '');
+  for (let n = 0; n < 3; n += 1) writeFileSync(home.path('data/control/restart-uta.flag'), String(n));
+  writeFileSync(home.path('data/control/restart-connector.flag.tmp'), '');
   await eventually(() => expect(uta).toHaveBeenCalledTimes(1));
   await writeFile(home.path('data/control/restart-uta.flag'), 'late');
   end.abort();

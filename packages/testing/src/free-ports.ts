@@ -1,23 +1,44 @@
 import { once } from 'node:events';
-import { createServer } from 'node:net';
+import { createServer, type Server } from 'node:net';
 
 /** Below those that systems give to outgoing connections, which would take one between the look and its use. */
-const [first, count] = [20_000, 12_000];
-/** Test processes that run side by side begin at other places. */
-let next = (process.pid * 97) % count;
+const first = 20_000;
+const stretches = 60;
+const stretchLength = 200;
+
+/**
+ * Where this process looks for ports. No other test process does as long as this one listens on the first of them: two that look at the
+ * same ports at the same moment would both use one that is free.
+ */
+let ownStretch: Promise<number> | undefined;
+let next = 0;
+
+async function takeStretch(): Promise<number> {
+  for (let start = first; start < first + stretches * stretchLength; start += stretchLength) {
+    const holder = await listenOn(start);
+    holder?.unref();
+    if (holder !== undefined) return start;
+  }
+  throw new Error(`${stretches} test processes look for ports already`);
+}
+
+async function listenOn(port: number): Promise<Server | undefined> {
+  const server = createServer().listen(port, '127.0.0.1');
+  return once(server, 'listening').then(
+    () => server,
+    () => undefined,
+  );
+}
 
 /** Different loopback ports that were free just now, for processes that must be told theirs. */
 export async function freePorts(wanted: number): Promise<number[]> {
+  const start = await (ownStretch ??= takeStretch());
   const ports: number[] = [];
   while (ports.length < wanted) {
-    const port = first + next;
-    next = (next + 1) % count;
-    const probe = createServer().listen(port, '127.0.0.1');
-    const isFree = await once(probe, 'listening').then(
-      () => true,
-      () => false,
-    );
-    if (!isFree) continue;
+    next = (next % (stretchLength - 1)) + 1;
+    const port = start + next;
+    const probe = await listenOn(port);
+    if (probe === undefined) continue;
     await new Promise((done) => probe.close(done));
     ports.push(port);
   }
