@@ -14,13 +14,7 @@ test.for(['nvidia', '^.*earnings.*$', String.raw`\w+ earnings`])(
 );
 
 test.for(['(a+)+$', '(?:(?:x*){5000}){5000}'])('"%s" is refused, and does not block the process', async (pattern) => {
-  let longest = 0;
-  let beat = performance.now();
-  const timer = setInterval(() => {
-    longest = Math.max(longest, performance.now() - beat);
-    beat = performance.now();
-  }, 5);
+  const began = process.threadCpuUsage();
   await expect(searchTexts({ pattern, texts: [`${'a'.repeat(60)}!`], limit: 1 }, 500)).rejects.toThrow('takes too long');
-  clearInterval(timer);
-  expect(longest).toBeLessThan(250);
+  expect(process.threadCpuUsage(began).user / 1000).toBeLessThan(250);
 });

@@ -155,7 +155,8 @@ test('forecasts are scored by what was said first, last and by the base rate', a
 });
 
 test('only what was said under "Forecast" and before the deadline is scored, and what was meant so is named', async () => {
-  const today = new Date().toLocaleDateString('sv');
+  const TZ = new Date().getUTCHours() < 12 ? 'Etc/GMT-6' : 'Etc/GMT+6'; // where no day ends while this runs
+  const today = new Date().toLocaleDateString('sv', { timeZone: TZ });
   await using home = await tempHome({
     'forecasts/a.md': forecast(
       'no',
@@ -178,7 +179,9 @@ test('only what was said under "Forecast" and before the deadline is scored, and
     expect.stringMatching(/^forecasts\/a.md "- 2026-02-27: .*older than the line above/),
     expect.stringMatching(/^forecasts\/a.md "- 2026-03-02: .*after the deadline/),
   ]);
-  const report = JSON.parse(spawnSync(process.execPath, [program('report.mjs')], { cwd: home.root, encoding: 'utf8' }).stdout);
+  const report = JSON.parse(
+    spawnSync(process.execPath, [program('report.mjs')], { cwd: home.root, encoding: 'utf8', env: { ...process.env, TZ } }).stdout,
+  );
   expect(report).toMatchObject({ due: [], open: ['today'] });
 });
 
