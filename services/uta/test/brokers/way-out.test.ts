@@ -244,10 +244,12 @@ test('what had not gone out when the laptop was closed stays here, unless a posi
     submitted: [{ filledQty: '10' }],
     rejected: [{ status: 'rejected', error: 'Not sent: this computer slept before its turn.' }],
   });
-  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
-  const [{ orderId = '' } = {}] = (await push()).submitted;
+  for (const auxPrice of ['80', '70']) {
+    account.stagePlaceOrder({ ...order, totalQuantity: '5', action: 'SELL', orderType: 'STP', auxPrice, tif: 'GTC' });
+  }
+  const cancelFirst = (await push()).submitted.map(({ orderId = '' }) => orderId);
   sleepIn('cancelOrder');
-  const close = closeAtOnce(account, 'Out', { nerithId: order.nerithId, cancelFirst: [orderId] }, Date.now() + 1e12);
-  expect(await close).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { status: 'filled' }] } });
+  const close = closeAtOnce(account, 'Out', { nerithId: order.nerithId, cancelFirst }, Date.now() + 1e12);
+  expect(await close).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { status: 'cancelled' }, { status: 'filled' }] } });
   expect(alpaca.positions.size).toBe(0);
 });

@@ -4,7 +4,7 @@ import type { Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts
 import type { Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
 import { parseOperationResult, refusedResult } from './operation-result.ts';
 import type { PushJournal } from './push-journal.ts';
-import { replacesCancelledExit, Replacements, withLostExitWarnings, type ReplacementReadings } from './replacements.ts';
+import { isHalfDone, replacesCancelledExit, Replacements, withLostExitWarnings, type ReplacementReadings } from './replacements.ts';
 
 /** What an operation has to know of its commit. */
 export interface CommitContext {
@@ -12,7 +12,7 @@ export interface CommitContext {
   laterOperations?: readonly Operation[];
   /** It is to end or protect a position, and the order that did so before was cancelled for it. */
   replacesCancelledExit?: boolean;
-  /** Asked right before it goes out: whether the computer has slept since the owner said yes, and no position stands alone without it. */
+  /** Asked right before it goes out: whether the computer has slept since the owner said yes. */
   isTooLate?: () => boolean;
 }
 
@@ -45,7 +45,7 @@ export const isSafeToRepeat = (operations: readonly Operation[]): boolean =>
 
 /**
  * When the account is closed, the disk fails or the computer sleeps, the rest stays here. So does what the rule for replaced orders keeps
- * back. What is to protect or end a position that has lost its stop for it goes out also after a sleep.
+ * back. Once a position has lost a stop for an order to come, that change goes on also after a sleep.
  */
 export async function sendOperations(config: SendingConfig, approved: Approved): Promise<OperationResult[]> {
   const { operations, isClosed, hasSlept, giveWay } = approved;
@@ -69,10 +69,13 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
       results.push(refusedResult(operation.action, `Not sent: ${stopped}.`));
       continue;
     }
-    const isAlone = replacesCancelledExit(index, results, approved.replacements);
     const problem = await replacements.problemOf(index, results);
-    const inCommit = { toCome: operations.slice(index + 1), isGuardGone: isAlone, isTooLate: () => hasSlept() && !isAlone };
-    const result = problem === undefined ? await sendOperation(config, operation, inCommit) : refusedResult(operation.action, problem);
+    const context: CommitContext = {
+      laterOperations: operations.slice(index + 1),
+      replacesCancelledExit: replacesCancelledExit(index, results, approved.replacements),
+      isTooLate: () => hasSlept() && !isHalfDone(index, results, approved.replacements),
+    };
+    const result = problem === undefined ? await sendOperation(config, operation, context) : refusedResult(operation.action, problem);
     journal?.settled(index, result);
     results.push(result);
     if (operation.action === 'cancelOrder' && problem === undefined) await replacements.noteCancelled(index, result);

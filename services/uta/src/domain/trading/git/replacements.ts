@@ -84,6 +84,13 @@ export const replacesCancelledExit = (index: number, results: readonly Operation
       areExits && placedIndex === index && cancelledIndex < index && results[cancelledIndex]?.status === 'cancelled',
   );
 
+/** Whether a position has lost a stop for an order to come, and this operation belongs to the same change. */
+export const isHalfDone = (index: number, results: readonly OperationResult[], replacements: readonly Replacement[]): boolean =>
+  replacements.some(
+    ({ cancelledIndex, placedIndex }) =>
+      (cancelledIndex === index || placedIndex === index) && replacesCancelledExit(placedIndex, results, replacements),
+  );
+
 /** Says so where an order did not get to the broker, and the one that it was to replace is gone. */
 export const withLostExitWarnings = (results: readonly OperationResult[], replacements: readonly Replacement[]): OperationResult[] =>
   results.map((result, index) =>
