@@ -164,6 +164,22 @@ describe.for([
   });
 });
 
+test('a position whose stop is cancelled is sold although the system is stopped in between', async () => {
+  await using opened = await openAlpaca({ cash: '100000' });
+  const { account, alpaca } = opened;
+  const { close } = await hold({ ...opened, nerithId: 'alpaca|AAPL' });
+  const { broker } = account;
+  const cancelOrder = broker.cancelOrder.bind(broker);
+  let closed: Promise<void> | undefined;
+  broker.cancelOrder = (...order) => {
+    closed = account.close();
+    return cancelOrder(...order);
+  };
+  expect(await close()).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { status: 'filled' }] } });
+  await closed;
+  expect([alpaca.positions.size, account.git.log()[0]?.operations.length]).toEqual([0, 2]);
+});
+
 test('a stop is cancelled although the first request for it is lost, since it would open a position later', async () => {
   await using opened = await openOkx();
   const { close, stop } = await hold({ ...opened, nerithId: 'okx|SOL/USDT:USDT' });

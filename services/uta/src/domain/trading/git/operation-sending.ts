@@ -29,7 +29,8 @@ interface Approved {
   operations: readonly Operation[];
   /** Which of them take the place of others. */
   replacements: readonly Replacement[];
-  isClosed: () => boolean;
+  /** Whether the account takes no more operations. Those of a change that is half done it takes a moment longer. */
+  isClosed: (isHalfDone: boolean) => boolean;
   /** Whether the computer has slept since the owner said yes. */
   hasSlept: () => boolean;
   /** Waited for between two operations. */
@@ -45,22 +46,23 @@ export const isSafeToRepeat = (operations: readonly Operation[]): boolean =>
 
 /**
  * When the account is closed, the disk fails or the computer sleeps, the rest stays here. So does what the rule for replaced orders keeps
- * back. Once a position has lost a stop for an order to come, that change goes on also after a sleep.
+ * back. Once a position has lost a stop for an order to come, that change goes on while the account closes and after a sleep.
  */
 export async function sendOperations(config: SendingConfig, approved: Approved): Promise<OperationResult[]> {
   const { operations, isClosed, hasSlept, giveWay } = approved;
   const { journal } = config;
   const replacements = new Replacements(config, operations, approved.replacements);
+  const results: OperationResult[] = [];
   /** Has the disk know that an operation is about to go out. Gives the reason when it must not. */
   const recordSending = async (index: number): Promise<string | undefined> => {
+    const isOver = () => isClosed(isHalfDone(index, results, approved.replacements));
     try {
-      if (index > 0 && !isClosed()) await journal?.sending(index); // `begin` has told of the first
+      if (index > 0 && !isOver()) await journal?.sending(index); // `begin` has told of the first
     } catch (error) {
       if (!isSafeToRepeat(operations)) return errorMessage(error);
     }
-    return isClosed() ? 'the account was closed before its turn' : undefined;
+    return isOver() ? 'the account was closed before its turn' : undefined;
   };
-  const results: OperationResult[] = [];
   let stopped: string | undefined;
   for (const [index, operation] of operations.entries()) {
     if (index > 0) await giveWay?.();

@@ -98,6 +98,8 @@ export class TradingGit extends LedgerReader {
   readonly #turns: WriteTurns;
   #sending: SendingCommit | undefined;
   #closed = false;
+  /** The file may belong to another ledger by now. */
+  #isGivenUp = false;
   readonly #stopReadingState = new Set<() => void>();
 
   constructor(config: TradingGitConfig) {
@@ -126,6 +128,10 @@ export class TradingGit extends LedgerReader {
 
   get closed(): boolean {
     return this.#closed;
+  }
+
+  get isGivenUp(): boolean {
+    return this.#isGivenUp;
   }
 
   /** Whether a commit of an agent waits for the owner or goes out. What he orders himself goes past it. */
@@ -275,13 +281,14 @@ export class TradingGit extends LedgerReader {
   }
 
   /**
-   * Ends the ledger: no write is accepted any more and a running push sends nothing further. Waits up to `waitMs` for the
-   * operation that is at the broker, then writes everything and gives up the file, so that it can be opened again.
+   * Ends the ledger: no write is accepted any more, and a running push sends nothing further but the sale for which a stop was cancelled. Waits
+   * up to `waitMs` for what is at the broker, then writes everything and gives up the file, so that it can be opened again.
    */
   async close(waitMs = 4000): Promise<void> {
     this.#closed = true;
     for (const stop of this.#stopReadingState) stop();
     await this.#turns.wait(waitMs);
+    this.#isGivenUp = true;
     await this.#config.journal?.close();
   }
 
@@ -329,7 +336,7 @@ export class TradingGit extends LedgerReader {
       operations: sent,
       giveWay: isBetween ? undefined : () => this.#turns.letPass(),
       replacements: replacementsIn(sent, (orderId) => this.history.orders.placed(orderId), before.positions),
-      isClosed: () => this.#closed,
+      isClosed: (isHalfDone) => (isHalfDone ? this.#isGivenUp : this.#closed),
       hasSlept,
     });
     const { results, stateAfter } = await this.#settle(operations, answers, stops);
