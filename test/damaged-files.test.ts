@@ -286,7 +286,9 @@ test('one damaged file costs what it held, and nothing more', { timeout: 1_800_0
       if (!untold.includes(kind)) expect.soft(notices, what).toContain(basename(name));
       if (existsSync(path) && !statSync(path).isFile()) rmSync(path, { recursive: true });
       writeFileSync(path, good);
-      expect.soft((await look()).state, `${what}, then put back`).toEqual(whole);
+      // Nothing is left to be done about the one, and the other tells what the start without the good file had written.
+      const mended = expect.stringMatching(/^(The lists of workspaces, .* It was put right\..*|.* the latest changes of its records .*)?$/);
+      expect.soft(await look(), `${what}, then put back`).toEqual({ state: whole, notices: mended });
       expect.soft(JSON.stringify([book(), runs()]), `${what}: orders and runs`).toBe(done);
     }
   }

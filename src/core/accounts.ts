@@ -5,6 +5,7 @@ import { basename, dirname, resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { ACCOUNTS_WITHOUT_KEY } from '@corvask/guardian-runtime/trading-mode.ts';
 import * as z from 'zod';
 import { areAccountBansNoted, noteAccountBans, withAccountBans } from './account-bans.ts';
@@ -97,7 +98,10 @@ export function writeUTAsConfig(
       removed.map((account) => ({ ...account, enabled: false })),
       home,
     );
-    return store(accounts, home);
+    const stored = await store(accounts, home);
+    const isFreed = accounts.some((account) => mayTrade(account) && current.some((other) => other.id === account.id && !mayTrade(other)));
+    if (isFreed) await ownerNotices(home).withdraw((text) => text.startsWith(allowsForbidden(home)));
+    return stored;
   });
 }
 
@@ -120,6 +124,8 @@ export async function purgeEphemeralUTAs(accounts: UTAConfig[], home: string): P
   const ids = new Set(doomed.map(({ id }) => id));
   return writeUTAsConfig((current) => current.filter(({ id, ephemeral }) => ephemeral !== true || !ids.has(id)), home);
 }
+
+const mayTrade = ({ enabled, readOnly }: UTAConfig): boolean => enabled && !readOnly;
 
 async function readAndRepair(home: string): Promise<UTAConfig[]> {
   const path = listPath(home);
@@ -160,9 +166,11 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
   return accounts;
 }
 
+const allowsForbidden = (home: string): string => `${listPath(home)} allows what you have forbidden since`;
+
 function tellOlderAccounts(accounts: UTAConfig[], inForce: UTAConfig[], home: string): void {
   const names = inForce.flatMap(({ id, label = id }, index) => (isDeepStrictEqual(accounts[index], inForce[index]) ? [] : [label]));
-  const message = `${listPath(home)} allows what you have forbidden since: it is an older copy, or was changed by hand or by an earlier release. Accounts that you have added since may be missing. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
+  const message = `${allowsForbidden(home)}: it is an older copy, or was changed by hand or by an earlier release. Accounts that you have added since may be missing. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
   noticeLog(home).tellOwner('accounts.list_older', message);
 }
 

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { migrationContext, runMigrations } from '#src/migrations/runner.ts';
@@ -24,6 +25,7 @@ import {
   readSectionOrSetAside,
   replaceSection,
   seedSection,
+  sectionPath,
   seedTradingSection,
   updateSection,
 } from './section-file.ts';
@@ -109,7 +111,10 @@ export async function writeConfigSection<N extends SectionName>(
     },
     home,
   );
-  if (name === 'trading' && !forbidsOrders(written as ConfigSections['trading'])) await orderBans.note({ orders: undefined }, home);
+  if (name === 'trading') {
+    if (!forbidsOrders(written as ConfigSections['trading'])) await orderBans.note({ orders: undefined }, home);
+    await ownerNotices(home).withdraw((text) => text.includes(sectionPath('trading', home))); // he has chosen, as they ask him to
+  }
   if (name === 'marketData') await mirrorProviderKeysToGlobal((written as MarketDataConfig).providerKeys, { home, sharedHome });
   return written;
 }

@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { DirectoryLockedError, withDirectoryLock } from '@corvask/base/directory-lock.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
+import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { BUILTIN_CONNECTOR_DEFINITIONS, builtinConnector } from '@corvask/connector-protocol/connector-catalogue.ts';
 import {
   connectorAdapterMutationSchema,
@@ -54,11 +55,13 @@ async function readAndRepair(home: string): Promise<ConnectorConfig> {
   }
   const shut = Object.keys(inForce.adapters).filter((id) => !isDeepStrictEqual(inForce.adapters[id], stored.adapters[id]));
   const names = shut.map((id) => builtinConnector(id)?.label ?? id).join(', ');
-  const message = `${connectorsPath(home)} does not say what you have last decided about your chat on ${names}: it is an older copy, or was changed by hand or by an earlier release. The chat is off, and no order can be approved there, until you switch it on again on the page Connectors. If it then asks for a code, send that from your own chat.`;
+  const message = `${differsFromDecision(home)} on ${names}: it is an older copy, or was changed by hand or by an earlier release. The chat is off, and no order can be approved there, until you switch it on again on the page Connectors. If it then asks for a code, send that from your own chat.`;
   noticeLog(home).tellOwner('connectors.file_older', message);
   await writeConnectorConfig(inForce, home).catch(() => undefined); // a full disk keeps no system from starting
   return inForce;
 }
+
+const differsFromDecision = (home: string): string => `${connectorsPath(home)} does not say what you have last decided about your chat`;
 
 const readConnectors = async (home: string): Promise<ConnectorConfig> =>
   (await readStored(connectorsPath(home), (stored) => parseConnectors(stored, home), noticeLog(home))) ?? noConnectors;
@@ -142,6 +145,7 @@ export function mutatePublicConnectorAdapter(id: string, input: unknown, home: s
       const changed: ConnectorConfig = { ...config, adapters: { ...config.adapters, [id]: next } };
       await writeConnectorConfig(changed, home);
     }
+    if (mutation.enabled === true) await ownerNotices(home).withdraw((text) => text.startsWith(differsFromDecision(home)));
     const serviceChanged = mutation.enabled === true && !serviceEnabled;
     if (serviceChanged) await writeServiceEnabled(true, home);
     return {

@@ -1,4 +1,4 @@
-import { rm, writeFile } from 'node:fs/promises';
+import { mkdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
@@ -19,7 +19,7 @@ async function run(home: Awaited<ReturnType<typeof tempHome>>, ...texts: string[
 }
 
 const missing = [expect.stringMatching(/tools\.json is missing, and with it which tools/)];
-const older = [expect.stringMatching(/tools\.json is an older copy, of \d+ \w+ \d{4}/)];
+const older = [expect.stringMatching(/tools\.json is as it was on \d+ \w+ \d{4}.*: an older copy/)];
 
 test.for<[string, string | undefined, unknown[]]>([
   ['a missing file', undefined, missing],
@@ -51,4 +51,42 @@ test('a file that is put back takes its notice away; one that the servers tell o
   await history.follow();
   await history.close();
   expect(await ownerNotices(home.root).list()).toHaveLength(1);
+});
+
+test('a file that could not be read and was replaced by a new one is no older copy when it is back', async () => {
+  await using home = await tempHome({ [tools]: 'first' });
+  await run(home, 'second');
+  await rm(home.path(tools));
+  await mkdir(home.path(tools));
+  const history = await SettingsHistory.open(home.root);
+  await rm(home.path(tools), { recursive: true });
+  await writeFile(home.path(tools), 'made anew');
+  await history.follow();
+  await history.close();
+  await writeFile(home.path(tools), 'second');
+  expect(await run(home)).toEqual([]);
+});
+
+test('what an earlier release has changed back, which keeps no history, is no older copy', async () => {
+  await using home = await tempHome({ [tools]: 'first' });
+  await run(home, 'second');
+  await writeFile(home.path(tools), 'first');
+  const soon = new Date(Date.now() + 1000);
+  await mkdir(home.path('logs'));
+  await writeFile(home.path('logs/workspace-sessions.log'), '');
+  await utimes(home.path('logs/workspace-sessions.log'), soon, soon);
+  expect(await run(home)).toEqual([]);
+});
+
+test('a notice of any file goes when the owner has put another one there', async () => {
+  await using home = await tempHome({ [tools]: 'first', 'data/list.json': 'as ever' });
+  await run(home, 'second');
+  const notices = ownerNotices(home.root);
+  await notices.tell(`A damaged file could not be read: ${home.path('data/list.json')}. If you have a backup of it, put it in its place.`);
+  await notices.tell('Trading ended unexpectedly.');
+  await rm(home.path(tools));
+  expect(await run(home, 'made anew')).toHaveLength(3);
+  await writeFile(home.path('data/list.json'), 'as ever');
+  await writeFile(home.path(tools), 'first');
+  expect(await run(home)).toEqual(['Trading ended unexpectedly.', ...older]);
 });

@@ -1,6 +1,7 @@
 // What the owner's settings files have held. When one of them is missing or is an older copy, nothing else in the home can tell.
 import { createHash } from 'node:crypto';
-import { join } from 'node:path';
+import { statSync } from 'node:fs';
+import { join, sep } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
@@ -40,27 +41,36 @@ const settingsFiles = {
 type SettingsFile = keyof typeof settingsFiles;
 const names = Object.keys(settingsFiles) as SettingsFile[];
 
-const MISSING = 'missing';
+/** Its owner deletes it to get a new token, so the old one is not to be put back. */
+const TOKEN_FILE: SettingsFile = 'data/config/auth.json';
+
+const [MISSING, UNREADABLE] = ['missing', 'unreadable'];
 const MAX_BYTES = 1 << 24;
 const MAX_VERSIONS = 100;
 const LOOK_MS = 10_000;
+/** The files of a home that was copied or given to another user have changed since the history was closed. */
+const COPIED_AFTER_MS = 2000;
 
-const historySchema = z.partialRecord(
-  z.string(),
-  z.object({
-    /** By hashes of the content, the newest last. */
-    versions: z.array(z.object({ hash: z.string(), seenAt: z.number() })),
-    /** What the file held before it was last changed while the system was stopped. */
-    replaced: z.string().optional(),
-  }),
-);
+const historySchema = z.object({
+  /** When the servers had ended and all had been taken in; missing while they run, and after a crash. */
+  closedAt: z.number().optional(),
+  settings: z.partialRecord(
+    z.string(),
+    z.object({
+      /** By hashes of the content, the newest last. */
+      versions: z.array(z.object({ hash: z.string(), seenAt: z.number() })),
+      /** What the file held before it was last changed while the system was stopped. */
+      replaced: z.string().optional(),
+    }),
+  ),
+});
 
 export class SettingsHistory {
   readonly #home: string;
   readonly #openedAt = Date.now();
   readonly #history: z.infer<typeof historySchema>;
   #losses: { path: string; text: string }[] = [];
-  #isStored = true;
+  #isStored = false;
   #timer: NodeJS.Timeout | undefined;
 
   private constructor(home: string, history: z.infer<typeof historySchema>) {
@@ -70,34 +80,52 @@ export class SettingsHistory {
 
   /** To be called before the servers start, since they make missing files anew. Without the history, nothing is told. */
   static async open(home: string): Promise<SettingsHistory> {
-    const history = new SettingsHistory(home, await readJson(pathIn(home), historySchema, {}).catch(() => ({})));
-    for (const name of names) await history.#compare(name);
+    const none: z.infer<typeof historySchema> = { settings: {} };
+    const { closedAt, settings } = await readJson(pathIn(home), historySchema, none).catch(() => none);
+    const history = new SettingsHistory(home, { settings });
+    const storedAt = timesOf(pathIn(home)).changed;
+    // An earlier release keeps no history. It writes this log, as every release does while it runs.
+    const lastLineAt = timesOf(join(home, 'logs/workspace-sessions.log')).written;
+    const isAsClosed = closedAt !== undefined && storedAt - closedAt < COPIED_AFTER_MS && lastLineAt <= storedAt;
+    await history.#withdrawMended(isAsClosed ? storedAt : Infinity);
+    for (const name of names) await history.#compare(name, isAsClosed ? 0 : lastLineAt);
     return history;
   }
 
+  /** Whoever has put another file there has done what the notice asks for. If that one can't be used either, its store tells so. */
+  #withdrawMended(closedAt: number): Promise<void> {
+    return ownerNotices(this.#home).withdraw((text) =>
+      pathsIn(text, this.#home).some((path) => timesOf(path).changed >= closedAt || isReadAgain(text, path)),
+    );
+  }
+
   /** Content that was never seen before is the owner's change by hand, or damaged, which the file's store tells. */
-  async #compare(name: SettingsFile): Promise<void> {
-    const { versions = [], replaced } = this.#history[name] ?? {};
+  async #compare(name: SettingsFile, lastUnnotedUse: number): Promise<void> {
+    const { versions = [], replaced } = this.#history.settings[name] ?? {};
     const [path, newest] = [join(this.#home, name), versions.at(-1)];
     const hash = hashOf(path);
-    if (hash === undefined || newest === undefined || hash === newest.hash) return;
+    if (newest === undefined || hash === newest.hash) return;
     const older = versions.find((version) => version.hash === hash);
+    const isOwnWrite = hash !== MISSING && timesOf(path).changed <= lastUnnotedUse; // before a crash, or by an earlier release
     const backup = 'stop Brivora, put it in its place, and start again.';
     if (hash === replaced) {
       await ownerNotices(this.#home).withdraw((text) => text.includes(path)); // the owner has put it back
+    } else if (name === TOKEN_FILE && hash === MISSING) {
+      const text = `${path} was missing, so the admin token has changed: Brivora's terminal or log shows the new one.`;
+      this.#losses.push({ path, text });
     } else if (hash === MISSING) {
       const text = `${path} is missing, and with it ${settingsFiles[name]}. If you have a backup of it, ${backup}`;
       this.#losses.push({ path, text });
-    } else if (older !== undefined) {
-      const text = `${path} is an older copy, of ${timeOf(older.seenAt)}, so what has changed since is missing. It holds ${settingsFiles[name]}. If you have a newer copy, ${backup}`;
+    } else if (older !== undefined && !isOwnWrite) {
+      const text = `${path} is as it was on ${timeOf(older.seenAt)}: an older copy, unless you have changed it yourself. It holds ${settingsFiles[name]}. If you have a newer copy, ${backup}`;
       this.#losses.push({ path, text });
     }
     this.#add(name, hash, newest.hash);
   }
 
-  #add(name: SettingsFile, hash: string, replaced = this.#history[name]?.replaced): void {
-    const others = this.#history[name]?.versions.filter((version) => version.hash !== hash) ?? [];
-    this.#history[name] = { versions: [...others, { hash, seenAt: Date.now() }].slice(-MAX_VERSIONS), replaced };
+  #add(name: SettingsFile, hash: string, replaced = this.#history.settings[name]?.replaced): void {
+    const others = this.#history.settings[name]?.versions.filter((version) => version.hash !== hash) ?? [];
+    this.#history.settings[name] = { versions: [...others, { hash, seenAt: Date.now() }].slice(-MAX_VERSIONS), replaced };
     this.#isStored = false;
   }
 
@@ -114,6 +142,8 @@ export class SettingsHistory {
   async close(): Promise<void> {
     if (this.#timer === undefined) return; // a start that was cut off has told nothing yet
     clearInterval(this.#timer);
+    this.#history.closedAt = Date.now();
+    this.#isStored = false;
     await this.look();
   }
 
@@ -121,7 +151,7 @@ export class SettingsHistory {
   async look(): Promise<void> {
     for (const name of names) {
       const hash = hashOf(join(this.#home, name));
-      if (hash !== undefined && hash !== MISSING && hash !== this.#history[name]?.versions.at(-1)?.hash) this.#add(name, hash);
+      if (hash !== UNREADABLE && hash !== MISSING && hash !== this.#history.settings[name]?.versions.at(-1)?.hash) this.#add(name, hash);
     }
     if (this.#isStored) return;
     this.#isStored = true;
@@ -132,11 +162,30 @@ export class SettingsHistory {
 
 const pathIn = (home: string): string => join(home, 'data/state/settings-history.json');
 
-/** Undefined for what can't be read, which the file's store tells. */
-function hashOf(path: string): string | undefined {
+/** The files of the home that a notice names. None of their names has a blank. */
+const pathsIn = (text: string, home: string): string[] =>
+  text
+    .split(join(home, sep))
+    .slice(1)
+    .map((rest) => join(home, /^[^\s,:]*/.exec(rest)![0].replace(/\.$/, '')));
+
+const isReadAgain = (text: string, path: string): boolean => text.startsWith(`${path} could not be read`) && hashOf(path) !== UNREADABLE;
+
+/** A file also changes when it gets its place or its rights. 0 for what isn't there, or is another user's. */
+function timesOf(path: string): { changed: number; written: number } {
+  try {
+    const { ctimeMs: changed, mtimeMs: written } = statSync(path);
+    return { changed, written };
+  } catch {
+    return { changed: 0, written: 0 };
+  }
+}
+
+/** What can't be read is told by the file's store. */
+function hashOf(path: string): string {
   try {
     return createHash('sha256').update(readForeignFile(path, MAX_BYTES)).digest('base64url').slice(0, 16);
   } catch (error) {
-    return errorCode(error) === 'ENOENT' ? MISSING : undefined;
+    return errorCode(error) === 'ENOENT' ? MISSING : UNREADABLE;
   }
 }

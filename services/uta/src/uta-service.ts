@@ -27,7 +27,7 @@ import { createSnapshotScheduler } from './domain/trading/snapshot/snapshot-sche
 import { createSnapshotService } from './domain/trading/snapshot/snapshot-service.ts';
 import type { SnapshotTrigger } from './domain/trading/snapshot/account-snapshot.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
-import { UTAManager } from './domain/trading/uta-manager.ts';
+import { notStarted, UTAManager } from './domain/trading/uta-manager.ts';
 import { workingAccount } from './domain/trading/working-account.ts';
 import { createUTAApp } from './http/uta-app.ts';
 import { keepConnections } from './kept-connections.ts';
@@ -103,7 +103,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
       await utaManager.initUTA(account);
     } catch (error) {
       console.warn(`[uta] failed to init "${account.id}": ${errorMessage(error)}`);
-      if (ownAccounts.includes(account)) await notices.tell(`The account ${account.id} was not started. ${errorMessage(error)}`);
+      if (ownAccounts.includes(account)) await notices.tell(`${notStarted(account.id)} ${errorMessage(error)}`);
     }
   }
 

@@ -69,7 +69,10 @@ export async function openLedgerFile(
     if (isGapped) tell('commits are missing from the ledger before those that the journal goes on with');
     if (stored === undefined && knownHead !== null && (isGapped || journalled.length === 0)) throw new MissingLedgerError(path);
     const recovered = [...journalled, ...unended];
-    if (knownHead !== null && ![...(stored?.commits ?? []), ...recovered].some(({ hash }) => hash === knownHead)) {
+    const hasKnownHead = [...(stored?.commits ?? []), ...recovered].some(({ hash }) => hash === knownHead);
+    if (hasKnownHead && stored !== undefined && !isGapped) {
+      await ownerNotices(home).withdraw((notice) => notice.includes(path)); // the owner has put it back
+    } else if (!hasKnownHead && knownHead !== null) {
       const message = `The ledger of ${accountId} lacks its newest commits: ${path} is an older copy, or was damaged. The account goes on, but its history has a gap. A backup may have a newer file: put it in this one's place, and press Reconnect.`;
       tell(message);
       await ownerNotices(home).tell(message);
