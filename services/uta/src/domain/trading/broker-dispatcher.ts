@@ -65,7 +65,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   const withOutcome = async (
     answer: Partial<PlaceOrderResult>,
     operation: Operation,
-    toCome: readonly Operation[],
+    laterOperations: readonly Operation[],
   ): Promise<Partial<PlaceOrderResult>> => {
     const { success, orderId, orderState } = answer;
     const isDone = ['Filled', 'Cancelled'].includes(orderState?.status ?? '');
@@ -79,13 +79,16 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     const warnings = [
       orderState.warningText,
       broker.brokerEngine === 'mock' && operation.action === 'placeOrder' && operation.tpsl && leftOutExits,
-      await readInTime(outlivingWarning({ ...options, next: toCome }, contract, { ...order, legs: answer.legs })),
+      await readInTime(outlivingWarning({ ...options, next: laterOperations }, contract, { ...order, legs: answer.legs })),
     ].filter(Boolean);
     return warnings.length === 0 ? outcome : { ...outcome, orderState: { ...orderState, warningText: warnings.join('. ') } };
   };
 
   /** One attempt: the last checks, the call, and what its answer says. */
-  const attempt = async (operation: Operation, { laterOperations = [], isTooLate }: CommitContext): Promise<Partial<PlaceOrderResult>> => {
+  const attempt = async (
+    operation: Operation,
+    { laterOperations = [], isTooLate }: Partial<CommitContext> = {},
+  ): Promise<Partial<PlaceOrderResult>> => {
     const isBound = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (isBound) assertFitsPosition(broker, operation, await readPositions());
     const other = operation.action === 'closePosition' && (await readInTime(waitingClose(broker, operation.contract)));
@@ -135,11 +138,11 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   };
 
   /** An order without which its position stands alone is sent once more where the broker has had too many requests to look at it. */
-  return async (operation, inCommit = {}) => {
-    const answer = await attempt(operation, inCommit);
+  return async (operation, context) => {
+    const answer = await attempt(operation, context);
     const { retryAfterMs = Infinity } = answer;
-    if (!inCommit.replacesCancelledExit || retryAfterMs > maxPauseMs || !(await isSurelyAbsent(operation, retryAfterMs))) return answer;
-    const secondAnswer = await attempt(operation, inCommit);
+    if (!context?.replacesCancelledExit || retryAfterMs > maxPauseMs || !(await isSurelyAbsent(operation, retryAfterMs))) return answer;
+    const secondAnswer = await attempt(operation, context);
     if (secondAnswer.success && 'clientOrderId' in operation) options.onAnswered(operation.clientOrderId);
     return secondAnswer;
   };

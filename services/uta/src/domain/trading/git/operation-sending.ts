@@ -9,11 +9,11 @@ import { isHalfDone, replacesCancelledExit, Replacements, withLostExitWarnings, 
 /** What an operation has to know of its commit. */
 export interface CommitContext {
   /** What goes out after it. */
-  laterOperations?: readonly Operation[];
+  laterOperations: readonly Operation[];
   /** It is to end or protect a position, and the order that did so before was cancelled for it. */
-  replacesCancelledExit?: boolean;
+  replacesCancelledExit: boolean;
   /** Asked right before it goes out: whether the computer has slept since the owner said yes. */
-  isTooLate?: () => boolean;
+  isTooLate: () => boolean;
 }
 
 export interface SendingConfig extends ReplacementReadings {
@@ -21,7 +21,7 @@ export interface SendingConfig extends ReplacementReadings {
    * Runs one operation, which is the broker's to keep. The answer is a `PlaceOrderResult`, with `filledQty` and
    * `filledPrice` where the order is known to have been filled.
    */
-  executeOperation(operation: Operation, inCommit: CommitContext): Promise<unknown>;
+  executeOperation(operation: Operation, context?: CommitContext): Promise<unknown>;
   journal?: PushJournal;
 }
 
@@ -72,7 +72,7 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
       continue;
     }
     const problem = await replacements.problemOf(index, results);
-    const context: CommitContext = {
+    const context = {
       laterOperations: operations.slice(index + 1),
       replacesCancelledExit: replacesCancelledExit(index, results, approved.replacements),
       isTooLate: () => hasSlept() && !isHalfDone(index, results, approved.replacements),
@@ -85,9 +85,9 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
   return withLostExitWarnings(results, approved.replacements);
 }
 
-export async function sendOperation(config: SendingConfig, operation: Operation, inCommit: CommitContext = {}): Promise<OperationResult> {
+export async function sendOperation(config: SendingConfig, operation: Operation, context?: CommitContext): Promise<OperationResult> {
   try {
-    return parseOperationResult(operation.action, await config.executeOperation(operation, inCommit));
+    return parseOperationResult(operation.action, await config.executeOperation(operation, context));
   } catch (error) {
     return refusedResult(operation.action, errorMessage(error));
   }

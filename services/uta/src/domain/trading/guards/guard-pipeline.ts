@@ -6,7 +6,7 @@ import { limits, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { CommitContext } from '../git/operation-sending.ts';
 import { LimitGuard, type GuardContext } from './limit-guard.ts';
 
-export type Dispatch = (operation: Operation, inCommit?: CommitContext) => Promise<unknown>;
+export type Dispatch = (operation: Operation, context?: CommitContext) => Promise<unknown>;
 
 /** Builds an account's guards in their configured order. Options that a guard cannot work with fail the whole list. */
 export function resolveGuards(
@@ -30,13 +30,13 @@ export function createGuardPipeline(
 ): Dispatch {
   if (guards.length === 0) return dispatch;
   let last: { fill: GuardContext['lastFill']; at: number } | undefined;
-  return async (operation, inCommit) => {
+  return async (operation, context) => {
     const lastFill = last && clock.elapsed() - last.at < lateMs ? last.fill : undefined;
     for (const guard of guards) {
       const refusal = await guard.check({ operation, broker, lastFill, ...ledger });
       if (refusal !== undefined) return { success: false, error: `[guard:${guard.name}] ${refusal}` };
     }
-    const answer = await dispatch(operation, inCommit);
+    const answer = await dispatch(operation, context);
     const quantity = isRecord(answer) ? givenAmount(String(answer['filledQty'])) : undefined;
     last = { fill: quantity?.gt(0) ? { operation, quantity } : undefined, at: clock.elapsed() };
     return answer;
