@@ -28,7 +28,7 @@ import { createSnapshotService } from './domain/trading/snapshot/snapshot-servic
 import type { SnapshotTrigger } from './domain/trading/snapshot/account-snapshot.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import { notStarted, UTAManager } from './domain/trading/uta-manager.ts';
-import { workingAccount } from './domain/trading/working-account.ts';
+import { accountAtWork } from './domain/trading/account-at-work.ts';
 import { createUTAApp } from './http/uta-app.ts';
 import { keepConnections } from './kept-connections.ts';
 
@@ -142,7 +142,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
 /** A lost socket of one exchange, or a promise that its library forgot, must not end trading for every account. */
 function surviveStrayErrors(): void {
   process.on('uncaughtException', (error) => {
-    const account = workingAccount.getStore();
+    const account = accountAtWork.getStore();
     console.error(`[uta] uncaught error${account === undefined ? '' : ` of account ${account}`}: ${fatalText(error)}`);
   });
 }

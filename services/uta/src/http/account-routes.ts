@@ -95,7 +95,7 @@ async function query(account: UnifiedTradingAccount, read: () => Promise<unknown
 }
 
 /** The same for what the owner can close or cancel, which he sees as long as the broker can be reached. */
-const queryHoldings: typeof query = (account, read) => (account.connection.isBehindAccount ? readNow(read) : query(account, read));
+const queryHoldings: typeof query = (account, read) => (account.connection.answersWithoutAccount ? readNow(read) : query(account, read));
 
 async function readNow(read: () => Promise<unknown>): Promise<Response> {
   try {

@@ -31,7 +31,7 @@ export function ledgerRoutes(context: UTARouteContext) {
     .post('/uta/:id/sync', async (c) => {
       const uta = account(c);
       const { delayMs } = await readFields(c);
-      return answerOrFail(500, () => uta.orderSync.syncWithLost(typeof delayMs === 'number' ? delayMs : undefined));
+      return answerOrFail(500, () => uta.orderSync.syncWithUnanswered(typeof delayMs === 'number' ? delayMs : undefined));
     })
     .post('/uta/:id/simulate-price', async (c) => {
       const uta = account(c);
@@ -64,21 +64,21 @@ export function ledgerRoutes(context: UTARouteContext) {
     .post(
       '/uta/:id/wallet/stage-place-order',
       staging(async (uta, fields, by) => {
-        await uta.foresee({ place: fields }, by);
+        await uta.checkTrade({ place: fields }, by);
         return uta.stagePlaceOrder(fields);
       }),
     )
     .post(
       '/uta/:id/wallet/stage-modify-order',
       staging(async (uta, fields, by) => {
-        await uta.foreseeChange({ modify: fields }, by);
+        await uta.checkOrderChange({ modify: fields }, by);
         return uta.stageModifyOrder(fields);
       }),
     )
     .post(
       '/uta/:id/wallet/stage-close-position',
       staging(async (uta, fields, by) => {
-        await uta.foresee({ close: fields }, by);
+        await uta.checkTrade({ close: fields }, by);
         return uta.stageClosePosition(fields);
       }),
     )
@@ -86,7 +86,7 @@ export function ledgerRoutes(context: UTARouteContext) {
       '/uta/:id/wallet/stage-cancel-order',
       staging(async (uta, { orderId }, by) => {
         if (typeof orderId !== 'string' || orderId === '') throw new Error('orderId is required');
-        return uta.stageCancelOrder({ orderId }, await uta.foreseeChange({ cancel: { orderId } }, by));
+        return uta.stageCancelOrder({ orderId }, await uta.checkOrderChange({ cancel: { orderId } }, by));
       }),
     )
     .post('/uta/:id/wallet/commit', async (c) => {

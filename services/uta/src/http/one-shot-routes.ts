@@ -60,9 +60,9 @@ export function oneShotRoutes(context: UTARouteContext) {
       const account = accountOf(context, c, 'UTA not found');
       const { message: commitMessage, clientOrderId, ...order } = await readOrder(c, placeOrderSchema);
       const asRead = { wasRead: true, clientOrderId };
-      const past = { prepare: () => account.preparePlaceOrder(order, asRead), until: wordHoldsUntil(c) };
+      const aheadOfPending = { prepare: () => account.preparePlaceOrder(order, asRead), until: wordHoldsUntil(c) };
       const stage = () => account.stagePlaceOrder(order, asRead);
-      const options = { nerithId: order.nerithId, clientOrderId, past };
+      const options = { nerithId: order.nerithId, clientOrderId, aheadOfPending };
       return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, options));
     })
     .post('/uta/:id/wallet/close-position', async (c) => {

@@ -6,7 +6,7 @@ import { Hono } from 'hono';
 import * as z from 'zod';
 import { utaConfigSchema } from '#src/core/accounts.ts';
 import { readBody } from '#src/core/http-error.ts';
-import { answeredBroker } from '../domain/trading/answered-broker.ts';
+import { timeLimitedBroker } from '../domain/trading/time-limited-broker.ts';
 import { createBroker } from '../domain/trading/brokers/create-broker.ts';
 import { searchTradeableContracts } from '../domain/trading/contract-search.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
@@ -53,7 +53,7 @@ export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARo
       let broker: IBroker | undefined;
       try {
         const account = await readBody(c, unsavedAccountSchema);
-        broker = answeredBroker(await createBroker(account, { loadBrokerEngine }), systemClock);
+        broker = timeLimitedBroker(await createBroker(account, { loadBrokerEngine }), systemClock);
         await broker.init();
         const [info, positions] = await Promise.all([broker.getAccount(), broker.getPositions()]);
         return answer({ success: true, account: info, positions });

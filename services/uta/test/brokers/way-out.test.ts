@@ -156,7 +156,7 @@ describe.for([
       return closePosition(...order);
     };
     await close();
-    await account.orderSync.syncWithLost();
+    await account.orderSync.syncWithUnanswered();
     expect(Number((await heldAt({ account, nerithId }))?.quantity ?? 0)).toBe(0);
     expect(account.git.tradeHistory().map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['SELL 10', 'BUY 10']);
     expect(venue.requests.slice(sentBefore).filter((request) => placing.test(request))).toHaveLength(requests);

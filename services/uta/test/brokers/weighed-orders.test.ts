@@ -107,12 +107,12 @@ async function stage(account: UnifiedTradingAccount, nerithId: string, wanted: W
         action === 'BUY' &&
         orderType !== 'STP' && { takeProfit: { price: last * 2 }, stopLoss: { price: last / 2 } };
       const place = { nerithId, action, orderType, totalQuantity: String(quantity), tif: 'GTC', ...prices, ...exits } as const;
-      await account.foresee({ place });
+      await account.checkTrade({ place });
       account.stagePlaceOrder(place);
       return;
     }
     case 'close':
-      await account.foresee({ close: { nerithId } });
+      await account.checkTrade({ close: { nerithId } });
       account.stageClosePosition({ nerithId });
       return;
     case 'cancel':
@@ -121,7 +121,7 @@ async function stage(account: UnifiedTradingAccount, nerithId: string, wanted: W
     case 'change':
       // Some brokers put a new order in the place of one that is changed.
       if (account.git.status().staged.some((draft) => 'orderId' in draft && draft.orderId === orderId)) return;
-      await account.foreseeChange({ modify: { orderId, totalQuantity: String(quantity) } });
+      await account.checkOrderChange({ modify: { orderId, totalQuantity: String(quantity) } });
       account.stageModifyOrder({ orderId, totalQuantity: String(quantity) });
   }
 }

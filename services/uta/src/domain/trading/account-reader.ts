@@ -14,7 +14,7 @@ import { WalletPositions } from './wallet-positions.ts';
 export interface AccountReaderOptions {
   broker: IBroker;
   git: TradingGit;
-  connection: Pick<BrokerConnection, 'ask' | 'call' | 'isBehindAccount' | 'lookUp'>;
+  connection: Pick<BrokerConnection, 'ask' | 'call' | 'answersWithoutAccount' | 'lookUp'>;
   identity: ContractIdentity;
   unanswered: UnansweredOrders;
   clock: Clock;
@@ -67,7 +67,7 @@ export class AccountReader {
     const { broker, git, identity, connection } = this.#options;
     const commitsBefore = git.commitCount;
     const read = () => broker.getPositions(subAccountId);
-    const positions = (await (connection.isBehindAccount ? read() : this.#readOf(subAccountId, read))).map(identity.stampIn);
+    const positions = (await (connection.answersWithoutAccount ? read() : this.#readOf(subAccountId, read))).map(identity.stampIn);
     const isWhole = subAccountId === undefined;
     await this.wallet.reconcile(positions, () => isWhole && !git.inflightWrite && git.commitCount === commitsBefore);
     return positions;
@@ -78,7 +78,7 @@ export class AccountReader {
     const read = () => broker.getOrders(orderIds);
     // An engine answers for no ids without its broker, which says nothing for the connection.
     const ask = () => (orderIds.length === 0 ? connection.lookUp(read) : connection.ask(read, orderIds.join()));
-    const orders = await (connection.isBehindAccount ? read() : ask());
+    const orders = await (connection.answersWithoutAccount ? read() : ask());
     return orders.map((order) => {
       const attachedTo = git.entryOf(order.orderId);
       return { ...identity.stampIn(order), ...(attachedTo !== undefined && { attachedTo }) };
@@ -93,7 +93,7 @@ export class AccountReader {
     );
     const { netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = account;
     const held = positions.map(identity.stampIn);
-    this.wallet.see(held);
+    this.wallet.rememberListed(held);
     return {
       netLiquidation,
       totalCashValue,
@@ -104,7 +104,7 @@ export class AccountReader {
     };
   }
 
-  /** One that the broker cannot tell of must not keep the others, or a whole commit, out of the ledger. */
+  /** An order that the broker can't tell of must not keep the others, or a whole commit, out of the ledger. */
   async #readPendingOrders(): Promise<OpenOrder[]> {
     const { broker, git } = this.#options;
     const pending = git.getPendingOrderIds();

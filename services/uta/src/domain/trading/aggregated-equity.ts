@@ -21,8 +21,8 @@ const nothing: Worth = { baseCurrency: 'USD', equity: '0', cash: '0', unrealized
 const accountLimitMs = 25_000;
 
 /**
- * An account that cannot be read counts 0, which is never told as healthy, and is asked to recover. Keyless ones hold nothing
- * and have no row.
+ * An account that can't be read counts 0 and is never shown as healthy; its connection is tried again at once. Keyless accounts hold
+ * nothing and have no row.
  */
 export async function aggregateEquity(
   accounts: UnifiedTradingAccount[],
@@ -59,12 +59,12 @@ export async function aggregateEquity(
   };
 }
 
-/** One answer that went wrong takes no account out of the sum. */
+/** Asks once more after a failure, as long as the broker answers: one lost answer takes no account out of the sum. */
 async function readWorth(account: UnifiedTradingAccount, fx: FxConverter | undefined): Promise<Worth> {
   try {
     return await worthOf(account, fx);
   } catch (error) {
-    if (await account.connection.answersAgain()) return worthOf(account, fx);
+    if (await account.connection.answersSecondQuestion()) return worthOf(account, fx);
     throw error;
   }
 }

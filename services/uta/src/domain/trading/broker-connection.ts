@@ -16,7 +16,7 @@ export const RECOVERY_MAX_MS = 60_000;
 /** How long a read waits for the first connect. */
 export const CONNECT_GRACE_MS = 1500;
 /** An answer that takes longer is late: the broker may be silent. Some need more time for each, and get it. */
-const leastPatienceMs = 3500;
+const minAnswerLimitMs = 3500;
 /** How long the first connect waits for what follows on reaching the broker. */
 const reachedLimitMs = 10_000;
 
@@ -44,7 +44,7 @@ export class BrokerConnection {
   #lastSuccessAt: Date | undefined;
   #lastFailureAt: Date | undefined;
   #failingSince: Date | undefined;
-  #patienceMs = leastPatienceMs;
+  #maxAnswerMs = minAnswerLimitMs;
   #askingAgain: Promise<void> | undefined;
   #recovering = false;
   #disabled = false;
@@ -100,7 +100,7 @@ export class BrokerConnection {
   connect(): Promise<void> {
     if (this.#connected === undefined) {
       this.#connected = this.#connect();
-      this.#connected.catch(() => undefined); // not everybody waits for it
+      this.#connected.catch(() => undefined); // callers may go on without waiting for it
     }
     return this.#connected;
   }
@@ -108,7 +108,7 @@ export class BrokerConnection {
   /** Passes a call on to the broker and counts its outcome. Refuses at once when the broker cannot be reached anyway. */
   async call<T>(run: () => Promise<T>): Promise<T> {
     const askedAt = this.#clock.elapsed();
-    const answer = await this.#pass(run, () => true);
+    const answer = await this.#run(run, () => true);
     this.#noteAnswer(askedAt);
     return answer;
   }
@@ -118,30 +118,30 @@ export class BrokerConnection {
    * nothing against the connection. `asked` are the names.
    */
   ask<T>(run: () => Promise<T>, asked?: string): Promise<T> {
-    return this.#pass(run, (error) => isTransportFailure(error, asked));
+    return this.#run(run, (error) => isTransportFailure(error, asked));
   }
 
   /** The same for what an engine may know by itself, such as its list of instruments: an answer says nothing for the connection either. */
   lookUp<T>(run: () => Promise<T>, asked?: string): Promise<T> {
-    return this.#pass(run, (error) => isTransportFailure(error, asked), false);
+    return this.#run(run, (error) => isTransportFailure(error, asked), false);
   }
 
   /** After a question has failed: whether the broker answers the second one, if there is one. */
-  async answersAgain(): Promise<boolean> {
+  async answersSecondQuestion(): Promise<boolean> {
     if (this.#askingAgain === undefined || this.#failingSince !== undefined) return false;
     await this.#askingAgain;
     return this.#failingSince === undefined;
   }
 
   /** Whether the broker answers although the account cannot be read. What is held there can be seen and closed then. */
-  get isBehindAccount(): boolean {
+  get answersWithoutAccount(): boolean {
     return this.health === 'offline' && this.#reach !== 'down' && !this.#disabled && !this.#closed;
   }
 
   /** Runs the probe that is waited for at once; the pauses start again at the shortest. */
   nudgeRecovery(): void {
     if (this.#cancelProbe === undefined) return;
-    this.#disarm();
+    this.#cancelNextProbe();
     this.#attempt();
   }
 
@@ -158,12 +158,12 @@ export class BrokerConnection {
   async close(): Promise<void> {
     this.#closed = true;
     this.#broker.setConnectionStateListener?.(null);
-    this.#disarm();
+    this.#cancelNextProbe();
     this.#recovering = false;
     await this.#broker.close();
   }
 
-  async #pass<T>(run: () => Promise<T>, counts: (error: unknown) => boolean, provesLife = true): Promise<T> {
+  async #run<T>(run: () => Promise<T>, counts: (error: unknown) => boolean, provesLife = true): Promise<T> {
     const name = `Account "${this.#broker.label}"`;
     if (this.#connecting) await endsWithin(this.connect(), CONNECT_GRACE_MS, this.#clock);
     if (this.#disabled) throw new BrokerError('CONFIG', `${name} is disabled due to configuration error: ${this.#lastError}`);
@@ -174,7 +174,7 @@ export class BrokerConnection {
     if (this.health === 'offline' && this.#recovering) {
       throw new BrokerError('CONNECTING', `${name} is offline and reconnecting. Try again shortly.`);
     }
-    const cancelDoubt = this.#clock.after(this.#patienceMs, () => this.#doubt());
+    const cancelQuestion = this.#clock.after(this.#maxAnswerMs, () => this.#askAgainIfHealthy());
     try {
       const result = await run();
       if (provesLife) this.#onSuccess();
@@ -182,11 +182,11 @@ export class BrokerConnection {
     } catch (error) {
       if (counts(error)) {
         this.#onFailure(error);
-        this.#doubt();
+        this.#askAgainIfHealthy();
       }
       throw BrokerError.from(error);
     } finally {
-      cancelDoubt();
+      cancelQuestion();
     }
   }
 
@@ -197,7 +197,7 @@ export class BrokerConnection {
   async #askAgain(): Promise<void> {
     const [since, askedAt] = [this.#now(), this.#clock.elapsed()];
     try {
-      await resultWithin(this.#broker.getAccount(), this.#patienceMs, this.#clock, 'No answer from the broker');
+      await resultWithin(this.#broker.getAccount(), this.#maxAnswerMs, this.#clock, 'No answer from the broker');
       this.#noteAnswer(askedAt);
     } catch (error) {
       this.#failingSince ??= since;
@@ -205,14 +205,14 @@ export class BrokerConnection {
     }
   }
 
-  #doubt(): void {
+  #askAgainIfHealthy(): void {
     if (this.health !== 'healthy' || this.#closed || this.targetReach !== 'readable') return;
     this.#askingAgain ??= this.#askAgain().finally(() => (this.#askingAgain = undefined));
   }
 
   #noteAnswer(askedAt: number): void {
     this.#failingSince = undefined;
-    this.#patienceMs = Math.max(leastPatienceMs, 2 * (this.#clock.elapsed() - askedAt), 0.9 * this.#patienceMs);
+    this.#maxAnswerMs = Math.max(minAnswerLimitMs, 2 * (this.#clock.elapsed() - askedAt), 0.9 * this.#maxAnswerMs);
   }
 
   get #atTarget(): boolean {
@@ -275,7 +275,7 @@ export class BrokerConnection {
     if (this.#reach !== 'down') {
       this.#consecutiveFailures = 0;
       this.#recovering = false;
-      if (this.#atTarget) this.#disarm(); // else the probe that waits goes on, quietly
+      if (this.#atTarget) this.#cancelNextProbe(); // else the probe that waits goes on, quietly
     }
     if (this.health !== before) this.#notify();
   }
@@ -285,7 +285,7 @@ export class BrokerConnection {
     this.#consecutiveFailures += 1;
     this.#noteError(errorMessage(error));
     if (this.health === 'offline') this.#startRecovery();
-    else if (this.health === 'degraded') this.#arm();
+    else if (this.health === 'degraded') this.#scheduleProbe();
     if (this.health !== before) this.#notify();
   }
 
@@ -308,12 +308,12 @@ export class BrokerConnection {
     this.#recovering = true;
     this.#notify();
     this.#info('offline, starting auto-recovery...');
-    this.#disarm();
-    this.#arm();
+    this.#cancelNextProbe();
+    this.#scheduleProbe();
   }
 
   /** One probe at a time. Its pause doubles until something starts it afresh. */
-  #arm(): void {
+  #scheduleProbe(): void {
     if (this.#cancelProbe !== undefined || this.#probing !== undefined || this.#disabled || this.#closed) return;
     this.#cancelProbe = this.#clock.after(this.#pauseMs, () => {
       this.#cancelProbe = undefined;
@@ -322,7 +322,7 @@ export class BrokerConnection {
     this.#pauseMs = Math.min(this.#pauseMs * 2, RECOVERY_MAX_MS);
   }
 
-  #disarm(): void {
+  #cancelNextProbe(): void {
     this.#cancelProbe?.();
     this.#cancelProbe = undefined;
     this.#pauseMs = RECOVERY_BASE_MS;
@@ -356,7 +356,7 @@ export class BrokerConnection {
       this.#warn(`${reached}: ${this.#lastError || 'below target'}`);
       this.#notify();
     } else if (this.health === 'offline') this.#startRecovery();
-    this.#arm();
+    this.#scheduleProbe();
   }
 
   #noteError(message: string): void {

@@ -9,7 +9,7 @@ import { assertFitsPosition } from './feasible-operation.ts';
 import type { CommitContext } from './git/operation-sending.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
 import { endedFill, sideOf } from './open-order.ts';
-import { outlivingWarning, waitingClose } from './outliving-orders.ts';
+import { outlivingWarning, waitingCloseId } from './outliving-orders.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 
 /** The order has gone out: asking for its price must not hold the push. */
@@ -35,7 +35,7 @@ export interface BrokerDispatcherOptions {
   onUnnamedExits: () => void;
 }
 
-/** So long a position may wait for an order that the broker has had too many requests for. */
+/** How long a position may stay without its exit while the broker takes no more requests. */
 const maxPauseMs = 60_000;
 
 export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
@@ -91,7 +91,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   ): Promise<Partial<PlaceOrderResult>> => {
     const isBound = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     if (isBound) assertFitsPosition(broker, operation, await readPositions());
-    const other = operation.action === 'closePosition' && (await readInTime(waitingClose(broker, operation.contract)));
+    const other = operation.action === 'closePosition' && (await readInTime(waitingCloseId(broker, operation.contract)));
     if (other) throw new Error(`An order that ends the position waits at the broker already. Cancel it before this one: ${other}`);
     assertMaySend(operation);
     if (isTooLate?.()) throw new Error('Not sent: this computer slept before its turn.');

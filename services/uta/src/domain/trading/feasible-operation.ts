@@ -17,9 +17,9 @@ type Change = Extract<Operation, { action: 'modifyOrder' | 'cancelOrder' }>;
 export type Trade = Extract<Operation, { action: 'placeOrder' | 'closePosition' }>;
 
 /** An order is staged all the same when its broker takes longer than this to tell. */
-const foresightMs = 3000;
+const maxAnswerMs = 3000;
 
-interface Foresight {
+interface TradeReadings {
   broker: IBroker;
   clock: Clock;
   /** What is staged already, and goes out before it. */
@@ -33,10 +33,10 @@ interface Foresight {
 const answersOf =
   (clock: Clock) =>
   <T>(reading: Promise<T>): Promise<T | undefined> =>
-    resultIfWithin(reading, foresightMs, clock);
+    resultIfWithin(reading, maxAnswerMs, clock);
 
 /** Refuses, before the owner reads it, what would be refused after he has approved it, or would trade otherwise than it reads. */
-export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...read }: Foresight): Promise<void> {
+export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...read }: TradeReadings): Promise<void> {
   const inTime = answersOf(clock);
   const earlier = drafts.filter((draft) => 'contract' in draft && holdingOf(draft.contract) === holdingOf(trade.contract));
   const totalQuantity = trade.action === 'closePosition' ? trade.quantity : trade.order.totalQuantity;
@@ -58,11 +58,11 @@ export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...r
   if (problem !== undefined) throw new Error(`${trade.action}: ${problem}`);
 }
 
-interface ChangeForesight extends Pick<Foresight, 'clock' | 'drafts'> {
+interface ChangeReadings extends Pick<TradeReadings, 'clock' | 'drafts'> {
   /** The ledger has heard of the order. */
   isKnown: boolean;
   /** The order as it is at the broker, with its entry and its exits. */
-  readFamily: () => Promise<OpenOrder[]>;
+  readOrderWithExits: () => Promise<OpenOrder[]>;
   readDetails: (contract: Contract) => Promise<ContractDetails | null>;
   readQuote: (contract: Contract) => Promise<Quote>;
 }
@@ -73,14 +73,14 @@ interface ChangeForesight extends Pick<Foresight, 'clock' | 'drafts'> {
  */
 export async function assertChangeFeasible(
   change: Change,
-  { clock, drafts, isKnown, ...read }: ChangeForesight,
+  { clock, drafts, isKnown, ...read }: ChangeReadings,
 ): Promise<OpenOrder | undefined> {
   const { action, orderId } = change;
   const inTime = answersOf(clock);
-  const family = await inTime(read.readFamily());
+  const family = await inTime(read.readOrderWithExits());
   const isWanted = (one: OpenOrder) => one.orderId === orderId;
   if (family && !isKnown && !family.some(isWanted)) throw new Error(`${action}: the account has no order "${orderId}".`);
-  const before = drafts.reduce(changedFamily, family ?? []);
+  const before = drafts.reduce(ordersAfter, family ?? []);
   const waiting = before.find(isWanted);
   if (action === 'cancelOrder' || waiting === undefined) return family?.find(isWanted);
   if (waiting && !isWorking(waiting)) {
@@ -89,7 +89,7 @@ export async function assertChangeFeasible(
     );
   }
 
-  const after = changedFamily(before, change);
+  const after = ordersAfter(before, change);
   const { contract } = waiting;
   const { totalQuantity } = change.changes;
   const isInMarket = waiting.attachedTo === undefined && !waiting.endsWithPosition;
@@ -110,7 +110,7 @@ export async function assertChangeFeasible(
   return waiting;
 }
 
-const changedFamily = (orders: OpenOrder[], change: Operation): OpenOrder[] =>
+const ordersAfter = (orders: OpenOrder[], change: Operation): OpenOrder[] =>
   change.action === 'modifyOrder'
     ? orders.map((one) => (one.orderId === change.orderId ? { ...one, order: changedOrder(one.order, change.changes) } : one))
     : change.action === 'cancelOrder'
@@ -140,7 +140,7 @@ const stepsOf = (details: ContractDetails | null | undefined): OrderSteps => ({
 /** Positions change: this is asked when a trade is staged, and again right before it goes out. */
 export function assertFitsPosition(broker: IBroker, operation: Operation, positions: Position[]): void {
   if (operation.action === 'closePosition') assertCloseQuantity(broker, operation.contract, operation.quantity, positions);
-  if (operation.action === 'placeOrder' && operation.tpsl) assertOpens(broker, operation, positions);
+  if (operation.action === 'placeOrder' && operation.tpsl) assertDoesNotEndPosition(broker, operation, positions);
 }
 
 /** The drafts before a close may add to its position, or close it themselves. */
@@ -164,7 +164,11 @@ function assertLeavesEnough(
 }
 
 /** Exits are for the whole order: where a part of it ends a position, they would later open one that the owner never approved. */
-function assertOpens(broker: IBroker, { contract, order }: Pick<OpenOrder, 'contract' | 'order'>, positions: Position[]): void {
+function assertDoesNotEndPosition(
+  broker: IBroker,
+  { contract, order }: Pick<OpenOrder, 'contract' | 'order'>,
+  positions: Position[],
+): void {
   const side = positionIn(broker, contract, positions)?.side;
   if (side !== (order.action === 'BUY' ? 'short' : 'long')) return;
   throw new Error(

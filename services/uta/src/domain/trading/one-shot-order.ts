@@ -13,8 +13,8 @@ interface OneShotOptions {
   nerithId?: string;
   /** An order of this name goes out once: asked for again, it gives what has become of it. */
   clientOrderId?: string | undefined;
-  /** Gives the operation without staging it, for when an agent's commit is there. `until` is when the owner's word no longer holds. */
-  past?: { prepare: () => Operation; until: number };
+  /** For an order that goes out before an agent's pending commit. `prepare` gives the operation without staging it; after `until` it isn't sent. */
+  aheadOfPending?: { prepare: () => Operation; until: number };
 }
 
 /**
@@ -22,12 +22,12 @@ interface OneShotOptions {
  * commit that waits does.
  */
 export function executeOneShotOrder(
-  account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push' | 'sendPast'>,
+  account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push' | 'sendAheadOfPending'>,
   message: string,
   stage: () => unknown,
-  { nerithId, clientOrderId, past }: OneShotOptions = {},
+  { nerithId, clientOrderId, aheadOfPending }: OneShotOptions = {},
 ): Promise<OneShotOutcome> {
-  return inPhases(account, clientOrderId, async (enter) => {
+  return withPhase(account, clientOrderId, async (enter) => {
     const { git } = account;
     const { staged, pendingHash } = git.status();
     const isOwn = clientOrderId !== undefined && staged.some((one) => 'clientOrderId' in one && one.clientOrderId === clientOrderId);
@@ -36,12 +36,12 @@ export function executeOneShotOrder(
       return account.push(pendingHash); // it could not be sent before
     }
     if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
-    if (past && git.hasAgentsCommit) {
-      const operation = past.prepare();
+    if (aheadOfPending && git.hasAgentsCommit) {
+      const operation = aheadOfPending.prepare();
       enter('push');
-      return account.sendPast([operation], message, past.until);
+      return account.sendAheadOfPending([operation], message, aheadOfPending.until);
     }
-    const takeBack = git.setAside();
+    const takeBack = git.setDraftsAside();
     try {
       stage();
       enter('commit');
@@ -55,21 +55,21 @@ export function executeOneShotOrder(
   });
 }
 
-/** Ends a position, past whatever waits. `until` is when the owner's word no longer holds. */
+/** Ends a position before any pending commit. After the time `until` nothing is sent. */
 export const closeAtOnce = (
-  account: Pick<UnifiedTradingAccount, 'git' | 'prepareClose' | 'sendPast'>,
+  account: Pick<UnifiedTradingAccount, 'git' | 'prepareClose' | 'sendAheadOfPending'>,
   message: string,
   params: CloseAtOnceParams,
   until: number,
 ): Promise<OneShotOutcome> =>
-  inPhases(account, params.clientOrderId, async (enter) => {
+  withPhase(account, params.clientOrderId, async (enter) => {
     const operations = await account.prepareClose(params);
     enter('push');
-    return account.sendPast(operations, message, until);
+    return account.sendAheadOfPending(operations, message, until);
   });
 
 /** A second request for an order that is on its way waits for the first, and finds its outcome in the ledger. */
-async function inPhases(
+async function withPhase(
   { git }: Pick<UnifiedTradingAccount, 'git'>,
   clientOrderId: string | undefined,
   send: (enter: (phase: Phase) => void) => Promise<PushResult>,

@@ -23,8 +23,8 @@ const minute = 60_000;
 /** For so long a list may still hold an order that has ended. */
 const listLagMs = minute;
 /** The pause after the first look at an order that ended some time ago; it doubles with each. */
-const longestFirstPauseMs = 60 * minute;
-const shortestPauseMs = 5000;
+const maxFirstPauseMs = 60 * minute;
+const minPauseMs = 5000;
 /** So many orders that have ended are asked for at once, beside those whose fill is missing. */
 const maxEndedLooks = 5;
 
@@ -72,7 +72,7 @@ export class OrderNews {
     for (const name of this.#endedLooks.keys()) if (!names.has(name)) this.#endedLooks.delete(name);
     for (const order of orders) {
       const before = this.#endedLooks.get(nameOf(order))?.pauseMs;
-      const pauseMs = Math.max(before === undefined ? Math.min(ageOf(order, clock), longestFirstPauseMs) : 2 * before, shortestPauseMs);
+      const pauseMs = Math.max(before === undefined ? Math.min(ageOf(order, clock), maxFirstPauseMs) : 2 * before, minPauseMs);
       this.#endedLooks.set(nameOf(order), { dueAt: now + pauseMs, pauseMs });
     }
     return orders;

@@ -25,8 +25,8 @@ export interface OrderSyncOptions {
 
 const minute = 60_000;
 
-/** The pauses between the looks for what the broker has not told yet. */
-const lookAgainMs = [5_000, 30_000, 120_000];
+/** The pauses before orders and fills that the broker hasn't told yet are asked for again. */
+const followUpPausesMs = [5_000, 30_000, 120_000];
 
 /** A fresh order fills soon, one that hangs may hang for weeks. */
 const pollPause = (age: number): number => (age < 2 * minute ? 0 : age < 60 * minute ? minute : 5 * minute);
@@ -41,7 +41,7 @@ export class OrderSync {
   #outcomeUnknown: boolean;
   /** There are orders that bring others once they are filled. */
   #hasUnnamedExits = false;
-  #cancelLook: (() => void) | undefined;
+  #cancelFollowUp: (() => void) | undefined;
 
   constructor(options: OrderSyncOptions) {
     this.#options = options;
@@ -51,7 +51,7 @@ export class OrderSync {
   }
 
   /** An order has gone out whose answer was lost, or whose exits the broker has not named. */
-  expectUnknown({ exits = false } = {}): void {
+  expectUnnamedOrders({ exits = false } = {}): void {
     this.#outcomeUnknown = true;
     this.#hasUnnamedExits ||= exits;
   }
@@ -64,20 +64,20 @@ export class OrderSync {
     if (!this.#outcomeUnknown && git.getUnpricedOrders().length === 0) return;
     const lost = this.#outcomeUnknown ? this.observeExternalOrders().catch(() => undefined) : Promise.resolve();
     void lost.then(() => this.sync()).catch(() => undefined); // asked again
-    const pause = lookAgainMs[look];
+    const pause = followUpPausesMs[look];
     if (pause === undefined) this.#outcomeUnknown = false;
-    else this.#cancelLook = clock.after(pause, () => this.followUp(look + 1));
+    else this.#cancelFollowUp = clock.after(pause, () => this.followUp(look + 1));
   }
 
   /** Looks no more by itself. */
   stop(): void {
-    this.#cancelLook?.();
+    this.#cancelFollowUp?.();
   }
 
   /** Records what became of the pending orders, and what the broker tells late of those that have ended. */
   async sync(delayMs = 0): Promise<SyncResult> {
     const { git, clock } = this.#options;
-    if (git.getPendingOrderIds().length === 0 && git.getEndedOrders().length === 0) return nothingNew();
+    if (git.getPendingOrderIds().length === 0 && git.getEndedOrders().length === 0) return noUpdates();
     if (delayMs > 0) await new Promise<void>((resolve) => void clock.after(delayMs, resolve));
     const result = await this.#passes.run(() => this.#sync());
     if (result.updatedCount > 0) {
@@ -88,7 +88,7 @@ export class OrderSync {
   }
 
   /** The same at the request of the owner or an agent: it looks for orders whose answer was lost, too. */
-  async syncWithLost(delayMs?: number): Promise<SyncResult> {
+  async syncWithUnanswered(delayMs?: number): Promise<SyncResult> {
     if (this.#options.unanswered.size > 0) await this.observeExternalOrders().catch(() => undefined); // looked for again later
     return this.sync(delayMs);
   }
@@ -114,7 +114,7 @@ export class OrderSync {
     };
     for (const ref of await this.#candidates()) await look(ref, (order) => this.#news.ofPending(ref, order));
     for (const ended of this.#news.endedOrdersToAsk()) await look(ended, (order) => order && this.#news.ofEnded(ended, order));
-    const result = updates.length === 0 ? nothingNew() : await this.#record(updates);
+    const result = updates.length === 0 ? noUpdates() : await this.#record(updates);
     if (failures.length > 0) throw failures[0];
     return result;
   }
@@ -126,7 +126,7 @@ export class OrderSync {
     const pending = new Set(git.getPendingOrderIds().map(({ orderId }) => orderId));
     const statusOf = (orderId: string) => (pending.has(orderId) ? 'submitted' : git.getEndedOrder(orderId)?.result.status);
     const news = updates.filter(({ orderId, previousStatus }) => statusOf(orderId) === previousStatus);
-    return news.length === 0 ? nothingNew() : git.sync(news, stateAfter);
+    return news.length === 0 ? noUpdates() : git.sync(news, stateAfter);
   }
 
   /** An order that the broker lists as open waits, whatever it has said before. */
@@ -215,4 +215,4 @@ export class OrderSync {
   }
 }
 
-const nothingNew = (): SyncResult => ({ hash: '', updatedCount: 0, updates: [] });
+const noUpdates = (): SyncResult => ({ hash: '', updatedCount: 0, updates: [] });

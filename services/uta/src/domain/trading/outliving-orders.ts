@@ -61,7 +61,7 @@ export async function outlivingWarning(
  * An order at the market that ends the position already, and waits for its opening: from two windows, or from his page and his chat, the owner
  * may close a position twice. Such orders would come to more than is held.
  */
-export async function waitingClose(broker: IBroker, contract: Contract): Promise<string | undefined> {
+export async function waitingCloseId(broker: IBroker, contract: Contract): Promise<string | undefined> {
   const key = broker.getNativeKey(contract);
   const open = (await broker.getOpenOrders?.(contract)) ?? [];
   const waiting = open.filter((one) => isWorking(one) && isAtMarket(one.order) && broker.getNativeKey(one.contract) === key);

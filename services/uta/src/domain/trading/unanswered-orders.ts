@@ -13,11 +13,11 @@ const dayMs = 24 * 60 * 60_000;
 /** An order may still turn up until then. */
 const expectedWithinMs = dayMs;
 /** The computer may have been off or asleep since, so older ones are asked for until the broker has answered once. */
-const rememberedForMs = 7 * dayMs;
+const maxAgeMs = 7 * dayMs;
 /** How long a holding that changes may be the work of such an order. */
 const expectedForMs = 10 * 60_000;
 
-const mayBeThere = (result: OperationResult | undefined): boolean =>
+const mayBeAtBroker = (result: OperationResult | undefined): boolean =>
   result?.status === 'unknown' || (isRecord(result?.raw) && result.raw['mayTurnUp'] === true);
 
 export class UnansweredOrders {
@@ -31,10 +31,10 @@ export class UnansweredOrders {
     this.#clock = clock;
     for (const { operations, results, timestamp } of commits) {
       const since = Date.parse(timestamp);
-      if (clock.now() - since > rememberedForMs) continue;
+      if (clock.now() - since > maxAgeMs) continue;
       for (const [index, operation] of operations.entries()) {
         if (operation.action === 'observeExternalOrder') this.settle(operation.clientOrderId);
-        else if (mayBeThere(results[index])) this.add(operation, since);
+        else if (mayBeAtBroker(results[index])) this.add(operation, since);
       }
     }
   }

@@ -21,12 +21,12 @@ import { filledOf } from '@corvask/uta-protocol/replaced-orders.ts';
 import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
 import { tradingProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { AccountReader } from './account-reader.ts';
-import { answeredBroker } from './answered-broker.ts';
+import { timeLimitedBroker } from './time-limited-broker.ts';
 import { BrokerConnection } from './broker-connection.ts';
 import { brokerDispatcher } from './broker-dispatcher.ts';
 import { BrokerMarket } from './broker-market.ts';
 import { contractIdentity, type ContractIdentity } from './contract-identity.ts';
-import { currencyWorth, type Rates } from './currency-worth.ts';
+import { readCurrencyWorth, type Rates } from './currency-worth.ts';
 import { assertChangeFeasible, assertFeasible, type Trade } from './feasible-operation.ts';
 import { projectOperation } from './git/commit-record.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
@@ -99,7 +99,7 @@ export class UnifiedTradingAccount {
   /** Connects in the background. Fails only on guards or a saved ledger that cannot be used. */
   constructor(connection: IBroker, options: UnifiedTradingAccountOptions = {}) {
     const { guards = [], keyless = false, readOnly = keyless, asVendor = true, clock = systemClock, log = console } = options;
-    const broker = answeredBroker(connection, clock);
+    const broker = timeLimitedBroker(connection, clock);
     this.id = broker.id;
     this.label = broker.label;
     this.broker = broker;
@@ -128,11 +128,11 @@ export class UnifiedTradingAccount {
         if (this.git.isGivenUp) throw new Error('Not sent: the account was closed before its turn.');
       },
       onOutcomeUnknown: (operation) => {
-        this.orderSync.expectUnknown();
+        this.orderSync.expectUnnamedOrders();
         unanswered.add(projectOperation(operation));
       },
       onAnswered: (clientOrderId) => unanswered.settle(clientOrderId),
-      onUnnamedExits: () => this.orderSync.expectUnknown({ exits: true }),
+      onUnnamedExits: () => this.orderSync.expectUnnamedOrders({ exits: true }),
     });
     const ledger = {
       ...file,
@@ -186,10 +186,10 @@ export class UnifiedTradingAccount {
   // Orders: stage, commit, push or reject
 
   /** Comes before a trade that the owner has yet to read: refuses what can be known to fail. */
-  async foresee(trading: { place: unknown } | { close: unknown }, by?: string): Promise<void> {
+  async checkTrade(trading: { place: unknown } | { close: unknown }, by?: string): Promise<void> {
     const { nerithId } = 'place' in trading ? readPlaceOrder(trading.place) : readClosePosition(trading.close);
     await this.market.learnInstrument(nerithId);
-    const { trade } = 'place' in trading ? this.#placing(trading.place) : this.#closing(trading.close);
+    const { trade } = 'place' in trading ? this.#tradeToPlace(trading.place) : this.#tradeToClose(trading.close);
     await this.#assertFeasible(trade, this.git.draftsOf(by));
   }
 
@@ -205,7 +205,7 @@ export class UnifiedTradingAccount {
   }
 
   /** The same before an order is changed or cancelled. Gives the order as it is now, if the broker tells. */
-  async foreseeChange(asked: { modify: unknown } | { cancel: unknown }, by?: string): Promise<OpenOrder | undefined> {
+  async checkOrderChange(asked: { modify: unknown } | { cancel: unknown }, by?: string): Promise<OpenOrder | undefined> {
     const change =
       'modify' in asked
         ? ({ action: 'modifyOrder', ...readModifyOrder(asked.modify) } as const)
@@ -215,14 +215,14 @@ export class UnifiedTradingAccount {
       clock: this.#clock,
       drafts: this.git.draftsOf(by),
       isKnown: this.git.getKnownOrderIds().has(orderId),
-      readFamily: () => this.reader.getOrders(this.#familyOf(orderId)),
+      readOrderWithExits: () => this.reader.getOrders(this.#idsWithEntryAndExits(orderId)),
       readDetails: (contract) => this.market.getContractDetails(contract),
       readQuote: (contract) => this.market.getQuote(contract),
     });
   }
 
   /** The order, the one that it waits for, and what waits for that one. */
-  #familyOf(orderId: string): string[] {
+  #idsWithEntryAndExits(orderId: string): string[] {
     const entry = this.git.entryOf(orderId) ?? orderId;
     const exits = this.git.getPendingOrderIds().filter((other) => this.git.entryOf(other.orderId) === entry);
     return [...new Set([orderId, entry, ...exits.map((exit) => exit.orderId)])];
@@ -233,11 +233,11 @@ export class UnifiedTradingAccount {
    * name, which else it gets when it is sent.
    */
   stagePlaceOrder(params: unknown, options: { wasRead?: boolean; clientOrderId?: string | undefined } = {}): AddResult {
-    const { trade, subAccountId } = this.#placing(params, options);
+    const { trade, subAccountId } = this.#tradeToPlace(params, options);
     return this.#stage(trade, this.subAccounts.resolveForWrite(trade.contract, subAccountId));
   }
 
-  #placing(params: unknown, { wasRead = false, clientOrderId }: { wasRead?: boolean; clientOrderId?: string | undefined } = {}) {
+  #tradeToPlace(params: unknown, { wasRead = false, clientOrderId }: { wasRead?: boolean; clientOrderId?: string | undefined } = {}) {
     this.#assertFunded();
     const { nerithId, subAccountId, namesForce, ...placement } = readPlaceOrder(params);
     const contract = this.#contractToTrade(nerithId);
@@ -248,7 +248,7 @@ export class UnifiedTradingAccount {
 
   /** The same for an order that is sent past what is staged. */
   preparePlaceOrder(...order: Parameters<UnifiedTradingAccount['stagePlaceOrder']>): Operation {
-    const { trade, subAccountId } = this.#placing(...order);
+    const { trade, subAccountId } = this.#tradeToPlace(...order);
     this.subAccounts.resolveForWrite(trade.contract, subAccountId);
     return trade;
   }
@@ -261,11 +261,11 @@ export class UnifiedTradingAccount {
   }
 
   stageClosePosition(params: unknown): AddResult {
-    const { trade, subAccountId } = this.#closing(params);
+    const { trade, subAccountId } = this.#tradeToClose(params);
     return this.#stage(trade, this.subAccounts.resolveForWrite(trade.contract, subAccountId));
   }
 
-  #closing(params: unknown) {
+  #tradeToClose(params: unknown) {
     this.#assertFunded();
     const { nerithId, subAccountId, ...close } = readClosePosition(params);
     const contract = this.#contractToTrade(nerithId);
@@ -294,7 +294,7 @@ export class UnifiedTradingAccount {
   async prepareClose({ cancelFirst = [], clientOrderId, ...close }: CloseAtOnceParams): Promise<Operation[]> {
     await this.connection.isReachable(reachMs);
     await this.market.learnInstrument(close.nerithId);
-    const { trade, subAccountId } = this.#closing(close);
+    const { trade, subAccountId } = this.#tradeToClose(close);
     this.subAccounts.resolveForWrite(trade.contract, subAccountId);
     await this.#assertFeasible(trade, []);
     // A part is sold in the place of the orders before it, as far as those had not filled by now.
@@ -306,13 +306,13 @@ export class UnifiedTradingAccount {
   }
 
   /** Sends what the owner has decided by himself, past any commit that waits. The broker may take it although the account cannot be read. */
-  sendPast(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
-    return this.#send(() => this.git.sendPast(operations, message, until), this.connection.isReachable(reachMs));
+  sendAheadOfPending(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
+    return this.#send(() => this.git.sendAheadOfPending(operations, message, until), this.connection.isReachable(reachMs));
   }
 
   /** The owner's own cancellation, which nothing else may hold up for long: the broker may take it although the account cannot be read. */
   cancelAtOnce(params: unknown, message: string): Promise<PushResult> {
-    const cancel = () => this.git.sendAside({ action: 'cancelOrder', ...readCancelOrder(params) }, message, cancelWaitMs);
+    const cancel = () => this.git.sendBesidePush({ action: 'cancelOrder', ...readCancelOrder(params) }, message, cancelWaitMs);
     return this.#send(cancel, this.connection.isReachable(reachMs));
   }
 
@@ -322,7 +322,7 @@ export class UnifiedTradingAccount {
     if (!(await isReachable)) throw new Error(`Account "${this.label}" is offline. Cannot execute trades.`);
     try {
       const result = await act();
-      this.#run(this.#onPostPush);
+      this.#callHook(this.#onPostPush);
       return result;
     } finally {
       this.orderSync.followUp();
@@ -331,7 +331,7 @@ export class UnifiedTradingAccount {
 
   async reject(reason?: string, expectedPendingHash?: string, by?: string): Promise<RejectResult> {
     const result = await this.git.reject(reason, expectedPendingHash, by);
-    this.#run(this.#onPostReject);
+    this.#callHook(this.#onPostReject);
     return result;
   }
 
@@ -339,7 +339,7 @@ export class UnifiedTradingAccount {
     const [state, { baseCurrency }] = await Promise.all([this.reader.getState(), this.connection.call(() => this.broker.getAccount())]);
     const currency = baseCurrency || 'USD';
     const held = [...new Set(state.positions.map((position) => position.currency))];
-    const worths = held.map(async (code) => [code, await currencyWorth(code, currency, this.#fx)] as const);
+    const worths = held.map(async (code) => [code, await readCurrencyWorth(code, currency, this.#fx)] as const);
     return simulatePriceChange(state, changes, { currency, worths: new Map(await Promise.all(worths)) });
   }
 
@@ -359,7 +359,7 @@ export class UnifiedTradingAccount {
     return contract;
   }
 
-  #run(hook: AccountHook | undefined): void {
+  #callHook(hook: AccountHook | undefined): void {
     Promise.resolve(this.id)
       .then(hook)
       .catch(() => undefined);

@@ -133,7 +133,7 @@ export class UTAManager {
   }
 
   /**
-   * Builds an account anew from the stored list. Also takes in an account that is new there, and drops one that is gone. Who asks
+   * Builds an account anew from the stored list. Also takes in an account that is new there, and drops one that is gone. A caller who asks
    * for it after being told that the ledger is missing wants an empty one.
    */
   reconnectUTA(id: string): Promise<ReconnectResult> {

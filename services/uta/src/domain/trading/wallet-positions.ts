@@ -11,13 +11,13 @@ import type { TradingGit } from './git/trading-git.ts';
 import { pnlOf, toDecimal } from './position.ts';
 import type { UnansweredOrders } from './unanswered-orders.ts';
 
-const smallestDrift = new Decimal('1e-8');
+const minDrift = new Decimal('1e-8');
 /** Sums keep 20 digits, so of a huge quantity the last ones are lost. */
-const smallestShare = new Decimal('1e-18');
+const minDriftShare = new Decimal('1e-18');
 
 const zero = new Decimal(0);
 const noTotals = { netLiquidation: '0', totalCashValue: '0', unrealizedPnL: '0', realizedPnL: '0', pendingOrders: [] };
-const total = (rows: Position[]): Decimal => rows.reduce((sum, { quantity }) => sum.add(quantity), zero);
+const totalQuantity = (rows: Position[]): Decimal => rows.reduce((sum, { quantity }) => sum.add(quantity), zero);
 
 export interface WalletPositionsOptions {
   git: TradingGit;
@@ -40,11 +40,11 @@ export class WalletPositions {
   constructor(options: WalletPositionsOptions) {
     this.#options = options;
     this.#absences = new Absences(options.clock);
-    this.see(options.git.exportState().commits.at(-1)?.stateAfter.positions ?? []);
+    this.rememberListed(options.git.exportState().commits.at(-1)?.stateAfter.positions ?? []);
   }
 
   /** Takes note of positions that were read for another purpose. */
-  see(positions: Position[]): void {
+  rememberListed(positions: Position[]): void {
     for (const { contract, avgCostSource, marketPrice } of positions) {
       const { nerithId = '' } = contract;
       if (avgCostSource === 'wallet') this.#listed.set(nerithId, { contract, marketPrice });
@@ -57,7 +57,7 @@ export class WalletPositions {
    * trade at an observed price, as long as `isCurrent`: this is a reading of all wallets that no order or commit has outdated.
    */
   async reconcile(positions: Position[], isCurrent: () => boolean): Promise<void> {
-    this.see(positions);
+    this.rememberListed(positions);
     const wallet = positions.filter(({ avgCostSource }) => avgCostSource === 'wallet');
     if (isCurrent()) await this.#bookDrifts(wallet, positions, isCurrent);
     for (const position of wallet) {
@@ -77,7 +77,7 @@ export class WalletPositions {
     const holding = git.holdingOf(contract);
     if (!isSetDecimal(filledQuantity) || !this.#byHolding().has(holding)) return zero;
     const cost = git.costBasis(contract);
-    const drift = total(positions.filter((held) => git.holdingOf(held.contract) === holding))
+    const drift = totalQuantity(positions.filter((held) => git.holdingOf(held.contract) === holding))
       .sub(cost?.qty ?? 0)
       .add(cost?.oversold ?? 0);
     const unbooked = action.toUpperCase() === 'SELL' ? drift.neg() : drift;
@@ -105,10 +105,10 @@ export class WalletPositions {
     const held = Map.groupBy(wallet, ({ contract }) => git.holdingOf(contract));
     const drifts = [...this.#byHolding()].flatMap(([holding, { contract, marketPrice }]) => {
       const rows = held.get(holding) ?? [];
-      const quantity = total(rows);
+      const quantity = totalQuantity(rows);
       const drift = quantity.sub(git.costBasis(contract)?.qty ?? 0);
       if (drift.gt(0) && rows.some(({ priceStatus }) => priceStatus === 'unknown')) return []; // it would have cost nothing
-      if (contract.nerithId && drift.abs().gt(Decimal.max(smallestDrift, quantity.mul(smallestShare)))) {
+      if (contract.nerithId && drift.abs().gt(Decimal.max(minDrift, quantity.mul(minDriftShare)))) {
         const cost = toDecimal(rows[0]?.avgCost);
         return [{ holding, contract, drift, markPrice: cost.gt(0) ? cost : toDecimal(marketPrice) }];
       }
@@ -116,12 +116,12 @@ export class WalletPositions {
       return [];
     });
     if (drifts.length === 0) return;
-    const explain = await this.#readExplanations();
+    const explain = await this.#readUncountedFills();
     if (!isCurrent()) return;
     const booked = drifts.flatMap(({ holding, contract, drift, markPrice }) => {
       const unexplained = drift.abs().sub(explain(contract, drift.gt(0) ? 'BUY' : 'SELL'));
-      const size = drift.gt(0) ? unexplained : this.#confirmed(holding, unexplained);
-      if (!size.gt(smallestDrift)) return [];
+      const size = drift.gt(0) ? unexplained : this.#missingForLong(holding, unexplained);
+      if (!size.gt(minDrift)) return [];
       return [{ holding, nerithId: contract.nerithId ?? '', quantityDelta: drift.gt(0) ? size : size.neg(), markPrice }];
     });
     // Booked in one step: nothing else gets into the ledger between its quantities and the commits that correct them.
@@ -139,11 +139,11 @@ export class WalletPositions {
   }
 
   /** How much of what is missing has been missing long enough to be gone. */
-  #confirmed(holding: string, missing: Decimal): Decimal {
+  #missingForLong(holding: string, missing: Decimal): Decimal {
     const least = Decimal.min(this.#leastMissing.get(holding) ?? missing, missing);
     this.#leastMissing.set(holding, least);
     const isGone = this.#absences.isGone(holding);
-    if (isGone || !least.gt(smallestDrift)) this.#forgetAbsence(holding);
+    if (isGone || !least.gt(minDrift)) this.#forgetAbsence(holding);
     return isGone ? least : zero;
   }
 
@@ -153,7 +153,7 @@ export class WalletPositions {
   }
 
   /** Gives what orders on one side may have done to a holding that the ledger does not count yet. */
-  async #readExplanations(): Promise<(contract: Contract, side: 'BUY' | 'SELL') => Decimal> {
+  async #readUncountedFills(): Promise<(contract: Contract, side: 'BUY' | 'SELL') => Decimal> {
     const { git, unanswered, readPendingOrders } = this.#options;
     const pending = git.getPendingOrderIds();
     const orders = pending.length === 0 ? [] : await readPendingOrders().catch((): OpenOrder[] => []);

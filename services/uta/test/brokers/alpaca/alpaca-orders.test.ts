@@ -91,12 +91,12 @@ test('an exit is held against the purchase that it waits for, not against the pr
   account.stagePlaceOrder({ ...limit, lmtPrice: '90', tif: 'GTC', ...exits });
   const [entry] = (await push()).submitted;
   const exit = (kind: string) => entry!.legs!.find((leg) => leg.kind === kind)!.orderId;
-  const foresee = (orderId: string, prices: object) => account.foreseeChange({ modify: { orderId, ...prices } });
+  const foresee = (orderId: string, prices: object) => account.checkOrderChange({ modify: { orderId, ...prices } });
   await foresee(exit('stopLoss'), { auxPrice: '85' });
   await foresee(exit('takeProfit'), { lmtPrice: '92' });
   await expect(foresee(exit('stopLoss'), { auxPrice: '91' })).rejects.toThrow('a stop loss at 91 would sell at once');
   await expect(foresee(entry!.orderId!, { lmtPrice: '79' })).rejects.toThrow('a stop loss at 80 would sell at once');
-  await account.foreseeChange({ cancel: { orderId: exit('stopLoss') } });
+  await account.checkOrderChange({ cancel: { orderId: exit('stopLoss') } });
 });
 
 test('a close names the exits that hold the shares, and goes well once they are cancelled with it', async () => {

@@ -84,7 +84,7 @@ test('whoever asks what became of an order whose answer was lost gets the answer
   expect(account.git.orderHistory()).toMatchObject([{ status: 'unknown' }]);
   account.orderSync.stop(); // by itself it would look again later
   alpaca.heal();
-  await account.orderSync.syncWithLost();
+  await account.orderSync.syncWithUnanswered();
   expect(account.git.orderHistory()).toMatchObject([{ status: 'filled', filledQty: '1', clientOrderId: expect.any(String) }]);
 });
 

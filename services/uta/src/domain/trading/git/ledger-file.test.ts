@@ -346,7 +346,7 @@ test('a cancellation that a crash has cut off is told beside the push that it wa
   git.add(placing('BUY', 1));
   void git.push(git.commit('push').hash);
   await eventually(() => expect(started).toEqual(['placeOrder']));
-  void git.sendAside({ action: 'cancelOrder', orderId: '7' }, 'cancel', 0);
+  void git.sendBesidePush({ action: 'cancelOrder', orderId: '7' }, 'cancel', 0);
   await eventually(() => expect(started).toEqual(['placeOrder', 'cancelOrder']));
   await cp(home.path('data/trading/sim'), home.path('data/trading/crashed'), { recursive: true });
   await using crashed = await openLedger(home, 'crashed');
@@ -367,7 +367,7 @@ test('what the owner has sent between two orders of a push is told as open where
   git.add(placing('BUY', 2));
   void git.push(git.commit('push').hash);
   await eventually(() => expect(started).toEqual(['placeOrder']));
-  void git.sendPast([{ action: 'cancelOrder', orderId: '7' }, placing('SELL', 3)], 'out', Infinity);
+  void git.sendAheadOfPending([{ action: 'cancelOrder', orderId: '7' }, placing('SELL', 3)], 'out', Infinity);
   first.resolve({ success: true, orderId: '1' });
   await eventually(() => expect(started).toEqual(['placeOrder', 'cancelOrder']));
   await cp(home.path('data/trading/sim'), home.path('data/trading/crashed'), { recursive: true });

@@ -61,7 +61,7 @@ export async function openLedgerFile(
   return inQueue(`open ${path}`, async () => {
     await writers.get(path)?.close();
     const journalPath = `${path}.journal`;
-    const mark = fileStamp(path);
+    const stamp = fileStamp(path);
     const { state: stored, text } = await loadGitState(accountId, path, home, warn);
     const tell = (message: string) => warn(`UTA[${accountId}]: ${message}`);
     const { journalled, unended, isForeign, isGapped } = await readJournal(journalPath, stored?.commits ?? []);
@@ -82,7 +82,7 @@ export async function openLedgerFile(
       journalPath,
       text,
       stored: stored?.commits ?? [],
-      mark,
+      stamp,
       journalled,
       warn: tell,
       onReplaced,

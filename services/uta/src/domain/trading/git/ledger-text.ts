@@ -5,7 +5,7 @@ import type { GitCommit, GitExportState, WireOrder } from '@corvask/uta-protocol
 
 const blockLength = 1 << 16;
 /** A damaged file may go on for ever without the end of one. */
-const longestCommit = 1 << 25;
+const maxCommitLength = 1 << 25;
 const opening = '{\n  "commits": [';
 const commitEnd = '\n    }';
 
@@ -82,7 +82,7 @@ async function readPieces(path: string): Promise<StoredLedger> {
     // No text within a commit holds a line break, so its last brace is the only one with this indentation.
     const whole = rest.split(`${commitEnd},`);
     rest = whole.pop() ?? '';
-    if (rest.length > longestCommit) throw new NoLedgerError(path);
+    if (rest.length > maxCommitLength) throw new NoLedgerError(path);
     for (const start of whole) {
       const commit = JSON.parse(start + commitEnd) as GitCommit<WireOrder>;
       commits.push(commit);

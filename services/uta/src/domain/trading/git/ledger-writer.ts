@@ -11,13 +11,13 @@ import { readLedger, type LedgerText } from './ledger-text.ts';
 import type { JournalLine, PushJournal, StartedPush } from './push-journal.ts';
 
 /** While a ledger has fewer bytes, its file is there when a write answers. */
-const smallLedger = 1 << 18;
+const maxSmallLedgerSize = 1 << 18;
 /** A longer one is written anew only once this part of it is in the journal alone: years of trades are many megabytes. */
-const journalledPart = 0.1;
+const maxJournalledShare = 0.1;
 /** A backup of a running account copies the ledger a while before the journal, and the two copies must fit together. */
-const journalledMs = 60 * 60_000;
-const shortestPauseMs = 100;
-const longestPauseMs = 60_000;
+const journalKeptMs = 60 * 60_000;
+const minPauseMs = 100;
+const maxPauseMs = 60_000;
 
 export interface LedgerWriterOptions {
   path: string;
@@ -25,7 +25,7 @@ export interface LedgerWriterOptions {
   /** The text of the file as it is, its commits, and what it was when it was read. */
   text: LedgerText;
   stored: readonly GitCommit<WireOrder>[];
-  mark: string | undefined;
+  stamp: string | undefined;
   /** Commits that come after it, and that a crash has left in the journal alone. */
   journalled: readonly GitCommit<WireOrder>[];
   warn: (message: string) => void;
@@ -45,15 +45,15 @@ export class LedgerWriter implements PushJournal {
   readonly #hashes: string[] = [];
   #path: string;
   /** The file as this writer has left it. */
-  #mark: string | undefined;
-  #replaced: string | undefined;
+  #fileStamp: string | undefined;
+  #replacedReason: string | undefined;
   #journal: JsonLinesWriter;
   /** The newest commits, which the journal keeps although the file has them. */
   #recent: Extract<JournalLine, { commit: unknown }>[] = [];
   #journalSince = 0;
   #waiting: { waiting: StartedPush } | undefined;
   /** What goes out beside a push, by its hash. */
-  readonly #asides = new Map<string, { aside: StartedPush }>();
+  readonly #besidePush = new Map<string, { aside: StartedPush }>();
   readonly #writes = new WriteQueue();
   /** Results that go out with the next line, or alone if none comes at once. */
   #results: JournalLine[] = [];
@@ -61,14 +61,14 @@ export class LedgerWriter implements PushJournal {
   #push: string | undefined;
   #waitingWrite: Promise<void> | undefined;
   #cancelFollowing: (() => void) | undefined;
-  #pauseMs = shortestPauseMs;
+  #pauseMs = minPauseMs;
   /** How many commits the file holds, and up to which one the journal goes on. */
   #inFile: number;
   /** How much text the file holds. */
   #sizeInFile: number;
   #inJournal: number;
   /** The journal lacks something, so the whole file must be written before anything else. */
-  #behind = false;
+  #isJournalIncomplete = false;
   #closed = false;
   #ending: Promise<void> | undefined;
 
@@ -76,10 +76,10 @@ export class LedgerWriter implements PushJournal {
     this.#options = options;
     this.#text = options.text;
     this.#path = options.path;
-    this.#mark = options.mark;
+    this.#fileStamp = options.stamp;
     this.#inFile = this.#text.count;
     this.#sizeInFile = this.#text.size;
-    for (const [index, commit] of options.stored.entries()) this.#note({ commit, index });
+    for (const [index, commit] of options.stored.entries()) this.#rememberLine({ commit, index });
     for (const commit of options.journalled) this.#add(commit);
     this.#inJournal = this.#text.count;
     this.#journal = journalAt(options.journalPath);
@@ -91,16 +91,16 @@ export class LedgerWriter implements PushJournal {
     for (const commit of commits.slice(this.#text.count)) {
       lines.push(this.#add(commit));
       if (commit.hash === this.#waiting?.waiting.hash) this.#waiting = undefined;
-      this.#asides.delete(commit.hash);
+      this.#besidePush.delete(commit.hash);
       if (commit.hash === this.#push) {
         this.#push = undefined;
         this.#results = []; // the commit holds them
       }
     }
-    if (this.#behind || this.#text.size < smallLedger) {
+    if (this.#isJournalIncomplete || this.#text.size < maxSmallLedgerSize) {
       this.#append(...lines).catch(() => undefined); // the file is what counts
       await this.#replaceFile().catch((error: unknown) => {
-        this.#behind = true;
+        this.#isJournalIncomplete = true;
         throw error;
       });
       return;
@@ -108,25 +108,25 @@ export class LedgerWriter implements PushJournal {
     const { count } = this.#text;
     await this.#append(...lines);
     this.#inJournal = Math.max(this.#inJournal, count);
-    if (this.#text.size - this.#sizeInFile >= journalledPart * this.#sizeInFile) this.#replaceFileSoon();
+    if (this.#text.size - this.#sizeInFile >= maxJournalledShare * this.#sizeInFile) this.#replaceFileSoon();
   }
 
-  waits(waiting: StartedPush): void {
+  notePending(waiting: StartedPush): void {
     this.#waiting = { waiting };
     this.#append(this.#waiting).catch(() => undefined); // it can be sent all the same
   }
 
-  async aside(aside: StartedPush): Promise<void> {
+  async beginBesidePush(aside: StartedPush): Promise<void> {
     const line = { aside };
-    this.#asides.set(aside.hash, line);
+    this.#besidePush.set(aside.hash, line);
     await this.#append(line);
   }
 
-  async begin(push: StartedPush): Promise<void> {
+  async beginPush(push: StartedPush): Promise<void> {
     this.#assertOpen();
     await this.#checkFile();
-    if (this.#replaced !== undefined) throw new Error(this.#replaced);
-    if (this.#behind) await this.#replaceFile();
+    if (this.#replacedReason !== undefined) throw new Error(this.#replacedReason);
+    if (this.#isJournalIncomplete) await this.#replaceFile();
     this.#push = push.hash;
     try {
       await this.#append({ push, after: this.#text.count });
@@ -137,13 +137,13 @@ export class LedgerWriter implements PushJournal {
     }
   }
 
-  async sending(index: number): Promise<void> {
+  async noteSending(index: number): Promise<void> {
     this.#assertOpen();
-    if (this.#behind) throw new Error('the push journal could not be written');
+    if (this.#isJournalIncomplete) throw new Error('the push journal could not be written');
     await this.#append({ sending: index });
   }
 
-  settled(index: number, result: OperationResult): void {
+  noteResult(index: number, result: OperationResult): void {
     if (this.#closed) return;
     this.#results.push({ settled: index, result });
     setImmediate(() => {
@@ -171,12 +171,13 @@ export class LedgerWriter implements PushJournal {
     await this.#writes.idle();
     if (this.#inFile < this.#text.count) {
       await this.#replaceFile().catch((error: unknown) => {
-        if (this.#behind || this.#inJournal < this.#text.count) throw error;
+        if (this.#isJournalIncomplete || this.#inJournal < this.#text.count) throw error;
       });
     }
     await this.#journal.idle();
     // When the file is opened again, the journal tells what the file lacks, and what still waits for the owner or the broker.
-    const isDone = this.#push === undefined && this.#waiting === undefined && this.#asides.size === 0 && this.#inFile === this.#text.count;
+    const isDone =
+      this.#push === undefined && this.#waiting === undefined && this.#besidePush.size === 0 && this.#inFile === this.#text.count;
     if (isDone) await rm(this.#journal.path, { force: true });
     this.#options.onEnd();
   }
@@ -201,63 +202,65 @@ export class LedgerWriter implements PushJournal {
           await this.#checkFile();
           await write();
         }
-        this.#mark = fileStamp(this.#path);
+        this.#fileStamp = fileStamp(this.#path);
       } catch (error) {
-        this.#pauseMs = Math.min(2 * this.#pauseMs, longestPauseMs);
+        this.#pauseMs = Math.min(2 * this.#pauseMs, maxPauseMs);
         this.#replaceFileSoon(); // there may be no further commit to write it with
         throw error;
       }
       // Long files are written for a small part of the time only: they share the disk with the journal.
-      this.#pauseMs = Math.max(shortestPauseMs, 10 * (performance.now() - started));
+      this.#pauseMs = Math.max(minPauseMs, 10 * (performance.now() - started));
       this.#inFile = count;
       this.#sizeInFile = size;
       if (count < this.#text.count) return;
-      this.#behind = false;
+      this.#isJournalIncomplete = false;
       this.#shortenJournal();
     }));
   }
 
   #shortenJournal(): void {
     const now = systemClock.now();
-    if (this.#push !== undefined || now - this.#journalSince < journalledMs) return;
+    if (this.#push !== undefined || now - this.#journalSince < journalKeptMs) return;
     this.#journalSince = now;
-    this.#recent = this.#recent.filter(({ commit }) => now - Date.parse(commit.timestamp) < journalledMs);
-    this.#journal.replace([...this.#recent, ...this.#asides.values(), ...(this.#waiting ? [this.#waiting] : [])]).catch(() => undefined); // old lines do no harm
+    this.#recent = this.#recent.filter(({ commit }) => now - Date.parse(commit.timestamp) < journalKeptMs);
+    this.#journal
+      .replace([...this.#recent, ...this.#besidePush.values(), ...(this.#waiting ? [this.#waiting] : [])])
+      .catch(() => undefined); // old lines do no harm
   }
 
   #add(commit: GitCommit<WireOrder>): JournalLine {
     const line = { commit: storedCommit(commit), index: this.#text.count };
     this.#text.add(line.commit);
-    this.#note(line);
+    this.#rememberLine(line);
     return line;
   }
 
-  #note(line: Extract<JournalLine, { commit: unknown }>): void {
+  #rememberLine(line: Extract<JournalLine, { commit: unknown }>): void {
     this.#hashes.push(line.commit.hash);
     this.#recent.push(line);
   }
 
   #isUntouched(): boolean {
-    const mark = fileStamp(this.#path);
-    return mark === undefined || mark === this.#mark;
+    const stamp = fileStamp(this.#path);
+    return stamp === undefined || stamp === this.#fileStamp;
   }
 
   /** Lets go of a file that holds what this ledger does not know. An older copy of it is none. */
   async #checkFile(): Promise<void> {
     if (this.#isUntouched()) return;
-    const mark = fileStamp(this.#path);
+    const stamp = fileStamp(this.#path);
     const found = await readLedger(this.#path).catch(() => undefined);
-    if (this.#replaced !== undefined) return; // another write has met it, too
+    if (this.#replacedReason !== undefined) return; // another write has met it, too
     if (found && (found.state?.commits ?? []).every(({ hash }, index) => hash === this.#hashes[index])) {
-      this.#mark = mark;
+      this.#fileStamp = stamp;
       return;
     }
     this.#path = `${this.#options.path}.own-${systemClock.now()}`;
     this.#journal = journalAt(`${this.#path}.journal`);
     this.#inFile = 0;
     const kept = this.#text.count > 0 ? ` What this account has recorded itself is kept as ${this.#path}.` : '';
-    this.#replaced = `Another program has put a ledger in the place of this account's own.${kept}`;
-    this.#options.onReplaced(this.#replaced);
+    this.#replacedReason = `Another program has put a ledger in the place of this account's own.${kept}`;
+    this.#options.onReplaced(this.#replacedReason);
   }
 
   async #append(...lines: JournalLine[]): Promise<void> {
@@ -270,7 +273,7 @@ export class LedgerWriter implements PushJournal {
       this.#results = [...results, ...this.#results];
       // What did not begin need not be told.
       if ([...results, ...lines].some((line) => 'settled' in line || 'commit' in line)) {
-        this.#behind = true;
+        this.#isJournalIncomplete = true;
         this.#replaceFileSoon();
       }
       throw error;

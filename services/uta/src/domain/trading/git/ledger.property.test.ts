@@ -254,8 +254,8 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
         stage: stageOne,
         commit: (git) => git.commit('x'),
         push: (git) => git.push(prepared(git)),
-        past: (git) => git.sendPast([placing('BUY', (staged += 1))], 'past', Date.now() + 60_000),
-        aside: (git) => git.sendAside(placing('BUY', (staged += 1)), 'aside', 0),
+        past: (git) => git.sendAheadOfPending([placing('BUY', (staged += 1))], 'past', Date.now() + 60_000),
+        aside: (git) => git.sendBesidePush(placing('BUY', (staged += 1)), 'aside', 0),
         reject: (git) => git.reject('no', prepared(git)),
         sync: (git) => git.sync([{ orderId: 'order-1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' }], empty),
         reconcile: (git) =>

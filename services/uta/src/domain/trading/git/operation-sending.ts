@@ -57,7 +57,7 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
   const recordSending = async (index: number): Promise<string | undefined> => {
     const isOver = () => isClosed(isHalfDone(index, results, approved.replacements));
     try {
-      if (index > 0 && !isOver()) await journal?.sending(index); // `begin` has told of the first
+      if (index > 0 && !isOver()) await journal?.noteSending(index); // `beginPush` has told of the first
     } catch (error) {
       if (!isSafeToRepeat(operations)) return errorMessage(error);
     }
@@ -78,7 +78,7 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
       isTooLate: () => hasSlept() && !isHalfDone(index, results, approved.replacements),
     };
     const result = problem === undefined ? await sendOperation(config, operation, context) : refusedResult(operation.action, problem);
-    journal?.settled(index, result);
+    journal?.noteResult(index, result);
     results.push(result);
     if (operation.action === 'cancelOrder' && problem === undefined) await replacements.noteCancelled(index, result);
   }

@@ -18,14 +18,14 @@ export interface StartedPush {
 /** Keeps a running push on disk, so that whatever crashes, no order that may have been sent is forgotten. */
 export interface PushJournal {
   /** The owner has yet to decide on it. Should that never happen, the next start tells of it. */
-  waits(commit: StartedPush): void;
+  notePending(commit: StartedPush): void;
   /** Settles once the disk holds what goes out beside whatever else does. */
-  aside(commit: StartedPush): Promise<void>;
+  beginBesidePush(commit: StartedPush): Promise<void>;
   /** Settles once the disk holds the push, whose first operation is then sent. */
-  begin(push: StartedPush): Promise<void>;
+  beginPush(push: StartedPush): Promise<void>;
   /** Settles once the disk holds that operation `index`, not the first one, is about to be sent. */
-  sending(index: number): Promise<void>;
-  settled(index: number, result: OperationResult): void;
+  noteSending(index: number): Promise<void>;
+  noteResult(index: number, result: OperationResult): void;
   /** Writes what is left and gives up the right to write: everything after it fails. */
   close(): Promise<void>;
 }

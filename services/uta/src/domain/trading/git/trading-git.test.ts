@@ -197,34 +197,34 @@ test('a push that the disk does not take fails, yet its orders are recorded once
 
 test('a cancellation whose commit the disk does not take is told as what it is: done', async () => {
   const git = ledger({ onCommit: async () => Promise.reject(new Error('disk full')) });
-  const cancelled = await git.sendAside({ action: 'cancelOrder', orderId: '7' }, 'Cancel', 0);
+  const cancelled = await git.sendBesidePush({ action: 'cancelOrder', orderId: '7' }, 'Cancel', 0);
   expect([cancelled.submitted.length, git.status().head]).toEqual([1, cancelled.hash]);
 });
 
 const fullDisk = Object.assign(new Error('the disk is full'), { code: 'ENOSPC' });
 const journalOnFullDisk: PushJournal = {
-  waits() {},
-  async aside() {},
-  async begin() {},
-  sending: () => Promise.reject(fullDisk),
-  settled() {},
+  notePending() {},
+  async beginBesidePush() {},
+  async beginPush() {},
+  noteSending: () => Promise.reject(fullDisk),
+  noteResult() {},
   async close() {},
 };
 
 test('a disk that fills up once the stop is cancelled does not keep the position from being sold, and stops a purchase', async () => {
   const git = ledger({ journal: journalOnFullDisk });
   const cancel = { action: 'cancelOrder', orderId: '1' } as const;
-  const out = await git.sendPast([cancel, { action: 'closePosition', contract: stock('AAPL') }], 'out', Infinity);
+  const out = await git.sendAheadOfPending([cancel, { action: 'closePosition', contract: stock('AAPL') }], 'out', Infinity);
   expect(out).toMatchObject({ submitted: [{ action: 'cancelOrder' }, { action: 'closePosition' }] });
   const changed = await pushAll(git, cancel, placing('BUY', 1));
   expect(changed).toMatchObject({ submitted: { length: 1 }, rejected: [{ error: 'Not sent: the disk is full.' }] });
 });
 
 test('a whole position can be sold while the disk is full, and nothing else', async () => {
-  const git = ledger({ journal: { ...journalOnFullDisk, begin: () => Promise.reject(fullDisk) } });
+  const git = ledger({ journal: { ...journalOnFullDisk, beginPush: () => Promise.reject(fullDisk) } });
   const close = { action: 'closePosition', contract: stock('AAPL') } as const;
-  expect((await git.sendPast([{ action: 'cancelOrder', orderId: '1' }, close], 'out', Infinity)).submitted).toHaveLength(2);
-  await expect(git.sendPast([{ ...close, quantity: new Decimal(1) }], 'a part', Infinity)).rejects.toThrow(
+  expect((await git.sendAheadOfPending([{ action: 'cancelOrder', orderId: '1' }, close], 'out', Infinity)).submitted).toHaveLength(2);
+  await expect(git.sendAheadOfPending([{ ...close, quantity: new Decimal(1) }], 'a part', Infinity)).rejects.toThrow(
     'Nothing was sent: the disk is full',
   );
 });
@@ -238,17 +238,17 @@ test('the owner’s own way out goes next, past a commit that waits, which can b
   await started;
   expect(git.status().sending).toMatchObject({ message: 'hangs', by: null, operations: [{ action: 'placeOrder' }] });
   const close = { action: 'closePosition', contract: stock('AAPL') } as const;
-  const late = expect(git.sendPast([close], 'too late', clock.now() + 10)).rejects.toThrow('Nothing was sent');
+  const late = expect(git.sendAheadOfPending([close], 'too late', clock.now() + 10)).rejects.toThrow('Nothing was sent');
   await clock.advance(20);
   await late;
-  const closed = git.sendPast([{ action: 'cancelOrder', orderId: '1' }, close], 'out', clock.now() + 10);
+  const closed = git.sendAheadOfPending([{ action: 'cancelOrder', orderId: '1' }, close], 'out', clock.now() + 10);
   answer();
   await first;
   expect(await closed).toMatchObject({ message: 'out', operationCount: 2, submitted: { length: 2 } });
 
   git.sign(git.add(placing('BUY', 2)), '@agent');
   const { hash } = git.commit('waits', '@agent');
-  await git.sendPast([close], 'out', clock.now());
+  await git.sendAheadOfPending([close], 'out', clock.now());
   expect(git.status()).toMatchObject({ pendingHash: hash, pendingBy: '@agent', staged: [{ action: 'placeOrder' }], commitCount: 3 });
   expect((await git.push(hash)).submitted).toHaveLength(1);
 });

@@ -41,7 +41,7 @@ import { noticeSleep } from './noticed-sleep.ts';
 import { isAccepted } from './operation-result.ts';
 import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
 import { isDecision, orderUpdatesCommit, type OwnCommit } from './own-commits.ts';
-import { OvertakenCommits } from './overtaken-commits.ts';
+import { SupersededCommits } from './superseded-commits.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { WriteTurns } from './write-turns.ts';
 
@@ -88,12 +88,12 @@ const MAX_STAGED = 200;
 export class TradingGit extends LedgerReader {
   readonly #config: TradingGitConfig;
   #stagingArea: Operation[] = [];
-  /** Staged by others, and out of the way until the commit that waits is decided. */
-  #aside: Operation[] = [];
+  /** What others have staged. It returns to the staging area once the pending commit is decided. */
+  #setAsideDrafts: Operation[] = [];
   /** Who staged a draft; the owner's own have no author. */
   readonly #authors = new WeakMap<Operation, string>();
   #pending: PendingCommit | undefined;
-  readonly #overtaken: OvertakenCommits;
+  readonly #supersededCommits: SupersededCommits;
   #dropped: WalletStatus['dropped'];
   readonly #turns: WriteTurns;
   #sending: SendingCommit | undefined;
@@ -105,7 +105,7 @@ export class TradingGit extends LedgerReader {
   constructor(config: TradingGitConfig) {
     super(config.history ?? new LedgerHistory(), config.clock ?? systemClock);
     this.#config = config;
-    this.#overtaken = new OvertakenCommits(this.clock);
+    this.#supersededCommits = new SupersededCommits(this.clock);
     this.#turns = new WriteTurns(this.clock);
   }
 
@@ -123,7 +123,7 @@ export class TradingGit extends LedgerReader {
 
   /** Held while a push or reject runs. */
   get inflightWrite(): boolean {
-    return this.#turns.isTaken;
+    return this.#turns.isBusy;
   }
 
   get closed(): boolean {
@@ -165,11 +165,11 @@ export class TradingGit extends LedgerReader {
    * Makes room for an order that goes out by itself: what is staged and not committed comes back once that one is decided. Gives the way
    * to have it back when nothing came of the order.
    */
-  setAside(): () => void {
+  setDraftsAside(): () => void {
     this.#assertIdle();
-    if (this.#pending === undefined) [this.#aside, this.#stagingArea] = [this.#stagingArea, []];
+    if (this.#pending === undefined) [this.#setAsideDrafts, this.#stagingArea] = [this.#stagingArea, []];
     return () => {
-      if (this.#pending === undefined && this.#aside.length > 0) this.#takeBack();
+      if (this.#pending === undefined && this.#setAsideDrafts.length > 0) this.#restoreDrafts();
     };
   }
 
@@ -184,11 +184,11 @@ export class TradingGit extends LedgerReader {
     if (own.length === 0) throw new Error('Nothing to commit: staging area is empty');
     const operations = copyRecord(own);
     const { hash, timestamp } = this.#nameCommit(message, operations);
-    this.#aside.push(...this.#stagingArea.filter((operation) => !own.includes(operation)));
+    this.#setAsideDrafts.push(...this.#stagingArea.filter((operation) => !own.includes(operation)));
     this.#stagingArea = operations;
-    if (this.#pending) this.#overtaken.add(this.#pending);
+    if (this.#pending) this.#supersededCommits.add(this.#pending);
     this.#pending = { message, hash, timestamp, by };
-    this.#config.journal?.waits({ hash, message, operations: throughJson(operations.map(projectOperation)), timestamp });
+    this.#config.journal?.notePending({ hash, message, operations: throughJson(operations.map(projectOperation)), timestamp });
     return { prepared: true, hash, message, operationCount: operations.length };
   }
 
@@ -205,7 +205,7 @@ export class TradingGit extends LedgerReader {
    * agent has put another commit in the place of the one that he has read.
    */
   reject(reason: string | undefined, expectedPendingHash: string | undefined, by?: string): Promise<RejectResult> {
-    const isOvertaken = !by && this.#pending && this.#overtaken.isReplacedBy(expectedPendingHash, this.#pending);
+    const isOvertaken = !by && this.#pending && this.#supersededCommits.isReplacedBy(expectedPendingHash, this.#pending);
     const hash = isOvertaken ? this.#pending?.hash : expectedPendingHash;
     return this.#decide('reject', hash, (pending) => this.#reject(pending, reason, by));
   }
@@ -214,8 +214,8 @@ export class TradingGit extends LedgerReader {
    * Sends operations of the owner's own as one commit. The commit that waits for him stays as it is. Of a push that runs, only the operation
    * that is at the broker goes first, if it ends by the time `until`.
    */
-  sendPast(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
-    return this.#turns.takeNext(async ({ isBetween }) => {
+  sendAheadOfPending(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
+    return this.#turns.runNext(async ({ isBetween }) => {
       this.#assertOpen();
       const { hash } = this.#nameCommit(message, operations);
       return this.#send({ hash, message, by: undefined, operations: copyRecord(operations) }, { isBetween });
@@ -229,18 +229,18 @@ export class TradingGit extends LedgerReader {
   }
 
   /**
-   * Sends one operation that waits for nobody: neither for a commit that the owner has yet to decide on, nor for longer than
+   * Sends one operation at once. It waits neither for a commit that the owner has yet to decide on, nor for longer than
    * `waitMs` for a push that runs. Only for what takes nothing and may arrive twice, such as a cancellation.
    */
-  async sendAside(operation: Operation, message: string, waitMs: number): Promise<PushResult> {
+  async sendBesidePush(operation: Operation, message: string, waitMs: number): Promise<PushResult> {
     this.#assertOpen();
-    await this.#turns.wait(waitMs);
+    await this.#turns.waitForRunning(waitMs);
     const operations = throughJson([projectOperation(operation)]);
     const { hash, timestamp } = this.#nameCommit(message, operations);
-    await this.#config.journal?.aside({ hash, message, operations, timestamp }).catch(() => undefined); // it goes out also when the disk is full
+    await this.#config.journal?.beginBesidePush({ hash, message, operations, timestamp }).catch(() => undefined); // it goes out also when the disk is full
     const stops = waitingStops(this.history.orders);
     const answers = [await sendOperation(this.#config, operation)];
-    const { results, stateAfter } = await this.#settle(operations, answers, stops);
+    const { results, stateAfter } = await this.#withStateAfter(operations, answers, stops);
     this.#assertOpen();
     // The order is cancelled whether or not the disk takes its commit, which is written again later.
     await this.#append({ hash, message, operations, results, stateAfter }).catch(() => undefined);
@@ -269,7 +269,7 @@ export class TradingGit extends LedgerReader {
       staged: this.#stagingArea.map((operation) => projectOperation(operation)),
       ...(this.#pending === undefined && this.#stagingArea.length > 0 && { stagedBy: authorsOf(this.#stagingArea) }),
       ...(timestamp && { pendingSince: timestamp, pendingBy: by ?? null }),
-      ...(this.#aside.length > 0 && { asideBy: authorsOf(this.#aside) }),
+      ...(this.#setAsideDrafts.length > 0 && { asideBy: authorsOf(this.#setAsideDrafts) }),
       pendingMessage: this.#pending?.message ?? null,
       pendingHash: this.#pending?.hash ?? null,
       head: this.head,
@@ -287,7 +287,7 @@ export class TradingGit extends LedgerReader {
   async close(waitMs = 4000): Promise<void> {
     this.#closed = true;
     for (const stop of this.#stopReadingState) stop();
-    await this.#turns.wait(waitMs);
+    await this.#turns.waitForRunning(waitMs);
     this.#isGivenUp = true;
     await this.#config.journal?.close();
   }
@@ -300,20 +300,20 @@ export class TradingGit extends LedgerReader {
     if (pending === undefined) throw new Error(`Nothing to ${verb}: please commit first`);
     this.#assertIdle();
     if (expectedHash !== pending.hash) throw new PendingHashConflictError();
-    return this.#turns.take(() => write(pending));
+    return this.#turns.run(() => write(pending));
   }
 
   /** `isBetween`: another push goes on afterwards, and the journal follows that one. */
   async #send(approved: Approved, { isBetween = false } = {}): Promise<PushResult> {
     const interrupted = this.#sending;
     try {
-      return await this.#carryOut(approved, isBetween);
+      return await this.#sendAndRecord(approved, isBetween);
     } finally {
       this.#sending = interrupted;
     }
   }
 
-  async #carryOut({ hash, message, by, operations: approved }: Approved, isBetween: boolean): Promise<PushResult> {
+  async #sendAndRecord({ hash, message, by, operations: approved }: Approved, isBetween: boolean): Promise<PushResult> {
     const hasSlept = noticeSleep(this.clock);
     const sent = approved.map((operation) =>
       operation.action === 'placeOrder' || operation.action === 'closePosition'
@@ -327,19 +327,19 @@ export class TradingGit extends LedgerReader {
     const before = await this.#stateBefore(sent);
     const { journal, ...unfollowed } = this.#config;
     const started = { hash, message, operations, timestamp: since };
-    await (isBetween ? journal?.aside(started) : journal?.begin(started))?.catch((error: unknown) => {
+    await (isBetween ? journal?.beginBesidePush(started) : journal?.beginPush(started))?.catch((error: unknown) => {
       if (isSafeToRepeat(sent) && isDiskFull(error)) return;
       throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
     });
     const stops = waitingStops(this.history.orders);
     const answers = await sendOperations(isBetween ? unfollowed : this.#config, {
       operations: sent,
-      giveWay: isBetween ? undefined : () => this.#turns.letPass(),
+      giveWay: isBetween ? undefined : () => this.#turns.runWaiting(),
       replacements: replacementsIn(sent, (orderId) => this.history.orders.placed(orderId), before.positions),
       isClosed: (isHalfDone) => (isHalfDone ? this.#isGivenUp : this.#closed),
       hasSlept,
     });
-    const { results, stateAfter } = await this.#settle(operations, answers, stops);
+    const { results, stateAfter } = await this.#withStateAfter(operations, answers, stops);
     await this.#append({ hash, message, operations, results, stateAfter, by }).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (orders were sent, see commit ${hash})`, { cause: error });
     });
@@ -347,7 +347,7 @@ export class TradingGit extends LedgerReader {
   }
 
   /** What came of operations, with the account as it is after them. */
-  async #settle(
+  async #withStateAfter(
     operations: Operation<WireOrder>[],
     results: OperationResult[],
     stops: ReturnType<typeof waitingStops>,
@@ -417,10 +417,10 @@ export class TradingGit extends LedgerReader {
     this.head = hash;
     if (hash === this.#sending?.hash) this.#sending = undefined;
     if (hash === this.#pending?.hash) {
-      if (results.some(({ status }) => status === 'withdrawn')) this.#overtaken.add(this.#pending);
-      else this.#overtaken.clear();
+      if (results.some(({ status }) => status === 'withdrawn')) this.#supersededCommits.add(this.#pending);
+      else this.#supersededCommits.clear();
       this.#pending = undefined;
-      this.#takeBack();
+      this.#restoreDrafts();
     }
     if (isDecision({ message, operations, results })) this.#dropped = undefined;
     await this.#config.onCommit?.(this.exportState());
@@ -436,8 +436,8 @@ export class TradingGit extends LedgerReader {
     return { hash: createHash('sha256').update(content).digest('hex').slice(0, 8), timestamp };
   }
 
-  #takeBack(): void {
-    [this.#stagingArea, this.#aside] = [this.#aside, []];
+  #restoreDrafts(): void {
+    [this.#stagingArea, this.#setAsideDrafts] = [this.#setAsideDrafts, []];
   }
 
   #assertOpen(): void {

@@ -6,23 +6,23 @@ export class WriteTurns {
   readonly #clock: Clock;
   #running: Promise<unknown> | undefined;
   /** What the owner sends past a push that runs. */
-  readonly #passing = new Set<() => Promise<void>>();
+  readonly #waiting = new Set<() => Promise<void>>();
 
   constructor(clock: Clock) {
     this.#clock = clock;
   }
 
-  get isTaken(): boolean {
+  get isBusy(): boolean {
     return this.#running !== undefined;
   }
 
   /** Waits for the write that runs, but no longer than this. */
-  async wait(ms: number): Promise<void> {
+  async waitForRunning(ms: number): Promise<void> {
     if (this.#running) await endsWithin(this.#running, ms, this.#clock);
   }
 
   /** To be called only while the turn is free. */
-  async take<T>(write: () => Promise<T>): Promise<T> {
+  async run<T>(write: () => Promise<T>): Promise<T> {
     try {
       const running = Promise.resolve().then(write); // starts once the turn is taken
       this.#running = running;
@@ -33,7 +33,7 @@ export class WriteTurns {
   }
 
   /** Goes next, and of a push that runs between two operations. Fails when that would be after the time `until`. */
-  async takeNext<T>(write: (order: { isBetween: boolean }) => Promise<T>, until: number): Promise<T> {
+  async runNext<T>(write: (order: { isBetween: boolean }) => Promise<T>, until: number): Promise<T> {
     const left = () => until - this.#clock.now();
     const turn = Promise.withResolvers<void>();
     let written: Promise<T> | undefined;
@@ -42,23 +42,23 @@ export class WriteTurns {
       turn.resolve();
       await written.catch(() => undefined); // the owner is told
     };
-    this.#passing.add(pass);
-    while (this.#running !== undefined && this.#passing.has(pass) && left() > 0) {
+    this.#waiting.add(pass);
+    while (this.#running !== undefined && this.#waiting.has(pass) && left() > 0) {
       await endsWithin(Promise.race([this.#running, turn.promise]), left(), this.#clock);
     }
-    this.#passing.delete(pass);
+    this.#waiting.delete(pass);
     if (written !== undefined) return written;
-    if (this.isTaken) {
+    if (this.isBusy) {
       throw new Error('Nothing was sent: an order before it took too long. See what became of that one, and try again.');
     }
     if (left() < 0) throw new Error('Nothing was sent: it came too late, as when this computer has slept. Try again if you still want it.');
-    return this.take(() => write({ isBetween: false }));
+    return this.run(() => write({ isBetween: false }));
   }
 
   /** A push waits for this between two of its operations. */
-  async letPass(): Promise<void> {
-    for (const pass of this.#passing) {
-      this.#passing.delete(pass);
+  async runWaiting(): Promise<void> {
+    for (const pass of this.#waiting) {
+      this.#waiting.delete(pass);
       await pass();
     }
   }

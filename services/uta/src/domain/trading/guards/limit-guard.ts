@@ -9,7 +9,7 @@ import { readingOf, there, valueOf, type Reading } from '@corvask/uta-protocol/r
 import { currenciesIn, pricedIn, type AccountReadings, type NamedOrder } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import type { Decimal } from 'decimal.js';
-import { dollarRates, type Rates } from '../currency-worth.ts';
+import { readDollarRates, type Rates } from '../currency-worth.ts';
 import { projectOperation, throughJson } from '../git/commit-record.ts';
 import { OrderHelper } from '../git/order-helper.ts';
 
@@ -31,7 +31,7 @@ export class LimitGuard {
   readonly #options: Record<string, unknown>;
   readonly #clock: Pick<Clock, 'now' | 'elapsed'>;
   /** When the last order for a symbol was let through. */
-  readonly #lastPassed = new Map<string, number>();
+  readonly #lastPlacedAt = new Map<string, number>();
 
   /** Fails on options that the limit cannot work with. */
   constructor(type: LimitType, options: Record<string, unknown>, clock: Pick<Clock, 'now' | 'elapsed'>) {
@@ -55,11 +55,11 @@ export class LimitGuard {
       rates: { state: 'coming' },
       quotes: new Map(),
       limits: [{ type: this.name, options: this.#options }],
-      resting: this.#resting(context.operation),
+      resting: this.#cooldowns(context.operation),
       isPaper: false,
       now: this.#clock.now(),
     };
-    const steps = [holdingsOf, worthOf, quotesOf];
+    const steps = [readHoldings, readWorth, readQuotes];
     for (;;) {
       const { verdict } = weigh([operation], readings).operations[0]!;
       const read = steps.shift();
@@ -67,20 +67,20 @@ export class LimitGuard {
       if (verdict.says === 'yes' || read === undefined) break;
       readings = { ...readings, ...(await read(context, operation, readings)) };
     }
-    if (operation.action === 'placeOrder') this.#lastPassed.set(getOperationSymbol(operation), this.#clock.elapsed());
+    if (operation.action === 'placeOrder') this.#lastPlacedAt.set(getOperationSymbol(operation), this.#clock.elapsed());
     return undefined;
   }
 
-  #resting(operation: Operation): Map<string, number> {
+  #cooldowns(operation: Operation): Map<string, number> {
     const symbol = getOperationSymbol(operation);
-    const passed = this.#lastPassed.get(symbol);
+    const passed = this.#lastPlacedAt.get(symbol);
     if (this.name !== 'cooldown' || passed === undefined) return new Map();
     const left = numberLimit(this.name, this.#options).toNumber() - (this.#clock.elapsed() - passed);
     return left > 0 ? new Map([[symbol, Math.ceil(left / 1000)]]) : new Map();
   }
 }
 
-type Reader = (context: GuardContext, operation: JsonForm<Operation>, readings: AccountReadings) => Promise<Partial<AccountReadings>>;
+type ReadingStep = (context: GuardContext, operation: JsonForm<Operation>, readings: AccountReadings) => Promise<Partial<AccountReadings>>;
 
 /** As the broker's records arrive outside the service, each instrument named by its key. */
 function jsonOf<T extends object>({ broker }: GuardContext, record: T): JsonForm<T> {
@@ -92,7 +92,7 @@ function jsonOf<T extends object>({ broker }: GuardContext, record: T): JsonForm
   }) as JsonForm<T>;
 }
 
-const holdingsOf: Reader = async (context, operation, { limits }) => {
+const readHoldings: ReadingStep = async (context, operation, { limits }) => {
   const { broker } = context;
   const named: Reading<NamedOrder[]> =
     'orderId' in operation
@@ -132,13 +132,13 @@ function orderOf(context: GuardContext, open: OpenOrder): NamedOrder {
   return jsonOf(context, { ...open, order: OrderHelper.toWire(open.order), ...(attachedTo !== undefined && { attachedTo }) }) as NamedOrder;
 }
 
-const worthOf: Reader = async ({ broker, fx }, operation, readings) => {
+const readWorth: ReadingStep = async ({ broker, fx }, operation, readings) => {
   const worth = await readingOf(broker.getAccount());
   const currencies = currenciesIn([operation], { ...readings, worth });
-  return { worth, rates: await readingOf(dollarRates(currencies, fx)) };
+  return { worth, rates: await readingOf(readDollarRates(currencies, fx)) };
 };
 
-const quotesOf: Reader = async (context, operation, readings) => {
+const readQuotes: ReadingStep = async (context, operation, readings) => {
   const { broker } = context;
   const quotes = pricedIn([operation], readings).map(async (contract) => {
     const quote = await readingOf(broker.getQuote(contract).then((answer) => jsonOf(context, answer)));

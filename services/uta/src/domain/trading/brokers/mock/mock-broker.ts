@@ -88,7 +88,7 @@ export class MockBroker extends MockVenue implements IBroker {
 
   async init(): Promise<void> {
     this.#journal.record('init');
-    this.#checkFail('init');
+    this.#failIfAsked('init');
   }
 
   async close(): Promise<void> {
@@ -169,7 +169,7 @@ export class MockBroker extends MockVenue implements IBroker {
 
   async getAccount(subAccountId?: string): Promise<AccountInfo> {
     this.#journal.record('getAccount', subAccountId);
-    this.#checkFail('getAccount');
+    this.#failIfAsked('getAccount');
     if (this.#fixedAccount !== undefined) return { ...this.#fixedAccount };
     const values = [...this.positions.values()].map((held) => ({
       side: held.side,
@@ -186,7 +186,7 @@ export class MockBroker extends MockVenue implements IBroker {
 
   async getPositions(subAccountId?: string): Promise<Position[]> {
     this.#journal.record('getPositions', subAccountId);
-    this.#checkFail('getPositions');
+    this.#failIfAsked('getPositions');
     return [...this.positions.values()].map((held) =>
       buildPosition({
         contract: copyContract(held.contract),
@@ -344,7 +344,7 @@ export class MockBroker extends MockVenue implements IBroker {
     this.#journal.reset();
   }
 
-  #checkFail(method: string): void {
+  #failIfAsked(method: string): void {
     const always = this.#failMethods.has(method);
     if (!always && this.#failRemaining <= 0) return;
     if (!always) this.#failRemaining -= 1;

@@ -15,7 +15,7 @@ const MAX_COMMITS = 10_000;
  * What agents have replaced or taken back before the owner decided on it. An agent may do so faster than he reads: his "no" to one of these
  * is meant for what the same agent has put in its place.
  */
-export class OvertakenCommits {
+export class SupersededCommits {
   readonly #clock: Clock;
   readonly #commits = new Map<string, { by: string; at: number }>();
 

@@ -3,7 +3,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
-import { workingAccount } from './working-account.ts';
+import { accountAtWork } from './account-at-work.ts';
 
 const seconds = 1000;
 const usualLimit = 20 * seconds;
@@ -26,15 +26,15 @@ const limitedLists = new Set(['getPositions', 'getOrders', 'getOpenOrders'] sati
  * The same broker, but every call ends: one without an answer in time fails as lost, and what it still brings is ignored. So does one
  * that brings more than the process could go through beside its other work.
  */
-export function answeredBroker(broker: IBroker, clock: Clock): IBroker {
+export function timeLimitedBroker(broker: IBroker, clock: Clock): IBroker {
   // The broker is the prototype only, since the methods of a frozen one could not be replaced.
   return new Proxy(Object.create(broker) as IBroker, {
     get(_, name) {
       const member: unknown = Reflect.get(broker, name);
       if (typeof member !== 'function') return member;
       return (...args: unknown[]): unknown => {
-        const answer: unknown = workingAccount.run(broker.id, () => Reflect.apply(member, broker, args) as unknown);
-        return isPromise(answer) ? inTime(Promise.resolve(answer), String(name), clock) : answer;
+        const answer: unknown = accountAtWork.run(broker.id, () => Reflect.apply(member, broker, args) as unknown);
+        return isPromise(answer) ? withinLimits(Promise.resolve(answer), String(name), clock) : answer;
       };
     },
     set: (_, name, value) => Reflect.set(broker, name, value),
@@ -44,7 +44,7 @@ export function answeredBroker(broker: IBroker, clock: Clock): IBroker {
 /** Packs may bring a promise class of their own. */
 const isPromise = (value: unknown): value is PromiseLike<unknown> => isRecord(value) && typeof value['then'] === 'function';
 
-async function inTime(answer: Promise<unknown>, name: string, clock: Clock): Promise<unknown> {
+async function withinLimits(answer: Promise<unknown>, name: string, clock: Clock): Promise<unknown> {
   const limit = limits[name] ?? usualLimit;
   if (await endsWithin(answer, limit, clock)) {
     const brought = await answer;
