@@ -233,6 +233,11 @@ test.for<[what: string, files: Record<string, (list: Stored) => unknown>, notice
   ['a catalogue from the middle of a purge', { [CATALOG]: withLifecycle('back', 'purging') }, '“tag-back” is active.'],
   ['an older catalogue from before a departure', { [CATALOG]: withLifecycle('gone', 'active') }, '“tag-gone” has departed.'],
   ['an older catalogue that lacks the newest', { [CATALOG]: without('back') }, '“tag-back” is active.'],
+  [
+    'two lists that are both from before the newest workspace',
+    { [REGISTRY]: without('back'), [CATALOG]: without('back') },
+    '“back” is active.',
+  ],
   ['a damaged catalogue', { [CATALOG]: damaged }, '“tag-gone” has departed.'],
   ['both damaged', { [REGISTRY]: damaged, [CATALOG]: damaged }, 'workspaces/copy was left out'],
 ])('%s: each workspace is where its directory is', async ([, files, notice]) => {

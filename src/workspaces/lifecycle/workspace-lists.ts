@@ -41,7 +41,8 @@ export async function openWorkspaceLists({ launcherRoot, hasSessions, log }: Wor
   followDirectories(launcherRoot, lists, { hasCatalog: catalogFile.wasThere });
   if (!registryFile.isUnreadable && !catalogFile.isUnreadable) {
     await addDeparted(launcherRoot, lists);
-    if (registryFile.stored === undefined && catalogFile.stored === undefined) await addActive(launcherRoot, lists, hasSessions);
+    const isLost = registryFile.stored === undefined && catalogFile.stored === undefined;
+    await addActive(launcherRoot, lists, { hasSessions, isLost });
   }
   if (lists.notices.length > 0) {
     const reason =
@@ -161,15 +162,22 @@ async function addDeparted(launcherRoot: string, { active, records, notices }: L
   }
 }
 
-/** For when no list can be used. Otherwise a copy that was made by hand would run its schedules, and buy a second time. */
-async function addActive(launcherRoot: string, { active, records, notices }: Lists, hasSessions: (id: string) => boolean): Promise<void> {
+/**
+ * Takes in active workspaces that no list knows, since both may be older copies. One without Sessions is left out: a copy that was made by
+ * hand would run its schedules, and buy a second time. The owner reads of it only when no list can be used.
+ */
+async function addActive(
+  launcherRoot: string,
+  { active, records, notices }: Lists,
+  { hasSessions, isLost }: Pick<WorkspaceListsOptions, 'hasSessions'> & { isLost: boolean },
+): Promise<void> {
   const root = workspacesRoot(launcherRoot);
   const unfinished = new Set(await readdir(join(launcherRoot, 'state', 'unfinished-workspaces')).catch(() => []));
   for (const id of await readdir(root).catch(() => [])) {
     const dir = existingDirectory(root, id);
     if (dir === undefined || records.has(id) || unfinished.has(id) || !isDirectory(join(dir, '.nerith'))) continue;
     if (!hasSessions(id)) {
-      notices.push(`${dir} was left out: no Session has worked there, so it may be a copy.`);
+      if (isLost) notices.push(`${dir} was left out: no Session has worked there, so it may be a copy.`);
       continue;
     }
     const workspace = { id, tag: id, dir, createdAt: (await stat(dir)).birthtime.toISOString(), ...(await templateOf(dir)) };
