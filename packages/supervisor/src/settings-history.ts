@@ -67,7 +67,6 @@ const historySchema = z.object({
 
 export class SettingsHistory {
   readonly #home: string;
-  readonly #openedAt = Date.now();
   readonly #history: z.infer<typeof historySchema>;
   #losses: { path: string; text: string }[] = [];
   #isStored = false;
@@ -129,12 +128,12 @@ export class SettingsHistory {
     this.#isStored = false;
   }
 
-  /** To be called once the servers have read their files: what they have told the owner about one isn't told again. */
+  /** To be called once the servers have read their files: what the owner reads about one already isn't told again. */
   async follow(): Promise<void> {
     this.#timer = setInterval(() => void this.look(), LOOK_MS).unref();
     const notices = ownerNotices(this.#home);
-    const recent = (await notices.list()).filter(({ at }) => at >= this.#openedAt);
-    for (const { path, text } of this.#losses) if (!recent.some((notice) => notice.text.includes(path))) await notices.tell(text);
+    const current = await notices.list();
+    for (const { path, text } of this.#losses) if (!current.some((notice) => notice.text.includes(path))) await notices.tell(text);
     await this.look();
   }
 
