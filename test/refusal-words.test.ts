@@ -54,8 +54,8 @@ test('the page has words for what keeps an order of the owner from going out', a
     await first;
 
     await service.post(`${pathOf('free')}/wallet/stage-place-order`, order('free'));
-    await service.post(`${pathOf('free')}/wallet/commit`, { message: 'An agent’s' });
-    expect(await place('free')).toMatch(/^Nothing was sent: an agent’s order for this account waits/);
+    await service.post(`${pathOf('free')}/wallet/commit`, { message: 'Own, too' });
+    expect(await place('free')).toMatch(/^Nothing was sent: an order for this account still waits/);
   }
   await using service = await open();
   const { dropped } = (await service.get(`${pathOf('free')}/wallet/status`)).body;

@@ -18,13 +18,14 @@ const phrases: [pattern: RegExp, words: string][] = [
   // Orders that were not sent
   [
     /^A commit is awaiting approval\. Push or reject it before staging more operations\.$/,
-    'Nothing was sent: an agent’s order for this account waits for you. Send or reject that one first, then press this again.',
+    'Nothing was sent: an order for this account still waits for you. Send or reject that one first, then press this again.',
   ],
   [
     // Ledgers keep what they were told before.
     /^Not sent: it still waited for you when (?:this account was connected anew|Brivora stopped|the service stopped)\.$/,
     'Not sent: it still waited for you when this account was connected anew, as after each start. It has to be ordered again if you still want it.',
   ],
+  [/^Not sent: the owner has traded the same meanwhile\.(.*)$/s, 'Not sent: you have traded the same yourself meanwhile.$1'],
   // The ledger looks at an order before it goes out.
   [/^closePosition: no open position found for (.*)\. Refresh positions before retrying\.$/, 'Nothing was sent: you hold no $1 any more.'],
   [/^(?:placeOrder|modifyOrder|closePosition|cancelOrder)(?: \([A-Z ]+\))?: (?!.*\(orders were sent\b)(.*)$/s, 'Nothing was sent: $1'],

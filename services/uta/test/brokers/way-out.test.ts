@@ -78,28 +78,34 @@ describe.for(venues)('at %s', ([, open]) => {
     expect(await close()).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { status: 'filled' }] } });
   });
 
-  test('it is sold between two orders of a long push, which goes on afterwards', async () => {
+  test('it is sold between two orders of a long push, which goes on afterwards but doesn’t sell it again', async () => {
     await using venue = await open();
     const { account, nerithId } = venue;
     const { close, hash } = await hold(venue);
     await account.reject(undefined, hash);
-    for (const lmtPrice of ['51', '52', '53']) {
-      account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice, tif: 'GTC' });
-    }
+    const buying = { nerithId, action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '51', tif: 'GTC' };
+    account.stagePlaceOrder(buying);
+    const [{ orderId = '' } = {}] = (await account.push(account.commit('Waits').hash)).submitted;
+    account.stagePlaceOrder(buying);
+    account.stagePlaceOrder({ nerithId, action: 'SELL', orderType: 'MKT', totalQuantity: '10' });
+    account.stageCancelOrder({ orderId });
     const { broker } = account;
     const placeOrder = broker.placeOrder.bind(broker);
     const steps: string[] = [];
     let closing: ReturnType<typeof close> | undefined;
     broker.placeOrder = async (...order) => {
-      steps.push(`buys at ${order[1].lmtPrice.toFixed()}`);
+      steps.push(order[1].action);
       closing ??= close().finally(() => steps.push('sold'));
       await new Promise<void>((resolve) => void venue.clock.after(5000, resolve));
       return placeOrder(...order);
     };
     const pushed = account.push(account.commit('An agent that may push').hash);
-    expect(await pushed).toMatchObject({ submitted: { length: 3 } });
+    expect(await pushed).toMatchObject({
+      submitted: [{ status: 'submitted' }, { status: 'cancelled' }],
+      rejected: [{ error: 'Not sent: the owner has traded the same meanwhile.' }],
+    });
     expect(await closing).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { status: 'filled' }] } });
-    expect(steps).toEqual(['buys at 51', 'sold', 'buys at 52', 'buys at 53']);
+    expect(steps).toEqual(['BUY', 'sold']);
     expect(account.git.status().sending).toBeUndefined();
   });
 

@@ -1,5 +1,6 @@
 // The only way out of the ledger: what is approved goes to the broker here, each operation once and in order.
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { holdingOf } from '@corvask/uta-protocol/holding.ts';
 import type { Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import type { Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
 import { parseOperationResult, refusedResult } from './operation-result.ts';
@@ -33,6 +34,8 @@ interface Approved {
   isClosed: (isHalfDone: boolean) => boolean;
   /** Whether the computer has slept since the owner said yes. */
   hasSlept: () => boolean;
+  /** Whether the owner has traded the same himself since the first operation went out. What is left was approved without that. */
+  wasTradedMeanwhile: (holding: string) => boolean;
   /** Waited for between two operations. */
   giveWay?: (() => Promise<void>) | undefined;
 }
@@ -71,7 +74,8 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
       results.push(refusedResult(operation.action, `Not sent: ${stopped}.`));
       continue;
     }
-    const problem = await replacements.problemOf(index, results);
+    const isOvertaken = 'contract' in operation && approved.wasTradedMeanwhile(holdingOf(operation.contract));
+    const problem = isOvertaken ? 'Not sent: the owner has traded the same meanwhile.' : await replacements.problemOf(index, results);
     const context = {
       laterOperations: operations.slice(index + 1),
       replacesCancelledExit: replacesCancelledExit(index, results, approved.replacements),

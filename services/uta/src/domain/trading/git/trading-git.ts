@@ -22,6 +22,7 @@ import {
   type WalletStatus,
   type WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
+import { holdingOf } from '@corvask/uta-protocol/holding.ts';
 import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
 import {
@@ -97,6 +98,8 @@ export class TradingGit extends LedgerReader {
   #dropped: WalletStatus['dropped'];
   readonly #turns: WriteTurns;
   #sending: SendingCommit | undefined;
+  /** The holdings that the owner has traded himself past the push that runs. */
+  readonly #tradedMeanwhile = new Set<string>();
   #closed = false;
   /** The file may belong to another ledger by now. */
   #isGivenUp = false;
@@ -315,6 +318,7 @@ export class TradingGit extends LedgerReader {
 
   async #sendAndRecord({ hash, message, by, operations: approved }: Approved, isBetween: boolean): Promise<PushResult> {
     const hasSlept = noticeSleep(this.clock);
+    if (!isBetween) this.#tradedMeanwhile.clear();
     const sent = approved.map((operation) =>
       operation.action === 'placeOrder' || operation.action === 'closePosition'
         ? { clientOrderId: newClientId(), ...operation }
@@ -338,7 +342,13 @@ export class TradingGit extends LedgerReader {
       replacements: replacementsIn(sent, (orderId) => this.history.orders.placed(orderId), before.positions),
       isClosed: (isHalfDone) => (isHalfDone ? this.#isGivenUp : this.#closed),
       hasSlept,
+      wasTradedMeanwhile: (holding) => this.#tradedMeanwhile.has(holding),
     });
+    if (isBetween) {
+      for (const [index, one] of sent.entries()) {
+        if ('contract' in one && answers[index]?.status !== 'rejected') this.#tradedMeanwhile.add(holdingOf(one.contract));
+      }
+    }
     const { results, stateAfter } = await this.#withStateAfter(operations, answers, stops);
     await this.#append({ hash, message, operations, results, stateAfter, by }).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (orders were sent, see commit ${hash})`, { cause: error });
