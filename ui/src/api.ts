@@ -1,5 +1,5 @@
 // The one way to the web API. The types of its answers come from the code that gives them.
-import { holdingFrom } from '@corvask/uta-protocol/venue-writes.ts';
+import { validUntilHeader } from '@corvask/uta-protocol/venue-writes.ts';
 import { PAGE_HEADER } from '@corvask/base/page-header.ts';
 import { QueryClient } from '@tanstack/preact-query';
 import { pageKey } from './page-key.ts';
@@ -70,7 +70,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
     headers: {
       [PAGE_HEADER]: pageKey,
       ...(body != null && { 'content-type': 'application/json' }),
-      ...(method !== 'GET' && holdingFrom(Date.now() + clockAhead)),
+      ...(method !== 'GET' && validUntilHeader(Date.now() + clockAhead)),
     },
     ...(body != null && { body: JSON.stringify(body) }),
     ...(method === 'GET' && { signal: AbortSignal.timeout(READ_LIMIT_MS) }),

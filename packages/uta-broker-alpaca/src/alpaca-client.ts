@@ -6,7 +6,7 @@ import { innermostCause } from '@corvask/base/innermost-cause.ts';
 import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
-import { noWayTo, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
+import { unreachableText, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
@@ -74,7 +74,7 @@ export class AlpacaClient {
   /** Sends a change. Its errors are for `isRefused` and `isTurnedAway` to judge. */
   change<T>(send: (api: Alpaca) => Promise<T>): Promise<T> {
     return send(this.#api).catch((error: unknown) => {
-      throw error instanceof ApiError || !wasNeverSent(error) ? error : new OrderRefused(noWayTo('Alpaca'));
+      throw error instanceof ApiError || !wasNeverSent(error) ? error : new OrderRefused(unreachableText('Alpaca'));
     });
   }
 

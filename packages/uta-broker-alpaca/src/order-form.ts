@@ -3,7 +3,7 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { abilityProblem, changedOrder, changeProblem, type OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
-import { accepted, orderProblem, refuse } from '@corvask/uta-protocol/order-sending.ts';
+import { acceptedResult, orderProblem, refuse } from '@corvask/uta-protocol/order-sending.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
@@ -111,7 +111,7 @@ export function resultOf(told: trading.Order | null | undefined): PlaceOrderResu
   const legs = (told.legs ?? []).flatMap(({ id, type }) =>
     id ? [{ orderId: id, kind: type === 'limit' ? 'takeProfit' : 'stopLoss' }] : [],
   );
-  return { ...accepted(openOrderOf(told)), ...(legs.length > 0 && { legs }) };
+  return { ...acceptedResult(openOrderOf(told)), ...(legs.length > 0 && { legs }) };
 }
 
 /** What is to be asked for. Refuses what Alpaca doesn't change in an order that waits. */

@@ -6,14 +6,14 @@ import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-er
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { endingSide } from '@corvask/uta-protocol/holding.ts';
 import {
-  beginAgain,
+  retryUntilSent,
   cancelOrder,
   changeOrder,
   closeWhole,
   hasEnded,
-  lookUntil,
+  readUntil,
   newClientId,
-  refusal,
+  refusedResult,
   sendOrder,
   OrderRefused,
 } from '@corvask/uta-protocol/order-sending.ts';
@@ -34,7 +34,7 @@ const isOrderId = (id: string): boolean => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{
  * the order had been lost on its way.
  */
 const question = <T>(clock: Clock, ask: () => Promise<T>): Promise<T> =>
-  beginAgain(clock, ask).catch((error: unknown) => {
+  retryUntilSent(clock, ask).catch((error: unknown) => {
     const { message, retryAfterMs: pauseMs } = BrokerError.from(error);
     const reason = isTransportFailure(new Error(message)) ? 'Alpaca did not answer a question before it' : message;
     throw new OrderRefused(`Nothing was sent: ${reason}`, pauseMs);
@@ -61,7 +61,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
   /** What an order needs to know first goes out as soon as the order itself. */
   const refusing = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
     client.urgently(act).catch((error: unknown) => {
-      if (error instanceof OrderRefused) return refusal(error.message, error.retryAfterMs);
+      if (error instanceof OrderRefused) return refusedResult(error.message, error.retryAfterMs);
       throw error;
     });
 
@@ -95,7 +95,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     if (orderId === undefined) return result;
     // A limit may be reached already. What cannot wait has ended within moments.
     const endsAtOnce = request.type === 'market' || request.timeInForce === 'ioc' || request.timeInForce === 'fok';
-    const now = await lookUntil(
+    const now = await readUntil(
       clock,
       async () => resultOf(await fetchOrder(orderId)),
       (found) => found !== undefined && hasEnded(found),
@@ -137,7 +137,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     });
     const result = await replaced.note(waitingId, changing);
     if (!result.success || result.orderId !== waitingId) return result;
-    return refusal(`The order was not changed: it is ${result.orderState?.status}`);
+    return refusedResult(`The order was not changed: it is ${result.orderState?.status}`);
   }
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
@@ -153,7 +153,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
   async function close(symbol: string, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
     const positions = await question(clock, () => readPositions(client, assets));
     const held = positions.find(({ contract }) => symbolOf(contract) === symbol);
-    if (held === undefined) return refusal(`No position in ${symbol}`);
+    if (held === undefined) return refusedResult(`No position in ${symbol}`);
     const { quantityStep: step } = stepsOf(await assetOf(symbol));
     const action = endingSide(held);
     const tif = held.contract.secType === 'CRYPTO' ? 'GTC' : 'DAY';

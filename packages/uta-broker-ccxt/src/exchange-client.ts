@@ -6,7 +6,7 @@ import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
-import { noWayTo, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
+import { unreachableText, OrderRefused } from '@corvask/uta-protocol/order-sending.ts';
 import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import { errors, Exchange, exchangeClass } from '@corvask/uta-broker-ccxt/exchange-library.ts';
@@ -149,7 +149,7 @@ export class ExchangeClient {
     } catch (error) {
       // The library could not form the request, or there was no way to the exchange.
       if (sending.requestCount === 0)
-        throw new OrderRefused(error instanceof errors.NetworkError ? noWayTo(String(this.exchange.name)) : this.reasonOf(error));
+        throw new OrderRefused(error instanceof errors.NetworkError ? unreachableText(String(this.exchange.name)) : this.reasonOf(error));
       if (isClockError(error)) await this.setClock().catch(() => undefined); // for the next one: this one is not repeated
       throw error;
     } finally {

@@ -7,16 +7,16 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Position, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import { endingSide } from '@corvask/uta-protocol/holding.ts';
 import {
-  accepted,
-  beginAgain,
+  acceptedResult,
+  retryUntilSent,
   cancelOrder,
   changeOrder,
   closeWhole,
   hasEnded,
-  lookUntil,
+  readUntil,
   orderIdOf,
   parseOrderId,
-  refusal,
+  refusedResult,
   sendOrder,
   OrderRefused,
 } from '@corvask/uta-protocol/order-sending.ts';
@@ -128,38 +128,38 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
         if (!sent.id) return undefined;
         const orderId = orderIdOf({ id: sent.id, key: symbol, kind });
         markSeen(orderId);
-        return { ...accepted({ orderId, orderState: { status: 'Submitted' } }), ...legsOf(sentId, symbol, tpsl) };
+        return { ...acceptedResult({ orderId, orderState: { status: 'Submitted' } }), ...legsOf(sentId, symbol, tpsl) };
       },
       async find(sentId) {
         const sent = await findSent(sentId, symbol, order);
-        return sent && { ...accepted(sent), ...legsOf(sentId, symbol, tpsl) };
+        return sent && { ...acceptedResult(sent), ...legsOf(sentId, symbol, tpsl) };
       },
     });
     const { orderId } = result;
     if (!orderId) return result;
     // A limit may be reached already. What cannot wait has ended within moments.
     const times = { forMs: endsAtOnce ? 2000 : 0, everyMs: 200 };
-    const now = await lookUntil(
+    const now = await readUntil(
       clock,
       () => read(orderId),
       (current) => current !== undefined && hasEnded(current),
       times,
     );
-    return now === undefined ? result : { ...result, ...accepted(now) };
+    return now === undefined ? result : { ...result, ...acceptedResult(now) };
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
     const record = await find(orderId);
-    if (record === undefined) return refusal(`${name} knows no order ${orderId}`);
-    if (family.change === undefined) return refusal(`${name} cannot change an order: cancel it and place another`);
-    if (hasEnded(record.open)) return refusal(`The order has ended: ${record.open.orderState.status}`);
+    if (record === undefined) return refusedResult(`${name} knows no order ${orderId}`);
+    if (family.change === undefined) return refusedResult(`${name} cannot change an order: cancel it and place another`);
+    if (hasEnded(record.open)) return refusedResult(`The order has ended: ${record.open.orderState.status}`);
     if (!family.changesInPlace && isSetDecimal(record.open.order.filledQuantity)) {
-      return refusal(`A part of the order is filled, and ${name} would begin anew: cancel it and place another for the rest`);
+      return refusedResult(`A part of the order is filled, and ${name} would begin anew: cancel it and place another for the rest`);
     }
     const { id, key, kind } = record.current;
     const before = record.open.order.orderType;
     if (parseOrderId(orderId)?.kind === exits || (isConditionalType(before) && !before.startsWith('STP'))) {
-      return refusal('Exits and trailing orders cannot be changed: cancel the order and place another');
+      return refusedResult('Exits and trailing orders cannot be changed: cancel the order and place another');
     }
     const market = marketOf(key);
     const changedTo = changedOrder(exchange, record.open, changes);
@@ -172,7 +172,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     }
     const type = orderType.endsWith('LMT') ? 'limit' : 'market';
     const form = family.change(record.open, type, trigger);
-    if (form === undefined) return refusal(`${name} cannot change such an order: cancel it and place another`);
+    if (form === undefined) return refusedResult(`${name} cannot change such an order: cancel it and place another`);
     const amount = toLibrary(totalQuantity.div(coinsPerContract(market)));
     const limit = isSetDecimal(lmtPrice) ? lmtPrice : family.marketNeedsPrice ? auxPrice : undefined;
     const price = limit && toLibrary(limit);
@@ -198,9 +198,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const record = await find(orderId);
     // An exchange that lags may cancel what it can't read yet.
     const current = record?.current ?? parseOrderId(orderId);
-    if (current === undefined || exchange.markets?.[current.key] === undefined) return refusal(`${name} knows no order ${orderId}`);
+    if (current === undefined || exchange.markets?.[current.key] === undefined) return refusedResult(`${name} knows no order ${orderId}`);
     const { id, key, kind } = current;
-    if (kind === exits) return refusal('These exits come with an order that still waits: cancel that one');
+    if (kind === exits) return refusedResult('These exits come with an order that still waits: cancel that one');
     const params = kind === undefined ? {} : { [kind]: true, ...(record && family.cancellation?.(record.libraryOrder)) };
     return cancelOrder({
       ...sending,
@@ -213,7 +213,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const market = marketOf(symbol);
     if (market.spot === true) {
       const coin = (await readAmounts(client, await client.walletOf(true))).get(market.base);
-      if (coin === undefined || coin.total.isZero()) return refusal(`No position in ${symbol}`);
+      if (coin === undefined || coin.total.isZero()) return refusedResult(`No position in ${symbol}`);
       // The fee was taken in the coin, so what is there is seldom what was bought.
       const { quantityStep } = stepsOf(client, market);
       const sellable = (amount: Decimal) =>
@@ -222,13 +222,16 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
           : floorToStep(amount, quantityStep);
       const [all, free] = [sellable(coin.total), sellable(coin.free)];
       if (free.lt(quantity ?? all)) {
-        return refusal(`Of ${all.toFixed()} ${market.base} only ${free.toFixed()} can be sold: cancel the orders that tie up the rest`);
+        return refusedResult(
+          `Of ${all.toFixed()} ${market.base} only ${free.toFixed()} can be sold: cancel the orders that tie up the rest`,
+        );
       }
       return place(symbol, marketOrder('SELL', quantity ?? all), { clientId });
     }
     const [position, another] = await positionsIn(symbol);
-    if (position === undefined) return refusal(`No position in ${symbol}`);
-    if (another !== undefined) return refusal(`There are two positions in ${symbol}, such as one on its own margin: close them at ${name}`);
+    if (position === undefined) return refusedResult(`No position in ${symbol}`);
+    if (another !== undefined)
+      return refusedResult(`There are two positions in ${symbol}, such as one on its own margin: close them at ${name}`);
     const action = endingSide(position);
     const send = (size: Decimal) => place(symbol, marketOrder(action, size), { clientId, reduceOnly: true });
     return quantity === undefined
@@ -240,13 +243,13 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const sentBefore = client.changeCount;
     const hasSent = () => client.changeCount > sentBefore;
     try {
-      return await beginAgain(clock, act, hasSent);
+      return await retryUntilSent(clock, act, hasSent);
     } catch (error) {
-      if (error instanceof OrderRefused) return refusal(error.message);
+      if (error instanceof OrderRefused) return refusedResult(error.message);
       if (hasSent()) throw error;
       const { code, retryAfterMs: pauseMs } = BrokerError.from(error);
       const reason = code === 'NETWORK' ? `${name} did not answer a question before it` : reasonOf(error);
-      return refusal(`Nothing was sent: ${reason}`, pauseMs);
+      return refusedResult(`Nothing was sent: ${reason}`, pauseMs);
     }
   }
 

@@ -131,7 +131,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     if (clock.now() - (lastSeen.get(orderId) ?? -Infinity) < family.remembersForMs) return undefined;
     const waiting = (await listOpen(describedContract(key, exchange.id)))?.find((open) => open.orderId === orderId);
     if (waiting !== undefined) return waiting;
-    if (!absences.isGone(orderId)) return undefined;
+    if (!absences.noteMissing(orderId)) return undefined;
     const { findOldOrder } = family;
     const old = findOldOrder && (await readOrder(`old order ${id}`, (library) => findOldOrder(library, id, key, clock.now())));
     const oldRecord = await recordOf(old, kind && conditional);

@@ -6,15 +6,15 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import {
-  accepted,
-  beginAgain,
+  acceptedResult,
+  retryUntilSent,
   cancelOrder,
   changeOrder,
   closeWhole,
   hasEnded,
-  lookUntil,
+  readUntil,
   orderProblem,
-  refusal,
+  refusedResult,
   sendOrder,
   OrderRefused,
 } from '@corvask/uta-protocol/order-sending.ts';
@@ -159,7 +159,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
       }
     };
     const shows = (found: T | undefined) => found !== undefined && isThere(found);
-    const found = await lookUntil(clock, lookOnce, shows, { forMs: warningMs, everyMs: 500 });
+    const found = await readUntil(clock, lookOnce, shows, { forMs: warningMs, everyMs: 500 });
     if (found !== undefined && isThere(found)) return found;
     // While the gateway lets programs only read, it refuses the order and the look alike.
     if (failure === undefined || (failure instanceof GatewayRefusal && failure.code === error.code)) throw error;
@@ -199,7 +199,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
       return (
         sent && {
           sent,
-          result: { ...accepted(openOrderOf(sent)), ...(legs.length > 0 && { legs }) },
+          result: { ...acceptedResult(openOrderOf(sent)), ...(legs.length > 0 && { legs }) },
           isWhole: legs.length === exits.length,
         }
       );
@@ -211,7 +211,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
       if (first === undefined || first.isWhole) return first?.result;
       if (first.sent.isOpen) await requestCancel(first.sent).catch(() => undefined); // what counts is the order
       const { sent, result } = (await resultOf(ref, find)) ?? first;
-      if (!sent.isOpen && sent.filled.isZero()) return refusal('Its exits did not reach the broker, so the order was taken back');
+      if (!sent.isOpen && sent.filled.isZero()) return refusedResult('Its exits did not reach the broker, so the order was taken back');
       orders.warn(sent.libraryOrder.orderId ?? 0, 'Not all exits are at the broker');
       return { ...result, orderState: openOrderOf(sent).orderState };
     }
@@ -246,7 +246,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     const { orderId } = result;
     if (!orderId) return result;
     const endsAtOnce = order.orderType === 'MKT' || order.tif === 'IOC' || order.tif === 'FOK';
-    const now = await lookUntil(
+    const now = await readUntil(
       clock,
       () => read(orderId),
       (found) => found !== undefined && hasEnded(found),
@@ -304,14 +304,14 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
     const found = await findNow(orderId);
-    if (found && openOrderOf(found).orderState.status === 'Cancelled') return accepted(openOrderOf(found)); // such as together with its parent
+    if (found && openOrderOf(found).orderState.status === 'Cancelled') return acceptedResult(openOrderOf(found)); // such as together with its parent
     const order = assertOwn(orderId, found);
     return cancelOrder({ clock, isRefused, send: () => requestCancel(order), read: () => read(orderId) });
   }
 
   async function close(contract: Contract, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
     const held = (await readSizes(link)).find(({ contract: { conId } }) => conId === contract.conId);
-    if (held === undefined) return refusal(`No position in ${contract.symbol || contract.conId}`);
+    if (held === undefined) return refusedResult(`No position in ${contract.symbol || contract.conId}`);
     const action = held.size.isNegative() ? 'BUY' : 'SELL';
     const tif = held.contract.secType === SecType.CRYPTO ? 'IOC' : 'DAY';
     const send = (totalQuantity: Decimal) =>
@@ -331,11 +331,11 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     const sentBefore = sentCount;
     const hasSent = () => sentCount > sentBefore;
     try {
-      return await beginAgain(clock, act, hasSent);
+      return await retryUntilSent(clock, act, hasSent);
     } catch (error) {
-      if (error instanceof OrderRefused) return refusal(error.message);
+      if (error instanceof OrderRefused) return refusedResult(error.message);
       if (hasSent()) throw error;
-      return refusal(nothingSent(error));
+      return refusedResult(nothingSent(error));
     }
   }
 

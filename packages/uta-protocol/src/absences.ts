@@ -1,7 +1,7 @@
 import type { Clock } from '@corvask/base/clock.ts';
 
-const believedAfterMs = 5 * 60_000;
-const believedLooks = 3;
+const minAbsenceMs = 5 * 60_000;
+const minLooks = 3;
 
 /**
  * What a broker has left out of its answers. One that lags, or comes back from maintenance, knows of no orders and no coins for a while, so
@@ -16,11 +16,11 @@ export class Absences {
   }
 
   /** To be asked at each look that doesn't find it. */
-  isGone(name: string): boolean {
+  noteMissing(name: string): boolean {
     const now = this.#clock.elapsed();
     const { since, looks } = this.#missing.get(name) ?? { since: now, looks: 0 };
     this.#missing.set(name, { since, looks: looks + 1 });
-    return looks + 1 >= believedLooks && now - since >= believedAfterMs;
+    return looks + 1 >= minLooks && now - since >= minAbsenceMs;
   }
 
   /** It is there again, or its end is recorded. */

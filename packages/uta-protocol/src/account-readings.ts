@@ -11,44 +11,44 @@ import { valueOf, type Reading } from './reading.ts';
 
 export type ShownOperation = JsonForm<Operation>;
 /** An order at the broker, in whatever state. */
-export type NamedOrder = WaitingOrder & Partial<Pick<JsonForm<OpenOrder>, 'orderState'>>;
+export type BrokerOrder = WaitingOrder & Partial<Pick<JsonForm<OpenOrder>, 'orderState'>>;
 
 export interface AccountReadings {
   positions: Reading<readonly HeldPosition[]>;
   /** What waits at the broker. Some that have ended since may be among them. */
-  openOrders: Reading<readonly NamedOrder[]>;
+  openOrders: Reading<readonly BrokerOrder[]>;
   /** The orders that operations cancel or change, whatever has become of them. */
-  namedOrders: Reading<readonly NamedOrder[]>;
+  namedOrders: Reading<readonly BrokerOrder[]>;
   worth: Reading<Pick<AccountInfo, 'baseCurrency' | 'netLiquidation' | 'totalCashValue'>>;
   /** Of all currencies that `currenciesIn` gives. */
   rates: Reading<DollarRates>;
-  /** By `nerithId`, of all that `pricedIn` gives. */
+  /** By `nerithId`, of all that `instrumentsToPrice` gives. */
   quotes: ReadonlyMap<string, Reading<JsonForm<Quote>>>;
-  /** The smallest part that orders are for, by `nerithId`, of all that `fractionsIn` gives. */
+  /** The smallest part that orders are for, by `nerithId`, of all that `closesWithFraction` gives. */
   steps?: ReadonlyMap<string, Reading<string>>;
   limits: readonly LimitSetting[];
-  /** Symbols that rest after an order that went out before, and for how many seconds. */
-  resting?: ReadonlyMap<string, number>;
+  /** By symbol, how many seconds the pause after the last order goes on. */
+  cooldownSeconds?: ReadonlyMap<string, number>;
   /** A paper account, which keeps no exits. */
   isPaper: boolean;
   now: number;
   formats?: NumberFormats;
 }
 
-type Context = Pick<AccountReadings, 'namedOrders' | 'openOrders'>;
+type OrderReadings = Pick<AccountReadings, 'namedOrders' | 'openOrders'>;
 
 /** The order that an operation cancels or changes. Undefined when there is none, or it isn't known. */
-export function orderOf(operation: ShownOperation, { namedOrders, openOrders }: Context): NamedOrder | undefined {
+export function orderOf(operation: ShownOperation, { namedOrders, openOrders }: OrderReadings): BrokerOrder | undefined {
   if (!('orderId' in operation)) return undefined;
   const [open, named] = [openOrders, namedOrders].map((orders) => valueOf(orders)?.find(({ orderId }) => orderId === operation.orderId));
   return open && named ? { ...open, ...named } : (named ?? open); // the list also tells what an order is bound to
 }
 
-export const contractOf = (operation: ShownOperation, context: Context) =>
+export const contractOf = (operation: ShownOperation, context: OrderReadings) =>
   'contract' in operation ? operation.contract : orderOf(operation, context)?.contract;
 
 /** The instruments whose prices count: those that are traded, and what waits for the same symbol. */
-export function pricedIn(operations: readonly ShownOperation[], context: Context): NamedOrder['contract'][] {
+export function instrumentsToPrice(operations: readonly ShownOperation[], context: OrderReadings): BrokerOrder['contract'][] {
   const traded = operations.flatMap((operation) => (operation.action === 'cancelOrder' ? [] : (contractOf(operation, context) ?? [])));
   const symbols = new Set(traded.map(({ symbol }) => symbol));
   const waiting = (valueOf(context.openOrders) ?? []).map(({ contract }) => contract).filter(({ symbol }) => symbols.has(symbol));
@@ -60,7 +60,7 @@ export function currenciesIn(
   operations: readonly ShownOperation[],
   { positions, worth, ...context }: Omit<AccountReadings, 'rates'>,
 ): string[] {
-  const traded = pricedIn(operations, context);
+  const traded = instrumentsToPrice(operations, context);
   const symbols = new Set(traded.map(({ symbol }) => symbol));
   const held = (valueOf(positions) ?? []).filter(({ contract }) => symbols.has(contract.symbol));
   const own = valueOf(worth)?.baseCurrency ?? '';
@@ -68,26 +68,27 @@ export function currenciesIn(
   return used.size === 0 ? [] : [...used, own].filter(needsRate);
 }
 
-const closedWhole = (operations: readonly ShownOperation[]) =>
+const wholeCloses = (operations: readonly ShownOperation[]) =>
   operations.flatMap((operation) => (operation.action === 'closePosition' && operation.quantity === undefined ? [operation.contract] : []));
 
 /** What is closed whole of which a fraction is held: not every broker's orders can have it. */
-export function fractionsIn(operations: readonly ShownOperation[], positions: AccountReadings['positions']): string[] {
-  return closedWhole(operations).flatMap((contract) => {
+export function closesWithFraction(operations: readonly ShownOperation[], positions: AccountReadings['positions']): string[] {
+  return wholeCloses(operations).flatMap((contract) => {
     const size = signedSize(positionOf(valueOf(positions) ?? [], contract));
     return size.isInteger() || !contract.nerithId ? [] : [contract.nerithId];
   });
 }
 
 /** The step in the details of an instrument; "0" where the broker names none. */
-export const stepIn = (details: ContractDetails | null): string => givenAmount(String(details?.['sizeIncrement']))?.toFixed() ?? '0';
+export const quantityStepOf = (details: ContractDetails | null): string =>
+  givenAmount(String(details?.['sizeIncrement']))?.toFixed() ?? '0';
 
 /**
  * What operations end of that which is held, so that the owner decides about as much as he has read: a close without a quantity takes all
  * that is held by then, and an order that sells what he holds would owe it once a stop has sold it. Of coins nothing can be owed.
  */
-export function closesOf(operations: readonly ShownOperation[], positions: AccountReadings['positions']): string | undefined {
-  const contracts = closedWhole(operations);
+export function closedSizesOf(operations: readonly ShownOperation[], positions: AccountReadings['positions']): string | undefined {
+  const contracts = wholeCloses(operations);
   const orders = operations.flatMap((one) => (one.action === 'placeOrder' && one.contract.secType !== 'CRYPTO' ? [one] : []));
   if (positions.state !== 'there') return contracts.length > 0 || orders.some(({ order }) => order.action === 'SELL') ? undefined : '';
   const sizeOf = (contract: HeldPosition['contract']) => signedSize(positionOf(positions.value, contract));
@@ -101,15 +102,15 @@ export function closesOf(operations: readonly ShownOperation[], positions: Accou
   ].join();
 }
 
-export interface Gaps {
+export interface MissingReadings {
   /** Something that the words or warnings need is still on its way. */
-  isComing: boolean;
+  isLoading: boolean;
   /** What could not be read of it. */
-  unread: string[];
+  failedReadings: string[];
 }
 
 /** What is still missing, of all that the words, warnings and limits of these operations need. */
-export function gapsIn(operations: readonly ShownOperation[], readings: AccountReadings): Gaps {
+export function missingReadings(operations: readonly ShownOperation[], readings: AccountReadings): MissingReadings {
   const names = operations.some((operation) => 'orderId' in operation && orderOf(operation, readings) === undefined);
   const trades = operations.some(({ action }) => action !== 'cancelOrder');
   const orders = operations.some(({ action }) => action === 'placeOrder' || action === 'modifyOrder');
@@ -119,15 +120,15 @@ export function gapsIn(operations: readonly ShownOperation[], readings: AccountR
     ['the orders that wait', readings.openOrders.state],
   ];
   const measures: typeof needed = [
-    ['the price', trades && stateOf(pricedIn(operations, readings).map(({ nerithId = '' }) => readings.quotes.get(nerithId)))],
+    ['the price', trades && stateOf(instrumentsToPrice(operations, readings).map(({ nerithId = '' }) => readings.quotes.get(nerithId)))],
     ['the worth of the account', trades && readings.worth.state],
-    ['the smallest amount', stateOf(fractionsIn(operations, readings.positions).map((id) => readings.steps?.get(id)))],
+    ['the smallest amount', stateOf(closesWithFraction(operations, readings.positions).map((id) => readings.steps?.get(id)))],
     ['the exchange rates', trades && currenciesIn(operations, readings).length > 0 && readings.rates.state],
   ];
   return {
     // The way out of a position or an order waits for no price.
-    isComing: [...needed, ...(orders ? measures : [])].some(([, state]) => state === 'coming'),
-    unread: [...needed, ...measures].flatMap(([name, state]) => (state === 'failed' ? [name] : [])),
+    isLoading: [...needed, ...(orders ? measures : [])].some(([, state]) => state === 'coming'),
+    failedReadings: [...needed, ...measures].flatMap(([name, state]) => (state === 'failed' ? [name] : [])),
   };
 }
 

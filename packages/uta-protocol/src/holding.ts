@@ -6,18 +6,18 @@ import type { OpenOrder, Position } from './broker.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation } from './ledger.ts';
 
-type Named = Partial<Pick<Contract, 'secType' | 'symbol' | 'nerithId'>>;
+type InstrumentName = Partial<Pick<Contract, 'secType' | 'symbol' | 'nerithId'>>;
 /** As the trading service has it, or as it arrives from there. */
 export type Amount = Decimal | string;
 
 /** Names what a trade of an instrument changes in its account: a coin is one holding, whatever it was paid with. */
-export const holdingOf = ({ secType, symbol, nerithId = '' }: Named): string =>
+export const holdingOf = ({ secType, symbol, nerithId = '' }: InstrumentName): string =>
   secType === 'CRYPTO' && symbol ? `coin ${symbol}` : nerithId;
 
 /** What is held of an instrument. */
-export const positionOf = <P extends { contract: Named; avgCostSource?: string }>(
+export const positionOf = <P extends { contract: InstrumentName; avgCostSource?: string }>(
   positions: readonly P[],
-  contract: Named,
+  contract: InstrumentName,
 ): P | undefined =>
   positions.find((held) => held.contract.nerithId === contract.nerithId) ??
   positions.find((held) => held.avgCostSource === 'wallet' && holdingOf(held.contract) === holdingOf(contract));
@@ -28,7 +28,7 @@ export const endingSide = (position: { side: 'long' | 'short' } | null | undefin
 
 /** An open order, also as it arrives from the trading service. */
 interface Waiting {
-  contract: Named;
+  contract: InstrumentName;
   order: { action: string; totalQuantity?: Amount; filledQuantity?: Amount; ocaGroup?: string; parentId?: number };
   orderId?: string;
   endsWithPosition?: true;
@@ -46,7 +46,7 @@ export const isWorking = ({ orderState }: { orderState: { status: string } }): b
   /^(?:Submitted|PreSubmitted|ApiPending|Pending.*)$/.test(orderState.status);
 
 /** It ends with its position, or begins with its entry: alone it never opens one. */
-export const isBound = ({ endsWithPosition, attachedTo }: Pick<Waiting, 'endsWithPosition' | 'attachedTo'>): boolean =>
+export const cannotOpenPosition = ({ endsWithPosition, attachedTo }: Pick<Waiting, 'endsWithPosition' | 'attachedTo'>): boolean =>
   endsWithPosition === true || attachedTo !== undefined;
 
 /** Many brokers cancel the exits of one entry together, and those of a position. */
@@ -83,10 +83,10 @@ function readAmount(amount: Amount): Decimal | undefined {
 const zero = new Decimal(0);
 const amountOf = (amount?: Amount) => givenAmount(amount) ?? zero;
 
-type Tied = Pick<Waiting, 'order' | 'orderId' | 'attachedTo' | 'cancelledWith'>;
+type GroupedOrder = Pick<Waiting, 'order' | 'orderId' | 'attachedTo' | 'cancelledWith'>;
 
 /** Orders of one side in groups of which one ends the others: those of one name, and those that came with one order. */
-export function exitGroups<O extends Tied>(orders: readonly O[]): O[][] {
+export function exitGroups<O extends GroupedOrder>(orders: readonly O[]): O[][] {
   const groups: O[][] = [];
   const byTie = new Map<string, O[]>();
   for (const one of orders) {
@@ -106,11 +106,11 @@ export const largestOf = ([first = zero, ...others]: readonly Decimal[]): Decima
   others.reduce((largest, one) => (one.gt(largest) ? one : largest), first);
 
 /** What orders come to together, of each group no more than its largest. */
-export const sumOfGroups = <O extends Tied>(orders: readonly O[], amountIn: (order: O) => Decimal): Decimal =>
+export const sumOfGroups = <O extends GroupedOrder>(orders: readonly O[], amountIn: (order: O) => Decimal): Decimal =>
   exitGroups(orders).reduce((sum, group) => sum.add(largestOf(group.map(amountIn))), zero);
 
 /** The same for what they can still fill. */
-export const restOfAll = (orders: readonly Tied[]): Decimal => sumOfGroups(orders, ({ order }) => restOf(order));
+export const restOfAll = (orders: readonly GroupedOrder[]): Decimal => sumOfGroups(orders, ({ order }) => restOf(order));
 
 /**
  * The orders that go on once a position has shrunk to `rest`, although there is less for them to end: they would open a position in
@@ -118,21 +118,25 @@ export const restOfAll = (orders: readonly Tied[]): Decimal => sumOfGroups(order
  */
 export const ordersOutliving = <O extends Waiting>(
   orders: readonly O[],
-  { contract, action, rest }: { contract: Named; action: string; rest: Amount },
+  { contract, action, rest }: { contract: InstrumentName; action: string; rest: Amount },
 ): O[] =>
   orders.filter(
-    (one) => !isBound(one) && one.order.action === action && holdingOf(one.contract) === holdingOf(contract) && restOf(one.order).gt(rest),
+    (one) =>
+      !cannotOpenPosition(one) &&
+      one.order.action === action &&
+      holdingOf(one.contract) === holdingOf(contract) &&
+      restOf(one.order).gt(rest),
   );
 
 /** The orders that end a position already, when one more would end more of it than there is. Many brokers refuse that one. */
-export function ordersInTheWay<O extends Waiting>(
+export function competingExits<O extends Waiting>(
   orders: readonly O[],
   { contract, order }: Waiting,
   position: { side: 'long' | 'short'; quantity: Amount } | null | undefined,
 ): O[] {
   if (!position || order.action !== endingSide(position)) return [];
   const ending = ordersOutliving(orders, { contract, action: order.action, rest: '0' });
-  const isTied = (other: O) => exitGroups<Tied>([other, { order }]).length === 1;
+  const isTied = (other: O) => exitGroups<GroupedOrder>([other, { order }]).length === 1;
   return restOfAll([...ending, { order }]).gt(amountOf(position.quantity)) ? ending.filter((other) => !isTied(other)) : [];
 }
 
@@ -145,8 +149,8 @@ interface Priced extends Waiting {
 }
 
 /** The open orders that a new one would trade with: the owner would buy from himself, which many brokers refuse. */
-export function ordersMet<O extends Priced>(orders: readonly O[], { contract, order }: Priced): O[] {
-  const isInMarket = (one: Priced) => !isTriggered(one.order.orderType) && !one.order.parentId && !isBound(one);
+export function crossingOrders<O extends Priced>(orders: readonly O[], { contract, order }: Priced): O[] {
+  const isInMarket = (one: Priced) => !isTriggered(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
   if (!isInMarket({ contract, order })) return [];
   return orders.filter((other) => {
     if (other.contract.nerithId !== contract.nerithId || other.order.action === order.action) return false;
@@ -180,7 +184,7 @@ export function situationAfter({ positions, orders }: Situation, operation: Json
     }
     case 'placeOrder': {
       if (!fillsAtOnce) return { positions, orders: orders && [...orders, { ...operation, orderId: '' }] };
-      return { positions: positions && withFill(positions, operation), orders: orders && [...orders, ...exitOf(operation)] };
+      return { positions: positions && withFill(positions, operation), orders: orders && [...orders, ...exitsOf(operation)] };
     }
     case 'closePosition': {
       const position = positions && positionOf(positions, operation.contract);
@@ -194,7 +198,7 @@ export function situationAfter({ positions, orders }: Situation, operation: Json
 }
 
 /** What waits once an order with exits is filled. Of two exits one ends the other, so they count as one. */
-function exitOf({
+function exitsOf({
   contract,
   order,
   tpsl: { takeProfit, stopLoss } = {},
@@ -242,7 +246,7 @@ export const signedSize = (position: { side: 'long' | 'short'; quantity: Amount 
 /** The orders that would go on once a position is closed, or a part of it. */
 export function ordersLeftBehind<O extends Waiting>(
   orders: readonly O[],
-  { contract, quantity }: { contract: Named; quantity?: Amount },
+  { contract, quantity }: { contract: InstrumentName; quantity?: Amount },
   position: { side: 'long' | 'short'; quantity: Amount } | undefined,
 ): O[] {
   if (position === undefined) return [];

@@ -5,19 +5,19 @@ import { parsePlainDecimal } from './plain-decimal.ts';
 
 const minuteMs = 60_000;
 
-/** `unit`: how many of what is stored are one of what the owner reads. `usual` holds where none is given. */
+/** `unit`: how many of what is stored are one of what the owner reads. `defaultValue` holds where none is given. */
 export const limits = [
   {
     type: 'max-position-size',
     option: 'maxPercentOfEquity',
-    usual: 25,
+    defaultValue: 25,
     label: 'No position above this share of the account, in percent',
     unit: 1,
   },
   {
     type: 'cooldown',
     option: 'minIntervalMs',
-    usual: minuteMs,
+    defaultValue: minuteMs,
     label: 'Pause between two orders for one symbol, in minutes',
     unit: minuteMs,
   },
@@ -34,8 +34,8 @@ export interface LimitSetting {
 
 /** A limit as a number. Anything else must not build: one that compares with NaN refuses nothing. */
 export function numberLimit(wanted: Exclude<LimitType, 'symbol-whitelist'>, options: Record<string, unknown> = {}): Decimal {
-  const { option, usual } = limits.find(({ type }) => type === wanted) as Extract<(typeof limits)[number], { usual: number }>;
-  const value = options[option] ?? usual;
+  const { option, defaultValue } = limits.find(({ type }) => type === wanted) as Extract<(typeof limits)[number], { defaultValue: number }>;
+  const value = options[option] ?? defaultValue;
   try {
     if (typeof value === 'number' || typeof value === 'string') return parsePlainDecimal(value);
   } catch {

@@ -3,7 +3,7 @@ import { Decimal } from 'decimal.js';
 import { endingSide, givenAmount, restOf, type Amount, type WaitingOrder } from './holding.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation } from './ledger.ts';
-import { isPassed } from './price-problem.ts';
+import { isStopReached } from './price-problem.ts';
 
 /** Whatever is not known stays out. */
 export interface OrderMoney {
@@ -24,7 +24,7 @@ export interface OrderMoney {
   isCoin: boolean;
 }
 
-interface Known {
+interface MoneyContext {
   /** The order that is changed. */
   order?: Pick<WaitingOrder, 'contract' | 'order'> | undefined;
   position?: { side: 'long' | 'short'; quantity: Amount } | null | undefined;
@@ -34,7 +34,7 @@ interface Known {
 
 const paidInCash = new Set(['', 'STK', 'FUND', 'CRYPTO', 'OPT', 'FOP', 'BOND', 'WAR']);
 
-export function moneyOf(operation: JsonForm<Operation>, { order, position, last }: Known): OrderMoney {
+export function moneyOf(operation: JsonForm<Operation>, { order, position, last }: MoneyContext): OrderMoney {
   const contract = 'contract' in operation ? operation.contract : order?.contract;
   const isPaidInCash = contract === undefined || paidInCash.has(contract.secType);
   const common = {
@@ -54,7 +54,7 @@ export function moneyOf(operation: JsonForm<Operation>, { order, position, last 
   const terms = { ...placed, ...(operation.action === 'modifyOrder' && operation.changes) };
   const side = terms.action === 'SELL' ? 'SELL' : 'BUY';
   const limit = ['LMT', 'STP LMT'].includes(terms.orderType) ? givenAmount(terms.lmtPrice) : undefined;
-  const isWaitingStop = terms.orderType === 'STP' && !(last && isPassed(terms, last));
+  const isWaitingStop = terms.orderType === 'STP' && !(last && isStopReached(terms, last));
   const price = limit ?? (isWaitingStop ? givenAmount(terms.auxPrice) : last);
   const quantity = givenAmount(terms.totalQuantity) && restOf(terms);
   const amount = givenAmount(terms.cashQty) ?? product(quantity, price, contract.multiplier);

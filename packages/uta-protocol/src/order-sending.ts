@@ -1,7 +1,7 @@
 // What every broker engine needs to send orders with the owner's money:
 //
 //   const problem = orderProblem(order, tpsl, { priceStep: '0.01', quantityStep: '1', minQuantity: '1' });
-//   if (problem !== undefined) return refusal(problem);
+//   if (problem !== undefined) return refusedResult(problem);
 //   return sendOrder({
 //     clock,
 //     send: (clientId) => ...,     // asks the broker once; nothing when its answer names no order
@@ -39,17 +39,17 @@ export const refuse = (reason: string): never => {
   throw new OrderRefused(reason);
 };
 
-export const refusal = (error: string, retryAfterMs?: number): PlaceOrderResult => ({
+export const refusedResult = (error: string, retryAfterMs?: number): PlaceOrderResult => ({
   success: false,
   error,
   ...(retryAfterMs !== undefined && { retryAfterMs }),
 });
 
 /** Of an order for which no connection came about. */
-export const noWayTo = (broker: string): string => `Nothing was sent: ${broker} cannot be reached at the moment`;
+export const unreachableText = (broker: string): string => `Nothing was sent: ${broker} cannot be reached at the moment`;
 
 /** The answer of an order that the broker has. */
-export const accepted = ({ orderId, orderState }: Pick<OpenOrder, 'orderId' | 'orderState'>): PlaceOrderResult => ({
+export const acceptedResult = ({ orderId, orderState }: Pick<OpenOrder, 'orderId' | 'orderState'>): PlaceOrderResult => ({
   success: true,
   orderId,
   orderState,
@@ -75,7 +75,7 @@ export function parseOrderId(orderId: string): OrderName | undefined {
 // Questions before an order
 
 /** A silent broker is asked once more, one that breaks off several times. */
-const askAgainForMs = 16_000;
+const maxRetryMs = 16_000;
 const firstPauseMs = 500;
 const pause = (clock: Clock, ms: number) => new Promise<void>((resolve) => void clock.after(ms, resolve));
 
@@ -83,14 +83,14 @@ const pause = (clock: Clock, ms: number) => new Promise<void>((resolve) => void 
  * Runs what asks first and sends then, and begins anew when a question was lost on its way: the stop of a position may just have been
  * cancelled for its sale, which must not fail over one broken connection. Once something has been sent, nothing is repeated.
  */
-export async function beginAgain<T>(clock: Clock, act: () => Promise<T>, hasSent: () => boolean = () => false): Promise<T> {
+export async function retryUntilSent<T>(clock: Clock, act: () => Promise<T>, hasSent: () => boolean = () => false): Promise<T> {
   const started = clock.elapsed();
   for (let pauseMs = firstPauseMs; ; pauseMs *= 2) {
     try {
       return await act();
     } catch (error) {
       const isLost = !(error instanceof OrderRefused) && BrokerError.from(error).code === 'NETWORK';
-      if (!isLost || hasSent() || clock.elapsed() - started + pauseMs > askAgainForMs) throw error;
+      if (!isLost || hasSent() || clock.elapsed() - started + pauseMs > maxRetryMs) throw error;
       await pause(clock, pauseMs);
     }
   }
@@ -98,10 +98,10 @@ export async function beginAgain<T>(clock: Clock, act: () => Promise<T>, hasSent
 
 // Lost answers
 
-const lookForMs = 10_000;
-const lookEveryMs = 1000;
+const maxLookMs = 10_000;
+const lookPauseMs = 1000;
 /** So many answers that there is no such order are believed. A broker that lags, or comes back from maintenance, may give one or two. */
-export const SURELY_ABSENT = 3;
+export const MIN_ABSENCES = 3;
 
 interface Request {
   clock: Clock;
@@ -149,7 +149,7 @@ export async function sendOrder({
     const answer = await send(clientId);
     if (answer !== undefined) return answer;
   } catch (error) {
-    if (isRefused(error)) return refusal(reasonOf(error));
+    if (isRefused(error)) return refusedResult(reasonOf(error));
     lost = error;
   }
   let absences = 0;
@@ -158,10 +158,10 @@ export async function sendOrder({
     absences += 1;
     return order;
   };
-  const sentOrder = await lookUntil(clock, look, (order) => order !== undefined);
+  const sentOrder = await readUntil(clock, look, (order) => order !== undefined);
   if (sentOrder !== undefined) return sentOrder;
   const reason = lost === undefined ? 'it named no order' : reasonOf(lost);
-  if (absences >= SURELY_ABSENT && isTurnedAway(lost)) return { ...refusal(reason, retryAfterMs(lost)), mayTurnUp: true };
+  if (absences >= MIN_ABSENCES && isTurnedAway(lost)) return { ...refusedResult(reason, retryAfterMs(lost)), mayTurnUp: true };
   throw new BrokerError('NETWORK', `The broker's answer to the order was lost: ${reason}`, { retryAfterMs: retryAfterMs(lost) });
 }
 
@@ -188,16 +188,16 @@ export async function changeOrder({
   try {
     await send();
   } catch (error) {
-    if (isRefused(error)) return refusal(reasonOf(error));
+    if (isRefused(error)) return refusedResult(reasonOf(error));
     lost = error;
   }
-  const order = await lookUntil(clock, read, (found) => found !== undefined && isDone(found));
+  const order = await readUntil(clock, read, (found) => found !== undefined && isDone(found));
   if (order === undefined) {
     throw new BrokerError('NETWORK', `The order could not be read after the change${lost === undefined ? '' : `: ${reasonOf(lost)}`}`);
   }
-  if (lost === undefined || isDone(order)) return accepted(order);
-  if (isTurnedAway(lost)) return refusal(reasonOf(lost));
-  return refusal(`The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${reasonOf(lost)}`);
+  if (lost === undefined || isDone(order)) return acceptedResult(order);
+  if (isTurnedAway(lost)) return refusedResult(reasonOf(lost));
+  return refusedResult(`The order is as it was (${order.orderState.status}), and the broker's answer was lost: ${reasonOf(lost)}`);
 }
 
 export const hasEnded = ({ orderState }: Pick<PlaceOrderResult, 'orderState'>): boolean =>
@@ -218,15 +218,15 @@ export async function cancelOrder({ send, read, ...request }: Omit<OrderChange, 
   const result = await changeOrder({ ...request, send: () => send().catch(sendAgain), read, isDone: hasEnded });
   if (result.success) return result;
   const order = await read().catch(() => undefined);
-  return order?.orderState.status === 'Cancelled' ? accepted(order) : result;
+  return order?.orderState.status === 'Cancelled' ? acceptedResult(order) : result;
 }
 
 /** Reads again and again until the answer is `enough`, but only for a while. Gives the last answer; a failed read is none. */
-export async function lookUntil<T>(
+export async function readUntil<T>(
   clock: Clock,
   read: () => Promise<T | undefined>,
   enough: (found: T | undefined) => boolean,
-  { forMs = lookForMs, everyMs = lookEveryMs }: { forMs?: number; everyMs?: number } = {},
+  { forMs = maxLookMs, everyMs = lookPauseMs }: { forMs?: number; everyMs?: number } = {},
 ): Promise<T | undefined> {
   const started = clock.elapsed();
   let last: T | undefined;
@@ -292,7 +292,7 @@ export async function closeWhole({
   send: (quantity: Decimal) => Promise<PlaceOrderResult>;
 }): Promise<PlaceOrderResult> {
   const problem = closeProblem(held, step);
-  if (problem !== undefined) return refusal(problem);
+  if (problem !== undefined) return refusedResult(problem);
   const result = await send(closableQuantity(held, step));
   const rest = closeRest(held, step);
   if (!result.success || rest === undefined) return result;

@@ -11,17 +11,17 @@ export const floorToStep = (value: Amount, step: Amount): Decimal => new Decimal
 /** What of a position can be closed with one order. */
 export const closableQuantity = (held: Decimal, step: Amount = '0'): Decimal => (new Decimal(step).gt(0) ? floorToStep(held, step) : held);
 
-const onlyAtBroker = (step: Amount = '0') =>
+const onlyAtBrokerText = (step: Amount = '0') =>
   `orders here are for multiples of ${new Decimal(step).toFixed()}, so it can be closed at the broker only`;
 
 /** Why no order can close any of a position. */
 export const closeProblem = (held: Decimal, step?: Amount): string | undefined =>
-  closableQuantity(held, step).isZero() ? `The position is ${held.toFixed()}: ${onlyAtBroker(step)}` : undefined;
+  closableQuantity(held, step).isZero() ? `The position is ${held.toFixed()}: ${onlyAtBrokerText(step)}` : undefined;
 
 /** What a close of a whole position leaves. */
 export function closeRest(held: Decimal, step?: Amount): string | undefined {
   const rest = held.sub(closableQuantity(held, step));
-  return rest.isZero() ? undefined : `A rest of ${rest.toFixed()} stays: ${onlyAtBroker(step)}`;
+  return rest.isZero() ? undefined : `A rest of ${rest.toFixed()} stays: ${onlyAtBrokerText(step)}`;
 }
 
 /** Why an amount can't be had exactly, with the nearest ones. */

@@ -7,7 +7,7 @@ import {
   givenAmount,
   holdingOf,
   isAtMarket,
-  isBound,
+  cannotOpenPosition,
   largestOf,
   positionOf,
   restOf,
@@ -33,8 +33,10 @@ export function tradeOf(operation: JsonForm<Operation>, changed: WaitingOrder | 
 }
 
 /** The orders that wait on the same side, and those at the market, which fill as soon as there is one. */
-function ordersBeside({ orderId, contract, order }: Trade, orders: readonly WaitingOrder[]) {
-  const others = orders.filter((one) => !isBound(one) && one.contract.symbol === contract.symbol && (!orderId || one.orderId !== orderId));
+function otherOrdersOf({ orderId, contract, order }: Trade, orders: readonly WaitingOrder[]) {
+  const others = orders.filter(
+    (one) => !cannotOpenPosition(one) && one.contract.symbol === contract.symbol && (!orderId || one.orderId !== orderId),
+  );
   return {
     sameSide: others.filter((one) => one.order.action === order.action),
     filling: others.filter(
@@ -53,10 +55,10 @@ const signOf = ({ order }: Pick<WaitingOrder, 'order'>) => (order.action === 'SE
  */
 export function endsPosition(trade: Trade, { positions, orders }: Situation): boolean | undefined {
   const { contract, order } = trade;
-  if (!trade.isLarger && isBound(trade)) return true; // an exit, whose position may be yet to come
+  if (!trade.isLarger && cannotOpenPosition(trade)) return true; // an exit, whose position may be yet to come
   if (positions === undefined || orders === undefined) return undefined;
   const position = positionOf(positions, contract);
-  const { sameSide, filling } = ordersBeside(trade, orders);
+  const { sameSide, filling } = otherOrdersOf(trade, orders);
   const size = filling.reduce((sum, one) => sum.add(restOf(one.order).mul(signOf(one))), signedSize(position));
   if (size.mul(signOf(trade)).gte(0)) return false;
   const quantityOf = ({ order: one }: Pick<WaitingOrder, 'order'>) => {
@@ -110,7 +112,7 @@ export function positionShare(trade: Trade, { positions, orders }: Situation, me
     if (cash) return cash.mul(worthOf(one.contract.currency, positions, measures));
     return restOf(one.order).mul(unitValue(one, positionOf(positions, one.contract), positions, measures));
   };
-  const { sameSide, filling } = ordersBeside(trade, orders);
+  const { sameSide, filling } = otherOrdersOf(trade, orders);
   const others = alike.reduce((sum, position) => (position === own ? sum : sum.add(valueOf(position))), new Decimal(0));
   const held = own ? valueOf(own).mul(own.side === 'short' ? -1 : 1) : new Decimal(0);
   const then = filling.reduce((sum, one) => sum.add(orderValue(one).mul(signOf(one))), held);

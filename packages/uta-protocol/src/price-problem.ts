@@ -20,29 +20,29 @@ export function pricesNow({ last, bid, ask, timestamp, isDelayed }: PricedQuote,
   return [...(traded?.gt(0) ? [traded] : []), ...offered];
 }
 
-interface Trade {
+interface OrderWithExits {
   order: PricedOrder;
   tpsl?: Tpsl;
 }
 
-export const dependsOnPrice = ({ order, tpsl }: Trade): boolean =>
+export const dependsOnPrice = ({ order, tpsl }: OrderWithExits): boolean =>
   order.orderType.startsWith('STP') || (order.orderType === 'MKT' && tpsl !== undefined);
 
 /** What would happen at once although the order names a price for it. One that is right at one of the prices is left to the broker. */
-export function priceProblem(trade: Trade, prices: readonly Decimal[]): string | undefined {
+export function priceProblem(trade: OrderWithExits, prices: readonly Decimal[]): string | undefined {
   const problems = prices.map((price) => problemAt(price, trade));
   return problems.includes(undefined) ? undefined : problems[0];
 }
 
 /** Whether a stop would not wait for its price any more. */
-export function isPassed({ action, orderType, auxPrice }: PricedOrder, price: Decimal): boolean {
+export function isStopReached({ action, orderType, auxPrice }: PricedOrder, price: Decimal): boolean {
   const stop = orderType.startsWith('STP') ? givenAmount(auxPrice) : undefined;
   return stop !== undefined && (action === 'BUY' ? stop.lte(price) : stop.gte(price));
 }
 
-function problemAt(price: Decimal, { order, tpsl = {} }: Trade): string | undefined {
+function problemAt(price: Decimal, { order, tpsl = {} }: OrderWithExits): string | undefined {
   if (order.orderType === 'MKT') return exitProblem(order, tpsl, price);
-  if (!isPassed(order, price)) return undefined;
+  if (!isStopReached(order, price)) return undefined;
   const buys = order.action === 'BUY';
   const stop = givenAmount(order.auxPrice)?.toFixed();
   return `the price is ${price.toFixed()} now, so a stop at ${stop} would ${buys ? 'buy' : 'sell'} at once: it belongs ${buys ? 'above' : 'below'} the price.`;

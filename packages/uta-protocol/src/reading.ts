@@ -1,7 +1,7 @@
 /** What a broker or another service was asked for. Not knowing it is an answer of its own: an empty list means "none" only where it is there. */
 export type Reading<T> = { state: 'there'; value: T } | { state: 'coming' } | { state: 'failed' };
 
-export const there = <T>(value: T): Reading<T> => ({ state: 'there', value });
+export const readingWith = <T>(value: T): Reading<T> => ({ state: 'there', value });
 export const failed = { state: 'failed' } as const;
 
 export const valueOf = <T>(reading: Reading<T> | undefined): T | undefined => (reading?.state === 'there' ? reading.value : undefined);
@@ -9,6 +9,6 @@ export const valueOf = <T>(reading: Reading<T> | undefined): T | undefined => (r
 /** Never rejects. What answers with nothing doesn't know it either. */
 export const readingOf = <T>(answer: Promise<T | undefined>): Promise<Reading<T>> =>
   answer.then(
-    (value) => (value === undefined ? failed : there(value)),
+    (value) => (value === undefined ? failed : readingWith(value)),
     () => failed,
   );

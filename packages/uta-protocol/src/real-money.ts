@@ -1,13 +1,13 @@
 import { BUILTIN_BROKER_PRESETS } from './presets.ts';
 
 /** An account as its owner has entered it. */
-interface Entered {
+interface EnteredAccount {
   presetId: string;
   presetConfig: Record<string, unknown>;
 }
 
 /** Money counts as real unless the account is simulated or its settings clearly name a test mode. */
-export function isRealMoney({ presetId, presetConfig }: Entered): boolean {
+export function isRealMoney({ presetId, presetConfig }: EnteredAccount): boolean {
   const preset = BUILTIN_BROKER_PRESETS.find(({ id }) => id === presetId);
   const usual = preset?.schema.properties?.['mode'];
   const mode = presetConfig['mode'] ?? (typeof usual === 'object' ? usual.default : undefined);

@@ -2,7 +2,7 @@ import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
 import { forProject } from '@corvask/base/own-home.ts';
 import { UTAHttpError } from './uta-http-error.ts';
-import { holdingFrom, isVenueWrite } from './venue-writes.ts';
+import { validUntilHeader, isVenueWrite } from './venue-writes.ts';
 
 export type UTAQuery = Record<string, string | number | boolean | undefined>;
 
@@ -28,7 +28,7 @@ export function createUTAClient({ baseUrl, project }: { baseUrl: string; project
       return decoded(await call(url, { headers, signal: AbortSignal.timeout(readLimitMs) }));
     },
     async post(path, body = {}) {
-      const held = isVenueWrite('POST', path) ? { ...headers, ...holdingFrom(Date.now()) } : headers;
+      const held = isVenueWrite('POST', path) ? { ...headers, ...validUntilHeader(Date.now()) } : headers;
       return decoded(await call(root + path, { method: 'POST', json: body, headers: held, signal: AbortSignal.timeout(writeLimitMs) }));
     },
   };

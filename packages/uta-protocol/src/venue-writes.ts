@@ -16,9 +16,11 @@ export function isVenueWrite(method: string, path: string): boolean {
 export const VALID_UNTIL_HEADER = 'x-valid-until';
 /** The code of a refusal for this reason. */
 export const WRITE_TOO_LATE = 'WRITE_TOO_LATE';
-const wordHoldsMs = 60_000;
+const validForMs = 60_000;
 /** A request without the header has only just come. */
 export const validUntil = (header: string | undefined, now: number): number =>
-  header === undefined ? now + wordHoldsMs : Date.parse(header);
+  header === undefined ? now + validForMs : Date.parse(header);
 
-export const holdingFrom = (now: number): Record<string, string> => ({ [VALID_UNTIL_HEADER]: new Date(now + wordHoldsMs).toISOString() });
+export const validUntilHeader = (now: number): Record<string, string> => ({
+  [VALID_UNTIL_HEADER]: new Date(now + validForMs).toISOString(),
+});

@@ -4,10 +4,10 @@ import { nameOf } from './order-words.ts';
 import type { Weighed } from './weigh.ts';
 
 /** What could not be read, and what that may lead to. */
-export function unreadWords({ operations, unread }: Weighed): string | undefined {
-  if (unread.length === 0) return undefined;
+export function failedReadingWords({ operations, failedReadings }: Weighed): string | undefined {
+  if (failedReadings.length === 0) return undefined;
   const mayBeRefused = operations.some(({ verdict }) => verdict.says === 'unknown');
-  return `Could not be read: ${unread.join(', ')}.${mayBeRefused ? ' This account’s limit may refuse it for that.' : ''}`;
+  return `Could not be read: ${failedReadings.join(', ')}.${mayBeRefused ? ' This account’s limit may refuse it for that.' : ''}`;
 }
 
 /** All warnings, a line each. With several operations each says which one it is about. */

@@ -17,8 +17,8 @@ import { formatsOf } from '@corvask/uta-protocol/number-formats.ts';
 import { inOneLine as inPlainLine } from '@corvask/uta-protocol/one-line.ts';
 import { inWords, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { readingOf } from '@corvask/uta-protocol/reading.ts';
-import { closesOf } from '@corvask/uta-protocol/account-readings.ts';
-import { moneyWords, unreadWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
+import { closedSizesOf } from '@corvask/uta-protocol/account-readings.ts';
+import { moneyWords, failedReadingWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { weighForAccount, type WeighingAccount } from '../uta-client/worded-operations.ts';
@@ -104,7 +104,7 @@ export async function isAsReviewed(
   account: Pick<UTAAccountSDK, 'getPositions'>,
 ): Promise<boolean> {
   if (name === hashOf(name)) return true;
-  const closes = closesOf(staged, await readingOf(account.getPositions(undefined, { fresh: true })));
+  const closes = closedSizesOf(staged, await readingOf(account.getPositions(undefined, { fresh: true })));
   return closes === undefined || (pendingHash !== null && reviewedName(pendingHash, closes) === name);
 }
 
@@ -138,7 +138,7 @@ export async function reviewOf(status: JsonForm<WalletStatus>, account: Reviewed
       summary: shortLine(sentence, longestLine) || 'unknown operation',
     };
   });
-  const unread = unreadWords(weighed);
+  const unread = failedReadingWords(weighed);
   const remarks =
     listed.length === 0
       ? []
@@ -146,7 +146,7 @@ export async function reviewOf(status: JsonForm<WalletStatus>, account: Reviewed
   return {
     // A message of nothing but control characters still waits for the owner.
     pendingMessage: pendingMessage && (shortLine(pendingMessage, 200) || '…'),
-    pendingHash: pendingHash && reviewedName(pendingHash, weighed.closes),
+    pendingHash: pendingHash && reviewedName(pendingHash, weighed.closedSizes),
     stagedCount: Math.min(staged.length, 100),
     hiddenOperationCount: Math.min(staged.length - readableCount, 100),
     operations,

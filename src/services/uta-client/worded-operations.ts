@@ -5,10 +5,16 @@ import { turn } from '@corvask/base/turns.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { sentenceOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
-import { readingOf, there } from '@corvask/uta-protocol/reading.ts';
-import { currenciesIn, fractionsIn, pricedIn, stepIn, type AccountReadings } from '@corvask/uta-protocol/account-readings.ts';
-import { weighing, type Weighed } from '@corvask/uta-protocol/weigh.ts';
-import { moneyWords, unreadWords } from '@corvask/uta-protocol/weighed-words.ts';
+import { readingOf, readingWith } from '@corvask/uta-protocol/reading.ts';
+import {
+  currenciesIn,
+  closesWithFraction,
+  instrumentsToPrice,
+  quantityStepOf,
+  type AccountReadings,
+} from '@corvask/uta-protocol/account-readings.ts';
+import { weighInSteps, type Weighed } from '@corvask/uta-protocol/weigh.ts';
+import { moneyWords, failedReadingWords } from '@corvask/uta-protocol/weighed-words.ts';
 import type { UTAAccountSDK } from './uta-account-sdk.ts';
 
 export type WeighingAccount = Pick<
@@ -28,7 +34,7 @@ async function readHoldings(account: WeighingAccount, operations: ShownOperation
   const orderIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
   const trades = operations.some(({ action }) => action !== 'cancelOrder');
   const [namedOrders, positions, openOrders] = await Promise.all([
-    orderIds.length === 0 ? there([]) : readingOf(account.getOrders(orderIds)),
+    orderIds.length === 0 ? readingWith([]) : readingOf(account.getOrders(orderIds)),
     trades ? readingOf(account.getPositions()) : unasked,
     operations.length > 0 ? readingOf(account.getOrders()) : unasked,
   ]);
@@ -38,7 +44,7 @@ async function readHoldings(account: WeighingAccount, operations: ShownOperation
 
 /** Other requests go on meanwhile. */
 async function weighInTurns(operations: ShownOperations, readings: AccountReadings): Promise<Weighed> {
-  const steps = weighing(operations, readings);
+  const steps = weighInSteps(operations, readings);
   for (;;) {
     const { done, value } = steps.next();
     if (done) return value;
@@ -49,16 +55,16 @@ async function weighInTurns(operations: ShownOperations, readings: AccountReadin
 /** The operations as the owner reads them before he decides. */
 export async function weighForAccount(account: WeighingAccount, operations: ShownOperations): Promise<Weighed> {
   const readings = await readHoldings(account, operations);
-  const quotes = pricedIn(operations, readings).map(
+  const quotes = instrumentsToPrice(operations, readings).map(
     async ({ nerithId = '' }) => [nerithId, await inTime(account.getQuote({ nerithId }))] as const,
   );
-  const steps = fractionsIn(operations, readings.positions).map(
-    async (nerithId) => [nerithId, await inTime(account.getContractDetails({ nerithId }).then(stepIn))] as const,
+  const steps = closesWithFraction(operations, readings.positions).map(
+    async (nerithId) => [nerithId, await inTime(account.getContractDetails({ nerithId }).then(quantityStepOf))] as const,
   );
   const isPriced = operations.some(({ action }) => action !== 'cancelOrder');
   const [worth, ...priced] = await Promise.all([isPriced ? inTime(account.getAccount()) : unasked, ...quotes]);
   const currencies = currenciesIn(operations, { ...readings, worth });
-  const rates = currencies.length === 0 ? there(new Map()) : await inTime(account.getDollarRates(currencies));
+  const rates = currencies.length === 0 ? readingWith(new Map()) : await inTime(account.getDollarRates(currencies));
   return weighInTurns(operations, { ...readings, worth, rates, quotes: new Map(priced), steps: new Map(await Promise.all(steps)) });
 }
 
@@ -83,6 +89,6 @@ export async function readWithWarnings(account: WeighingAccount & Pick<UTAAccoun
     const marks = [...warnings, ...(mayBeRefused ? [closedWarning] : [])].map((warning) => ` [warning: ${warning}]`);
     return lineOf(words) + marks.join('');
   });
-  const comesTo = [...moneyWords(weighed), unreadWords(weighed)].filter((line) => line !== undefined);
+  const comesTo = [...moneyWords(weighed), failedReadingWords(weighed)].filter((line) => line !== undefined);
   return { ownerReads, ...(comesTo.length > 0 && { comesTo }) };
 }

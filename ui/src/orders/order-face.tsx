@@ -1,6 +1,6 @@
 // What the owner reads before he decides. Words, money and warnings come from the one reading that chat and agents have too.
 import type { Weighed, WeighedOperation } from '@corvask/uta-protocol/weigh.ts';
-import { unreadWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
+import { failedReadingWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import type { ComponentChildren } from 'preact';
 import { averagePrice, money, price, quotedText, percentage } from '../format.ts';
 import { plainWords } from '../plain-words.ts';
@@ -19,15 +19,15 @@ interface OrderFaceProps {
 }
 
 export function OrderFace({ weighed, id, reason, maySend = true }: OrderFaceProps) {
-  const { operations, total, isComing } = weighed;
+  const { operations, total, isLoading } = weighed;
   const [only] = operations;
-  const unread = unreadWords(weighed);
-  const isWhole = isComing || unread !== undefined || operations.every(({ words }) => !words.isIncomplete);
+  const unread = failedReadingWords(weighed);
+  const isWhole = isLoading || unread !== undefined || operations.every(({ words }) => !words.isIncomplete);
   const warnings = [
     !isWhole && 'Not all of this is known: look at every field before you decide.',
     operations.some(({ words }) => words.terms.some(isIgnored)) && 'This account keeps no stop loss and no take profit.',
     ...warningLines(weighed).map(ownersLimit),
-    unread && (maySend && !isComing ? `${unread} You can decide all the same.` : unread),
+    unread && (maySend && !isLoading ? `${unread} You can decide all the same.` : unread),
   ].filter((warning) => typeof warning === 'string');
   return (
     <>
@@ -39,7 +39,7 @@ export function OrderFace({ weighed, id, reason, maySend = true }: OrderFaceProp
               {'contract' in only.operation && <InstrumentName of={only.operation.contract} />}{' '}
               <small>{only.words.order ?? only.words.price}</small>
             </span>
-            <Amount of={only} isComing={isComing} />
+            <Amount of={only} isLoading={isLoading} />
           </>
         ) : (
           <>
@@ -69,8 +69,8 @@ const ownersLimit = (warning: string): string =>
   );
 
 /** Empty without a price; while the price is loading it keeps its place. */
-function Amount({ of: { amount, bound, currency, side }, isComing }: { of: WeighedOperation; isComing: boolean }) {
-  if (amount === undefined) return isComing && side ? <span class="coming" /> : null;
+function Amount({ of: { amount, bound, currency, side }, isLoading }: { of: WeighedOperation; isLoading: boolean }) {
+  if (amount === undefined) return isLoading && side ? <span class="coming" /> : null;
   const text = money(amount.toFixed(), currency);
   return (
     <span>
@@ -99,13 +99,13 @@ const instrumentOf = ({ words: { instrument }, amount, currency }: WeighedOperat
 const capitalised = (text: string): string => text.replace(/^\p{Ll}/u, (first) => first.toUpperCase());
 
 /** While facts are loading their place is kept, so that the buttons below don't move under the owner's hand. */
-function Facts({ one, weighed: { cash, share, isComing } }: { one: WeighedOperation; weighed: Weighed }) {
+function Facts({ one, weighed: { cash, share, isLoading } }: { one: WeighedOperation; weighed: Weighed }) {
   const { operation, words, last, limit, currency, position, side } = one;
-  const instrument = isComing ? '' : instrumentOf(one);
+  const instrument = isLoading ? '' : instrumentOf(one);
   const gain = gainOf(one);
   const [takeProfit, stopLoss] = ['take profit', 'stop loss'].map((name) => words.terms.find((term) => term.name === name));
   return (
-    <dl class={`facts ${side === 'BUY' ? 'buys' : ''}`} aria-busy={isComing}>
+    <dl class={`facts ${side === 'BUY' ? 'buys' : ''}`} aria-busy={isLoading}>
       {last !== undefined && (
         <Fact
           name="Price now"
@@ -169,7 +169,7 @@ function Share({ of }: { of: NonNullable<Weighed['share']> }) {
   );
 }
 
-function Operations({ weighed: { operations, cash, share, isComing } }: { weighed: Weighed }) {
+function Operations({ weighed: { operations, cash, share, isLoading } }: { weighed: Weighed }) {
   return (
     <>
       <ol class="operations">
@@ -183,7 +183,7 @@ function Operations({ weighed: { operations, cash, share, isComing } }: { weighe
                 <b>{deed}</b>
                 {'contract' in operation && <InstrumentName of={operation.contract} />} <span class="quiet">{rest}</span>
               </span>
-              <Amount of={one} isComing={isComing} />
+              <Amount of={one} isLoading={isLoading} />
             </li>
           );
         })}

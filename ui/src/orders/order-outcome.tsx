@@ -5,7 +5,7 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { droppedMark, type OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import { nameOf, orderInWords, sentenceOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
-import { isUnsent, reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
+import { wasKeptBack, reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, get, SOON } from '../api.ts';
@@ -105,7 +105,7 @@ function Outcome({ account, operation, order, result, row, open, cancel }: Outco
         {account.simulated && orderId !== undefined && !isAtMarket(operation) && (
           <p class="quiet">It is filled once you set a price that reaches it, on the account’s page.</p>
         )}
-        {status === 'rejected' && !isUnsent(error) && error !== '' && plainWords(error) === undefined && (
+        {status === 'rejected' && !wasKeptBack(error) && error !== '' && plainWords(error) === undefined && (
           <details>
             <summary>Why</summary>
             {error}
@@ -182,7 +182,7 @@ function outcomeInWords({
     case 'withdrawn':
       return ['refused', 'quiet', 'The agent has withdrawn it', `Nothing was sent. ${whole}`];
     case 'rejected':
-      if (isUnsent(error)) {
+      if (wasKeptBack(error)) {
         const why = plain(error).replace(/^Not sent: (.)/, (_, first: string) => first.toUpperCase());
         return ['refused', 'loss', `Not sent: ${nameOf(words)}`, why];
       }

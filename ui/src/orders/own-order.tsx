@@ -63,7 +63,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   const hash = sent ?? late.data?.hash;
   const isOnItsWay = order.isPending || sending;
   // Ignores the second click of a double click that opened this card, and clicks right after the order has changed.
-  const isSettled = useSettled(wordsToSettle(weighed)) && !weighed.isComing;
+  const isSettled = useSettled(wordsToSettle(weighed)) && !weighed.isLoading;
   const id = 'own-order';
   if (hash !== undefined) {
     return (

@@ -3,8 +3,15 @@ import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker
 import { dollarRatesOf } from '@corvask/uta-protocol/currency-worth.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
-import { there, type Reading } from '@corvask/uta-protocol/reading.ts';
-import { closesOf, currenciesIn, fractionsIn, pricedIn, stepIn, type ShownOperation } from '@corvask/uta-protocol/account-readings.ts';
+import { readingWith, type Reading } from '@corvask/uta-protocol/reading.ts';
+import {
+  closedSizesOf,
+  currenciesIn,
+  closesWithFraction,
+  instrumentsToPrice,
+  quantityStepOf,
+  type ShownOperation,
+} from '@corvask/uta-protocol/account-readings.ts';
 import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { every, get, post, queries, SOON } from '../api.ts';
@@ -60,7 +67,7 @@ interface Answered<T> {
 }
 
 function readingIn<T, R>({ data, isError, dataUpdatedAt, errorUpdateCount }: Answered<T>, read: (data: T) => R): Reading<R> {
-  if (data !== undefined && (!isError || Date.now() - dataUpdatedAt < oldMs)) return there(read(data));
+  if (data !== undefined && (!isError || Date.now() - dataUpdatedAt < oldMs)) return readingWith(read(data));
   // What has failed counts as failed while it is asked for again: else the card would change with each attempt.
   return errorUpdateCount > 0 ? { state: 'failed' } : { state: 'coming' };
 }
@@ -80,12 +87,12 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
     namedOrders: readingIn(useNamedOrders(account.id, operations), ({ orders }) => orders),
     openOrders: readingIn(useWorkingOrders(account.id), ({ orders }) => orders),
   };
-  const ids = pricedIn(operations, context).map(({ nerithId = '' }) => nerithId);
+  const ids = instrumentsToPrice(operations, context).map(({ nerithId = '' }) => nerithId);
   const quotes = useQueries({ queries: ids.map((id) => quoteQuery(account.id, id)) });
   const positions = readingIn(usePositions(account.id), (answer) => answer.positions);
-  const fractions = fractionsIn(operations, positions);
+  const fractions = closesWithFraction(operations, positions);
   const details = useQueries({
-    queries: fractions.map((nerithId) => ({ ...detailsQuery(nerithId), select: stepIn })),
+    queries: fractions.map((nerithId) => ({ ...detailsQuery(nerithId), select: quantityStepOf })),
   });
   const readings = {
     ...context,
@@ -100,14 +107,14 @@ export function useWeighed(account: Account, operations: readonly ShownOperation
   };
   const currencies = currenciesIn(operations, readings).join();
   const rates = useRates(currencies);
-  return weigh(operations, { ...readings, rates: currencies === '' ? there(new Map()) : readingIn(rates, (data) => data) });
+  return weigh(operations, { ...readings, rates: currencies === '' ? readingWith(new Map()) : readingIn(rates, (data) => data) });
 }
 
 /** What must stay the same before the owner's click counts. Amounts move with the price, the words and warnings don't. */
-export const wordsToSettle = ({ operations, isComing, unread }: Weighed): string =>
+export const wordsToSettle = ({ operations, isLoading, failedReadings }: Weighed): string =>
   JSON.stringify([
-    isComing,
-    unread,
+    isLoading,
+    failedReadings,
     operations.map(({ words, warnings }) => [sentenceOf(words), warnings.join().replaceAll(/[\d.,]+/g, '')]),
   ]);
 
@@ -115,18 +122,18 @@ export const wordsToSettle = ({ operations, isComing, unread }: Weighed): string
 const positionsMs = 3000;
 
 /** Throws when what is closed is known to have changed since the owner has read it. */
-export async function assertUnchanged(accountId: string, { operations, closes }: Weighed): Promise<void> {
-  if (!closes) return;
+export async function assertUnchanged(accountId: string, { operations, closedSizes }: Weighed): Promise<void> {
+  if (!closedSizes) return;
   const late = new Promise<undefined>((resolve) => setTimeout(resolve, positionsMs));
   const held = get<{ positions: ShownPosition[] }>(`${accountPath(accountId)}/positions?fresh`).catch(() => undefined);
   const answer = await Promise.race([held, late]);
   const now =
     answer &&
-    closesOf(
+    closedSizesOf(
       operations.map(({ operation }) => operation),
-      there(answer.positions),
+      readingWith(answer.positions),
     );
-  if (now === undefined || now === closes) return;
+  if (now === undefined || now === closedSizes) return;
   queries.setQueryData(positionsQuery(accountId).queryKey, answer);
   throw new Error('The position has changed meanwhile, and nothing was sent. Read once more what you would send.');
 }

@@ -195,7 +195,7 @@ function Limits({ guards }: { guards: Guards }) {
       <fieldset>
         {limits.map(({ type, option, label, unit, ...limit }) => {
           const guard = guards.find((one) => one.type === type);
-          const value = guard && (guard.options[option] ?? ('usual' in limit ? limit.usual : undefined));
+          const value = guard && (guard.options[option] ?? ('defaultValue' in limit ? limit.defaultValue : undefined));
           return (
             <label key={type}>
               {label}

@@ -4,7 +4,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
-import { lookUntil, refusal, SURELY_ABSENT } from '@corvask/uta-protocol/order-sending.ts';
+import { readUntil, refusedResult, MIN_ABSENCES } from '@corvask/uta-protocol/order-sending.ts';
 import { assertFitsPosition } from './feasible-operation.ts';
 import type { CommitContext } from './git/operation-sending.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
@@ -103,11 +103,11 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
       onOutcomeUnknown(operation);
       const { permanent, retryAfterMs } = BrokerError.from(error);
       if (permanent) throw error;
-      return refusal(`${errorMessage(error)} ${outcomeUnknown}`, retryAfterMs);
+      return refusedResult(`${errorMessage(error)} ${outcomeUnknown}`, retryAfterMs);
     }
     if (!isAnswer(answer)) {
       onOutcomeUnknown(operation);
-      return Object.assign(refusal(`Invalid response from trading engine ${outcomeUnknown}`), { answer });
+      return Object.assign(refusedResult(`Invalid response from trading engine ${outcomeUnknown}`), { answer });
     }
     if (answer.mayTurnUp) onOutcomeUnknown(operation);
     // Without an id the ledger can follow an order only once it is found at the broker.
@@ -133,8 +133,8 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
       if (orderId === undefined) absences += 1;
       return orderId;
     };
-    const orderId = await lookUntil(clock, look, (sent) => sent !== undefined || absences === SURELY_ABSENT);
-    return orderId === undefined && absences === SURELY_ABSENT;
+    const orderId = await readUntil(clock, look, (sent) => sent !== undefined || absences === MIN_ABSENCES);
+    return orderId === undefined && absences === MIN_ABSENCES;
   };
 
   /** An order without which its position stands alone is sent once more where the broker has had too many requests to look at it. */

@@ -54,7 +54,7 @@ export class OrderNews {
       this.#absences.forget(orderId);
       return isWorking(order) ? undefined : this.#updateOf(ref, order);
     }
-    if (!this.#absences.isGone(orderId)) return undefined;
+    if (!this.#absences.noteMissing(orderId)) return undefined;
     this.#absences.forget(orderId);
     this.#options.warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };

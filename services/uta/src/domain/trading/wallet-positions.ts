@@ -142,7 +142,7 @@ export class WalletPositions {
   #missingForLong(holding: string, missing: Decimal): Decimal {
     const least = Decimal.min(this.#leastMissing.get(holding) ?? missing, missing);
     this.#leastMissing.set(holding, least);
-    const isGone = this.#absences.isGone(holding);
+    const isGone = this.#absences.noteMissing(holding);
     if (isGone || !least.gt(minDrift)) this.#forgetAbsence(holding);
     return isGone ? least : zero;
   }

@@ -9,7 +9,7 @@ const statusOf: Record<string, OperationStatus> = { Filled: 'filled', Cancelled:
 /** Some venues take an order and then refuse it. */
 export const isAccepted = ({ success, status }: OperationResult): boolean => success && status !== 'rejected';
 
-export const refusedResult = (action: OperationAction, error: string): OperationResult => ({
+export const failedResult = (action: OperationAction, error: string): OperationResult => ({
   action,
   success: false,
   status: isOutcomeUnknown({ success: false, error }) ? 'unknown' : 'rejected',
@@ -19,8 +19,8 @@ export const refusedResult = (action: OperationAction, error: string): Operation
 /** Turns what the broker (or a guard before it) answered into the result that the ledger keeps. */
 export function parseOperationResult(action: OperationAction, answer: unknown): OperationResult {
   const raw = storable(answer);
-  if (!isRecord(raw)) return { ...refusedResult(action, 'Invalid response from trading engine'), ...(raw !== undefined && { raw }) };
-  if (raw['success'] !== true) return { ...refusedResult(action, text(raw['error']) ?? 'Unknown error'), raw };
+  if (!isRecord(raw)) return { ...failedResult(action, 'Invalid response from trading engine'), ...(raw !== undefined && { raw }) };
+  if (raw['success'] !== true) return { ...failedResult(action, text(raw['error']) ?? 'Unknown error'), raw };
   const orderState = raw['orderState'] as OpenOrder['orderState'] | undefined;
   const orderId = text(raw['orderId']);
   const legs = legsOf(raw['legs']);

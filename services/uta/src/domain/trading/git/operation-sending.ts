@@ -3,7 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { holdingOf } from '@corvask/uta-protocol/holding.ts';
 import type { Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import type { Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
-import { parseOperationResult, refusedResult } from './operation-result.ts';
+import { parseOperationResult, failedResult } from './operation-result.ts';
 import type { PushJournal } from './push-journal.ts';
 import { isHalfDone, replacesCancelledExit, Replacements, withLostExitWarnings, type ReplacementReadings } from './replacements.ts';
 
@@ -71,7 +71,7 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
     if (index > 0) await giveWay?.();
     stopped ??= await recordSending(index);
     if (stopped !== undefined) {
-      results.push(refusedResult(operation.action, `Not sent: ${stopped}.`));
+      results.push(failedResult(operation.action, `Not sent: ${stopped}.`));
       continue;
     }
     const isOvertaken = 'contract' in operation && approved.wasTradedMeanwhile(holdingOf(operation.contract));
@@ -81,7 +81,7 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
       replacesCancelledExit: replacesCancelledExit(index, results, approved.replacements),
       isTooLate: () => hasSlept() && !isHalfDone(index, results, approved.replacements),
     };
-    const result = problem === undefined ? await sendOperation(config, operation, context) : refusedResult(operation.action, problem);
+    const result = problem === undefined ? await sendOperation(config, operation, context) : failedResult(operation.action, problem);
     journal?.noteResult(index, result);
     results.push(result);
     if (operation.action === 'cancelOrder' && problem === undefined) await replacements.noteCancelled(index, result);
@@ -93,6 +93,6 @@ export async function sendOperation(config: SendingConfig, operation: Operation,
   try {
     return parseOperationResult(operation.action, await config.executeOperation(operation, context));
   } catch (error) {
-    return refusedResult(operation.action, errorMessage(error));
+    return failedResult(operation.action, errorMessage(error));
   }
 }

@@ -3,7 +3,7 @@ import { readJsonLines } from '@corvask/base/json-lines.ts';
 import { droppedMark, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
 import { lastKnownState, reviveCommit } from './commit-record.ts';
-import { refusedResult } from './operation-result.ts';
+import { failedResult } from './operation-result.ts';
 import { OrderIndex } from './order-index.ts';
 import { withLostExitWarnings } from './replacements.ts';
 
@@ -110,7 +110,7 @@ const droppedCommit = ({ hash, message, operations, timestamp }: StartedPush, be
   parentHash: before.at(-1)?.hash ?? null,
   message: `${droppedMark}${message}`,
   operations,
-  results: operations.map(({ action }) => refusedResult(action, undecidedText)),
+  results: operations.map(({ action }) => failedResult(action, undecidedText)),
   stateAfter: lastKnownState(before),
   timestamp,
 });
@@ -124,8 +124,8 @@ function interruptedCommit(
   const orders = new OrderIndex();
   for (const commit of before) orders.add(reviveCommit(commit));
   const told = operations.map(({ action }, index): OperationResult => {
-    if (index > sent) return refusedResult(action, 'Not sent: the service stopped before its turn.');
-    return results[index] ?? refusedResult(action, 'Outcome unknown: check the broker before placing this again.');
+    if (index > sent) return failedResult(action, 'Not sent: the service stopped before its turn.');
+    return results[index] ?? failedResult(action, 'Outcome unknown: check the broker before placing this again.');
   });
   const stateAfter = lastKnownState(before);
   return {

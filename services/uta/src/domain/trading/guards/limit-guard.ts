@@ -5,8 +5,8 @@ import { positionOf, signedSize, situationAfter, type HeldPosition } from '@corv
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { getOperationSymbol, type Operation } from '@corvask/uta-protocol/ledger.ts';
 import { assertLimit, numberLimit, type LimitType } from '@corvask/uta-protocol/limits.ts';
-import { readingOf, there, valueOf, type Reading } from '@corvask/uta-protocol/reading.ts';
-import { currenciesIn, pricedIn, type AccountReadings, type NamedOrder } from '@corvask/uta-protocol/account-readings.ts';
+import { readingOf, readingWith, valueOf, type Reading } from '@corvask/uta-protocol/reading.ts';
+import { currenciesIn, instrumentsToPrice, type AccountReadings, type BrokerOrder } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import type { Decimal } from 'decimal.js';
 import { readDollarRates, type Rates } from '../currency-worth.ts';
@@ -55,7 +55,7 @@ export class LimitGuard {
       rates: { state: 'coming' },
       quotes: new Map(),
       limits: [{ type: this.name, options: this.#options }],
-      resting: this.#cooldowns(context.operation),
+      cooldownSeconds: this.#cooldowns(context.operation),
       isPaper: false,
       now: this.#clock.now(),
     };
@@ -94,10 +94,10 @@ function jsonOf<T extends object>({ broker }: GuardContext, record: T): JsonForm
 
 const readHoldings: ReadingStep = async (context, operation, { limits }) => {
   const { broker } = context;
-  const named: Reading<NamedOrder[]> =
+  const named: Reading<BrokerOrder[]> =
     'orderId' in operation
       ? await readingOf(broker.getOrder(operation.orderId).then((order) => (order ? [orderOf(context, order)] : [])))
-      : there([]);
+      : readingWith([]);
   const contract = 'contract' in context.operation ? context.operation.contract : valueOf(named)?.[0]?.contract;
   // Beside what is traded, a coin that pays for it.
   const counts = ({ symbol }: Contract) => symbol === contract?.symbol || symbol === contract?.currency;
@@ -109,7 +109,7 @@ const readHoldings: ReadingStep = async (context, operation, { limits }) => {
             .getOpenOrders(contract as Contract)
             .then((open) => open?.filter((one) => counts(one.contract)).map((one) => orderOf(context, one))),
         )
-      : there([]),
+      : readingWith([]),
   ]);
   const isSizeLimited = limits.some(({ type }) => type === 'max-position-size'); // which may not count more than there is
   return { namedOrders: named, positions: isSizeLimited ? positions : withLastFill(context, positions), openOrders };
@@ -124,12 +124,16 @@ function withLastFill(context: GuardContext, positions: Reading<HeldPosition[]>)
   const missing = quantity.sub(size);
   if (size.lt(0) || missing.lte(0)) return positions;
   const fill = { ...order, order: { ...order.order, totalQuantity: missing.toFixed() } };
-  return there(situationAfter({ positions: positions.value, orders: [] }, fill, true).positions ?? []);
+  return readingWith(situationAfter({ positions: positions.value, orders: [] }, fill, true).positions ?? []);
 }
 
-function orderOf(context: GuardContext, open: OpenOrder): NamedOrder {
+function orderOf(context: GuardContext, open: OpenOrder): BrokerOrder {
   const attachedTo = context.entryOf?.(open.orderId);
-  return jsonOf(context, { ...open, order: OrderHelper.toWire(open.order), ...(attachedTo !== undefined && { attachedTo }) }) as NamedOrder;
+  return jsonOf(context, {
+    ...open,
+    order: OrderHelper.toWire(open.order),
+    ...(attachedTo !== undefined && { attachedTo }),
+  }) as BrokerOrder;
 }
 
 const readWorth: ReadingStep = async ({ broker, fx }, operation, readings) => {
@@ -140,7 +144,7 @@ const readWorth: ReadingStep = async ({ broker, fx }, operation, readings) => {
 
 const readQuotes: ReadingStep = async (context, operation, readings) => {
   const { broker } = context;
-  const quotes = pricedIn([operation], readings).map(async (contract) => {
+  const quotes = instrumentsToPrice([operation], readings).map(async (contract) => {
     const quote = await readingOf(broker.getQuote(contract).then((answer) => jsonOf(context, answer)));
     return [contract.nerithId ?? '', quote] as const;
   });
