@@ -195,8 +195,12 @@ test('a push that the disk does not take fails, yet its orders are recorded once
   expect(git.getPendingOrderIds()).toHaveLength(1);
 });
 
-test('a cancellation whose commit the disk does not take is told as what it is: done', async () => {
-  const git = ledger({ onCommit: async () => Promise.reject(new Error('disk full')) });
+test.for(['the disk is full', 'the account is closed'])('a cancellation is told as what it is, done, also when %s', async (reason) => {
+  const executeOperation = async () => {
+    if (reason === 'the account is closed') await git.close();
+    return { success: true, orderId: '7' };
+  };
+  const git = ledger({ executeOperation, onCommit: async () => Promise.reject(new Error(reason)) });
   const cancelled = await git.sendBesidePush({ action: 'cancelOrder', orderId: '7' }, 'Cancel', 0);
   expect([cancelled.submitted.length, git.status().head]).toEqual([1, cancelled.hash]);
 });

@@ -244,8 +244,7 @@ export class TradingGit extends LedgerReader {
     const stops = waitingStops(this.history.orders);
     const answers = [await sendOperation(this.#config, operation)];
     const { results, stateAfter } = await this.#withStateAfter(operations, answers, stops);
-    this.#assertOpen();
-    // The order is cancelled whether or not the disk takes its commit, which is written again later.
+    // The order is cancelled, whether or not the disk takes its commit or the account was closed meanwhile.
     await this.#append({ hash, message, operations, results, stateAfter }).catch(() => undefined);
     return pushResult({ hash, message, results });
   }
