@@ -1,6 +1,7 @@
 // The trading service writes its refusals for programs, and the page has a phrase for each. Where the two no longer fit together, nothing
 // fails, and the owner reads a text for programs about his money.
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { plainWords } from '../ui/src/plain-words.ts';
 import { utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
@@ -48,7 +49,7 @@ test('the page has words for what keeps an order of the owner from going out', a
 
     venue.fail({ method: 'placeOrder', act: 'hang' });
     const first = place('free');
-    await vi.waitFor(() => expect(venue.hasHung('placeOrder')).toBe(true));
+    await eventually(() => expect(venue.hasHung('placeOrder')).toBe(true));
     expect(await place('free')).toMatch(/^Nothing was sent: another order for this account is on its way/);
     venue.heal();
     await first;

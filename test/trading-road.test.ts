@@ -3,6 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { ToolCenter } from '#src/core/tool-center.ts';
 import { wrapToolExecute } from '#src/core/tool-execution.ts';
@@ -80,5 +81,5 @@ test('a trading service that dies is told at once, and is started again by itsel
   expect((await system.get('/api/trading/uta')).body).toMatchObject({ error: 'UTA unavailable', reason: 'stopped' });
   await vi.waitFor(async () => expect(await status()).toMatchObject({ utas: 1 }), { timeout: 20_000 });
   const text = expect.stringMatching(/^The trading service ended unexpectedly on .*, and was started again\. If an order still waited/);
-  await vi.waitFor(async () => expect((await system.get('/api/notices')).body.notices).toMatchObject([{ text }]));
+  await eventually(async () => expect((await system.get('/api/notices')).body.notices).toMatchObject([{ text }]));
 });

@@ -1,5 +1,6 @@
 // The owner at the worst moment: an agent commits without pause, the account can't be read, the broker takes its time.
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, vi } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
 import { installFileVenue } from '../file-venue/file-venue.ts';
@@ -77,7 +78,7 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   await page.route('**/wallet/place-order', (route) => route.fulfill({ status: 502, json: { error: 'UTA unavailable' } }));
   await buy.click();
   await away;
-  await vi.waitFor(async () => expect(await buy.isEnabled()).toBe(true));
+  await eventually(async () => expect(await buy.isEnabled()).toBe(true));
   expect(await dialog.innerText()).toContain('Nobody knows yet whether it was sent');
   expect(await dialog.innerText()).not.toContain('nothing was sent');
   await page.unroute('**/wallet/place-order');

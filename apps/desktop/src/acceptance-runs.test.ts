@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import { readdir, readFile } from 'node:fs/promises';
 import { createContext, runInContext } from 'node:vm';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { WorkspaceAcceptanceReceipt } from './acceptance/workspace-run.ts';
 import { startAcceptanceRuns } from './acceptance-runs.ts';
@@ -129,7 +130,7 @@ test.for<[name: string, run: string, parts: Parts, problem: string]>([
   const window = checkedWindow(parts, [run], { BRIVORA_DESKTOP_SMOKE_EXIT: '1' });
   window.load();
   await window.printed([ready, `${name} → failed: ${problem}`]);
-  await vi.waitFor(() => expect(window.shutdown).toHaveBeenCalledOnce());
+  await eventually(() => expect(window.shutdown).toHaveBeenCalledOnce());
   expect(process.exitCode).toBe(1);
 });
 
@@ -140,7 +141,7 @@ test('the receipt of a workspace tells how far it got, and that nothing was left
   const deletion = { 'DELETE /api/workspaces/ws%201': { ok: true } };
   const window = checkedWindow({ answers: deletion }, ['WORKSPACE_ACCEPTANCE'], settings);
   window.load();
-  await vi.waitFor(async () => expect(await readdir(directory.root)).toEqual(['receipt.json']));
+  await eventually(async () => expect(await readdir(directory.root)).toEqual(['receipt.json']));
   const { error, checks } = JSON.parse(await readFile(path, 'utf8')) as WorkspaceAcceptanceReceipt;
   const passed = Object.entries(checks).flatMap(([check, isPassed]) => (isPassed ? check : []));
   expect({ error, passed }).toEqual({ error: '500 broken', passed: ['workspaceCreated', 'cleanupComplete'] });

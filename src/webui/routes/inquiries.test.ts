@@ -1,5 +1,6 @@
 import { openInboxStore } from '../../core/inbox-store.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { conversationFixture } from '#test/conversation-fixture.ts';
 import { routeClient } from '#test/route-client.ts';
 import { createInquiryRoutes } from './inquiries.ts';
@@ -44,7 +45,7 @@ test('a question that is sent again while its Session is waited for is asked onc
   await waiting.promise;
   const again = at.call('POST', path, { prompt: 'Sell half?' });
   const other = at.call('POST', path, { prompt: 'Sell all?' });
-  await vi.waitFor(() => expect(at.requests).toHaveLength(2));
+  await eventually(() => expect(at.requests).toHaveLength(2));
   free.resolve();
   expect(await again).toEqual(await first);
   await other;

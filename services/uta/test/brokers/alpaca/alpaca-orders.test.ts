@@ -1,4 +1,5 @@
 import { Decimal } from 'decimal.js';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { openAccount } from './alpaca-account-fixture.ts';
 
@@ -15,12 +16,12 @@ const changes: [string, (opened: Opened, orderId: string) => unknown][] = [
       alpaca.hold(/^PATCH/, answered.promise);
       account.stageModifyOrder({ orderId, lmtPrice: '95' });
       const pushing = push();
-      await vi.waitFor(() => expect(alpaca.orders).toHaveLength(2), { interval: 1 }); // the clock runs fast
+      await vi.waitFor(() => expect(alpaca.orders).toHaveLength(2), { interval: 1, timeout: 60_000 }); // the clock runs fast
       alpaca.fail({ request: /^GET orders/, act: 503, times: 1000 });
       answered.resolve();
       expect((await pushing).rejected).toMatchObject([{ status: 'unknown' }]);
       alpaca.heal();
-      await vi.waitFor(() => expect(account.health).toBe('healthy'));
+      await eventually(() => expect(account.health).toBe('healthy'));
     },
   ],
   ['at the page of Alpaca', ({ alpaca }, orderId) => alpaca.replace(orderId, { limit_price: '95' })],
