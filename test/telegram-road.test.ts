@@ -1,6 +1,6 @@
 // The owner's chat on Telegram with all real processes: from the code on the settings page to a filled order, and from his
 // question to an agent's answer.
-import { chmod, mkdir, readFile, readdir, rm } from 'node:fs/promises';
+import { chmod, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { chatWorld } from '@corvask/testing/chat-platform.ts';
 import { Telegram } from '@corvask/testing/telegram.ts';
@@ -89,16 +89,18 @@ test('the owner links his chat, approves an order there, and reads that it was s
   await expect.poll(settingsPage).toMatch(healthy);
 });
 
-/** An agent program that says something, looks at a file, and answers three seconds later. */
+/** An agent program that says something, looks at a file, and answers once there is a file `go` in its workspace. */
 const agent = nodeScript(`
 const tell = (event) => console.log(JSON.stringify({ session_id: '11111111-2222-4333-8444-555555555555', ...event }));
 const say = (...content) => tell({ type: 'assistant', message: { role: 'assistant', content } });
 tell({ type: 'system', subtype: 'init' });
 say({ type: 'text', text: 'Reading the report' }, { type: 'tool_use', id: 't', name: 'Read', input: {} });
-setTimeout(() => {
+const waiting = setInterval(() => {
+  if (!require('node:fs').existsSync('go')) return;
+  clearInterval(waiting);
   say({ type: 'text', text: 'All is well: [[out/weekly.md]]' });
   tell({ type: 'result', subtype: 'success', is_error: false, result: 'All is well: [[out/weekly.md]]' });
-}, 3000);
+}, 50);
 `);
 
 test('the owner asks the agent of his desk, sees it at work, and gets its answer with the file', { timeout: 120_000 }, async () => {
@@ -122,6 +124,7 @@ test('the owner asks the agent of his desk, sees it at work, and gets its answer
   for (const name of await readdir(home.path('tmp'))) await rm(home.path('tmp', name), { recursive: true });
   expect(await telegram.say(owner, 'How was the week?')).toEqual([]);
   await expect.poll(() => [...telegram.drafts.values()]).toEqual(['Reading the report']);
+  await writeFile(home.path(desk, 'go'), '');
   const answer = ['All is well:', 'document weekly.md Current file: weekly.md'];
   await expect.poll(() => telegram.chatWith(owner).map(({ text }) => text)).toEqual(answer);
 });

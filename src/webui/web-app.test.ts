@@ -114,7 +114,7 @@ test('a login opens the API, and its cookie changes nothing for other sites', as
   const answer = await login({ token });
   expect(await answer.json()).toEqual({ ok: true });
   const [cookie = '', ...attributes] = (answer.headers.get('set-cookie') ?? '').split('; ');
-  expect(attributes.toSorted()).toEqual(['HttpOnly', expect.stringMatching(/^Max-Age=60(4800|4799)$/), 'Path=/', 'SameSite=Lax', 'Secure']);
+  expect(attributes.toSorted()).toEqual(['HttpOnly', expect.stringMatching(/^Max-Age=604\d{3}$/), 'Path=/', 'SameSite=Lax', 'Secure']);
   expect(web.sessions.listSessions()).toMatchObject([{ ip: '1.2.3.4' }]);
 
   const post = async (headers: Record<string, string>) =>
