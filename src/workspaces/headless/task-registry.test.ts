@@ -92,7 +92,7 @@ test('runs that a stopped runtime left behind are interrupted, and foreign commu
 test('runs by hand and retries are no runs of the schedule, those of older releases count as such', async () => {
   await using home = await tempHome();
   const registry = await HeadlessTaskRegistry.load(home.path('t.json'), logger);
-  const issue = { workspaceId: 'w', issueId: 'i' };
+  const issue = { workspaceId: 'w', issueId: 'ü'.normalize('NFC') };
   const run = (startedAt: number, more: object) => registry.create({ ...input, startedAt, trigger: { kind: 'issue', ...issue, ...more } });
   await run(1, {});
   expect(registry.latestScheduled(issue, 50)?.startedAt).toBe(1);
@@ -101,6 +101,8 @@ test('runs by hand and retries are no runs of the schedule, those of older relea
   await run(20, { fire: 'retry', retryOfTaskId: 'x' });
   await run(99, { fire: 'schedule' });
   expect([50, 1.5, 0].map((until) => registry.latestScheduled(issue, until)?.startedAt)).toEqual([2, 1, 99]);
+  const copied = { ...issue, issueId: issue.issueId.normalize('NFD') }; // a Mac may write the name of its file so
+  expect(registry.latestScheduled(copied, 50)?.startedAt).toBe(2);
 });
 
 test('a registry that cannot be used is kept aside, not replaced', async () => {

@@ -10,6 +10,7 @@ import {
   type InquiryRecord,
   type IssueRunTrigger,
 } from '../dispatch-communication.ts';
+import { issueKey, type IssueName } from '../issues/issue-key.ts';
 import { progressChanged, type HeadlessTurnProgress } from './run-progress.ts';
 import type { HeadlessStructuredOutput } from './structured-output.ts';
 
@@ -124,7 +125,7 @@ export class HeadlessTaskRegistry {
       id: ({ taskId }) => taskId,
       at: ({ startedAt }) => startedAt,
       lists: listsOf,
-      indexVersion: 3,
+      indexVersion: 4,
       mode: 0o600,
       log: logger,
       onProgress,
@@ -308,14 +309,12 @@ const listNames = {
   session: (resumeId: string) => `session ${resumeId}`,
   status: (status: HeadlessTaskStatus, wsId = '') => `${status} ${wsId}`,
   workspace: (wsId: string) => `in ${wsId}`,
-  issue: ({ workspaceId, issueId }: { workspaceId: string; issueId: string }) => `issue ${workspaceId} ${issueId}`,
+  issue: (issue: IssueName) => `issue ${issueKey(issue)}`,
   issueWork: (status?: HeadlessTaskStatus) => `issue work ${status ?? ''}`,
-  issueOfSession: ({ workspaceId, issueId }: { workspaceId: string; issueId: string }, resumeId: string) =>
-    `of ${resumeId} ${workspaceId} ${issueId}`,
-  inquiry: (about: InquiryTopic) => (about.kind === 'inbox' ? `about ${about.entryId}` : `about ${about.workspaceId} ${about.issueId}`),
+  issueOfSession: (issue: IssueName, resumeId: string) => `of ${resumeId} ${issueKey(issue)}`,
+  inquiry: (about: InquiryTopic) => (about.kind === 'inbox' ? `about ${about.entryId}` : `about ${issueKey(about)}`),
   question: (about: InquiryTopic): string => `question ${listNames.inquiry(about)}`,
-  comment: (comment: { workspaceId: string; issueId: string; commentId: string }) =>
-    `comment ${comment.workspaceId} ${comment.issueId} ${comment.commentId}`,
+  comment: (comment: IssueName & { commentId: string }) => `comment ${issueKey(comment)} ${comment.commentId}`,
 };
 
 function listsOf({ resumeId, wsId, status, trigger, inquiry, communication, terminalDelivery }: HeadlessTaskRecord): string[] {

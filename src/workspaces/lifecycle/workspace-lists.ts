@@ -39,12 +39,13 @@ export async function openWorkspaceLists({ launcherRoot, hasSessions, log }: Wor
   const lists: Lists = { active: byId(registryFile.stored ?? []), records: byId(catalogFile.stored ?? []), notices: [] };
   await addFromElsewhere(launcherRoot, lists);
   followDirectories(launcherRoot, lists, { hasCatalog: catalogFile.wasThere });
-  if (!registryFile.isUnreadable && !catalogFile.isUnreadable) {
+  const isReadable = !registryFile.isUnreadable && !catalogFile.isUnreadable;
+  if (isReadable) {
     await addDeparted(launcherRoot, lists);
     const isLost = registryFile.stored === undefined && catalogFile.stored === undefined;
     await addActive(launcherRoot, lists, { hasSessions, isLost });
   }
-  if (lists.notices.length > 0) {
+  if (isReadable && lists.notices.length > 0) {
     const reason =
       'The lists of workspaces, workspaces.json and state/workspace-catalog.json, did not fit the directories that are there: one is an older copy, damaged or missing. It was put right.';
     log.tellOwner('workspaces.lists_corrected', [reason, ...lists.notices].join(' '));

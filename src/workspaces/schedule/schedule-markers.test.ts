@@ -56,6 +56,12 @@ test('when a backup has replaced the markers and the list of runs, the copy else
   expect([restored.marks('w', 'a'), restored.marks('w', 'b')]).toEqual([{ fired: 8 }, { held: 9 }]);
 });
 
+test('an Issue keeps its newest run when copying has written the umlauts of its name in another form', async () => {
+  const [composed, split] = ['täglich'.normalize('NFC'), 'täglich'.normalize('NFD')];
+  await using home = await markersOf({ markers: { [`w ${split}`]: 5 } });
+  expect(home.marks(composed, split)).toEqual([{ fired: 5 }, { fired: 5 }]);
+});
+
 test('an Issue whose file was away has its newest run', async () => {
   await using home = await markersOf({ markers: { 'w a': 9, 'w b': 5 } }, { a: 8 });
   await home.markers.prune(() => false);

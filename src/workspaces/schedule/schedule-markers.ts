@@ -5,6 +5,7 @@ import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { readStored, noticeOfForeignChange } from '../../core/stored-file.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
+import { issueKey } from '../issues/issue-key.ts';
 
 const fileSchema = z.object({ markers: z.record(z.string(), z.unknown()) });
 
@@ -52,14 +53,15 @@ export class ScheduleMarkerStore {
       const { markers: stored } = (await readStored(file, (content) => fileSchema.parse(content), log)) ?? { markers: {} };
       for (const [key, value] of Object.entries(stored)) {
         const marker = parseMarker(value);
-        if (marker !== undefined) markers.set(key, laterOf(markers.get(key), marker));
+        const name = key.normalize();
+        if (marker !== undefined) markers.set(name, laterOf(markers.get(name), marker));
       }
     }
     return new ScheduleMarkerStore(options, markers);
   }
 
   key(workspaceId: string, issueId: string): string {
-    return `${workspaceId} ${issueId}`;
+    return issueKey({ workspaceId, issueId });
   }
 
   /**

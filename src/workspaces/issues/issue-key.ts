@@ -1,0 +1,10 @@
+export interface IssueName {
+  workspaceId: string;
+  issueId: string;
+}
+
+/**
+ * By which records know an Issue. Its id is the name of its file, and some Macs and copying programs write umlauts in another form: the
+ * Issue stays the same, and must not run again.
+ */
+export const issueKey = ({ workspaceId, issueId }: IssueName): string => `${workspaceId} ${issueId}`.normalize();
