@@ -175,6 +175,14 @@ test('an account that is taken in while the service starts anew does not have it
   expect(await service.manager.reconnectUTA('a')).toEqual({ success: true, message: 'done' });
 });
 
+test('an account that the service has taken in at its start is not connected once more', async () => {
+  const health = { ok: true, startedAt: new Date(Date.now() + 1000).toISOString(), utas: 1 };
+  const answers = { 'uta/a/reconnect': 'cut' as const, '/__uta/health': { body: health } };
+  await using service = await tradingService({ answers, restartService: never });
+  expect(await service.manager.reconnectUTA('a')).toMatchObject({ success: true });
+  expect(service.requests.filter((request) => request.includes('reconnect'))).toHaveLength(1);
+});
+
 test.for<[restart: UTARestartResult, result: object]>([
   [
     { triggered: true, ready: true },

@@ -8,7 +8,8 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { ContractSearchHit } from '@corvask/uta-protocol/contract-search.ts';
 import type { UTAClient } from '@corvask/uta-protocol/uta-client.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
-import type { UTARestartResult } from '../uta-supervision.ts';
+import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
+import { decodeUTAHealth, type UTARestartResult } from '../uta-supervision.ts';
 import { NotImplementedInSDK } from './not-implemented-in-sdk.ts';
 import { UTAAccountSDK, type ContractQuery } from './uta-account-sdk.ts';
 
@@ -35,7 +36,9 @@ export interface FxRateRow {
   isUnknown?: true;
 }
 
-const reloadRetryMs = 500;
+/** Longer than the supervisor takes to begin a restart that it was asked for. */
+const reloadRetryMs = 300;
+const restarted: ReconnectResult = { success: true, message: 'UTA restarted' };
 
 export class UTAManagerSDK {
   readonly #options: UTAManagerSDKOptions;
@@ -130,8 +133,12 @@ export class UTAManagerSDK {
   async reconnectUTA(id: string): Promise<ReconnectResult> {
     const error = this.#options.unavailableReason();
     if (error !== undefined) return { success: false, error };
+    const askedAt = Date.now();
     let silentSince: number | undefined;
+    let wasDown = false;
     for (;;) {
+      // To connect an account anew that has just been taken in would cut off what the owner does with it.
+      if (silentSince !== undefined && (await this.#hasStartedSince(askedAt))) return restarted;
       try {
         return (await this.#options.client.post(`/api/trading/uta/${encodeURIComponent(id)}/reconnect`)) as ReconnectResult;
       } catch (failure) {
@@ -139,9 +146,10 @@ export class UTAManagerSDK {
           // The reload under way may have read the list before its last change.
           if (failure.message !== 'Reconnect already in progress') return { success: false, error: failure.message };
         } else {
-          // A service that is just starting reads the new list anyway.
           silentSince ??= performance.now();
-          if (isServiceDown(failure) || performance.now() - silentSince >= (this.#options.startingMs ?? 8000)) return this.#restart();
+          const isDown = isServiceDown(failure);
+          if ((isDown && wasDown) || performance.now() - silentSince >= (this.#options.startingMs ?? 8000)) return this.#restart();
+          wasDown = isDown;
         }
       }
       await delay(reloadRetryMs);
@@ -155,10 +163,18 @@ export class UTAManagerSDK {
     if (!success) console.warn('[uta-sdk] removeUTA restart trigger failed:', error);
   }
 
+  async #hasStartedSince(time: number): Promise<boolean> {
+    const health = await this.#options.client
+      .get(UTA_HEALTH_PATH)
+      .then(decodeUTAHealth)
+      .catch(() => undefined);
+    return health !== undefined && Date.parse(health.startedAt) >= time;
+  }
+
   async #restart(): Promise<ReconnectResult> {
     try {
       const { triggered, ready, error } = await this.#options.restartService();
-      if (triggered && ready) return { success: true, message: 'UTA restarted' };
+      if (triggered && ready) return restarted;
       return { success: false, error: error ?? 'UTA restart did not complete' };
     } catch (error) {
       return { success: false, error: errorMessage(error) };
