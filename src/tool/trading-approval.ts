@@ -129,7 +129,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
           const orders = await operationLines(account, status.staged); // before the push, while the positions that they close can still be read
           try {
             // The hash that was read above: when another commit has taken its place since, the account refuses.
-            return { source: account.id, ...compactPushResult(await account.push(pendingHash)) };
+            return { source: account.id, ...compactPushResult(await account.push(pendingHash, by)) };
           } catch (error) {
             return { source: account.id, ...handleBrokerError(error) };
           } finally {

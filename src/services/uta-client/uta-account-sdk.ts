@@ -174,10 +174,10 @@ export class UTAAccountSDK {
   commit(message: string, by?: string): Promise<CommitPrepareResult> {
     return this.#post('wallet/commit', { message, by });
   }
-  /** Sends the pending commit to the broker. When the answer is lost, the error says that the outcome is unknown. */
-  async push(expectedPendingHash: string): Promise<JsonForm<PushResult>> {
+  /** Sends the pending commit to the broker; `by` is the agent that does so without the owner. When the answer is lost, the error says that the outcome is unknown. */
+  async push(expectedPendingHash: string, by?: string): Promise<JsonForm<PushResult>> {
     try {
-      return await this.#post('wallet/push', { expectedPendingHash });
+      return await this.#post('wallet/push', { expectedPendingHash, by });
     } catch (error) {
       if (error instanceof WriteRefusedError || error instanceof UTAHttpError || !mayHaveArrived(error)) throw error;
       throw new Error(`${errorMessage(error)} — ${outcomeUnknown}`, { cause: error });

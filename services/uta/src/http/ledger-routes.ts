@@ -96,13 +96,12 @@ export function ledgerRoutes(context: UTARouteContext) {
       return answerOrFail(500, () => uta.commit(message, typeof by === 'string' ? by : undefined));
     })
     .post('/uta/:id/wallet/push', async (c) => {
-      const { uta, hash } = await readApproval(c, account(c), 'push');
-      return answerWrite(() => uta.push(hash));
+      const { uta, hash, by } = await readApproval(c, account(c), 'push');
+      return answerWrite(() => uta.push(hash, by));
     })
     .post('/uta/:id/wallet/reject', async (c) => {
-      const { uta, hash, fields } = await readApproval(c, account(c), 'reject');
-      const { reason, by } = fields;
-      return answerWrite(() => uta.reject(typeof reason === 'string' ? reason : undefined, hash, typeof by === 'string' ? by : undefined));
+      const { uta, hash, by, reason } = await readApproval(c, account(c), 'reject');
+      return answerWrite(() => uta.reject(reason, hash, by));
     });
 }
 
@@ -110,10 +109,10 @@ export function ledgerRoutes(context: UTARouteContext) {
 async function readApproval(c: Context, uta: UnifiedTradingAccount, verb: 'push' | 'reject') {
   const fields = await readFields(c);
   if (uta.git.status().pendingMessage === null) throw new HttpError(400, `Nothing to ${verb}`);
-  const { expectedPendingHash } = fields;
-  const hash = typeof expectedPendingHash === 'string' ? expectedPendingHash.trim() : '';
+  const textOf = (name: string) => (typeof fields[name] === 'string' ? fields[name] : undefined);
+  const hash = textOf('expectedPendingHash')?.trim() ?? '';
   if (hash === '') throw new HttpError(409, 'expectedPendingHash is required', { code: 'PENDING_HASH_REQUIRED' });
-  return { uta, hash, fields };
+  return { uta, hash, by: textOf('by'), reason: textOf('reason') };
 }
 
 async function answerWrite(write: () => Promise<unknown>): Promise<Response> {

@@ -286,8 +286,8 @@ export class UnifiedTradingAccount {
     return this.git.commit(ids.size === 0 ? message : `${message} [sub:${[...ids].join(',')}]`, by);
   }
 
-  push(expectedPendingHash?: string): Promise<PushResult> {
-    return this.#send(() => this.git.push(expectedPendingHash));
+  push(expectedPendingHash?: string, by?: string): Promise<PushResult> {
+    return this.#send(() => this.git.push(expectedPendingHash, by));
   }
 
   /** What ends a position: first the cancellations, then the close. Refuses what can be known to fail while nothing is cancelled yet. */

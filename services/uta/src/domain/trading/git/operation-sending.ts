@@ -34,7 +34,7 @@ interface Approved {
   isClosed: (isHalfDone: boolean) => boolean;
   /** Whether the computer has slept since the owner said yes. */
   hasSlept: () => boolean;
-  /** Whether the owner has traded the same himself since the first operation went out. What is left was approved without that. */
+  /** Whether the owner has traded the same himself since the commit was made or approved. What is left of it was decided without that. */
   wasTradedMeanwhile: (holding: string) => boolean;
   /** Waited for between two operations. */
   giveWay?: (() => Promise<void>) | undefined;

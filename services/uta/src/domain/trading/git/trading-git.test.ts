@@ -275,6 +275,20 @@ test('a “no” is meant for what the agent has just put in the place of a comm
   expect(git.status().pendingHash).toBe(fourth);
 });
 
+test('what the owner has traded since an agent’s commit was made goes out with his approval only', async () => {
+  const git = ledger();
+  for (const by of ['@agent', undefined]) {
+    git.sign(git.add(placing('SELL', 10)), '@agent');
+    git.sign(git.add(placing('BUY', 1, 'CEG')), '@agent');
+    const { hash } = git.commit('out of AAPL', '@agent');
+    await git.sendAheadOfPending([{ action: 'closePosition', contract: stock('AAPL') }], 'out', Infinity);
+    const { submitted, rejected } = await git.push(hash, by);
+    expect([submitted.length, rejected.map(({ error }) => error)]).toEqual(
+      by ? [1, ['Not sent: the owner has traded the same meanwhile.']] : [2, []],
+    );
+  }
+});
+
 test('what was approved is what is sent and what is recorded, whoever writes into the records', async () => {
   const sent: string[] = [];
   const git = ledger({

@@ -98,7 +98,7 @@ export class TradingGit extends LedgerReader {
   #dropped: WalletStatus['dropped'];
   readonly #turns: WriteTurns;
   #sending: SendingCommit | undefined;
-  /** The holdings that the owner has traded himself past the push that runs. */
+  /** The holdings that the owner has traded himself since the pending commit was made, or since he has approved it. */
   readonly #tradedMeanwhile = new Set<string>();
   #closed = false;
   /** The file may belong to another ledger by now. */
@@ -190,6 +190,7 @@ export class TradingGit extends LedgerReader {
     this.#setAsideDrafts.push(...this.#stagingArea.filter((operation) => !own.includes(operation)));
     this.#stagingArea = operations;
     if (this.#pending) this.#supersededCommits.add(this.#pending);
+    else this.#tradedMeanwhile.clear();
     this.#pending = { message, hash, timestamp, by };
     this.#config.journal?.notePending({ hash, message, operations: throughJson(operations.map(projectOperation)), timestamp });
     return { prepared: true, hash, message, operationCount: operations.length };
@@ -197,10 +198,13 @@ export class TradingGit extends LedgerReader {
 
   /**
    * Sends the pending commit. Once an operation has gone out there is a commit that tells of it and the hash is spent,
-   * also when the call fails.
+   * also when the call fails. `by` is an agent that sends it without the owner.
    */
-  push(expectedPendingHash: string | undefined): Promise<PushResult> {
-    return this.#decide('push', expectedPendingHash, (pending) => this.#send({ ...pending, operations: this.#stagingArea }));
+  push(expectedPendingHash: string | undefined, by?: string): Promise<PushResult> {
+    return this.#decide('push', expectedPendingHash, (pending) => {
+      if (!by) this.#tradedMeanwhile.clear();
+      return this.#send({ ...pending, operations: this.#stagingArea });
+    });
   }
 
   /**
@@ -317,7 +321,7 @@ export class TradingGit extends LedgerReader {
 
   async #sendAndRecord({ hash, message, by, operations: approved }: Approved, isBetween: boolean): Promise<PushResult> {
     const hasSlept = noticeSleep(this.clock);
-    if (!isBetween) this.#tradedMeanwhile.clear();
+    const isPending = hash === this.#pending?.hash; // else it is the owner's own
     const sent = approved.map((operation) =>
       operation.action === 'placeOrder' || operation.action === 'closePosition'
         ? { clientOrderId: newClientId(), ...operation }
@@ -341,9 +345,9 @@ export class TradingGit extends LedgerReader {
       replacements: replacementsIn(sent, (orderId) => this.history.orders.placed(orderId), before.positions),
       isClosed: (isHalfDone) => (isHalfDone ? this.#isGivenUp : this.#closed),
       hasSlept,
-      wasTradedMeanwhile: (holding) => this.#tradedMeanwhile.has(holding),
+      wasTradedMeanwhile: (holding) => isPending && this.#tradedMeanwhile.has(holding),
     });
-    if (isBetween) {
+    if (!isPending) {
       for (const [index, one] of sent.entries()) {
         if ('contract' in one && answers[index]?.status !== 'rejected') this.#tradedMeanwhile.add(holdingOf(one.contract));
       }
