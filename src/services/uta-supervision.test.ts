@@ -7,12 +7,12 @@ import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { resolveUTAUrl, triggerUTARestart, waitForUTAReady } from './uta-supervision.ts';
 
-/** A trading service as its supervisor runs it: a new process, with a new start time, after each request. */
+/** A trading service as its supervisor runs it: a new process, with a new start time, some moments after each request. */
 async function supervisedService(control: string, { ok = true, answersFirst = true, restarts = true } = {}) {
   await mkdir(control, { recursive: true });
   let startedAt = answersFirst ? 'first' : undefined;
   const watcher = watch(control, (_event, name) => {
-    if (name === 'restart-uta.flag' && restarts) startedAt = 'second';
+    if (name === 'restart-uta.flag' && restarts) setTimeout(() => (startedAt = 'second'), 100);
   });
   const server = createServer((request, response) => {
     response.statusCode = request.url === '/__uta/health' && startedAt !== undefined ? 200 : 503;
@@ -36,7 +36,7 @@ test.for<[env: Record<string, string>, behaviour: Parameters<typeof supervisedSe
 ])('two restarts at once under %o of a service %o', async ([env, behaviour, expected]) => {
   await using home = await tempHome();
   using service = await supervisedService(home.path('data/control'), behaviour);
-  const options = { home: home.root, env, address: { baseUrl: service.url, project: 'own' }, timeoutMs: 300, intervalMs: 5 };
+  const options = { home: home.root, env, address: { baseUrl: service.url, project: 'own' }, timeoutMs: 500, intervalMs: 5 };
   expect(await Promise.all([triggerUTARestart(options), triggerUTARestart(options)])).toEqual([expected, expected]);
 });
 

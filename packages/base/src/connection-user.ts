@@ -1,5 +1,6 @@
 // Whose program is at the other end of a connection. Only Linux tells, and takes some milliseconds for it.
 import { readFile } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from './error-code.ts';
 import { isLoopbackIp, normalizeIp } from './ip-address.ts';
 import { isProcessHidden } from './process-identity.ts';
@@ -55,6 +56,20 @@ export function isOwnUser(connection: Connection): boolean | Promise<boolean> {
     warnOnce(`It can't be found out whose programs connect, so all of them have to log in: ${errorMessage(error)}`);
     return false;
   });
+}
+
+/**
+ * The same for a program that this process has connected to. Waits until that one has taken the connection: before, nothing tells whose it
+ * is. A service on another computer is whose its address says.
+ */
+export async function isOwnService(connection: Connection & { destroyed: boolean }): Promise<boolean> {
+  if (process.platform !== 'linux') return true;
+  let end = await otherEndOf(connection);
+  for (let pause = 1; end === 'closed' && !connection.destroyed; pause = Math.min(2 * pause, 100)) {
+    await delay(pause);
+    end = await otherEndNow(connection);
+  }
+  return end === 'elsewhere' || isOwn(end);
 }
 
 function isOwn(end: OtherEnd): boolean {

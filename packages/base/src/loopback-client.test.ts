@@ -1,10 +1,12 @@
-import { execFile } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import type { RequestListener } from 'node:http';
 import { Readable } from 'node:stream';
 import { promisify } from 'node:util';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { expect, test } from 'vitest';
 import { callLoopback, requestLoopback } from './loopback-client.ts';
+import { forProject } from './own-home.ts';
 
 const echo: RequestListener = (request, response) => {
   response.statusCode = 418;
@@ -68,6 +70,30 @@ test('what only reads goes over a kept connection, also when the server lets go 
   expect([seen, known.size]).toEqual([['GET', 'GET', 'GET'], 2]);
   await callLoopback(server.url, { method: 'POST', json: {} });
   expect([seen.length, known.size]).toEqual([4, 3]);
+});
+
+const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
+const impostors = [
+  ['another user', { uid: 1001 }, asRoot],
+  ['an agent', { env: { BRIVORA_HOME: '/', BRIVORA_RESUME_ID: 'resume-agent' } }, process.platform === 'linux'],
+] as const;
+
+test.for(impostors)('a program of %s that has got the port of a service is asked nothing', async ([, options, isTold]) => {
+  if (!isTold) return;
+  const script = `require('http').createServer(({ url }, response) => response.end('"' + url + '"'))
+    .on('request', ({ url }) => console.log(url)).listen(0, '127.0.0.1', function () { console.log(this.address().port) })`;
+  const impostor = spawn(process.execPath, ['-e', script], options);
+  try {
+    const [port] = (await once(impostor.stdout, 'data')) as [Buffer];
+    const url = `http://127.0.0.1:${Number(port)}`;
+    const asked = once(impostor.stdout, 'data');
+    const claim = callLoopback(`${url}/claim`, { method: 'POST', headers: forProject('own'), isObeyed: true });
+    await expect(claim).rejects.toMatchObject({ code: 'ECONNREFUSED' });
+    await callLoopback(`${url}/open`); // asked of whoever is there
+    expect(String((await asked)[0]).trim()).toBe('/open');
+  } finally {
+    impostor.kill();
+  }
 });
 
 test('who answers a short question without end is broken off', async () => {

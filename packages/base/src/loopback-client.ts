@@ -1,12 +1,16 @@
 // Calls between the processes of this machine. The environment may name a proxy for the outside world, and both `fetch`
 // and Node's shared agent can be told to follow it; orders and broker keys must never go there, so this agent is our own.
+import { once } from 'node:events';
 import { Agent, request, type IncomingMessage } from 'node:http';
+import type { Socket } from 'node:net';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
+import { refusalOfChange } from './agents-program.ts';
+import { isOwnService } from './connection-user.ts';
 import { jsonValue } from './json-value.ts';
 import { errorCode } from './error-code.ts';
-import { forProject } from './own-home.ts';
+import { forProject, PROJECT_HEADER } from './own-home.ts';
 import { bodyUpTo } from './response-body.ts';
 
 // On a kept connection, a call that meets the server's closing fails, and the caller can't know if it arrived. So only what may be
@@ -46,6 +50,8 @@ export interface LoopbackRequest {
   signal?: AbortSignal;
   /** Whether the call may arrive twice. One that only reads may. */
   repeatable?: boolean;
+  /** Whether the caller carries out what the answer says: then no program of an agent may give it. */
+  isObeyed?: boolean;
   /** A local socket or named pipe to go through, instead of the port that the address names. */
   socketPath?: string | undefined;
 }
@@ -55,7 +61,7 @@ export interface LoopbackRequest {
  * code "ECONNREFUSED" says that nothing has arrived.
  */
 export function requestLoopback(url: string | URL, options: LoopbackRequest = {}): Promise<IncomingMessage> {
-  const { method = 'GET', headers = {}, body, signal, socketPath, repeatable = method === 'GET' } = options;
+  const { method = 'GET', headers = {}, body, signal, socketPath, repeatable = method === 'GET', isObeyed = false } = options;
   return new Promise((resolve, reject) => {
     const agent = repeatable ? kept : single;
     const outgoing = request(url, { agent, method, headers, ...(signal && { signal }), ...(socketPath && { socketPath }) });
@@ -75,9 +81,35 @@ export function requestLoopback(url: string | URL, options: LoopbackRequest = {}
       const heldPort = answer.headers[SERVICE_DOWN_HEADER];
       reject(Object.assign(new Error(`connect ECONNREFUSED ${new URL(url).host}`), { code: 'ECONNREFUSED', heldPort }));
     });
-    if (body instanceof Readable) pipeline(body, outgoing).catch(reject);
-    else outgoing.end(body);
+    const send = () => {
+      if (body instanceof Readable) pipeline(body, outgoing).catch(reject);
+      else outgoing.end(body);
+    };
+    if (headers[PROJECT_HEADER] === undefined || socketPath !== undefined) send();
+    else {
+      outgoing.once('socket', (socket) => {
+        assertOwnService(socket, isObeyed).then(send, (error: Error) => outgoing.destroy(error));
+      });
+    }
   });
+}
+
+const [ownServices, obeyedServices] = [new WeakSet<Socket>(), new WeakSet<Socket>()];
+
+/**
+ * A service that starts anew leaves its port for a moment. Whoever waits for that could take orders and keys in its place, and say what the
+ * owner has decided. Looking for agents' programs takes longer.
+ */
+async function assertOwnService(socket: Socket, isObeyed: boolean): Promise<void> {
+  const checked = isObeyed ? obeyedServices : ownServices;
+  if (checked.has(socket)) return;
+  if (socket.connecting) await once(socket, 'connect');
+  if ((await isOwnService(socket)) && !(isObeyed && (await refusalOfChange({ headers: {}, socket })))) {
+    checked.add(socket);
+    return;
+  }
+  const message = `Another program answers at port ${socket.remotePort}, where a service of Brivora should. Nothing was sent to it.`;
+  throw Object.assign(new Error(message), { code: 'ECONNREFUSED' });
 }
 
 export interface LoopbackAnswer {
@@ -95,7 +127,7 @@ const SHORT_BYTES = 1 << 16;
  */
 export async function callLoopback(
   url: string | URL,
-  options: Pick<LoopbackRequest, 'method' | 'headers' | 'signal' | 'repeatable' | 'socketPath'> & {
+  options: Pick<LoopbackRequest, 'method' | 'headers' | 'signal' | 'repeatable' | 'isObeyed' | 'socketPath'> & {
     json?: unknown;
     isShort?: boolean;
   } = {},

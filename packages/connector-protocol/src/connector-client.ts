@@ -81,6 +81,7 @@ export function createConnectorClient({ baseUrl, project }: { baseUrl: string; p
       headers: { ...forProject(project), ...headers },
       signal: ending,
       repeatable: json === undefined,
+      isObeyed: json === undefined,
     }).catch((cause: unknown) => {
       const stopped = limit.aborted ? `did not answer within ${limitMs / 1000} s` : `stopped answering: ${errorMessage(cause)}`;
       throw new Error(`The connector service ${errorCode(cause) === 'ECONNREFUSED' ? 'is not running' : stopped}`, { cause });
