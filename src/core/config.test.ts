@@ -231,7 +231,7 @@ test('a refused section leaves its file; a file that could not be used is kept b
   expect(await readFile(home.path('data/config', kept ?? ''), 'utf8')).toBe('{"disabled":');
 });
 
-test('tools that the owner has switched off stay so while their file is broken', async () => {
+test('tools that the owner has switched off stay so while their file is broken or gone', async () => {
   await using home = await tempHome({ [section('tools')]: { disabled: ['placeOrder'] } });
   const config = { tools: { disabled: [] } };
   const disabled = async () => (await readToolsConfig(home.root, config)).disabled;
@@ -239,7 +239,7 @@ test('tools that the owner has switched off stay so while their file is broken',
   await writeFile(home.path(section('tools')), '{"disabled": ["placeOrder",]}');
   expect(await disabled()).toEqual(['placeOrder']);
   await rm(home.path(section('tools')));
-  expect(await disabled()).toEqual([]);
+  expect(await disabled()).toEqual(['placeOrder']);
 });
 
 test('changes of one section at the same moment all land', async () => {

@@ -125,12 +125,12 @@ export async function readMarketDataConfig({ home, sharedHome }: Homes): Promise
 }
 
 /**
- * The stored section, read anew into the live configuration. While the file cannot be used, what it held last stays in force:
- * a slip of the owner's pen must not give agents the tools that he has switched off.
+ * The stored section, read anew into the live configuration. While the file is missing or cannot be used, what it held last stays in
+ * force: a slip of the owner's pen must not give agents the tools that he has switched off.
  */
 export async function readToolsConfig(home: string, config: Pick<ConfigSections, 'tools'>): Promise<ToolsConfig> {
-  const currentTools = () => config.tools;
-  config.tools = await readSection('tools', home).then((section) => section ?? defaultSection('tools'), currentTools);
+  const stored = await readSection('tools', home).catch(() => undefined);
+  config.tools = stored ?? config.tools;
   return config.tools;
 }
 

@@ -32,7 +32,11 @@ export function createConfigRoutes({ adapters, modelCatalog, restartUTA, utaRuns
     if (changed || !(await utaRuns())) await restartUTA();
   };
   /** A file that can't be read leaves its section as it is in force, and keeps the owner from no other one. */
-  const readOrKeep: typeof readSection = (name) => readSection(name, home).catch(() => config[name]);
+  const readOrKeep: typeof readSection = (name) =>
+    readSection(name, home).then(
+      (section) => section ?? config[name],
+      () => config[name],
+    );
   return new Hono()
     .onError(failures({}, (error) => new HttpError(500, errorText(error))))
     .get('/', async (c) => c.json(maskSecrets(await readConfig(roots, env, { read: readOrKeep }))))
