@@ -112,13 +112,13 @@ export const retryAfterMs = (error: unknown): number | undefined =>
 const hasOwnCode = ({ code }: ApiError): boolean => /^\d{8}$/.test(String(code));
 
 /** An order whose client id is taken is there already: a proxy may have sent it twice. */
-const isTaken = ({ message }: ApiError): boolean => message.includes('client_order_id');
+const isClientIdTaken = ({ message }: ApiError): boolean => message.includes('client_order_id');
 
 /** Whether Alpaca itself has said no, so that a change was certainly not made. */
 export const isRefused = (error: unknown): boolean =>
-  error instanceof OrderRefused || (error instanceof ApiError && error.status !== 429 && hasOwnCode(error) && !isTaken(error));
+  error instanceof OrderRefused || (error instanceof ApiError && error.status !== 429 && hasOwnCode(error) && !isClientIdTaken(error));
 
-export const isTurnedAway = (error: unknown): boolean => error instanceof ApiError && !isRefused(error) && !isTaken(error);
+export const isTurnedAway = (error: unknown): boolean => error instanceof ApiError && !isRefused(error) && !isClientIdTaken(error);
 
 interface FetchLimits {
   hosts: string[];

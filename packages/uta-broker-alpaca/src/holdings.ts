@@ -5,15 +5,15 @@ import type { Decimal } from 'decimal.js';
 import type { AlpacaClient } from './alpaca-client.ts';
 import { describedContract, symbolFrom, type Assets } from './instruments.ts';
 
-type Told = string | null | undefined;
+type AmountText = string | null | undefined;
 
 /** Without it, half an answer would read as an account or a position of nothing. */
-function needed(name: string, amount: Told): Decimal {
+function requiredAmount(name: string, amount: AmountText): Decimal {
   if (amount === undefined || amount === null || amount === '')
     throw new BrokerError('NETWORK', `Alpaca's answer does not tell the ${name}`);
   return parsePlainDecimal(amount);
 }
-const text = (amount: Told): string => parsePlainDecimal(amount || 0).toFixed();
+const text = (amount: AmountText): string => parsePlainDecimal(amount || 0).toFixed();
 
 export async function readAccount(client: AlpacaClient): Promise<AccountInfo> {
   const { currency, equity, cash, buyingPower, initialMargin, maintenanceMargin } = await client.read((api) =>
@@ -21,8 +21,8 @@ export async function readAccount(client: AlpacaClient): Promise<AccountInfo> {
   );
   return {
     baseCurrency: currency ?? 'USD',
-    netLiquidation: needed('worth of the account', equity).toFixed(),
-    totalCashValue: needed('cash of the account', cash).toFixed(),
+    netLiquidation: requiredAmount('worth of the account', equity).toFixed(),
+    totalCashValue: requiredAmount('cash of the account', cash).toFixed(),
     unrealizedPnL: '0', // the positions tell
     buyingPower: text(buyingPower),
     initMarginReq: text(initialMargin),
@@ -36,7 +36,7 @@ export async function readPositions(client: AlpacaClient, assets: Assets): Promi
   const positions = await Promise.all(
     held.map(async (position): Promise<Position[]> => {
       const symbol = symbolFrom(position.symbol, position.assetClass);
-      const signed = needed(`size of ${symbol}`, position.qty);
+      const signed = requiredAmount(`size of ${symbol}`, position.qty);
       const quantity = signed.abs();
       const least = position.assetClass === 'crypto' ? (await assets.find(symbol))?.minOrderSize : undefined;
       if (quantity.lt(least ?? 0)) return [];

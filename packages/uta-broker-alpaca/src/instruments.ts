@@ -67,9 +67,9 @@ const maxHits = 50;
 /** What can be traded, each asked for once and the whole list only for a search. */
 export function openAssets(client: AlpacaClient) {
   let all: Promise<Asset[]> | undefined;
-  const known = new Map<string, Asset>();
+  const assetsBySymbol = new Map<string, Asset>();
 
-  const list = () => {
+  const fetchAll = () => {
     const reading = (all ??= client.read((api) => api.trading.assets.getV2Assets({ status: 'active' })));
     reading.catch(() => (all = undefined));
     return reading;
@@ -78,8 +78,9 @@ export function openAssets(client: AlpacaClient) {
   return {
     async find(symbol: string): Promise<Asset | undefined> {
       const asset =
-        known.get(symbol) ?? (await client.find((api) => api.trading.assets.getV2AssetsSymbolOrAssetId({ symbolOrAssetId: symbol })));
-      if (asset?.tradable) known.set(symbol, asset); // one that isn't traded yet may be in an hour
+        assetsBySymbol.get(symbol) ??
+        (await client.find((api) => api.trading.assets.getV2AssetsSymbolOrAssetId({ symbolOrAssetId: symbol })));
+      if (asset?.tradable) assetsBySymbol.set(symbol, asset); // one that isn't traded yet may be in an hour
       return asset;
     },
     /** The symbol itself first, then what begins like it, then names. */
@@ -88,7 +89,7 @@ export function openAssets(client: AlpacaClient) {
       if (text === '') return [];
       const rank = ({ symbol, name }: Asset) =>
         [symbol === text || symbol.startsWith(`${text}/`), symbol.startsWith(text), name.toUpperCase().includes(text)].indexOf(true);
-      return (await list())
+      return (await fetchAll())
         .filter(isTraded)
         .map((asset) => ({ asset, place: rank(asset) }))
         .filter(({ place }) => place >= 0)
@@ -98,7 +99,7 @@ export function openAssets(client: AlpacaClient) {
     },
     forget(): void {
       all = undefined;
-      known.clear();
+      assetsBySymbol.clear();
     },
   };
 }

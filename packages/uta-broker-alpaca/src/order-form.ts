@@ -63,20 +63,20 @@ export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): tradi
   }) as trading.CreateOrderRequest;
 }
 
-type Told = trading.Order | trading.OrderLeg;
+type AlpacaOrder = trading.Order | trading.OrderLeg;
 
 const decimal = (value: string | null | undefined): Decimal | undefined => (value ? parsePlainDecimal(value) : undefined);
 
-const ended: Record<string, string> = {
+const endedStatuses: Record<string, string> = {
   filled: 'Filled',
   canceled: 'Cancelled',
   expired: 'Cancelled',
   replaced: 'Cancelled', // another order has taken its place
   rejected: 'Inactive',
 };
-const statusOf = ({ status }: Told): string => nameIn(ended, status ?? '') ?? 'Submitted';
+const statusOf = ({ status }: AlpacaOrder): string => nameIn(endedStatuses, status ?? '') ?? 'Submitted';
 
-export function openOrderOf(told: Told): OpenOrder {
+export function openOrderOf(told: AlpacaOrder): OpenOrder {
   const { id = '', symbol = '', assetClass, type, side, timeInForce, extendedHours } = told;
   const filled = decimal(told.filledQty);
   const average = decimal(told.filledAvgPrice);

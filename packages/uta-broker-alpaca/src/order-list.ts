@@ -17,7 +17,7 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
   /** Orders whose entry Alpaca doesn't tell. */
   const withoutEntry = new Set<string>();
 
-  function learnGroup({ id, legs }: trading.Order): void {
+  function rememberGroup({ id, legs }: trading.Order): void {
     const ids = [id, ...(legs ?? []).map((leg) => leg.id)].filter((member) => member !== undefined);
     if (ids.length > 1) for (const member of ids) groups.set(member, ids);
   }
@@ -29,7 +29,7 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
       const page = await client.read((api) =>
         api.trading.orders.getAllOrders({ ...request, nested: true, limit: maxInPage, ...(beforeOrderId && { beforeOrderId }) }),
       );
-      for (const order of page) learnGroup(order);
+      for (const order of page) rememberGroup(order);
       yield page;
       const last = page.at(-1)?.id;
       if (!last || last === beforeOrderId || page.flatMap(withExits).length < maxInPage) return;
@@ -49,11 +49,11 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
   }
 
   /** As long as its group isn't known, an order may belong to any other one like it of its instrument. */
-  const isTogether = (order: trading.Order, other: trading.Order): boolean =>
+  const mayShareGroup = (order: trading.Order, other: trading.Order): boolean =>
     order !== other && order.symbol === other.symbol && groupOf(order) === groupOf(other);
 
   return {
-    learnGroup,
+    learnGroup: rememberGroup,
     listOpen: async (): Promise<OpenOrder[]> => {
       const listed: trading.Order[] = [];
       for await (const page of pages({ status: 'open' })) listed.push(...page);
@@ -68,7 +68,7 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
       return openOrders.flatMap((openOrder, index) => {
         const order = orders[index]!;
         if (openOrder === undefined || !isWorking(openOrder)) return []; // an exit may have ended before its entry
-        const together = isGrouped(order) ? grouped.filter((other) => isTogether(order, other)) : [];
+        const together = isGrouped(order) ? grouped.filter((other) => mayShareGroup(order, other)) : [];
         const cancelledWith = together.flatMap(({ id }) => orderIds.get(id) ?? []);
         return [{ ...openOrder, ...(cancelledWith.length > 0 && { cancelledWith }) }];
       });

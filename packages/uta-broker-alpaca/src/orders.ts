@@ -33,7 +33,7 @@ const isOrderId = (id: string): boolean => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{
  * Comes before an order. When it fails, that says nothing of an order: none was sent. Words such as "gateway timeout" would read as if
  * the order had been lost on its way.
  */
-const question = <T>(clock: Clock, ask: () => Promise<T>): Promise<T> =>
+const askBeforeOrder = <T>(clock: Clock, ask: () => Promise<T>): Promise<T> =>
   retryUntilSent(clock, ask).catch((error: unknown) => {
     const { message, retryAfterMs: pauseMs } = BrokerError.from(error);
     const reason = isTransportFailure(new Error(message)) ? 'Alpaca did not answer a question before it' : message;
@@ -59,7 +59,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
   const { listOpen, learnGroup } = orderList(client, replaced.list);
 
   /** What an order needs to know first goes out as soon as the order itself. */
-  const refusing = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
+  const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
     client.urgently(act).catch((error: unknown) => {
       if (error instanceof OrderRefused) return refusedResult(error.message, error.retryAfterMs);
       throw error;
@@ -73,7 +73,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
   }
 
   async function assetOf(symbol: string): Promise<Asset> {
-    const asset = await question(clock, () => assets.find(symbol));
+    const asset = await askBeforeOrder(clock, () => assets.find(symbol));
     const isAsked = asset?.symbol?.replace('/', '') === symbol.replace('/', '');
     if (isAsked && asset.tradable) return asset;
     throw new OrderRefused(`Alpaca has no ${symbol} that can be traded here`);
@@ -106,7 +106,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
 
   /** The order as it is to be changed or cancelled. Under an old id it would seem cancelled, while the new one waits. */
   async function namedOrder(orderId: string): Promise<trading.Order & { id: string }> {
-    const order = (await question(clock, () => replaced.follow(orderId))).at(-1);
+    const order = (await askBeforeOrder(clock, () => replaced.follow(orderId))).at(-1);
     if (order?.id === undefined) throw new OrderRefused(`Alpaca knows no order ${orderId}`);
     if (order.status !== 'replaced') return { ...order, id: order.id };
     throw new OrderRefused(`The order was changed before, and is ${order.replacedBy} since: name that one`);
@@ -135,7 +135,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
       },
       isDone: (order) => order.orderId !== waitingId || hasEnded(order),
     });
-    const result = await replaced.note(waitingId, changing);
+    const result = await replaced.trackReplacement(waitingId, changing);
     if (!result.success || result.orderId !== waitingId) return result;
     return refusedResult(`The order was not changed: it is ${result.orderState?.status}`);
   }
@@ -151,7 +151,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
 
   /** By an order like any other: the call for closing takes no client id, and could not be looked up. */
   async function close(symbol: string, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
-    const positions = await question(clock, () => readPositions(client, assets));
+    const positions = await askBeforeOrder(clock, () => readPositions(client, assets));
     const held = positions.find(({ contract }) => symbolOf(contract) === symbol);
     if (held === undefined) return refusedResult(`No position in ${symbol}`);
     const { quantityStep: step } = stepsOf(await assetOf(symbol));
@@ -174,15 +174,16 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     listOpen,
     readAll,
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
-      refusing(() => place(symbolOf(contract), order, tpsl, clientId)),
+      withRefusalAsResult(() => place(symbolOf(contract), order, tpsl, clientId)),
     findSentOrder: async (clientId: string): Promise<string[]> => {
       const orderId = await findSent(clientId);
       const legs = orderId ? (resultOf(await fetchOrder(orderId))?.legs ?? []) : [];
       return orderId ? [orderId, ...legs.map((leg) => leg.orderId)] : [];
     },
     adopt: replaced.adopt,
-    modify: (orderId: string, changes: OrderChanges) => refusing(() => modify(orderId, changes)),
-    cancel: (orderId: string) => refusing(() => cancel(orderId)),
-    close: (contract: Contract, quantity?: Decimal, clientId?: string) => refusing(() => close(symbolOf(contract), quantity, clientId)),
+    modify: (orderId: string, changes: OrderChanges) => withRefusalAsResult(() => modify(orderId, changes)),
+    cancel: (orderId: string) => withRefusalAsResult(() => cancel(orderId)),
+    close: (contract: Contract, quantity?: Decimal, clientId?: string) =>
+      withRefusalAsResult(() => close(symbolOf(contract), quantity, clientId)),
   };
 }

@@ -15,7 +15,7 @@ const bridges = ['EUR', 'BTC'];
 
 const askAgainMs = 10 * 60_000;
 /** Servers refuse long addresses. */
-const maxNamed = 100;
+const maxSymbols = 100;
 
 export interface CoinPrice extends Pick<Position, 'priceStatus'> {
   price: Decimal;
@@ -53,7 +53,7 @@ export class CoinPrices {
   async read(coins: string[]): Promise<Map<string, CoinPrice>> {
     const { exchange } = this.#client;
     if (coins.length === 0) return new Map();
-    const tickers = await this.#client.read(`prices ${coins.join()}`, (library) => this.#ask(library, coins));
+    const tickers = await this.#client.read(`prices ${coins.join()}`, (library) => this.#readTickers(library, coins));
     return new Map(coins.map((coin) => [coin, this.#priceOf(exchange, tickers, coin)]));
   }
 
@@ -69,21 +69,21 @@ export class CoinPrices {
     return last === undefined ? { price: new Decimal(0), market, priceStatus: 'unknown' } : { price: last, market, priceStatus: 'old' };
   }
 
-  async #ask(exchange: Exchange, coins: string[]): Promise<Tickers> {
+  async #readTickers(exchange: Exchange, coins: string[]): Promise<Tickers> {
     const tickers: Tickers = new Map();
     const direct = symbolsOf(exchange, coins, dollars);
-    await this.#tell(exchange, tickers, direct);
+    await this.#addTickers(exchange, tickers, direct);
     const missing = coins.filter((coin) => priceIn(exchange, tickers, coin) === undefined);
     const bridged = bridges.flatMap((bridge) => symbolsOf(exchange, missing, [bridge]));
     const isSilent = direct.length > 0 && tickers.size === 0;
     // Where nothing was told, the price of bitcoin shows whether the exchange tells any.
-    if (bridged.length > 0 || isSilent) await this.#tell(exchange, tickers, [...bridged, ...symbolsOf(exchange, bridges, dollars)]);
+    if (bridged.length > 0 || isSilent) await this.#addTickers(exchange, tickers, [...bridged, ...symbolsOf(exchange, bridges, dollars)]);
     if (tickers.size > 0 || direct.length + bridged.length === 0) return tickers;
     throw new BrokerError('NETWORK', `${exchange.name} tells no price of ${coins.join(', ')}`);
   }
 
   /** All at once, and then one by one those that the exchange has left out. */
-  async #tell(exchange: Exchange, tickers: Tickers, symbols: string[]): Promise<void> {
+  async #addTickers(exchange: Exchange, tickers: Tickers, symbols: string[]): Promise<void> {
     const wanted = [...new Set(symbols)].filter((symbol) => !tickers.has(symbol));
     const note = (symbol: string, ticker: Ticker | undefined) => {
       const price = decimalOf(ticker?.last) ?? decimalOf(ticker?.bid) ?? decimalOf(ticker?.previousClose);
@@ -110,7 +110,7 @@ type Tickers = Map<string, Decimal>;
 /** Some exchanges take one symbol only, and some refuse all for the sake of one that is closed: they are asked for everything. */
 async function askTogether(exchange: Exchange, symbols: string[]): Promise<Record<string, Ticker | undefined>> {
   if (exchange.has['fetchTickers'] !== true) return {};
-  for (const wanted of symbols.length > maxNamed ? [undefined] : [symbols, undefined]) {
+  for (const wanted of symbols.length > maxSymbols ? [undefined] : [symbols, undefined]) {
     try {
       return await exchange.fetchTickers(wanted);
     } catch (error) {

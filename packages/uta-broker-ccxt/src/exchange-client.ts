@@ -11,7 +11,7 @@ import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import { errors, Exchange, exchangeClass } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { abilitiesOf } from './exchange-abilities.ts';
-import { hasCode, isClockError, isSecretCut, reasonOf, refusesKey, retryAfterMs } from './exchange-errors.ts';
+import { hasCode, isClockError, isSecretIncomplete, reasonOf, refusesKey, retryAfterMs } from './exchange-errors.ts';
 import { familyNameOf, familyOf } from './exchange-families.ts';
 import type { ExchangeFamily, Wallet } from './exchange-family.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
@@ -59,8 +59,8 @@ export class ExchangeClient {
     // Coinbase calls its secret a private key.
     const { secret, privateKey } = exchange.requiredCredentials;
     if (secret && !privateKey && !keyless) exchange.secret ||= keys.privateKey ?? '';
-    this.family.mend?.(exchange);
-    keepOwnNames(exchange);
+    this.family.correctLibrary?.(exchange);
+    dropAmbiguousMarkets(exchange);
     refuseHalfAnswers(exchange);
     if (this.family.readsNoCurrencies) exchange.has['fetchCurrencies'] = false;
     this.#paceRequests(clock);
@@ -218,7 +218,7 @@ export class ExchangeClient {
     if (error instanceof BrokerError) return error;
     const reason = this.reasonOf(error);
     if (this.#isAddressRefused(error)) return new BrokerError('NETWORK', reason);
-    if (isSecretCut(error)) return new BrokerError('CONFIG', reason);
+    if (isSecretIncomplete(error)) return new BrokerError('CONFIG', reason);
     if (refusesKey(error)) {
       return new BrokerError(
         this.#key.codeOfRefusal(error instanceof errors.AuthenticationError),
@@ -232,7 +232,7 @@ export class ExchangeClient {
 }
 
 /** Refuses a list without markets, in which all coins would lose their price. Two coins may have one name, and the library would keep the last one. So a name that two markets claim names none. */
-function keepOwnNames(exchange: Exchange): void {
+function dropAmbiguousMarkets(exchange: Exchange): void {
   const setMarkets = exchange.setMarkets.bind(exchange);
   exchange.setMarkets = (given: object, currencies?: unknown) => {
     const markets = Object.values(given) as { symbol: string; id: string; active?: boolean; spot?: boolean }[];

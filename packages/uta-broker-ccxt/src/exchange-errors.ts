@@ -4,18 +4,18 @@ import { redact } from '@corvask/base/redact.ts';
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 
 /** Codes that the library has no name for are refusals to it, also where an exchange says that it is in trouble. */
-const inTrouble =
+const troublePattern =
   /\b(busy|maintenance|intern?al|(sys|system|server|service|network|unknown) (error|exception)|time[d-]? ?out|unavailable|try again|restarting)\b/i;
-const tooMany = /\b(too many (visits|requests)|rate limit|too frequent|frequency)\b/i;
+const tooManyPattern = /\b(too many (visits|requests)|rate limit|too frequent|frequency)\b/i;
 
 /** The exchange has the order, and can't say yet what becomes of it. */
-const isUnderWay = /\b(time[d-]? ?out|submitted to the system)\b/i;
+const underWayPattern = /\b(time[d-]? ?out|submitted to the system)\b/i;
 
 /** Our ids are fresh, so an order that is there already is this one: a proxy has sent it twice. */
-const isThere = /\b(duplicated?|repeated|already exists?)\b/i;
+const duplicatePattern = /\b(duplicated?|repeated|already exists?)\b/i;
 
 /** The library takes this for maintenance of the exchange. */
-const isMarketLimited = /\bMarket in \w+ mode\b/;
+const marketLimitedPattern = /\bMarket in \w+ mode\b/;
 
 /** An error status without a code of the exchange: a proxy may have written it. */
 export class UnexplainedStatus extends errors.ExchangeNotAvailable {
@@ -39,38 +39,39 @@ export const isClockError = (error: unknown): boolean =>
 
 /** Whether the exchange itself has said no, so that an order is certainly not there. */
 export function isRefused(error: unknown): boolean {
-  if (!(error instanceof errors.ExchangeError)) return error instanceof errors.OnMaintenance && isMarketLimited.test(error.message);
+  if (!(error instanceof errors.ExchangeError)) return error instanceof errors.OnMaintenance && marketLimitedPattern.test(error.message);
   const { name } = error;
   const message = wordsOf(error);
-  if (isClockError(error) || isThere.test(message) || isUnderWay.test(message)) return false;
-  return name !== 'ExchangeError' || !(inTrouble.test(message) || tooMany.test(message));
+  if (isClockError(error) || duplicatePattern.test(message) || underWayPattern.test(message)) return false;
+  return name !== 'ExchangeError' || !(troublePattern.test(message) || tooManyPattern.test(message));
 }
 
-const hadTooMany = (error: unknown): boolean =>
+const isTooManyRequests = (error: unknown): boolean =>
   error instanceof errors.RateLimitExceeded ||
   error instanceof errors.DDoSProtection ||
   (error instanceof UnexplainedStatus && error.status === 429) ||
-  (error instanceof errors.ExchangeError && tooMany.test(wordsOf(error)));
+  (error instanceof errors.ExchangeError && tooManyPattern.test(wordsOf(error)));
 
 /** Whether the exchange, or a proxy in its place, has said no without looking at the order. */
-export const isTurnedAway = (error: unknown): boolean => isClockError(error) || error instanceof UnexplainedStatus || hadTooMany(error);
+export const isTurnedAway = (error: unknown): boolean =>
+  isClockError(error) || error instanceof UnexplainedStatus || isTooManyRequests(error);
 
 /** Most exchanges count the requests of some seconds, and few say how long to wait. */
 const usualPauseMs = 5000;
 
 /** How long an exchange takes no requests after one that was too many. */
 export const retryAfterMs = (error: unknown, headers: Record<string, unknown> = {}): number | undefined =>
-  hadTooMany(error) ? Number(headers['Retry-After']) * 1000 || usualPauseMs : undefined;
+  isTooManyRequests(error) ? Number(headers['Retry-After']) * 1000 || usualPauseMs : undefined;
 
 /** How exchanges say so under codes that the library takes for another refusal. */
-const isMissing = /\b(unknown order|order\b[^"]{0,40}\bnot (found|exist))\b/i;
+const missingPattern = /\b(unknown order|order\b[^"]{0,40}\bnot (found|exist))\b/i;
 
 /** Whether the exchange has no such order, as the answer to a question about one. */
 export const isUnknownOrder = (error: unknown): boolean =>
-  error instanceof errors.OrderNotFound || (error instanceof errors.ExchangeError && isMissing.test(wordsOf(error)));
+  error instanceof errors.OrderNotFound || (error instanceof errors.ExchangeError && missingPattern.test(wordsOf(error)));
 
 /** What the library says of a secret that was copied in part. */
-export const isSecretCut = (error: unknown): boolean => /\bwhole number of bytes\b/.test(errorMessage(error));
+export const isSecretIncomplete = (error: unknown): boolean => /\bwhole number of bytes\b/.test(errorMessage(error));
 
 export const refusesKey = (error: unknown): boolean =>
   (error instanceof errors.AuthenticationError && !isClockError(error)) || (error instanceof UnexplainedStatus && error.refusesKey);
@@ -82,7 +83,7 @@ const reasons = [/"sMsg":"([^"]+)"/, /"(?:retMsg|msg|message|error)":"([^"]+)"/,
 
 /** The reason that the exchange gives, without the address and the request that the library puts around it. */
 export function reasonOf(error: unknown): string {
-  if (isSecretCut(error)) return 'The secret is not complete';
+  if (isSecretIncomplete(error)) return 'The secret is not complete';
   const text = errorMessage(error);
   for (const reason of reasons) {
     const [, said] = reason.exec(text) ?? [];

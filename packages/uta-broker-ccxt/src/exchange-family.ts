@@ -19,7 +19,7 @@ export interface ExchangeFamily {
   /** The library's own settings for this exchange. */
   options?: Params;
   /** Corrects what the library does behind the caller's back. */
-  mend?: (exchange: Exchange) => void;
+  correctLibrary?: (exchange: Exchange) => void;
   /** The code by which it refuses a good key that is bound to other addresses than this computer's. */
   refusedAddress?: string;
   /** Signed requests have to arrive in the order of their numbers. */
@@ -65,7 +65,7 @@ export interface ExchangeFamily {
   /** The other way round, for an order that is or was the exits of another one. */
   exitsOf?: (order: Order) => { exitsId: string; clientId: string } | undefined;
   /** What the library leaves out of an order that it tells of. */
-  terms?: (order: Order) => {
+  missingTerms?: (order: Order) => {
     stopLimit?: string | undefined;
     trail?: Partial<OwnOrder>;
     /** Its trigger is a take profit. */
@@ -91,7 +91,7 @@ export interface ExchangeFamily {
   /** An order of which it tells only when it is asked for that time. */
   findOldOrder?: (exchange: Exchange, id: string, symbol: string, now: number) => Promise<Order>;
   /** Whether a conditional order has become a plain one under the same id. */
-  wasSetOff?: (order: Order) => boolean;
+  wasTriggered?: (order: Order) => boolean;
 
   /** A market order is a limit order at a price that allows for some slippage. */
   marketNeedsPrice?: true;
@@ -138,7 +138,7 @@ export const unknownOrderCodes =
   };
 
 /** What every exchange is taken for that has no family here. */
-export const usual: ExchangeFamily = {
+export const usualFamily: ExchangeFamily = {
   wallets: async () => oneWallet([]),
   openOrderLists: [{}],
   clientId: (id) => ({ clientOrderId: id }),
@@ -179,7 +179,7 @@ export type Unified = Exchange & {
 };
 
 /** Remembers what an exchange has said about the account, and asks again after a failure. The library takes a failure for a no. */
-export function remembered(ask: () => Promise<boolean>): () => Promise<boolean> {
+export function rememberAnswer(ask: () => Promise<boolean>): () => Promise<boolean> {
   let answer: boolean | undefined;
   return async () => (answer ??= await ask());
 }

@@ -31,7 +31,7 @@ import { coinsPerContract, decimalOf, isTradeable, symbolOf, toLibrary } from '.
 import { assertExact, changedOrder, isConditionalType, orderForm, stepsOf } from './order-form.ts';
 import { conditional, exits, orderReader } from './order-reader.ts';
 
-interface Placing {
+interface PlacingOptions {
   tpsl?: Tpsl | undefined;
   clientId?: string | undefined;
   /** The order only makes a position smaller. */
@@ -94,7 +94,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     return id === undefined ? {} : { legs: [{ orderId: orderIdOf({ id, key, kind: exits }), kind: exits }] };
   };
 
-  async function place(symbol: string, order: Order, { tpsl, clientId, ...extra }: Placing = {}): Promise<PlaceOrderResult> {
+  async function place(symbol: string, order: Order, { tpsl, clientId, ...extra }: PlacingOptions = {}): Promise<PlaceOrderResult> {
     const market = marketOf(symbol);
     const { type, side, amount, cost, price: limit, isConditional, endsAtOnce, params } = orderForm(client, market, order, tpsl);
     const needsPrice = type === 'market' && family.marketNeedsPrice === true;
@@ -239,7 +239,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       : send(quantity);
   }
 
-  async function refusing(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
+  async function withRefusalAsResult(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
     const sentBefore = client.changeCount;
     const hasSent = () => client.changeCount > sentBefore;
     try {
@@ -257,16 +257,17 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     read,
     listOpen,
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
-      refusing(() => place(symbolOf(contract), order, { tpsl, clientId })),
+      withRefusalAsResult(() => place(symbolOf(contract), order, { tpsl, clientId })),
     findSentOrder: async (clientId: string, contract: Contract, order?: Order): Promise<string[]> => {
       const symbol = symbolOf(contract);
       const sent = await findSent(clientId, symbol, order ?? copyOrder({ orderType: 'MKT' }));
       const { legs = [] } = legsOf(clientId, symbol, sent?.tpsl);
       return sent === undefined ? [] : [sent.orderId, ...legs.map(({ orderId }) => orderId)];
     },
-    modify: (orderId: string, changes: OrderChanges) => refusing(() => modify(orderId, changes)),
-    cancel: (orderId: string) => refusing(() => cancel(orderId)),
-    close: (contract: Contract, quantity?: Decimal, clientId?: string) => refusing(() => close(symbolOf(contract), quantity, clientId)),
+    modify: (orderId: string, changes: OrderChanges) => withRefusalAsResult(() => modify(orderId, changes)),
+    cancel: (orderId: string) => withRefusalAsResult(() => cancel(orderId)),
+    close: (contract: Contract, quantity?: Decimal, clientId?: string) =>
+      withRefusalAsResult(() => close(symbolOf(contract), quantity, clientId)),
   };
 }
 

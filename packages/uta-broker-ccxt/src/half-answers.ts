@@ -6,30 +6,30 @@ import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { UnexplainedStatus } from './exchange-errors.ts';
 import { familyNameOf, type FamilyName } from './exchange-families.ts';
 
-interface Answered {
+interface ExchangeAnswer {
   url: string;
   request: string;
   answer: unknown;
 }
 
 const firstOf = (list: unknown): unknown => (Array.isArray(list) ? (list as unknown[])[0] : undefined);
-const holds = (record: unknown, name: string): boolean => isRecord(record) && isRecord(record[name]);
-const lists = (record: unknown, name: string): boolean => isRecord(record) && Array.isArray(record[name]);
+const hasRecord = (record: unknown, name: string): boolean => isRecord(record) && isRecord(record[name]);
+const hasList = (record: unknown, name: string): boolean => isRecord(record) && Array.isArray(record[name]);
 
-const names = (record: unknown, ...fields: string[]): boolean => isRecord(record) && fields.some((field) => record[field] !== undefined);
+const hasField = (record: unknown, ...fields: string[]): boolean => isRecord(record) && fields.some((field) => record[field] !== undefined);
 
 /** The sum comes with what it is the sum of. */
 const holdsItsWorth = (balance: unknown): boolean =>
-  lists(balance, 'details') && isRecord(balance) && (!(Number(balance['totalEq']) > 0) || firstOf(balance['details']) !== undefined);
+  hasList(balance, 'details') && isRecord(balance) && (!(Number(balance['totalEq']) > 0) || firstOf(balance['details']) !== undefined);
 
-function isWholeAtBinance({ url, answer }: Answered): boolean {
-  if (/\/v3\/order\b/.test(url)) return names(answer, 'orderId');
+function isWholeAtBinance({ url, answer }: ExchangeAnswer): boolean {
+  if (/\/v3\/order\b/.test(url)) return hasField(answer, 'orderId');
   if (/\/v3\/(openOrders|allOrders)\b/.test(url)) return Array.isArray(answer);
-  return !/\/v3\/account\b/.test(url) || lists(answer, 'balances');
+  return !/\/v3\/account\b/.test(url) || hasList(answer, 'balances');
 }
 
 /** What an answer of these exchanges has, once it is no error. */
-const wholeness: Partial<Record<FamilyName, (answered: Answered) => boolean>> = {
+const isWholeAt: Partial<Record<FamilyName, (answered: ExchangeAnswer) => boolean>> = {
   okx({ url, answer }) {
     if (!isRecord(answer) || !Array.isArray(answer['data'])) return false;
     if (url.includes('/account/balance')) return holdsItsWorth(firstOf(answer['data']));
@@ -38,33 +38,33 @@ const wholeness: Partial<Record<FamilyName, (answered: Answered) => boolean>> = 
   bybit({ url, answer }) {
     if (!isRecord(answer) || !isRecord(answer['result'])) return false;
     const { list } = answer['result'];
-    if (url.includes('/account/wallet-balance')) return lists(firstOf(list), 'coin');
+    if (url.includes('/account/wallet-balance')) return hasList(firstOf(list), 'coin');
     return !/\/(position\/list|order\/(realtime|history)|instruments-info|tickers)/.test(url) || Array.isArray(list);
   },
   bitget: ({ url, answer }) =>
     isRecord(answer) && answer['data'] !== undefined && (!/\/(assets|accounts|all-position)\b/.test(url) || answer['data'] !== null),
   hyperliquid({ request, answer }) {
-    if (request.includes('"spotClearinghouseState"')) return lists(answer, 'balances');
-    if (request.includes('"clearinghouseState"')) return holds(answer, 'marginSummary') && lists(answer, 'assetPositions');
+    if (request.includes('"spotClearinghouseState"')) return hasList(answer, 'balances');
+    if (request.includes('"clearinghouseState"')) return hasRecord(answer, 'marginSummary') && hasList(answer, 'assetPositions');
     if (/"(frontendOpenOrders|userFills\w*)"/.test(request)) return Array.isArray(answer);
-    if (/"(action|orderStatus)"/.test(request)) return names(answer, 'status');
+    if (/"(action|orderStatus)"/.test(request)) return hasField(answer, 'status');
     return answer !== null;
   },
   kraken: ({ answer }) => isRecord(answer) && answer['result'] !== undefined,
   binance: isWholeAtBinance,
   mexc: isWholeAtBinance, // speaks alike
   coinbase({ url, answer }) {
-    if (/\/brokerage\/orders\b/.test(url)) return names(answer, 'success', 'results', 'orders', 'order');
-    return !/\/brokerage\/accounts\b/.test(url) || lists(answer, 'accounts');
+    if (/\/brokerage\/orders\b/.test(url)) return hasField(answer, 'success', 'results', 'orders', 'order');
+    return !/\/brokerage\/accounts\b/.test(url) || hasList(answer, 'accounts');
   },
-  kucoin: ({ url, answer }) => !/\/v1\/accounts(\?|$)/.test(url) || lists(answer, 'data'),
+  kucoin: ({ url, answer }) => !/\/v1\/accounts(\?|$)/.test(url) || hasList(answer, 'data'),
   gate({ url, answer }) {
-    if (url.includes('/unified/accounts')) return holds(answer, 'balances');
-    return !/\/spot\/(accounts|orders|price_orders|open_orders)/.test(url) || Array.isArray(answer) || names(answer, 'id');
+    if (url.includes('/unified/accounts')) return hasRecord(answer, 'balances');
+    return !/\/spot\/(accounts|orders|price_orders|open_orders)/.test(url) || Array.isArray(answer) || hasField(answer, 'id');
   },
   cryptocom({ url, answer }) {
     if (!url.endsWith('/user-balance')) return true;
-    return holds(answer, 'result') && lists(firstOf((answer as { result: { data: unknown } }).result.data), 'position_balances');
+    return hasRecord(answer, 'result') && hasList(firstOf((answer as { result: { data: unknown } }).result.data), 'position_balances');
   },
 };
 
@@ -77,7 +77,7 @@ const hasCode =
 const isText = (value: unknown): boolean => typeof value === 'string';
 
 /** The form in which these exchanges say yes and no. */
-const verdicts: Partial<Record<FamilyName, Form>> = {
+const isYesOrNo: Partial<Record<FamilyName, Form>> = {
   okx: hasCode('code'),
   bybit: hasCode('retCode'),
   bitget: hasCode('code'),
@@ -89,7 +89,7 @@ const verdicts: Partial<Record<FamilyName, Form>> = {
 };
 
 /** The form in which these say no. Their other answers have nothing in common. */
-const refusals: Partial<Record<FamilyName, Form>> = {
+const isNo: Partial<Record<FamilyName, Form>> = {
   binance: hasCode('code'),
   mexc: hasCode('code'),
   gate: ({ label }) => isText(label),
@@ -102,7 +102,7 @@ const repeatsStatus = (family: FamilyName | undefined, { code }: Record<string, 
 /** Whether the exchange itself has written an answer. */
 function isOwn(family: FamilyName | undefined, status: number, answer: unknown): boolean {
   if (isRecord(answer) && repeatsStatus(family, answer)) return false;
-  const form = family && (verdicts[family] ?? (status < 400 ? undefined : refusals[family]));
+  const form = family && (isYesOrNo[family] ?? (status < 400 ? undefined : isNo[family]));
   if (form === undefined) return status < 400 || answer !== undefined;
   if (!isRecord(answer)) return family === 'hyperliquid' && status < 400; // which also answers with lists and words
   return form(answer);
@@ -113,13 +113,13 @@ const isSigned = (url: unknown, headers: unknown, body: unknown): boolean =>
   /auth|key|sign/i.test(Object.keys(headers ?? {}).join()) || /\b(api_?key|signature)\b/i.test(`${String(url)} ${String(body)}`);
 
 /** At exchanges of no known family. Their empty lists may be right. */
-const saysSomething = ({ answer }: Answered): boolean =>
+const saysSomething = ({ answer }: ExchangeAnswer): boolean =>
   Array.isArray(answer) || (isRecord(answer) && Object.keys(answer).some((name) => !['error', 'code', 'message'].includes(name)));
 
 /** Has half an answer fail, as a lost one, and what a proxy writes in place of the exchange. */
 export function refuseHalfAnswers(exchange: Exchange): void {
   const family = familyNameOf(exchange.id);
-  const isWhole = (family && wholeness[family]) ?? saysSomething;
+  const isWhole = (family && isWholeAt[family]) ?? saysSomething;
   const findErrors = exchange.handleErrors.bind(exchange);
   exchange.handleErrors = (...args) => {
     const [status, reason, url, , , body, answer, headers, request] = args as [number, ...unknown[]];

@@ -100,7 +100,7 @@ export function stepsOf({ exchange, family }: ExchangeClient, market: MarketInte
 export type ExchangeOrder = LibraryOrder & { id: string; symbol: string };
 
 /** What no order waits in. The later ones are an exchange's own words, for which the library has none. */
-const ended: Record<string, string> = {
+const endedStatuses: Record<string, string> = {
   canceled: 'Cancelled',
   expired: 'Cancelled',
   rejected: 'Inactive',
@@ -120,7 +120,7 @@ export function openOrderOf(
   const market = exchange.markets?.[symbol] as MarketInterface | undefined;
   const coins = (amount: unknown) => decimalOf(amount)?.mul(coinsPerContract(market));
   // A plain order tells of its exits in these fields.
-  const terms = familyOf(exchange.id).terms?.(first) ?? {};
+  const terms = familyOf(exchange.id).missingTerms?.(first) ?? {};
   const isProfit = terms.takesProfit === true;
   const trigger = isProfit ? undefined : priceOf(first.triggerPrice ?? (kind === undefined ? undefined : first.stopLossPrice));
   const takeProfit = kind === undefined ? undefined : priceOf(isProfit ? first.triggerPrice : first.takeProfitPrice);
@@ -169,7 +169,7 @@ function exitsOf(takeProfit?: Decimal, stopLoss?: Decimal, stopLimit?: Decimal):
 /** An order that ended with a part of it filled has been cancelled, whatever the exchange calls it. */
 function statusOf({ status, type }: ExchangeOrder, amount?: Decimal, filled?: Decimal): string {
   if (status === 'rejected' && filled?.gt(0)) return 'Cancelled';
-  if (status !== 'closed') return ended[status ?? ''] ?? 'Submitted';
+  if (status !== 'closed') return endedStatuses[status ?? ''] ?? 'Submitted';
   const isPart = type !== 'market' && amount !== undefined && filled?.lt(amount) === true;
   return isPart ? 'Cancelled' : 'Filled';
 }

@@ -69,18 +69,22 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const order = successor === undefined ? undefined : await fetchOrder(successor, key);
     // The library may call it by the id of the conditional one, which names nothing any more.
     if (successor && order) {
-      return { open: openOrderOf(exchange, await priced(order), { kind, first }), current: { id: successor, key }, libraryOrder: order };
+      return {
+        open: openOrderOf(exchange, await withFillPrice(order), { kind, first }),
+        current: { id: successor, key },
+        libraryOrder: order,
+      };
     }
-    const isPlain = kind === undefined || family.wasSetOff?.(first) === true;
+    const isPlain = kind === undefined || family.wasTriggered?.(first) === true;
     return {
-      open: openOrderOf(exchange, await priced(first), { kind }),
+      open: openOrderOf(exchange, await withFillPrice(first), { kind }),
       current: { id, key, ...(!isPlain && { kind }) },
       libraryOrder: first,
     };
   }
 
   /** Some exchanges tell the price of a fill only with the trades. */
-  async function priced(order: ExchangeOrder): Promise<ExchangeOrder> {
+  async function withFillPrice(order: ExchangeOrder): Promise<ExchangeOrder> {
     const { id, symbol, filled, average, timestamp } = order;
     if (!decimalOf(filled)?.gt(0) || decimalOf(average) || exchange.has['fetchMyTrades'] !== true) return order;
     const trades = await client.read(`trades ${symbol} ${timestamp}`, (library) => library.fetchMyTrades(symbol, timestamp));

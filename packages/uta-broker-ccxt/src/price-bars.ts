@@ -4,7 +4,7 @@ import type { ExchangeClient } from './exchange-client.ts';
 
 const usualPage = 100;
 /** So many times in a row without a trade are the beginning. */
-const fewest = 50;
+const minBars = 50;
 /** Without a start or a limit. */
 const usualCount = 100;
 
@@ -25,7 +25,7 @@ export async function readBars(
   const bars = new Map<number, HistoricalBar>();
   let until = end.getTime() + 1;
   while (bars.size < wanted && until > from) {
-    const count = Math.min(page, Math.max(fewest, wanted - bars.size));
+    const count = Math.min(page, Math.max(minBars, wanted - bars.size));
     const since = Math.max(from, until - count * step);
     const rows = await client.read(`bars ${symbol} ${interval} ${since} ${until}`, (library) =>
       library.fetchOHLCV(symbol, interval, since, count, { until }),

@@ -20,7 +20,7 @@ export class GatewayLink {
   /** Answers that are on their way. */
   readonly #reads = new Map<string, Promise<unknown>>();
   /** The last question of each kind. */
-  readonly #asked = new Map<string, Promise<unknown>>();
+  readonly #lastQuestions = new Map<string, Promise<unknown>>();
 
   constructor(settings: GatewaySettings, clock: Clock) {
     this.clientId = settings.clientId;
@@ -55,22 +55,22 @@ export class GatewayLink {
   read<T>(name: string, begin: Ask<T>, { isVital = true }: Pick<AskOptions, 'isVital'> = {}): Promise<T> {
     const running = this.#reads.get(name);
     if (running !== undefined) return running as Promise<T>;
-    const before = this.#asked.get(name);
+    const before = this.#lastQuestions.get(name);
     const ask = async () => {
       await before?.catch(() => undefined);
       return this.ask(begin, { isVital });
     };
     const read = ask().finally(() => {
       if (this.#reads.get(name) === read) this.#reads.delete(name);
-      if (this.#asked.get(name) === read) this.#asked.delete(name);
+      if (this.#lastQuestions.get(name) === read) this.#lastQuestions.delete(name);
     });
     this.#reads.set(name, read);
-    this.#asked.set(name, read);
+    this.#lastQuestions.set(name, read);
     return read;
   }
 
   /** An order has gone out: what was asked before says nothing about the time after it. */
-  forget(): void {
+  forgetAnswers(): void {
     this.#reads.clear();
   }
 

@@ -58,7 +58,7 @@ function sendAtOnce(api: object): void {
   controller?.socket?.client?.setNoDelay(true);
 }
 
-const network = (message: string) => new BrokerError('NETWORK', message);
+const networkError = (message: string) => new BrokerError('NETWORK', message);
 
 export class GatewaySession {
   /** The account at the broker. */
@@ -108,7 +108,7 @@ export class GatewaySession {
         });
         on(EventName.error, () => {
           fail(
-            network(
+            networkError(
               `TWS or IB Gateway does not answer at ${where}. Start it on this computer, log in, and allow API clients in its settings.`,
             ),
           );
@@ -122,7 +122,7 @@ export class GatewaySession {
       // The gateway can be logged in to another account at any time, so this is nothing that lasts.
       if (typeof chosen === 'string') throw new BrokerError('UNKNOWN', chosen);
       if (session.#api.serverVersion < oldestVersion) throw new BrokerError('CONFIG', 'The gateway is too old: install a newer one');
-      if (session.#ended !== undefined) throw network(session.#ended);
+      if (session.#ended !== undefined) throw networkError(session.#ended);
       session.account = chosen.account;
       isOpen = true;
       return session;
@@ -136,7 +136,7 @@ export class GatewaySession {
     if (this.#ended !== undefined) return;
     this.#ended = reason;
     this.#api.disconnect();
-    for (const fail of this.#failures.keys()) fail(network(reason));
+    for (const fail of this.#failures.keys()) fail(networkError(reason));
     this.#onEnd(reason);
   }
 
@@ -153,12 +153,12 @@ export class GatewaySession {
 
   /** Asks one thing. Fails when the gateway refuses, breaks off or keeps silent. */
   async ask<T>(
-    begin: (question: Question<T>) => void,
+    request: (question: Question<T>) => void,
     { orderNumber, limitMs = answerLimitMs, isVital = false }: AskOptions = {},
   ): Promise<T> {
     const id = orderNumber ?? this.#nextRequestId++;
     await this.#pace(1, orderNumber !== undefined);
-    if (this.#ended !== undefined) throw network(this.#ended);
+    if (this.#ended !== undefined) throw networkError(this.#ended);
     const { promise, resolve: end, reject: fail } = Promise.withResolvers<T>();
     const api = this.#api;
     const listeners: [EventName, () => void][] = [];
@@ -169,7 +169,7 @@ export class GatewaySession {
     };
     const cancelLimit = this.#clock.after(limitMs, () => {
       const reason = 'The gateway gives no answer: does a window there wait for a click?';
-      fail(network(reason));
+      fail(networkError(reason));
       if (isVital) this.end(reason);
     });
     this.#failures.set(fail, { isVital });
@@ -177,7 +177,7 @@ export class GatewaySession {
       if (about === id && !isNonFatalError(code, error)) fail(new GatewayRefusal(error.message, code));
     });
     try {
-      begin({ api, id, on, end, fail });
+      request({ api, id, on, end, fail });
       return await promise;
     } finally {
       cancelLimit();

@@ -22,7 +22,7 @@ const livePorts = [7496, 4001];
 
 /**
  * The account that is traded on, of those that the gateway is logged in to; a sentence where there is none. A port says little about
- * who is logged in behind it, so real money must be asked for: by the account's number, or by a port that only live accounts have.
+ * the account behind it, so real money must be asked for: by the account's number, or by a port that only live accounts have.
  */
 export function chooseAccount(
   accounts: string[],

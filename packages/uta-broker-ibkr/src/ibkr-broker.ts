@@ -6,9 +6,9 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { GatewayLink } from './gateway-link.ts';
 import { clientIdFor, type configSchema } from './gateway-settings.ts';
 import { readAccount, readPositions } from './holdings.ts';
-import { instruments, nativeKeyOf } from './instruments.ts';
+import { openInstruments, nativeKeyOf } from './instruments.ts';
 import { orderAbilities } from './order-form.ts';
-import { gatewayOrders } from './orders.ts';
+import { ibkrOrders } from './orders.ts';
 import { readBars, readQuote } from './prices.ts';
 import { marketClock } from './trading-hours.ts';
 
@@ -32,10 +32,10 @@ const clockShare = Object.assign(new Contract(), { symbol: 'SPY', secType: 'STK'
 
 export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): IBroker {
   const link = new GatewayLink({ ...settings, clientId: settings.clientId ?? clientIdFor(id) }, clock);
-  const known = instruments(link);
-  const orders = gatewayOrders(link, known, clock);
+  const instruments = openInstruments(link);
+  const orders = ibkrOrders(link, instruments, clock);
   const instrumentOf = async (contract: Contract) => {
-    const found = await known.describe(contract);
+    const found = await instruments.describe(contract);
     if (found === undefined) throw new BrokerError('UNKNOWN', `The broker knows no instrument ${contract.symbol || contract.conId}`);
     return found.contract;
   };
@@ -51,14 +51,14 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     setConnectionStateListener: (listener) => link.listen(listener),
     adoptOrderIds: orders.adopt,
 
-    searchContracts: known.search,
+    searchContracts: instruments.search,
     async getContractDetails(query): Promise<ContractDetails | null> {
-      const found = await known.describe(query);
+      const found = await instruments.describe(query);
       if (found === undefined) return null;
       const { contract: _, ...details } = found.details;
       return { ...details, contract: found.contract };
     },
-    expandContract: known.expand,
+    expandContract: instruments.expand,
 
     placeOrder: orders.place,
     modifyOrder: orders.modify,
@@ -70,18 +70,18 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     getOpenOrders: orders.listOpen,
 
     getAccount: () => readAccount(link),
-    getPositions: () => readPositions(link, known),
+    getPositions: () => readPositions(link, instruments),
 
     getQuote: async (contract) => readQuote(link, await instrumentOf(contract), clock),
     getHistorical: async (contract, params) => readBars(link, await instrumentOf(contract), params),
     async getMarketClock() {
-      const { liquidHours = '', timeZoneId = 'America/New_York' } = (await known.describe(clockShare))?.details ?? {};
+      const { liquidHours = '', timeZoneId = 'America/New_York' } = (await instruments.describe(clockShare))?.details ?? {};
       return marketClock(liquidHours, timeZoneId, clock.now());
     },
 
     getCapabilities: () => capabilities,
     orderAbilities: () => orderAbilities,
     getNativeKey: nativeKeyOf,
-    resolveNativeKey: known.resolve,
+    resolveNativeKey: instruments.resolve,
   };
 }

@@ -18,7 +18,7 @@ const issuerPrefix = 'issuer:';
 const smart = 'SMART';
 /** No instrument fits the question. */
 const unknownContract = 200;
-const usualLeaves = 60;
+const usualContractCount = 60;
 const options = new Set<string>(['OPT', 'FOP', 'WAR', 'IOPT']);
 
 export const nativeKeyOf = ({ conId, localSymbol, symbol }: Contract): string => (conId > 0 ? String(conId) : localSymbol || symbol);
@@ -28,7 +28,7 @@ function contractOfKey(key: string): Contract {
   return Object.assign(new Contract(), { conId: Number(key), exchange: smart });
 }
 
-/** What the library gives, as everybody here knows it. */
+/** The library's contract as one of ours. */
 export function contractOf(given: LibraryContract): Contract {
   const { conId = 0, symbol = '', secType = '', currency = '', primaryExch = '', tradingClass = '', description = '', issuerId } = given;
   const isOption = options.has(secType);
@@ -71,15 +71,15 @@ const byDate = ({ contract: a }: Instrument, { contract: b }: Instrument): numbe
 
 type ContractQuery = Partial<Record<keyof LibraryContract, string | number>>;
 
-export function instruments(link: GatewayLink) {
+export function openInstruments(link: GatewayLink) {
   /** What is known of an instrument stays true for the day, and so does a connection. */
-  const known = new WeakMap<object, Map<number, Promise<Instrument | undefined>>>();
+  const instrumentsBySession = new WeakMap<object, Map<number, Promise<Instrument | undefined>>>();
   /** Those that were looked up by their number, as the broker last described them. */
-  const described = new Map<number, Contract>();
+  const lastDescribed = new Map<number, Contract>();
   /** How many of the unit in which an instrument is quoted are one of its currency. */
   const magnifiers = new Map<number, number>();
 
-  async function list(query: ContractQuery): Promise<Instrument[]> {
+  async function fetchInstruments(query: ContractQuery): Promise<Instrument[]> {
     try {
       return await link.ask<Instrument[]>(({ api, id, on, end }) => {
         const found: Instrument[] = [];
@@ -106,12 +106,12 @@ export function instruments(link: GatewayLink) {
 
   async function find(conId: number): Promise<Instrument | undefined> {
     const session = await link.session();
-    const ofSession = known.get(session) ?? new Map<number, Promise<Instrument | undefined>>();
-    known.set(session, ofSession);
-    const running = ofSession.get(conId) ?? list({ conId }).then(([found]) => found);
+    const ofSession = instrumentsBySession.get(session) ?? new Map<number, Promise<Instrument | undefined>>();
+    instrumentsBySession.set(session, ofSession);
+    const running = ofSession.get(conId) ?? fetchInstruments({ conId }).then(([found]) => found);
     ofSession.set(conId, running);
     running.then(
-      (found) => (found === undefined ? ofSession.delete(conId) : described.set(conId, found.contract)),
+      (found) => (found === undefined ? ofSession.delete(conId) : lastDescribed.set(conId, found.contract)),
       () => ofSession.delete(conId),
     );
     return running;
@@ -159,7 +159,7 @@ export function instruments(link: GatewayLink) {
     if (conId > 0) return find(conId);
     if (symbol === '') return undefined;
     const query = { symbol, secType: secType || 'STK', currency: currency || 'USD', exchange: exchange || smart };
-    return (await list(query))[0];
+    return (await fetchInstruments(query))[0];
   }
 
   /** Which price steps hold depends on the exchange and on the price itself. */
@@ -178,7 +178,7 @@ export function instruments(link: GatewayLink) {
       api.reqMarketRule(rule);
     });
 
-  const leaves = (found: Instrument[], limit = usualLeaves): ContractExpansion => ({
+  const firstContracts = (found: Instrument[], limit = usualContractCount): ContractExpansion => ({
     kind: 'contracts',
     total: found.length,
     contracts: found.slice(0, limit).map(({ contract }) => contract),
@@ -189,14 +189,14 @@ export function instruments(link: GatewayLink) {
     const { expiry, right, strikeMin = -Infinity, strikeMax = Infinity, secType = 'OPT', limit } = filters;
     const isWanted = (strike = 0) => strike >= strikeMin && strike <= strikeMax;
     if (key.startsWith(issuerPrefix)) {
-      return leaves(await list({ secType: 'BOND', issuerId: key.slice(issuerPrefix.length) }), limit);
+      return firstContracts(await fetchInstruments({ secType: 'BOND', issuerId: key.slice(issuerPrefix.length) }), limit);
     }
     const underlying = await find(contractOfKey(key).conId);
     if (underlying === undefined) throw new Error(`The broker knows no instrument ${key}`);
     const { symbol, currency, conId, secType: ofUnderlying, exchange } = underlying.contract;
     if (secType === 'FUT') {
-      const months = await list({ symbol, currency, secType: 'FUT', ...(expiry && { lastTradeDateOrContractMonth: expiry }) });
-      return leaves(months.toSorted(byDate), limit);
+      const months = await fetchInstruments({ symbol, currency, secType: 'FUT', ...(expiry && { lastTradeDateOrContractMonth: expiry }) });
+      return firstContracts(months.toSorted(byDate), limit);
     }
     const ofFuture = ofUnderlying === 'FUT';
     if (expiry !== undefined) {
@@ -208,9 +208,9 @@ export function instruments(link: GatewayLink) {
         lastTradeDateOrContractMonth: expiry,
         ...(right && { right }),
       };
-      const found = await list(query);
+      const found = await fetchInstruments(query);
       const fitting = found.filter(({ contract, details }) => isWanted(contract.strike) && (!ofFuture || details.underConId === conId));
-      return leaves(fitting.toSorted(byDate), limit);
+      return firstContracts(fitting.toSorted(byDate), limit);
     }
     const grid = await link.ask<OptionGridRow[]>(({ api, id, on, end }) => {
       const rows: OptionGridRow[] = [];
@@ -237,9 +237,9 @@ export function instruments(link: GatewayLink) {
   /** No more than the number until the broker has described it. */
   function resolve(key: string): Contract {
     const contract = contractOfKey(key);
-    return described.get(contract.conId) ?? contract;
+    return lastDescribed.get(contract.conId) ?? contract;
   }
 
   return { find, resolve, describe, search, stepsOf, expand, quotedOrder, quotedHolding };
 }
-export type Instruments = ReturnType<typeof instruments>;
+export type Instruments = ReturnType<typeof openInstruments>;

@@ -7,7 +7,7 @@ import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { orderIdOf, parseOrderId } from '@corvask/uta-protocol/order-sending.ts';
 import { EventName, isNonFatalError, type ErrorCode } from '@stoqey/ib';
 import type { GatewayLink } from './gateway-link.ts';
-import { orderNews, readEndedOrders, readOpenOrders, readWholeFill } from './order-book.ts';
+import { collectOrders, readEndedOrders, readOpenOrders, readWholeFill } from './order-book.ts';
 import { openOrderOf, type GatewayOrder } from './order-form.ts';
 
 type IsWanted = (order: GatewayOrder) => boolean;
@@ -18,17 +18,17 @@ export const endedStatuses = new Set(['Filled', 'Cancelled', 'ApiCancelled']);
 /** For so long, what the gateway has told unasked of an order that has ended is taken for all of it. */
 const freshMs = 60_000;
 
-export function knownOrders(link: GatewayLink, clock: Clock) {
+export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
   /** The ids that were given out, by the broker's permanent ones. */
   const ids = new Map<number, string>();
   let lastNumber = 0;
   /** What the gateway has told unasked. An order that has just ended is no longer listed as open, and not yet as ended. */
-  const news = orderNews(link);
+  const news = collectOrders(link);
   link.onOpen = (session) => {
     session.on(EventName.openOrder, news.openOrder);
     session.on(EventName.orderStatus, news.orderStatus);
     session.on(EventName.error, (error: Error, code: ErrorCode, about: number) => {
-      if (isNonFatalError(code, error)) warn(about, error.message);
+      if (isNonFatalError(code, error)) addWarning(about, error.message);
     });
   };
 
@@ -52,12 +52,12 @@ export function knownOrders(link: GatewayLink, clock: Clock) {
   /** What the gateway has remarked on our orders, by their numbers. */
   const warnings = new Map<number, Set<string>>();
 
-  function warn(number: number, message: string): void {
+  function addWarning(number: number, message: string): void {
     const known = warnings.get(number) ?? new Set();
     warnings.set(number, known.add(message.replaceAll(/\s+/g, ' ').trim()));
   }
 
-  function withRemarks(order: GatewayOrder): OpenOrder {
+  function withWarnings(order: GatewayOrder): OpenOrder {
     const open = openOrderOf(order, idOf(order));
     const remarks = order.isOwn && warnings.get(order.libraryOrder.orderId ?? 0);
     return remarks ? { ...open, orderState: { ...open.orderState, warningText: [...remarks].join('. ') } } : open;
@@ -98,14 +98,14 @@ export function knownOrders(link: GatewayLink, clock: Clock) {
 
   async function read(orderId: string): Promise<OpenOrder | undefined> {
     const found = await findById(orderId);
-    return found && { ...withRemarks(found), orderId };
+    return found && { ...withWarnings(found), orderId };
   }
 
   return {
     adopt,
     idOf,
-    openOrderOf: withRemarks,
-    warn,
+    openOrderOf: withWarnings,
+    warn: addWarning,
     /** An order that goes out again is judged anew. */
     forgetWarnings: (number: number): boolean => warnings.delete(number),
     listOpen,
@@ -116,7 +116,7 @@ export function knownOrders(link: GatewayLink, clock: Clock) {
     /** What the gateway has last told of an order. */
     latest: (permId: number): GatewayOrder | undefined => news.found.get(permId),
     /** The first of so many numbers that no order has. */
-    takeNumbers(count: number, proposed: number): number {
+    reserveNumbers(count: number, proposed: number): number {
       const first = Math.max(proposed, lastNumber + 1);
       lastNumber = first + count - 1;
       return first;

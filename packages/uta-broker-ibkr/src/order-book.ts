@@ -12,16 +12,16 @@ export type StatusNews = [number, string, number?, number?, number?, number?];
 const isFrom = (link: GatewayLink, clientId: number | undefined, orderId: number): boolean => clientId === link.clientId && orderId > 0;
 
 /** Puts together what the gateway tells of an order in two messages: what it is, and how far it has come. */
-export function orderNews(link: GatewayLink) {
-  const found = new Map<number, GatewayOrder>();
+export function collectOrders(link: GatewayLink) {
+  const orders = new Map<number, GatewayOrder>();
   return {
-    found,
+    found: orders,
     openOrder: (orderId: number, contract: LibraryContract, given: Order, { status }: OrderState): void => {
       const { permId = 0 } = given;
       if (permId === 0) return; // it has no lasting id yet
-      const { filled = new Decimal(0), averagePrice } = found.get(permId) ?? {};
+      const { filled = new Decimal(0), averagePrice } = orders.get(permId) ?? {};
       const isOwn = isFrom(link, given.clientId, orderId);
-      found.set(permId, {
+      orders.set(permId, {
         permId,
         libraryOrder: { ...given, orderId },
         contract: contractOf(contract),
@@ -33,15 +33,15 @@ export function orderNews(link: GatewayLink) {
       });
     },
     orderStatus: (...[, status, filled = 0, , price = 0, permId = 0]: StatusNews): void => {
-      const order = found.get(permId);
-      if (order) found.set(permId, { ...order, status, filled: new Decimal(filled), averagePrice: new Decimal(price) });
+      const order = orders.get(permId);
+      if (order) orders.set(permId, { ...order, status, filled: new Decimal(filled), averagePrice: new Decimal(price) });
     },
   };
 }
 
 export const readOpenOrders = (link: GatewayLink): Promise<GatewayOrder[]> =>
   link.read('open orders', ({ api, on, end }, { account }) => {
-    const { found, openOrder, orderStatus } = orderNews(link);
+    const { found, openOrder, orderStatus } = collectOrders(link);
     on(EventName.openOrder, openOrder);
     on(EventName.orderStatus, orderStatus);
     on(EventName.openOrderEnd, () => end([...found.values()].filter(({ libraryOrder: given }) => given.account === account)));

@@ -38,7 +38,7 @@ export const orderAbilities: readonly OrderAbility[] = [
   { secTypes: ['CRYPTO'], actions: ['SELL'], orderTypes: ['MKT'], forces: ['IOC'], ...byQuantity },
 ];
 
-export function assertAble(contract: Contract, order: Order, tpsl?: Tpsl): void {
+export function assertAbilities(contract: Contract, order: Order, tpsl?: Tpsl): void {
   const problem = abilityProblem(orderAbilities, { contract, order, tpsl });
   if (problem !== undefined) refuse(problem);
 }

@@ -31,18 +31,18 @@ import type { GatewayLink } from './gateway-link.ts';
 import { GatewayRefusal } from './gateway-session.ts';
 import { readSizes } from './holdings.ts';
 import type { Instrument, Instruments } from './instruments.ts';
-import { endedStatuses, knownOrders } from './known-orders.ts';
+import { endedStatuses, gatewayOrderRegistry } from './known-orders.ts';
 import type { StatusNews } from './order-book.ts';
-import { assertAble, changeOf, exitsOf, toGateway, type Exit, type GatewayOrder } from './order-form.ts';
+import { assertAbilities, changeOf, exitsOf, toGateway, type Exit, type GatewayOrder } from './order-form.ts';
 
 /** How long an order that is on its way may take to be sent on or rejected. */
 const settleMs = 500;
 /** How long to look for an order after an error that may be no more than a warning. */
 const warningMs = 2000;
-const rejected = 201;
-const cancelled = 202;
+const rejectedCode = 201;
+const cancelledCode = 202;
 /** Our own: the order itself may be there all the same. */
-const exitRefused = -1;
+const exitRefusedCode = -1;
 
 const isRefused = (error: unknown): boolean => error instanceof GatewayRefusal;
 const amounts = ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
@@ -75,8 +75,8 @@ interface NumberedOrder {
   order: LibraryOrder;
 }
 
-export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock: Clock) {
-  const orders = knownOrders(link, clock);
+export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: Clock) {
+  const orders = gatewayOrderRegistry(link, clock);
   const { idOf, openOrderOf, listOpen, find, read } = orders;
   /** How often something has gone out that changes an order. */
   let sentCount = 0;
@@ -109,7 +109,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
           on(EventName.orderStatus, (...[, , , , , permId = 0]: StatusNews) => note(permId));
           on(EventName.error, (error: Error, code: ErrorCode, about: number) => {
             if (about === first.number || !untold.has(about) || isNonFatalError(code, error)) return;
-            fail(new GatewayRefusal(error.message, exitRefused));
+            fail(new GatewayRefusal(error.message, exitRefusedCode));
           });
           sentCount += 1;
           for (const { number, order } of sent) {
@@ -120,9 +120,9 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
         { orderNumber: first?.number ?? 0 },
       );
     } catch (error) {
-      throw sentCount > sentBefore ? error : new GatewayRefusal(nothingSent(error), rejected);
+      throw sentCount > sentBefore ? error : new GatewayRefusal(nothingSent(error), rejectedCode);
     } finally {
-      link.forget();
+      link.forgetAnswers();
     }
   }
 
@@ -138,16 +138,16 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
       )
       .catch((error: unknown) => {
         // That it is cancelled is told as an error, often before the order's own status.
-        if (!(error instanceof GatewayRefusal) || error.code !== cancelled) throw error;
+        if (!(error instanceof GatewayRefusal) || error.code !== cancelledCode) throw error;
       })
-      .finally(() => link.forget());
+      .finally(() => link.forgetAnswers());
 
   /**
-   * An error about an order may be no more than a warning: gives what is there in spite of it. Only who has looked can say that
-   * nothing is, so a look that fails is thrown instead of the error.
+   * An error about an order may be no more than a warning: gives the order that is there all the same. That none is there is known only
+   * after a look, so a look that fails is thrown instead of the error.
    */
-  async function inSpiteOf<T>(error: unknown, look: () => Promise<T | undefined>, isThere: (found: T) => boolean): Promise<T> {
-    if (!(error instanceof GatewayRefusal) || error.code === rejected) throw error;
+  async function findDespiteError<T>(error: unknown, look: () => Promise<T | undefined>, isThere: (found: T) => boolean): Promise<T> {
+    if (!(error instanceof GatewayRefusal) || error.code === rejectedCode) throw error;
     let failure: unknown;
     const lookOnce = async () => {
       failure = undefined;
@@ -179,7 +179,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
 
   async function place(contract: Contract, order: Order, tpsl: Tpsl = {}, clientId?: string): Promise<PlaceOrderResult> {
     const instrument = await instrumentOf(contract);
-    assertAble(instrument.contract, order, tpsl);
+    assertAbilities(instrument.contract, order, tpsl);
     await assertExact(instrument, order, tpsl);
     const { conId, exchange } = instrument.contract;
     const { timeZoneId = 'UTC' } = instrument.details;
@@ -221,7 +221,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
       isRefused,
       clientId,
       async send(ref) {
-        const number = orders.takeNumbers(1 + exits.length, nextNumber);
+        const number = orders.reserveNumbers(1 + exits.length, nextNumber);
         const common = { account, transmit: exits.length === 0 };
         const exitOrders = children.map(([kind, exit], index) => {
           const own = { orderRef: exitRef(ref, kind), parentId: number, transmit: index === exits.length - 1 };
@@ -231,7 +231,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
           await submit({ conId, exchange }, [{ number, order: { ...parent, ...common, orderRef: ref } }, ...exitOrders]);
         } catch (error) {
           if (error instanceof GatewayRefusal) orders.warn(number, error.message); // where the order is there all the same
-          const found = await inSpiteOf(
+          const found = await findDespiteError(
             error,
             () => findSent(ref),
             () => true,
@@ -256,7 +256,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
   }
 
   function findNow(orderId: string): Promise<GatewayOrder | undefined> {
-    link.forget(); // a change to one that has been filled meanwhile could pass for a new order
+    link.forgetAnswers(); // a change to one that has been filled meanwhile could pass for a new order
     return orders.findById(orderId);
   }
 
@@ -293,7 +293,7 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
         try {
           await submit({ conId, exchange }, [{ number, order }], isDone);
         } catch (error) {
-          await inSpiteOf(error, () => read(orderId), isDone);
+          await findDespiteError(error, () => read(orderId), isDone);
           orders.warn(number, errorMessage(error));
         }
       },
@@ -321,13 +321,13 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
     return closeWhole({ held: held.size.abs(), step, send });
   }
 
-  async function readQuoted(orderId: string): Promise<OpenOrder | undefined> {
+  async function readInQuotedUnit(orderId: string): Promise<OpenOrder | undefined> {
     const order = await read(orderId);
     return order && instruments.quotedOrder(order);
   }
 
   /** Questions come before an order. When one of them fails, that says nothing of an order: none was sent. */
-  async function refusing(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
+  async function withRefusalAsResult(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
     const sentBefore = sentCount;
     const hasSent = () => sentCount > sentBefore;
     try {
@@ -341,8 +341,8 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
 
   return {
     adopt: orders.adopt,
-    read: readQuoted,
-    readAll: async (orderIds: string[]) => (await Promise.all(orderIds.map(readQuoted))).filter((order) => order !== undefined),
+    read: readInQuotedUnit,
+    readAll: async (orderIds: string[]) => (await Promise.all(orderIds.map(readInQuotedUnit))).filter((order) => order !== undefined),
     listOpen: async (): Promise<OpenOrder[]> => {
       const open = await listOpen();
       const entryOf = ({ libraryOrder: { parentId, clientId } }: GatewayOrder) =>
@@ -357,13 +357,14 @@ export function gatewayOrders(link: GatewayLink, instruments: Instruments, clock
         }),
       );
     },
-    place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) => refusing(() => place(contract, order, tpsl, clientId)),
+    place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
+      withRefusalAsResult(() => place(contract, order, tpsl, clientId)),
     findSentOrder: async (ref: string): Promise<string[]> => {
       const found = await Promise.all([isSentAs(ref), ...exitKinds.map((kind) => isExitOf(ref, kind))].map(find));
       return found.flatMap((order) => (order === undefined ? [] : [idOf(order)]));
     },
-    modify: (orderId: string, changes: OrderChanges) => refusing(() => modify(orderId, changes)),
-    cancel: (orderId: string) => refusing(() => cancel(orderId)),
-    close: (contract: Contract, quantity?: Decimal, clientId?: string) => refusing(() => close(contract, quantity, clientId)),
+    modify: (orderId: string, changes: OrderChanges) => withRefusalAsResult(() => modify(orderId, changes)),
+    cancel: (orderId: string) => withRefusalAsResult(() => cancel(orderId)),
+    close: (contract: Contract, quantity?: Decimal, clientId?: string) => withRefusalAsResult(() => close(contract, quantity, clientId)),
   };
 }

@@ -1,7 +1,7 @@
-import { askByClientId, usual, type ExchangeFamily } from '../exchange-family.ts';
+import { askByClientId, usualFamily, type ExchangeFamily } from '../exchange-family.ts';
 
 export const binance: ExchangeFamily = {
-  ...usual,
+  ...usualFamily,
   findByClientId: askByClientId,
   // "LDBTC" is bitcoin that earns interest. LDO is a coin of its own.
   balanceOf(name, isCoin) {

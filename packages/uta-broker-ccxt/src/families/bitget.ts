@@ -6,11 +6,11 @@ import {
   byCursor,
   priceIn,
   rawOrder,
-  remembered,
+  rememberAnswer,
   text,
   type ExchangeFamily,
   type Unified,
-  usual,
+  usualFamily,
 } from '../exchange-family.ts';
 
 const futures = ['USDT-FUTURES', 'USDC-FUTURES'].map((productType) => ({ type: 'swap', productType }));
@@ -21,22 +21,22 @@ const coinPlans = [{ trigger: true }];
 const isPerpetual = (symbol = '') => symbol.includes(':');
 
 /** "You are in Classic Account mode" */
-const isClassic = '40084';
+const classicAccountCode = '40084';
 
 const ordersPerPage = 100;
 
 export const bitget: ExchangeFamily = {
-  ...usual,
+  ...usualFamily,
   findByClientId: askByClientId,
   readsNoCurrencies: true,
   countsProfit: true,
-  mend(exchange) {
+  correctLibrary(exchange) {
     const library = exchange as Unified;
-    const isUnified = remembered(() =>
+    const isUnified = rememberAnswer(() =>
       library.privateUtaGetV3AccountSettings().then(
         () => true,
         (error: unknown) => {
-          if (hasCode(error, isClassic)) return false;
+          if (hasCode(error, classicAccountCode)) return false;
           throw error;
         },
       ),
@@ -107,7 +107,7 @@ export const bitget: ExchangeFamily = {
     throw new errors.OrderNotFound(id);
   },
   successor: (order) => text(rawOrder(order)['executeOrderId']),
-  terms(order) {
+  missingTerms(order) {
     const planType = text(rawOrder(order)['planType']);
     const stopLimit = priceIn(rawOrder(order)['presetStopLossExecutePrice']);
     return { takesProfit: planType?.includes('profit') === true, endsWithPosition: /profit|loss|moving/.test(planType ?? ''), stopLimit };

@@ -1,6 +1,6 @@
 import type { Exchange, Order } from 'ccxt';
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-import { byCursor, oneWallet, priceIn, rawOrder, text, type ExchangeFamily, type Params, usual } from '../exchange-family.ts';
+import { byCursor, oneWallet, priceIn, rawOrder, text, type ExchangeFamily, type Params, usualFamily } from '../exchange-family.ts';
 
 const lists = [{ type: 'spot' }, { type: 'swap', settleCoin: 'USDT' }, { type: 'swap', settleCoin: 'USDC' }];
 
@@ -35,7 +35,7 @@ async function findOldOrder(exchange: Exchange, id: string, symbol: string, now:
 }
 
 export const bybit: ExchangeFamily = {
-  ...usual,
+  ...usualFamily,
   options: { fetchMarkets: { types: ['spot', 'linear', 'inverse'] } },
   refusedAddress: '10010',
   readsNoCurrencies: true,
@@ -57,13 +57,13 @@ export const bybit: ExchangeFamily = {
     ...(!spot && { triggerDirection: side === 'buy' ? 'ascending' : 'descending' }),
   }),
   // Else they would be those of the whole position, in the place of the ones that it has.
-  exits: (tpsl, clientId, market) => ({ ...usual.exits(tpsl, clientId, market), ...(!market.spot && { tpslMode: 'Partial' }) }),
-  terms: (order) => ({
+  exits: (tpsl, clientId, market) => ({ ...usualFamily.exits(tpsl, clientId, market), ...(!market.spot && { tpslMode: 'Partial' }) }),
+  missingTerms: (order) => ({
     takesProfit: text(rawOrder(order)['stopOrderType'])?.includes('TakeProfit') === true,
     stopLimit: priceIn(rawOrder(order)['slLimitPrice']),
   }),
   isConditional: (order) => !['', 'UNKNOWN'].includes(text(rawOrder(order)['stopOrderType']) ?? ''),
-  wasSetOff: (order) => rawOrder(order)['orderStatus'] !== 'Untriggered',
+  wasTriggered: (order) => rawOrder(order)['orderStatus'] !== 'Untriggered',
   fetchOrder: (exchange, id, symbol, isConditional) => findOrder(exchange, symbol, { orderId: id }, isConditional),
   findByClientId: (exchange, id, symbol, isConditional) => findOrder(exchange, symbol, { orderLinkId: id }, isConditional),
   change: (_, type, triggerPrice) => ({ type, params: triggerPrice === undefined ? {} : { triggerPrice } }),

@@ -1,7 +1,7 @@
-import { byCursor, usual, type ExchangeFamily } from '../exchange-family.ts';
+import { byCursor, usualFamily, type ExchangeFamily } from '../exchange-family.ts';
 
 export const coinbase: ExchangeFamily = {
-  ...usual,
+  ...usualFamily,
   // The library's usual way reads one page of wallets, and takes what orders tie up for free.
   options: { fetchBalance: 'v3PrivateGetBrokerageAccounts' },
   ordersPerPage: 100,

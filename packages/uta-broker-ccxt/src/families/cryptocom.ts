@@ -1,7 +1,7 @@
-import { unknownOrderCodes, usual, type ExchangeFamily } from '../exchange-family.ts';
+import { unknownOrderCodes, usualFamily, type ExchangeFamily } from '../exchange-family.ts';
 
 export const cryptocom: ExchangeFamily = {
-  ...usual,
-  mend: unknownOrderCodes('212', '316'),
+  ...usualFamily,
+  correctLibrary: unknownOrderCodes('212', '316'),
   clientId: (id) => ({ client_oid: id }), // the library drops it under the usual name
 };

@@ -1,5 +1,5 @@
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-import { askByClientId, rawOrder, remembered, usual, type ExchangeFamily, type Unified } from '../exchange-family.ts';
+import { askByClientId, rawOrder, rememberAnswer, usualFamily, type ExchangeFamily, type Unified } from '../exchange-family.ts';
 
 /** Takes shorter ids. */
 const gateId = (id: string) => id.slice(0, 26);
@@ -8,10 +8,10 @@ const gateId = (id: string) => id.slice(0, 26);
 const ordersPerPage = 100;
 
 export const gate: ExchangeFamily = {
-  ...usual,
-  mend(exchange) {
+  ...usualFamily,
+  correctLibrary(exchange) {
     const library = exchange as Unified;
-    const isUnified = remembered(async () => {
+    const isUnified = rememberAnswer(async () => {
       const { key } = await library.privateAccountGetDetail({});
       if (key?.mode === undefined) throw new errors.BadResponse(`${library.name} did not tell the kind of the account`);
       return Number(key.mode) === 2;
@@ -34,7 +34,7 @@ export const gate: ExchangeFamily = {
   // By our id Gate finds an order until an hour after its end.
   findByClientId: (exchange, id, symbol, isConditional) =>
     askByClientId(exchange, gateId(id), symbol, isConditional).catch((error: unknown) => {
-      if (error instanceof errors.OrderNotFound) return usual.findByClientId(exchange, gateId(id), symbol, isConditional);
+      if (error instanceof errors.OrderNotFound) return usualFamily.findByClientId(exchange, gateId(id), symbol, isConditional);
       throw error;
     }),
 };

@@ -1,4 +1,4 @@
-import { oneWallet, remembered, type ExchangeFamily, type Params, type Unified, usual } from '../exchange-family.ts';
+import { oneWallet, rememberAnswer, type ExchangeFamily, type Params, type Unified, usualFamily } from '../exchange-family.ts';
 
 interface Token {
   name: string;
@@ -42,18 +42,18 @@ function numberNames(library: Unified): void {
 }
 
 export const hyperliquid: ExchangeFamily = {
-  ...usual,
+  ...usualFamily,
   options: { fetchMarkets: { types: ['spot', 'swap'] }, builderFee: false, approvedBuilderFee: false },
   readsNoCurrencies: true,
   countsProfit: true,
   marketNeedsPrice: true,
   countsPriceDigits: true,
-  mend(exchange) {
+  correctLibrary(exchange) {
     const library = exchange as Unified;
     // On connecting, the library signs a fee for its makers with the owner's key.
     Object.assign(library, { initializeClient: () => Promise.resolve(true) });
     numberNames(library);
-    const isUnified = remembered(async () => {
+    const isUnified = rememberAnswer(async () => {
       const kind = String(await library.publicPostInfo({ type: 'userAbstraction', user: library.walletAddress }));
       return /^"?(unifiedAccount|portfolioMargin)"?$/.test(kind);
     });

@@ -1,8 +1,8 @@
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-import { rawOrder, text, usual, type ExchangeFamily } from '../exchange-family.ts';
+import { rawOrder, text, usualFamily, type ExchangeFamily } from '../exchange-family.ts';
 
 export const kraken: ExchangeFamily = {
-  ...usual,
+  ...usualFamily,
   // What earns interest as "BTC.F" can be traded at once. Other endings mean that it is tied up: "ETH.S", "DOT28.S", "USD.HOLD".
   balanceOf(name, isCoin) {
     const [base = name, ending] = name.split('.', 2);
@@ -18,5 +18,5 @@ export const kraken: ExchangeFamily = {
     }
     throw new errors.OrderNotFound(id);
   },
-  terms: (order) => ({ countsMoney: text(rawOrder(order)['oflags'])?.split(',').includes('viqc') === true }),
+  missingTerms: (order) => ({ countsMoney: text(rawOrder(order)['oflags'])?.split(',').includes('viqc') === true }),
 };

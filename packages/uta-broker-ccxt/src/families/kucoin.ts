@@ -1,6 +1,6 @@
 import type { Exchange } from 'ccxt';
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-import { askByClientId, rawOrder, usual, type ExchangeFamily, type Params } from '../exchange-family.ts';
+import { askByClientId, rawOrder, usualFamily, type ExchangeFamily, type Params } from '../exchange-family.ts';
 
 type KuCoin = Exchange & {
   isUTAEnabled: () => Promise<boolean>;
@@ -11,8 +11,8 @@ const usualPage = 50;
 
 /** It has three kinds of accounts: unified ones, "hf", and those of the old kind. */
 export const kucoin: ExchangeFamily = {
-  ...usual,
-  mend(exchange) {
+  ...usualFamily,
+  correctLibrary(exchange) {
     // For unified accounts the library misses the step of money, and forms no request. The amount was checked before.
     Object.assign(exchange, { marketOrderAmountToPrecision: (_symbol: string, amount: unknown) => String(amount) });
   },

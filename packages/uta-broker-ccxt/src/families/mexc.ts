@@ -1,3 +1,3 @@
-import { askByClientId, usual, type ExchangeFamily } from '../exchange-family.ts';
+import { askByClientId, usualFamily, type ExchangeFamily } from '../exchange-family.ts';
 
-export const mexc: ExchangeFamily = { ...usual, listsByMarket: true, findByClientId: askByClientId };
+export const mexc: ExchangeFamily = { ...usualFamily, listsByMarket: true, findByClientId: askByClientId };
