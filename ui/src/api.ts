@@ -6,12 +6,12 @@ import { pageKey } from './page-key.ts';
 import { plain } from './plain-words.ts';
 
 /** The trading service was not reached. */
-export const TRADING_AWAY = 'UTA unavailable';
+export const TRADING_UNREACHABLE = 'UTA unavailable';
 
 /** Some refusals have only a code: makes a sentence of it. */
 function refusalInWords(message: string): string {
   if (message === 'not_found') return 'It is no longer there.';
-  if (message === TRADING_AWAY) return 'Trading does not answer, and nothing was sent.';
+  if (message === TRADING_UNREACHABLE) return 'Trading does not answer, and nothing was sent.';
   return /^[a-z]+(_[a-z]+)+$/.test(message) ? `${message.charAt(0).toUpperCase()}${message.slice(1).replaceAll('_', ' ')}.` : message;
 }
 
@@ -88,7 +88,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   if (response.status === 409 && (answer as { error?: string }).error === 'Relay target changed during request.') location.reload();
   if (response.status === 401) void queries.invalidateQueries({ queryKey: ['login'] });
   const { error, reason } = (answer ?? {}) as { error?: string; reason?: string };
-  if (method === 'GET' && error === TRADING_AWAY) throw reason === 'stopped' ? tradingHasStopped() : tradingIsStarting();
+  if (method === 'GET' && error === TRADING_UNREACHABLE) throw reason === 'stopped' ? tradingHasStopped() : tradingIsStarting();
   if (!response.ok) throw new ApiError(response.status, answer as Record<string, unknown>);
   return answer;
 }

@@ -21,8 +21,8 @@ interface LongListOptions<T> {
   more: string;
 }
 
-const FEWEST = 20;
-const LARGEST_PART = 500;
+const MIN_PART = 20;
+const MAX_PART = 500;
 
 /** The rest is read again only when the first part ends elsewhere: it may be long. Each press doubles what is shown. */
 export function useLongList<T>({ first, idOf, read, queryKey, more }: LongListOptions<T>): { items: T[]; button: JSX.Element | null } {
@@ -34,7 +34,7 @@ export function useLongList<T>({ first, idOf, read, queryKey, more }: LongListOp
       const items: T[] = [];
       let before = begin;
       while (before !== undefined && items.length < count) {
-        const part = await read(before, Math.min(count - items.length, LARGEST_PART));
+        const part = await read(before, Math.min(count - items.length, MAX_PART));
         items.push(...part.items);
         before = part.before;
       }
@@ -55,7 +55,7 @@ export function useLongList<T>({ first, idOf, read, queryKey, more }: LongListOp
           <button
             type="button"
             disabled={rest.isFetching}
-            onClick={() => (rest.error ? void rest.refetch() : setCount(Math.max(all.size, 2 * count, FEWEST)))}
+            onClick={() => (rest.error ? void rest.refetch() : setCount(Math.max(all.size, 2 * count, MIN_PART)))}
           >
             {more}
           </button>

@@ -7,7 +7,7 @@ import { Answer, Problem } from './answer.tsx';
 import { calendarDay, dateAndTime, figure, gainOrLoss, roundFigure, withDecimals } from './format.ts';
 import { OutsideLink } from './outside-link.tsx';
 import { readableName } from './schema-fields.tsx';
-import { getFromSource, namingSources, sourceName } from './source-names.ts';
+import { getFromSource, withSourceNames, sourceName } from './source-names.ts';
 import { Curve } from './trading/curve.tsx';
 import { shortName } from './trading/instrument-name.tsx';
 
@@ -42,7 +42,7 @@ const curveOf = (points: unknown, field: string) => {
 };
 
 /** The lists of movers, with what is worth a column beside the price. */
-const movers: Record<string, 'market_cap' | 'volume'> = {
+const moverColumns: Record<string, 'market_cap' | 'volume'> = {
   gainers: 'market_cap',
   losers: 'market_cap',
   active: 'volume',
@@ -72,7 +72,7 @@ function moversTable(list: string, rows: Row[]): Table {
         const moved = typeof percent === 'number' && gainOrLoss(String(percent));
         return moved && <span class={moved.tone}>{moved.text}%</span>;
       },
-      ...(movers[list] === 'volume'
+      ...(moverColumns[list] === 'volume'
         ? { Traded: ({ volume }: Row) => typeof volume === 'number' && roundFigure(volume) }
         : {
             [named('Market value')]: (row: Row) => typeof row['market_cap'] === 'number' && roundFigure(row['market_cap']) + unitIn(row),
@@ -91,8 +91,8 @@ const measures: Record<string, [title: string, unit?: string]> = {
 };
 
 /** The lists that boards are made of. Any other is shown with the names that it has. */
-const views: Record<string, (rows: Row[]) => Table[]> = {
-  ...Object.fromEntries(Object.keys(movers).map((list) => [list, (rows: Row[]) => [moversTable(list, rows)]])),
+const tablesOfList: Record<string, (rows: Row[]) => Table[]> = {
+  ...Object.fromEntries(Object.keys(moverColumns).map((list) => [list, (rows: Row[]) => [moversTable(list, rows)]])),
   cards: (rows) => [
     {
       rows,
@@ -199,17 +199,17 @@ export function MarketBoard({ name }: { name: string }) {
       {({ meta, ...members }) => {
         const tables = Object.entries(members).flatMap(([list, value]) => {
           const rows = rowsOf(value);
-          return rows.length === 0 ? [] : (views[list]?.(rows) ?? [plainTable(list, rows)]);
+          return rows.length === 0 ? [] : (tablesOfList[list]?.(rows) ?? [plainTable(list, rows)]);
         });
         const failures = failuresOf(members);
         return (
           <>
             {failures.map(([reason, parts]) => (
-              <Problem key={reason} error={new Error(`${parts.join(', ')}: ${namingSources(reason)}`)} />
+              <Problem key={reason} error={new Error(`${parts.join(', ')}: ${withSourceNames(reason)}`)} />
             ))}
             {tables.length === 0 && failures.length === 0 && <p class="quiet">There is nothing on this board now.</p>}
-            {Object.keys(members).some((list) => list in movers) ? (
-              <OneOf tables={tables} />
+            {Object.keys(members).some((list) => list in moverColumns) ? (
+              <TableChoice tables={tables} />
             ) : (
               tables.map((table, index) => <Rows key={index} {...table} />)
             )}
@@ -227,7 +227,7 @@ export function MarketBoard({ name }: { name: string }) {
 }
 
 /** Lists of the same kind, one at a time. */
-function OneOf({ tables }: { tables: readonly Table[] }) {
+function TableChoice({ tables }: { tables: readonly Table[] }) {
   const [chosen, choose] = useState('');
   const open = tables.find(({ title }) => title === chosen) ?? tables[0];
   if (open === undefined) return null;

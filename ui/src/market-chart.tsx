@@ -10,7 +10,7 @@ import { get } from './api.ts';
 import { Chart, type Candle } from './chart.tsx';
 import { calendarDay, gainOrLoss, percentage, price, dateAndTime } from './format.ts';
 import { searchQuery } from './market-search.ts';
-import { namingSources, sourceName } from './source-names.ts';
+import { withSourceNames, sourceName } from './source-names.ts';
 import { InstrumentName, shortName } from './trading/instrument-name.tsx';
 import { useAccounts } from './trading-queries.ts';
 
@@ -31,7 +31,7 @@ export function MarketChart({ barId, interval, children }: MarketChartProps): JS
       const { results, meta, error } = await get<Partial<BarSeries> & { results: BarSeries['bars'] | null; error?: string }>(
         `/bars?${query}`,
       );
-      if (results === null) throw new Error(namingSources(error ?? 'There are no prices.'));
+      if (results === null) throw new Error(withSourceNames(error ?? 'There are no prices.'));
       const candles = results.map(({ date, open, high, low, close, volume }): Candle => {
         return { time: (Date.parse(date) / 1000) as UTCTimestamp, open, high, low, close, volume };
       });
@@ -46,7 +46,7 @@ export function MarketChart({ barId, interval, children }: MarketChartProps): JS
         <span>
           <b>{name}</b> <Source barId={barId} />
         </span>
-        {last && <Last candle={last} before={bars.data?.candles.at(-2)} currency={bars.data?.currency} />}
+        {last && <LastPrice candle={last} before={bars.data?.candles.at(-2)} currency={bars.data?.currency} />}
       </figcaption>
       <div class="row">
         {children}
@@ -85,7 +85,7 @@ interface LastProps {
   currency: string | undefined;
 }
 
-function Last({ candle: { close }, before, currency }: LastProps) {
+function LastPrice({ candle: { close }, before, currency }: LastProps) {
   const changed = before && gainOrLoss(String(close - before.close));
   return (
     <span class="right">

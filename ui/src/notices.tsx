@@ -19,7 +19,7 @@ interface Notice {
 }
 
 const SHOWN_MS = 8000;
-const MOST = 3;
+const MAX_NOTICES = 3;
 
 /** What has just happened that the owner may want to look at, wherever he is on the page. */
 export function Notices() {
@@ -46,7 +46,7 @@ export function Notices() {
   });
   useEffect(() => {
     if (data === undefined || data.length === 0) return;
-    setNotices((shown) => [...shown, ...data].slice(-MOST));
+    setNotices((shown) => [...shown, ...data].slice(-MAX_NOTICES));
     // Not cleared with the effect: each notice goes after its time, also when newer ones have come.
     setTimeout(() => setNotices((shown) => shown.filter((notice) => !data.includes(notice))), SHOWN_MS);
   }, [data]);

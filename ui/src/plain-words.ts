@@ -306,11 +306,11 @@ const phrases: [pattern: RegExp, words: string][] = [
 ];
 
 /** What stands before a text and says only where it comes from. */
-const heads = /^(?:\w*Error: |\[guard:[\w-]+\] |Process did not start: |The last scheduled run did not start: )+/;
+const sourcePrefix = /^(?:\w*Error: |\[guard:[\w-]+\] |Process did not start: |The last scheduled run did not start: )+/;
 
 /** The owner's words for a text, where there are any. */
 export function plainWords(text: string): string | undefined {
-  const core = text.trim().replace(heads, '');
+  const core = text.trim().replace(sourcePrefix, '');
   const phrase = phrases.find(([pattern]) => pattern.test(core));
   if (phrase === undefined) return undefined;
   const words = core.replace(...phrase);

@@ -1,6 +1,6 @@
 import { truncate } from '@corvask/base/truncate.ts';
 
-const LONGEST = 400;
+const MAX_TITLE = 400;
 
 /** The first line of a report stands for it in lists, without the signs of Markdown. */
 export const titleOf = (body: string): string => plainText(body.trim().split('\n', 1)[0] ?? '').replace(/^[#>*+-]+\s+/, '') || 'Report';
@@ -9,6 +9,6 @@ export const reportHref = (id: string): string => `/inbox?entry=${encodeURICompo
 
 /** What an agent wrote in Markdown, for a single line. */
 export const plainText = (text: string): string =>
-  truncate(text, LONGEST)
+  truncate(text, MAX_TITLE)
     .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
     .replace(/\[\[|\]\]|\*\*|__|`/g, '');

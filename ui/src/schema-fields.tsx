@@ -71,7 +71,7 @@ export function SchemaFields({ schema, values = {} }: { schema: FormSchema; valu
                 ))}
               </select>
             ) : (
-              <Entry name={name} field={field} value={value} required={required && preset === undefined} />
+              <FieldInput name={name} field={field} value={value} required={required && preset === undefined} />
             )}
             {description !== undefined && <span class="quiet">{description}</span>}
           </label>
@@ -81,7 +81,7 @@ export function SchemaFields({ schema, values = {} }: { schema: FormSchema; valu
   );
 }
 
-function Entry({ name, field, value, required }: { name: string; field: FieldSchema; value: unknown; required: boolean }) {
+function FieldInput({ name, field, value, required }: { name: string; field: FieldSchema; value: unknown; required: boolean }) {
   const list = useId();
   const common = {
     name,

@@ -6,7 +6,7 @@ import { plain } from './plain-words.ts';
 export const sourceName = (id: string): string => sourceNames.get(id) ?? id;
 
 /** A sentence of the system with the names that the owner knows, and without the code that agents look for at its head. */
-export function namingSources(sentence: string): string {
+export function withSourceNames(sentence: string): string {
   const named = sentence.replace(/^[A-Z_]+: /, '').replace(/[\w+-]+(?:\.[\w+-]+)*/g, sourceName);
   return plain(named.charAt(0).toUpperCase() + named.slice(1));
 }
@@ -14,6 +14,6 @@ export function namingSources(sentence: string): string {
 /** The same for what went wrong at a source. */
 export const getFromSource = <T>(path: string): Promise<T> =>
   get<T>(path).catch((error: Error) => {
-    error.message = namingSources(error.message);
+    error.message = withSourceNames(error.message);
     throw error;
   });

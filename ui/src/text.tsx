@@ -20,17 +20,17 @@ interface TextProps {
 }
 
 export function Text({ body, workspace, under = 1 }: TextProps): JSX.Element {
-  const content = useMemo(() => draw(body, workspace, under), [body, workspace, under]);
+  const content = useMemo(() => renderText(body, workspace, under), [body, workspace, under]);
   return <div class="text">{content}</div>;
 }
 
 /** A reference is set apart before the Markdown is read, so that no character of a path counts as a sign. */
 const [OPEN, CLOSE] = ['\uE000', '\uE001'];
-const LONGEST = 300_000;
+const MAX_TEXT = 300_000;
 
-function draw(body: string, workspace: string | undefined, level: number): ComponentChildren {
+function renderText(body: string, workspace: string | undefined, level: number): ComponentChildren {
   const plain = <pre>{body}</pre>;
-  if (body.length > LONGEST || isEndless(body)) return plain;
+  if (body.length > MAX_TEXT || isEndless(body)) return plain;
   const source = body.replace(/[\uE000\uE001]/g, '\uFFFD');
   const { references } = parseContentReferences(source);
   let marked = '';
@@ -49,17 +49,17 @@ function draw(body: string, workspace: string | undefined, level: number): Compo
 }
 
 /** Longer paragraphs are shown as plain text: the time to parse one grows faster than its length. */
-const LONGEST_PARAGRAPH = 5000;
+const MAX_PARAGRAPH = 5000;
 const MAX_PARSE_MS = 200;
 const MAX_LINES = 2000;
-const NESTED = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])(?=[ \t]))){50}/;
+const deeplyNested = /^(?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])(?=[ \t]))){50}/;
 
 /** Whether splitting the text into blocks would take seconds: with dozens of nested lists, or thousands of lines without a blank one. */
 function isEndless(text: string): boolean {
   let run = 0;
   return text.split('\n').some((line) => {
     run = line.trim() === '' ? 0 : run + 1;
-    return run > MAX_LINES || NESTED.test(line);
+    return run > MAX_LINES || deeplyNested.test(line);
   });
 }
 
@@ -69,7 +69,7 @@ function tokensOf(text: string): Token[] {
   lexer.blockTokens(text.replace(/\r\n|\r/g, '\n'), lexer.tokens);
   const end = performance.now() + MAX_PARSE_MS;
   for (const { src, tokens } of lexer.inlineQueue) {
-    if (src.length <= LONGEST_PARAGRAPH && performance.now() < end) lexer.inlineTokens(src, tokens);
+    if (src.length <= MAX_PARAGRAPH && performance.now() < end) lexer.inlineTokens(src, tokens);
     else tokens.push({ type: 'text', raw: src, text: src });
   }
   return lexer.tokens;
@@ -84,9 +84,9 @@ interface Context {
 }
 
 const blocks = (tokens: readonly Token[], context: Context): ComponentChildren =>
-  tokens.map((token, index) => <Fragment key={index}>{drawToken(token as MarkedToken, context)}</Fragment>);
+  tokens.map((token, index) => <Fragment key={index}>{renderToken(token as MarkedToken, context)}</Fragment>);
 
-function drawToken(token: MarkedToken, context: Context): ComponentChildren {
+function renderToken(token: MarkedToken, context: Context): ComponentChildren {
   const inner = () => ('tokens' in token && token.tokens ? blocks(token.tokens, context) : null);
   switch (token.type) {
     case 'space':

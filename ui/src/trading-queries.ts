@@ -108,7 +108,7 @@ export const detailsQuery = (nerithId: string | undefined) => ({
   refetchInterval: false as const,
 });
 /** A broker may take its time for it. */
-const detailsMs = 500;
+const maxDetailsMs = 500;
 
 /** The wallets of all accounts, with their pending and dropped commits. */
 const readWallets = async (): Promise<WaitingWallet[]> => {
@@ -127,7 +127,7 @@ const readWallets = async (): Promise<WaitingWallet[]> => {
     wallet.staged.flatMap((operation) => ('contract' in operation ? [operation.contract] : [])),
   );
   const details = contracts.map(({ nerithId }) => queries.prefetchQuery(detailsQuery(nerithId)));
-  await Promise.race([Promise.all(details), new Promise((resolve) => setTimeout(resolve, detailsMs))]);
+  await Promise.race([Promise.all(details), new Promise((resolve) => setTimeout(resolve, maxDetailsMs))]);
   return answered;
 };
 
@@ -154,7 +154,7 @@ export function useDroppedCommits(): { accountId: string; hash: string }[] {
 }
 
 /** The paper accounts in which something has happened: it lives in the trading service's memory alone. */
-async function readUsedPaper(accountId?: string): Promise<Account[]> {
+async function readPaperAccountsInUse(accountId?: string): Promise<Account[]> {
   const [{ utas: accounts }, { utas: stored }, presets] = await Promise.all([
     queries.fetchQuery({ ...accountsQuery, staleTime: SOON }),
     queries.fetchQuery({ ...storedQuery, staleTime: SOON }),
@@ -176,7 +176,7 @@ async function readUsedPaper(accountId?: string): Promise<Account[]> {
  * from its first day. Says whether to go on, and asks only when something would be lost.
  */
 export async function confirmRestart(accountId?: string): Promise<boolean> {
-  const [pending, paper] = await Promise.all([readPending().catch(() => []), readUsedPaper(accountId).catch(() => [])]);
+  const [pending, paper] = await Promise.all([readPending().catch(() => []), readPaperAccountsInUse(accountId).catch(() => [])]);
   const waiting = pending.filter(({ account }) => accountId === undefined || account.id === accountId);
   if (waiting.length === 0 && paper.length === 0) return true;
   const names = waiting.map(({ account, wallet }) => `${quotedText(wallet.pendingMessage ?? '')} for ${account.label}`).join(', ');
@@ -192,11 +192,11 @@ export async function confirmRestart(accountId?: string): Promise<boolean> {
   });
 }
 
-export type ShownPosition = JsonForm<Position>;
+export type JsonPosition = JsonForm<Position>;
 
 export const positionsQuery = (accountId: string) => ({
   queryKey: ['trading', 'positions', accountId],
-  queryFn: () => get<{ positions: ShownPosition[] }>(`${accountPath(accountId)}/positions`),
+  queryFn: () => get<{ positions: JsonPosition[] }>(`${accountPath(accountId)}/positions`),
 });
 export const usePositions = (accountId: string) => useQuery(positionsQuery(accountId));
 

@@ -4,7 +4,7 @@ import { get } from './api.ts';
 import type { ListPart } from './long-list.tsx';
 import { useAgentRequests } from './conversation/conversation-queries.ts';
 import { allIssues, isOver, troubleOf, unreadIssues, useIssues } from './issues/issue-queries.ts';
-import { agentWaits, useFloor } from './office/floor-queries.ts';
+import { agentWaits, useOfficeFloor } from './office/floor-queries.ts';
 import { useTakeovers } from './sessions/takeover-queries.ts';
 import { useAccounts, useClosedAccounts, usePendingCommits, useStartFailures } from './trading-queries.ts';
 import { accountState, accountTrouble, agentTrouble, closedTrouble, failedTrouble, startTrouble, unreadTrouble } from './waiting-lines.ts';
@@ -48,7 +48,7 @@ function useTroubles() {
   const startFailures = useStartFailures();
   const closed = useClosedAccounts().data;
   const board = useIssues().data;
-  const floor = useFloor().data;
+  const floor = useOfficeFloor().data;
   const failed = board && allIssues(board).filter((issue) => !isOver(issue) && troubleOf(issue) !== undefined);
   return {
     troubles: [

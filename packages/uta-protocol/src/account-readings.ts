@@ -9,7 +9,7 @@ import type { LimitSetting } from './limits.ts';
 import type { NumberFormats } from './number-formats.ts';
 import { valueOf, type Reading } from './reading.ts';
 
-export type ShownOperation = JsonForm<Operation>;
+export type JsonOperation = JsonForm<Operation>;
 /** An order at the broker, in whatever state. */
 export type BrokerOrder = WaitingOrder & Partial<Pick<JsonForm<OpenOrder>, 'orderState'>>;
 
@@ -38,17 +38,17 @@ export interface AccountReadings {
 type OrderReadings = Pick<AccountReadings, 'namedOrders' | 'openOrders'>;
 
 /** The order that an operation cancels or changes. Undefined when there is none, or it isn't known. */
-export function orderOf(operation: ShownOperation, { namedOrders, openOrders }: OrderReadings): BrokerOrder | undefined {
+export function orderOf(operation: JsonOperation, { namedOrders, openOrders }: OrderReadings): BrokerOrder | undefined {
   if (!('orderId' in operation)) return undefined;
   const [open, named] = [openOrders, namedOrders].map((orders) => valueOf(orders)?.find(({ orderId }) => orderId === operation.orderId));
   return open && named ? { ...open, ...named } : (named ?? open); // the list also tells what an order is bound to
 }
 
-export const contractOf = (operation: ShownOperation, context: OrderReadings) =>
+export const contractOf = (operation: JsonOperation, context: OrderReadings) =>
   'contract' in operation ? operation.contract : orderOf(operation, context)?.contract;
 
 /** The instruments whose prices count: those that are traded, and what waits for the same symbol. */
-export function instrumentsToPrice(operations: readonly ShownOperation[], context: OrderReadings): BrokerOrder['contract'][] {
+export function instrumentsToPrice(operations: readonly JsonOperation[], context: OrderReadings): BrokerOrder['contract'][] {
   const traded = operations.flatMap((operation) => (operation.action === 'cancelOrder' ? [] : (contractOf(operation, context) ?? [])));
   const symbols = new Set(traded.map(({ symbol }) => symbol));
   const waiting = (valueOf(context.openOrders) ?? []).map(({ contract }) => contract).filter(({ symbol }) => symbols.has(symbol));
@@ -57,7 +57,7 @@ export function instrumentsToPrice(operations: readonly ShownOperation[], contex
 
 /** The currencies whose worth in dollars counts. */
 export function currenciesIn(
-  operations: readonly ShownOperation[],
+  operations: readonly JsonOperation[],
   { positions, worth, ...context }: Omit<AccountReadings, 'rates'>,
 ): string[] {
   const traded = instrumentsToPrice(operations, context);
@@ -68,11 +68,11 @@ export function currenciesIn(
   return used.size === 0 ? [] : [...used, own].filter(needsRate);
 }
 
-const wholeCloses = (operations: readonly ShownOperation[]) =>
+const wholeCloses = (operations: readonly JsonOperation[]) =>
   operations.flatMap((operation) => (operation.action === 'closePosition' && operation.quantity === undefined ? [operation.contract] : []));
 
 /** What is closed whole of which a fraction is held: not every broker's orders can have it. */
-export function closesWithFraction(operations: readonly ShownOperation[], positions: AccountReadings['positions']): string[] {
+export function closesWithFraction(operations: readonly JsonOperation[], positions: AccountReadings['positions']): string[] {
   return wholeCloses(operations).flatMap((contract) => {
     const size = signedSize(positionOf(valueOf(positions) ?? [], contract));
     return size.isInteger() || !contract.nerithId ? [] : [contract.nerithId];
@@ -87,7 +87,7 @@ export const quantityStepOf = (details: ContractDetails | null): string =>
  * What operations end of that which is held, so that the owner decides about as much as he has read: a close without a quantity takes all
  * that is held by then, and an order that sells what he holds would owe it once a stop has sold it. Of coins nothing can be owed.
  */
-export function closedSizesOf(operations: readonly ShownOperation[], positions: AccountReadings['positions']): string | undefined {
+export function closedSizesOf(operations: readonly JsonOperation[], positions: AccountReadings['positions']): string | undefined {
   const contracts = wholeCloses(operations);
   const orders = operations.flatMap((one) => (one.action === 'placeOrder' && one.contract.secType !== 'CRYPTO' ? [one] : []));
   if (positions.state !== 'there') return contracts.length > 0 || orders.some(({ order }) => order.action === 'SELL') ? undefined : '';
@@ -110,7 +110,7 @@ export interface MissingReadings {
 }
 
 /** What is still missing, of all that the words, warnings and limits of these operations need. */
-export function missingReadings(operations: readonly ShownOperation[], readings: AccountReadings): MissingReadings {
+export function missingReadings(operations: readonly JsonOperation[], readings: AccountReadings): MissingReadings {
   const names = operations.some((operation) => 'orderId' in operation && orderOf(operation, readings) === undefined);
   const trades = operations.some(({ action }) => action !== 'cancelOrder');
   const orders = operations.some(({ action }) => action === 'placeOrder' || action === 'modifyOrder');

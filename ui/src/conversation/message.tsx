@@ -43,7 +43,7 @@ export function Message({ message, results, workspace }: MessageProps): JSX.Elem
         <>
           {message.content.map((part, index) =>
             part.type === 'toolCall' ? (
-              <Call key={part.id} name={part.name} input={part.arguments} result={results.get(part)} />
+              <ToolCall key={part.id} name={part.name} input={part.arguments} result={results.get(part)} />
             ) : (
               <Part key={index} part={part} workspace={workspace} />
             ),
@@ -51,7 +51,7 @@ export function Message({ message, results, workspace }: MessageProps): JSX.Elem
         </>
       );
     case 'toolResult':
-      return <Call name={message.toolName} input={{}} result={message} />;
+      return <ToolCall name={message.toolName} input={{}} result={message} />;
     case 'notice':
       return <p class="quiet">{message.text}</p>;
     case 'unknown':
@@ -86,7 +86,7 @@ const toolVerbs = new Map([
   ['webfetch', 'Read the page'],
 ]);
 
-function Call({ name, input, result }: { name: string; input: unknown; result: ToolResult | undefined }) {
+function ToolCall({ name, input, result }: { name: string; input: unknown; result: ToolResult | undefined }) {
   /** Agents describe in plain words what a command is for. */
   const description = isRecord(input) && typeof input['description'] === 'string' ? firstLineOf(input['description']) : '';
   const state = result === undefined ? ' · not done yet' : result.isError ? ' · failed' : '';

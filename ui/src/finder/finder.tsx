@@ -9,11 +9,11 @@ import { InstrumentName } from '../trading/instrument-name.tsx';
 import { useAccounts } from '../trading-queries.ts';
 import { findInList, findInstruments, listNames, type Found, type ListName } from './found.ts';
 
-const OPEN = 'brivora:find';
+const OPEN_EVENT = 'brivora:find';
 
 /** In the bar, for those who don't know the keys. */
 export const FinderButton = () => (
-  <button type="button" class="finder-button" onClick={() => dispatchEvent(new Event(OPEN))}>
+  <button type="button" class="finder-button" onClick={() => dispatchEvent(new Event(OPEN_EVENT))}>
     <Icon name="find" /> Find <kbd aria-hidden="true">/</kbd>
   </button>
 );
@@ -34,10 +34,10 @@ export function Finder() {
       event.preventDefault();
       open();
     };
-    addEventListener(OPEN, open);
+    addEventListener(OPEN_EVENT, open);
     addEventListener('keydown', onKey);
     return () => {
-      removeEventListener(OPEN, open);
+      removeEventListener(OPEN_EVENT, open);
       removeEventListener('keydown', onKey);
     };
   }, []);
@@ -114,7 +114,7 @@ function FinderDialog({ close }: { close: () => void }) {
   );
 }
 
-const settled = { refetchInterval: false, staleTime: 60_000 } as const;
+const keepAnswer = { refetchInterval: false, staleTime: 60_000 } as const;
 
 /** `onFound` is called once all that was looked through has answered. */
 function Results({ text, onFound }: { text: string; onFound: (() => void) | undefined }) {
@@ -126,14 +126,14 @@ function Results({ text, onFound }: { text: string; onFound: (() => void) | unde
       return {
         queryKey: ['finder', name, text, step],
         queryFn: ({ signal }: { signal: AbortSignal }) => findInList(name, text, step, signal),
-        ...settled,
+        ...keepAnswer,
       };
     }),
   });
   const instruments = useQuery({
     queryKey: ['finder', 'instruments', text],
     queryFn: () => findInstruments(text, (id) => accounts.find((account) => account.id === id)?.label ?? sourceName(id)),
-    ...settled,
+    ...keepAnswer,
   });
   const isLooking = [...lists, instruments].some(({ isPending }) => isPending);
   const count = lists.reduce((sum, { data }) => sum + (data?.found.length ?? 0), instruments.data?.length ?? 0);

@@ -20,12 +20,12 @@ export interface Found {
 }
 
 /** So many of a list are read in one go. */
-const PART = 500;
+const PAGE_SIZE = 500;
 /** What was read is looked through again while the owner goes on typing. */
 const freshMs = 60_000;
 
 /** The rest of a list, part by part. */
-async function* restOf<T>(
+async function* readRest<T>(
   name: string,
   begin: string | undefined,
   read: (before: string) => Promise<ListPart<T>>,
@@ -38,7 +38,7 @@ async function* restOf<T>(
   }
 }
 
-const foundIn = (group: SessionGroup) => (session: Session) => ({
+const hitOf = (group: SessionGroup) => (session: Session) => ({
   icon: 'chat' as const,
   title: sessionTitle(session),
   about: `${workspaceName(group)} · ${shortTime(Date.parse(session.lastActiveAt))}`,
@@ -48,16 +48,16 @@ const foundIn = (group: SessionGroup) => (session: Session) => ({
 
 async function* conversations(): AsyncGenerator<readonly Found[]> {
   const groups = await queries.fetchQuery({ ...groupsQuery, staleTime: freshMs });
-  yield groups.flatMap((group) => group.sessions.map(foundIn(group))).toSorted((a, b) => (a.at < b.at ? 1 : -1));
+  yield groups.flatMap((group) => group.sessions.map(hitOf(group))).toSorted((a, b) => (a.at < b.at ? 1 : -1));
   for (const group of groups) {
-    const older = restOf(`sessions ${group.id}`, group.before, (before) => readSessions(group.id, before, PART));
-    for await (const sessions of older) yield sessions.map(foundIn(group));
+    const older = readRest(`sessions ${group.id}`, group.before, (before) => readSessions(group.id, before, PAGE_SIZE));
+    for await (const sessions of older) yield sessions.map(hitOf(group));
   }
 }
 
 async function* reports(): AsyncGenerator<readonly Found[]> {
   const newest = await queries.fetchQuery({ ...newestReportsQuery, staleTime: freshMs });
-  const older = restOf('reports', newest.before, (before) => readReports({ before, limit: PART }));
+  const older = readRest('reports', newest.before, (before) => readReports({ before, limit: PAGE_SIZE }));
   for await (const part of parts(newest.items, older)) {
     yield part.map(({ id, body, workspaceLabel, ts }) => ({
       icon: 'inbox',

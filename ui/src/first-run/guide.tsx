@@ -7,7 +7,7 @@ import { Line } from '../line.tsx';
 import { leaveGuide } from '../look.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { LocaleChoice } from '../settings/locale-choice.tsx';
-import { useOpenPaper } from '../trading/first-account.tsx';
+import { useOpenPaperAccount } from '../trading/first-account.tsx';
 import { AiStep } from './ai-step.tsx';
 import { Next } from './next.tsx';
 
@@ -82,7 +82,7 @@ function Step({ name, next }: { name: StepName; next: () => void }) {
 
 function BrokerStep() {
   const { route } = useLocation();
-  const open = useOpenPaper();
+  const open = useOpenPaperAccount();
   const connect = useAction<void>(leaveGuide, ['look'], () => route('/portfolio/add'));
   return (
     <>

@@ -7,10 +7,10 @@ import { ApiError } from '../api.ts';
 import { moment } from '../format.ts';
 import { allIssues, issueHref, useIssues } from '../issues/issue-queries.ts';
 import { enteredText } from '../schema-fields.tsx';
-import { comeBackTo, decide, decisionWords, useFollowUps } from './follow-ups.ts';
+import { keepForLater, decide, decisionWords, useFollowUps } from './follow-ups.ts';
 
 /** Of a report that scheduled work has brought: the owner keeps it until he has judged whether the work goes on as planned. */
-export function ComeBack({ entry: { id, origin } }: { entry: InboxEntry }) {
+export function KeepForLater({ entry: { id, origin } }: { entry: InboxEntry }) {
   const { data: board } = useIssues();
   const { data } = useFollowUps();
   if (data === undefined || board === undefined || origin?.kind !== 'headless') return null;
@@ -18,7 +18,7 @@ export function ComeBack({ entry: { id, origin } }: { entry: InboxEntry }) {
   const issue = allIssues(board).find((one) => one.wsId === origin.issueWorkspaceId && one.id === origin.issueId);
   if (isKnown || issue?.when === undefined) return null;
   return (
-    <Action run={() => comeBackTo(id)} refresh={['follow-ups', 'inbox']}>
+    <Action run={() => keepForLater(id)} refresh={['follow-ups', 'inbox']}>
       Come back to it
     </Action>
   );

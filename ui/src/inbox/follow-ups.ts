@@ -23,7 +23,7 @@ export const reportQuery = (id: string) => ({
 export const useReport = (id: string) => useQuery(reportQuery(id));
 
 /** The server keeps only unread reports for later. An open report is read, so it is marked as unread during the call. */
-export async function comeBackTo(id: string): Promise<void> {
+export async function keepForLater(id: string): Promise<void> {
   const read = `/inbox/${encodeURIComponent(id)}/read`;
   await del(read);
   try {

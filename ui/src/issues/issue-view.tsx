@@ -53,8 +53,8 @@ type Issue = IssueDetail['issue'];
 const usePatch = (wsId: string, { id }: Issue, done?: () => void) =>
   useAction((change: object) => patch(`${issuePath(wsId, id)}?brief=1`, change), ['issues'], done);
 
-const LAST_RUNS = 5;
-const LONGEST_TITLE = 200;
+const MAX_RUNS = 5;
+const MAX_TITLE = 200;
 
 function Details({
   wsId,
@@ -71,7 +71,7 @@ function Details({
   return (
     <div class="issue">
       <header>
-        <h2>{truncate(issue.title, LONGEST_TITLE)}</h2>
+        <h2>{truncate(issue.title, MAX_TITLE)}</h2>
         {((issue.when && !isOver(issue) && !needsLeave(issue)) || repairWish(issue) !== undefined) && (
           <span class="actions">
             <StartRun issue={{ ...issue, wsId }} />
@@ -107,12 +107,12 @@ function Details({
                   class="marks"
                   role="img"
                   aria-label={runs
-                    .slice(0, LAST_RUNS)
+                    .slice(0, MAX_RUNS)
                     .map(({ status }) => runWords(status))
                     .join(', ')}
                 >
                   {runs
-                    .slice(0, LAST_RUNS)
+                    .slice(0, MAX_RUNS)
                     .toReversed()
                     .map(({ taskId, status }) => (
                       <i key={taskId} class={status} />
@@ -147,7 +147,7 @@ function Details({
             )}
           </div>
         )}
-        {issue.title.length > LONGEST_TITLE && (
+        {issue.title.length > MAX_TITLE && (
           <details>
             <summary>The whole title</summary>
             <p>{issue.title}</p>
@@ -287,7 +287,7 @@ function Runs({ path, newest }: { path: string; newest: ListPart<IssueRunRecord>
     more: 'Earlier runs',
   });
   const [isOpen, setOpen] = useState(false);
-  const shownRuns = isOpen ? runs : runs.slice(0, LAST_RUNS);
+  const shownRuns = isOpen ? runs : runs.slice(0, MAX_RUNS);
   return (
     <section>
       <h3>Runs</h3>

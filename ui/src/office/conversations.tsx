@@ -10,7 +10,7 @@ import { useAgentNames, useSignature } from '../sessions/session-queries.ts';
 import { Text } from '../text.tsx';
 import { useWorkspaceNames } from '../workspaces/workspace-queries.ts';
 
-const ends: Record<ConversationEntry['status'], [icon: IconName, word: string]> = {
+const statusWords: Record<ConversationEntry['status'], [icon: IconName, word: string]> = {
   running: ['waits', 'no answer yet'],
   done: ['chat', 'answered'],
   failed: ['refused', 'failed'],
@@ -50,7 +50,7 @@ export function AgentConversations() {
       pageSize={10}
       empty="What your agents ask one another appears here, with the answers."
       line={({ taskId, source, target, prompt, status, assistantText, error, dispatchedAt }: ConversationEntry) => {
-        const [icon, word] = ends[status];
+        const [icon, word] = statusWords[status];
         const isTrouble = icon === 'refused';
         return (
           <OpeningLine

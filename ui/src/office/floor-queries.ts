@@ -9,14 +9,14 @@ export type Worker = Office['employees'][number];
 
 export const floorKey = ['floor'];
 
-const RARELY = 30_000;
+const IDLE_REFRESH_MS = 30_000;
 
 /** Read seldom while all agents rest. A part of the page that learns of news or of an agent at work has `floorKey` read anew. */
-export const useFloor = () =>
+export const useOfficeFloor = () =>
   useQuery({
     queryKey: floorKey,
     queryFn: () => get<Floor>('/office/floor?brief=1'),
-    refetchInterval: (query) => every(query.state.data?.offices.some(isBusy) ? SOON : RARELY)(query),
+    refetchInterval: (query) => every(query.state.data?.offices.some(isBusy) ? SOON : IDLE_REFRESH_MS)(query),
   });
 
 const isBusy = ({ employees }: Office): boolean =>

@@ -12,7 +12,7 @@ import { useDuties } from './duties.ts';
 export const useDay = () =>
   useQuery({ queryKey: ['office-day'], queryFn: () => get<ReturnType<OfficeDayStore['observe']>>('/office/day') });
 
-const MOST = 4;
+const MAX_LINES = 4;
 
 /** Up to four of the things that wait, chosen once and worked through in their order. */
 export function Today() {
@@ -34,17 +34,17 @@ export function Today() {
           dayKey,
           shiftId: shift.id,
           presentSlotIds: shift.slots.filter((id) => ids.includes(id)),
-          proposedSlots: ids.slice(0, MOST),
+          proposedSlots: ids.slice(0, MAX_LINES),
           unresolvedCount: duties.filter((duty) => receiptOf(duty) === undefined).length,
         })
-      : post('/office/day/open', { dayKey, slots: ids.slice(0, MOST) });
+      : post('/office/day/open', { dayKey, slots: ids.slice(0, MAX_LINES) });
     command.then((observed) => client.setQueryData(['office-day'], observed)).catch(() => undefined); // the next look tries again
   }, [isKnown, dayKey, shift?.id, ids.join('\n')]);
 
   const command = (more: object) => post('/office/day/commands', { dayKey, shiftId: shift?.id, ...more });
-  const pending = (shift?.order ?? ids.slice(0, MOST)).flatMap((id) => duties.find((duty) => duty.id === id) ?? []);
+  const pending = (shift?.order ?? ids.slice(0, MAX_LINES)).flatMap((id) => duties.find((duty) => duty.id === id) ?? []);
   const reviewedDuties = duties.filter((duty) => receiptOf(duty) !== undefined);
-  const next = ids.filter((id) => !seenDutyIds.includes(id)).slice(0, MOST);
+  const next = ids.filter((id) => !seenDutyIds.includes(id)).slice(0, MAX_LINES);
   const isDone = isKnown && pending.length === 0;
   return (
     <Lines title="Today" note={shift && shift.slots.length > 0 && `${shift.slots.length - pending.length} of ${shift.slots.length} done`}>

@@ -1,4 +1,4 @@
-import type { ShownOperation } from '@corvask/uta-protocol/account-readings.ts';
+import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { sentenceOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
 import { wordFormats } from '../format.ts';
 import { Icon } from '../icon.tsx';
@@ -10,7 +10,7 @@ interface OnItsWayProps {
   account: Account;
   hash: string;
   title: string;
-  operations: readonly ShownOperation[];
+  operations: readonly JsonOperation[];
 }
 
 /** A commit that the broker is about to answer: there is nothing to decide about. */

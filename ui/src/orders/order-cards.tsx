@@ -27,7 +27,7 @@ import { OrderFace } from './order-face.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
 import { OwnOrder } from './own-order.tsx';
 import { sendLabel, useWhyReadOnly } from './send-button.tsx';
-import { commitAfter, sentNote } from './sending.ts';
+import { sendAndFindCommit, sentNote } from './sending.ts';
 import { assertUnchanged, useWeighed, wordsToSettle } from './situation.ts';
 
 /** Commits that the owner has decided on in this window. They are kept while he is on other pages, since the answer may come then. */
@@ -38,7 +38,7 @@ const changeDecidedCommits = (change: (commits: DecidedCommits) => DecidedCommit
 const useDecidedCommits = () => useQuery<DecidedCommits>({ queryKey: decidedKey, initialData: [], enabled: false, gcTime: Infinity }).data;
 
 /** An agent may replace its commit again and again, and each is asked for. */
-const maxOnPage = 9;
+const maxCommitsOnPage = 9;
 
 const realFirst = (a: Account, b: Account) => Number(b.isReal) - Number(a.isReal);
 
@@ -67,7 +67,7 @@ export function OrderCards({ accountId, isFirstOnly = false }: OrderCardsProps) 
       const own = sending?.hash === hash ? undefined : sending;
       for (const shown of [isShown ? hash : null, own?.hash]) {
         if (shown && !commitsOnPage.current.some((one) => one.hash === shown)) {
-          commitsOnPage.current = [...commitsOnPage.current.slice(-maxOnPage), { accountId: account.id, hash: shown }];
+          commitsOnPage.current = [...commitsOnPage.current.slice(-maxCommitsOnPage), { accountId: account.id, hash: shown }];
         }
       }
       const decidedHashes = new Set(
@@ -181,7 +181,7 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
         changeDecidedCommits((commits) => [...commits.filter((other) => other.hash !== hash), { accountId: account.id, hash: one }]);
       if (hash) noteDecided(hash);
       const path = `${accountPath(account.id)}/wallet/${verb}`;
-      const decided = await commitAfter(account.id, hash ?? '', () => post<{ hash: string }>(path, { expectedPendingHash: hash }));
+      const decided = await sendAndFindCommit(account.id, hash ?? '', () => post<{ hash: string }>(path, { expectedPendingHash: hash }));
       noteDecided(decided.hash); // an agent may have put another one in its place before he rejected it
     },
     onSettled: () => client.invalidateQueries({ queryKey: ['trading'] }),

@@ -25,7 +25,7 @@ export function OrderFace({ weighed, id, reason, maySend = true }: OrderFaceProp
   const isWhole = isLoading || unread !== undefined || operations.every(({ words }) => !words.isIncomplete);
   const warnings = [
     !isWhole && 'Not all of this is known: look at every field before you decide.',
-    operations.some(({ words }) => words.terms.some(isIgnored)) && 'This account keeps no stop loss and no take profit.',
+    operations.some(({ words }) => words.terms.some(isExits)) && 'This account keeps no stop loss and no take profit.',
     ...warningLines(weighed).map(ownersLimit),
     unread && (maySend && !isLoading ? `${unread} You can decide all the same.` : unread),
   ].filter((warning) => typeof warning === 'string');
@@ -116,7 +116,7 @@ function Facts({ one, weighed: { cash, share, isLoading } }: { one: WeighedOpera
         />
       )}
       {words.terms
-        .filter((term) => !isIgnored(term) && !(term === takeProfit && stopLoss))
+        .filter((term) => !isExits(term) && !(term === takeProfit && stopLoss))
         .map((term) => (
           <Fact
             key={term.name}
@@ -145,7 +145,7 @@ function gainOf({ side, position, price: sold, quantity }: WeighedOperation): st
   return String((sold.toNumber() - paid) * Math.min(quantity.toNumber(), held) * units);
 }
 
-const width = (part: number) => `${Math.min(100, part * 100)}%`;
+const barWidth = (part: number) => `${Math.min(100, part * 100)}%`;
 
 function Share({ of }: { of: NonNullable<Weighed['share']> }) {
   const [before, after, limit] = [of.before.toNumber(), of.after.toNumber(), of.limit?.toNumber()];
@@ -155,9 +155,9 @@ function Share({ of }: { of: NonNullable<Weighed['share']> }) {
       <dt>Share of this account</dt>
       <dd class="small">
         <div class="room" aria-hidden="true">
-          <i style={{ width: width(after) }} />
-          <i class="held" style={{ width: width(Math.min(before, after)) }} />
-          {limit !== undefined && <u style={{ left: width(limit) }} />}
+          <i style={{ width: barWidth(after) }} />
+          <i class="held" style={{ width: barWidth(Math.min(before, after)) }} />
+          {limit !== undefined && <u style={{ left: barWidth(limit) }} />}
         </div>
         <b>{before > 0.0005 ? `${percentage(before)} → ${percentage(after)}` : percentage(after)}</b>{' '}
         <span class={isOver ? 'needs' : 'quiet'}>
@@ -199,4 +199,4 @@ function Operations({ weighed: { operations, cash, share, isLoading } }: { weigh
 }
 
 /** A paper account says so of its exits. */
-const isIgnored = ({ name }: { name: string }) => name === 'exits';
+const isExits = ({ name }: { name: string }) => name === 'exits';

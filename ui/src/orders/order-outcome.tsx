@@ -1,5 +1,5 @@
 // What became of a commit, as the account's ledger tells it. It follows its orders for as long as it is shown.
-import type { ShownOperation } from '@corvask/uta-protocol/account-readings.ts';
+import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { historyOf, type OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { droppedMark, type OperationResult } from '@corvask/uta-protocol/ledger.ts';
@@ -15,7 +15,7 @@ import { plain, plainWords } from '../plain-words.ts';
 import { accountPath, commitQuery, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
 import { MoneyCard } from './money-card.tsx';
-import { useOrderOf, useWorkingOrders, type ShownOrder } from './situation.ts';
+import { useOrderOf, useWorkingOrders, type JsonOrder } from './situation.ts';
 
 interface OrderOutcomeProps {
   account: Account;
@@ -75,14 +75,14 @@ const pastTense: Record<string, string> = { Buy: 'Bought', Sell: 'Sold', Close: 
 
 interface OutcomeProps {
   account: Account;
-  operation: ShownOperation;
+  operation: JsonOperation;
   /** The order that the operation cancels or changes. */
-  order: ShownOrder | undefined;
+  order: JsonOrder | undefined;
   result: JsonForm<OperationResult> | undefined;
   /** The order's current row in the account's order history. */
   row: OrderHistoryEntry | undefined;
   /** The order at the broker while it is open, with its filled quantity. */
-  open: ShownOrder | undefined;
+  open: JsonOrder | undefined;
   cancel: OrderOutcomeProps['cancel'];
 }
 
@@ -129,7 +129,7 @@ type OutcomeFacts = Pick<OutcomeProps, 'operation' | 'result' | 'row' | 'open'> 
   error: string;
 };
 
-const isAtMarket = (operation: ShownOperation): boolean =>
+const isAtMarket = (operation: JsonOperation): boolean =>
   operation.action === 'closePosition' || (operation.action === 'placeOrder' && operation.order.orderType === 'MKT');
 const atMarketWords =
   'The broker has the order, and has not carried it out yet. If the market is closed, that happens when it opens. You can cancel it until then.';

@@ -1,5 +1,5 @@
 // The owner's own order: he reads the same card as for an agent's, sends it, and is told on the spot what became of it.
-import type { ShownOperation } from '@corvask/uta-protocol/account-readings.ts';
+import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { isWaiting, type PushResult } from '@corvask/uta-protocol/ledger.ts';
 import { nameOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
@@ -15,11 +15,11 @@ import { accountPath, commitQuery, useWallets, type Account } from '../trading-q
 import { MoneyCard, onItsWay } from './money-card.tsx';
 import { OrderFace } from './order-face.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
-import { commitAfter, newOrderName, sentNote, UnansweredError } from './sending.ts';
+import { sendAndFindCommit, newOrderName, sentNote, UnansweredError } from './sending.ts';
 import { sendLabel, useWhyReadOnly } from './send-button.tsx';
 import { assertUnchanged, useWeighed, wordsToSettle } from './situation.ts';
 
-type OwnOperation = Extract<ShownOperation, { action: 'placeOrder' | 'closePosition' | 'cancelOrder' }>;
+type OwnOperation = Extract<JsonOperation, { action: 'placeOrder' | 'closePosition' | 'cancelOrder' }>;
 
 export interface OwnOrderProps {
   account: Account;
@@ -29,7 +29,7 @@ export interface OwnOrderProps {
 }
 
 /** The route of the trading service and the body that it takes. */
-function request(operation: OwnOperation, clientOrderId: string, cancelFirst: string[]): [verb: string, order: object] {
+function requestFor(operation: OwnOperation, clientOrderId: string, cancelFirst: string[]): [verb: string, order: object] {
   const message = 'Your own order';
   if (operation.action === 'cancelOrder') return ['cancel-order', { orderId: operation.orderId, message }];
   const { nerithId } = operation.contract;
@@ -50,9 +50,9 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
     async () => {
       await assertUnchanged(account.id, weighed);
       // The position's quantity may be tied up in these orders, so they are cancelled first.
-      const [verb, body] = request(operation, name, cancelsFirst ? outliving.map(({ orderId }) => orderId) : []);
+      const [verb, body] = requestFor(operation, name, cancelsFirst ? outliving.map(({ orderId }) => orderId) : []);
       const send = () => post<JsonForm<PushResult>>(`${accountPath(account.id)}/wallet/${verb}`, body);
-      return operation.action === 'cancelOrder' ? send() : commitAfter(account.id, name, send);
+      return operation.action === 'cancelOrder' ? send() : sendAndFindCommit(account.id, name, send);
     },
     ['trading'],
     ({ hash }) => setSent(hash),
@@ -121,7 +121,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
 /** Whether the order of this name is on its way to the broker, and what waits beside a new one. His own waiting order has to be decided on first. */
 function useWayFor(account: Account, { action }: OwnOperation, name: string) {
   const wallet = useWallets().data?.find((one) => one.account.id === account.id)?.wallet;
-  const isNamed = (one: ShownOperation) => 'clientOrderId' in one && one.clientOrderId === name;
+  const isNamed = (one: JsonOperation) => 'clientOrderId' in one && one.clientOrderId === name;
   const sending = wallet?.sending?.operations.some(isNamed) === true;
   if (action !== 'placeOrder' || wallet === undefined || !isWaiting(wallet)) return { sending };
   // One that could not be sent waits under its name, and goes out with the next click.

@@ -1,6 +1,6 @@
 // What became of an order or a decision is what the ledger says, whatever became of the answer.
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { ApiError, queries, TRADING_AWAY } from '../api.ts';
+import { ApiError, queries, TRADING_UNREACHABLE } from '../api.ts';
 import { commitQuery } from '../trading-queries.ts';
 
 /** Names an order before it is sent: asked for again under this name, it does not go out twice. */
@@ -16,7 +16,7 @@ export class UnansweredError extends Error {
 const unanswered = new Map<string, UnansweredError>();
 
 /** Whether trading was away. It may have taken an earlier request of the same order before. */
-const isAway = (error: unknown): boolean => error instanceof ApiError && error.answer['error'] === TRADING_AWAY;
+const isAway = (error: unknown): boolean => error instanceof ApiError && error.answer['error'] === TRADING_UNREACHABLE;
 
 /** What the owner reads above an order that he could send. */
 export const sentNote = (error: unknown): string =>
@@ -30,7 +30,7 @@ const isAnswer = (error: unknown): boolean =>
  * Sends the commit of this hash, or the order of this name, and gives its commit. After a failure the ledger is asked: the error counts
  * only where that knows nothing of it, or where the commit is no longer the one that the owner has read.
  */
-export async function commitAfter(accountId: string, name: string, send: () => Promise<{ hash: string }>): Promise<{ hash: string }> {
+export async function sendAndFindCommit(accountId: string, name: string, send: () => Promise<{ hash: string }>): Promise<{ hash: string }> {
   try {
     return await send();
   } catch (error) {

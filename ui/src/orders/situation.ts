@@ -10,15 +10,15 @@ import {
   closesWithFraction,
   instrumentsToPrice,
   quantityStepOf,
-  type ShownOperation,
+  type JsonOperation,
 } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import { every, get, post, queries, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
-import { accountPath, detailsQuery, positionsQuery, usePositions, type Account, type ShownPosition } from '../trading-queries.ts';
+import { accountPath, detailsQuery, positionsQuery, usePositions, type Account, type JsonPosition } from '../trading-queries.ts';
 
-export type ShownOrder = JsonForm<OpenOrder>;
+export type JsonOrder = JsonForm<OpenOrder>;
 
 export const worthQuery = (id: string) => ({
   queryKey: ['trading', 'account', id],
@@ -28,7 +28,7 @@ export const useWorth = (id: string) => useQuery(worthQuery(id));
 
 export const workingOrdersQuery = (id: string) => ({
   queryKey: ['trading', 'orders', id],
-  queryFn: () => get<{ orders: ShownOrder[] }>(`${accountPath(id)}/orders`),
+  queryFn: () => get<{ orders: JsonOrder[] }>(`${accountPath(id)}/orders`),
   refetchInterval: every(SOON),
 });
 export const useWorkingOrders = (id: string) => useQuery(workingOrdersQuery(id));
@@ -40,24 +40,24 @@ export const quoteQuery = (accountId: string, nerithId: string | undefined) => (
 });
 
 /** The orders that operations cancel or change, whatever has become of them. */
-function useNamedOrders(accountId: string, operations: readonly ShownOperation[]) {
+function useNamedOrders(accountId: string, operations: readonly JsonOperation[]) {
   const ids = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : [])).join();
   return useQuery({
     queryKey: ['trading', 'order', accountId, ids],
-    queryFn: () => get<{ orders: ShownOrder[] }>(`${accountPath(accountId)}/orders?ids=${encodeURIComponent(ids)}`),
+    queryFn: () => get<{ orders: JsonOrder[] }>(`${accountPath(accountId)}/orders?ids=${encodeURIComponent(ids)}`),
     enabled: ids !== '',
   });
 }
 
 /** Gives the order that an operation cancels or changes. */
-export function useOrderOf(accountId: string, operations: readonly ShownOperation[]) {
+export function useOrderOf(accountId: string, operations: readonly JsonOperation[]) {
   const { data } = useNamedOrders(accountId, operations);
-  return (operation: ShownOperation): ShownOrder | undefined =>
+  return (operation: JsonOperation): JsonOrder | undefined =>
     'orderId' in operation ? data?.orders.find(({ orderId }) => orderId === operation.orderId) : undefined;
 }
 
 /** An answer may be so old when the next ones fail, and no older. */
-const oldMs = 60_000;
+const maxAgeMs = 60_000;
 
 interface Answered<T> {
   data: T | undefined;
@@ -67,7 +67,7 @@ interface Answered<T> {
 }
 
 function readingIn<T, R>({ data, isError, dataUpdatedAt, errorUpdateCount }: Answered<T>, read: (data: T) => R): Reading<R> {
-  if (data !== undefined && (!isError || Date.now() - dataUpdatedAt < oldMs)) return readingWith(read(data));
+  if (data !== undefined && (!isError || Date.now() - dataUpdatedAt < maxAgeMs)) return readingWith(read(data));
   // What has failed counts as failed while it is asked for again: else the card would change with each attempt.
   return errorUpdateCount > 0 ? { state: 'failed' } : { state: 'coming' };
 }
@@ -82,7 +82,7 @@ export const useRates = (currencies: string) =>
   });
 
 /** The operations as the owner reads them before he decides. */
-export function useWeighed(account: Account, operations: readonly ShownOperation[]): Weighed {
+export function useWeighed(account: Account, operations: readonly JsonOperation[]): Weighed {
   const context = {
     namedOrders: readingIn(useNamedOrders(account.id, operations), ({ orders }) => orders),
     openOrders: readingIn(useWorkingOrders(account.id), ({ orders }) => orders),
@@ -119,13 +119,13 @@ export const wordsToSettle = ({ operations, isLoading, failedReadings }: Weighed
   ]);
 
 /** The owner can get out also while positions can't be read: then they are waited for no longer than this. */
-const positionsMs = 3000;
+const maxWaitMs = 3000;
 
 /** Throws when what is closed is known to have changed since the owner has read it. */
 export async function assertUnchanged(accountId: string, { operations, closedSizes }: Weighed): Promise<void> {
   if (!closedSizes) return;
-  const late = new Promise<undefined>((resolve) => setTimeout(resolve, positionsMs));
-  const held = get<{ positions: ShownPosition[] }>(`${accountPath(accountId)}/positions?fresh`).catch(() => undefined);
+  const late = new Promise<undefined>((resolve) => setTimeout(resolve, maxWaitMs));
+  const held = get<{ positions: JsonPosition[] }>(`${accountPath(accountId)}/positions?fresh`).catch(() => undefined);
   const answer = await Promise.race([held, late]);
   const now =
     answer &&

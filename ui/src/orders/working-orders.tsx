@@ -9,14 +9,14 @@ import { MoneyTag } from '../money-tag.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';
 import { useAccounts, usePositions, useWallets, type Account } from '../trading-queries.ts';
 import { OwnOrder } from './own-order.tsx';
-import { useWorkingOrders, workingOrdersQuery, type ShownOrder } from './situation.ts';
+import { useWorkingOrders, workingOrdersQuery, type JsonOrder } from './situation.ts';
 
 /** Those of one account. */
 export function WorkingOrders({ account }: { account: Account }) {
   /** An order that the owner wants to cancel. It is kept here, since it disappears from the list. */
   const [cancelled, setCancelled] = useState<string>();
   const { data: holdings } = usePositions(account.id);
-  const sellsTooMuch = (order: ShownOrder): boolean => {
+  const sellsTooMuch = (order: JsonOrder): boolean => {
     const position = holdings && positionOf(holdings.positions, order.contract);
     const rest = position?.side === 'long' ? position.quantity : '0';
     return holdings !== undefined && ordersOutliving([order], { contract: order.contract, action: 'SELL', rest }).length > 0;

@@ -1,6 +1,6 @@
 import { moment } from '../format.ts';
 import { issueHref, type ShownIssue } from '../issues/issue-queries.ts';
-import { bubbleWords, moods, useFloor, type Worker } from '../office/floor-queries.ts';
+import { bubbleWords, moods, useOfficeFloor, type Worker } from '../office/floor-queries.ts';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { Line, Lines } from '../line.tsx';
 
@@ -8,7 +8,7 @@ const isBusy = ({ mood }: Worker) => mood === 'working' || mood === 'talking';
 
 /** Who really does something, and what comes next by itself. */
 export function AtWork({ next }: { next: ShownIssue | undefined }) {
-  const { data: floor } = useFloor();
+  const { data: floor } = useOfficeFloor();
   const nameOf = useAgentNames();
   const busy = floor?.offices.flatMap(({ employees }) => employees.filter(isBusy));
   return (

@@ -14,7 +14,7 @@ import { readReports } from '../waiting-queries.ts';
 import { Line, Lines } from '../line.tsx';
 import type { ListPart } from '../long-list.tsx';
 
-const FEW = 6;
+const MAX_SHOWN = 6;
 
 interface DatedLine {
   at: number;
@@ -134,7 +134,7 @@ export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
     }),
   ];
   const ofDay = all.filter(isOfDay).toSorted((a, b) => Number(b.isRealMoney ?? false) - Number(a.isRealMoney ?? false) || b.at - a.at);
-  const latest = isWhole ? ofDay : ofDay.slice(0, FEW);
+  const latest = isWhole ? ofDay : ofDay.slice(0, MAX_SHOWN);
   return (
     <Lines
       title="Since yesterday"

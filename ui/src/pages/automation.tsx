@@ -84,11 +84,11 @@ function Scheduled({ issue }: { issue: ShownIssue }) {
   );
 }
 
-const FIRST_RUNS = 20;
+const MAX_RUNS = 20;
 const icons: Record<HeadlessTaskStatus, IconName> = { running: 'waits', done: 'done', failed: 'refused', interrupted: 'refused' };
 
 function LastRuns({ issues }: { issues: ShownIssue[] }) {
-  const newest = useQuery({ queryKey: ['runs', 'last'], queryFn: () => readIssueRuns({ limit: FIRST_RUNS }) });
+  const newest = useQuery({ queryKey: ['runs', 'last'], queryFn: () => readIssueRuns({ limit: MAX_RUNS }) });
   const { items: runs, button } = useLongList({
     first: newest.data,
     idOf: ({ taskId }) => taskId,

@@ -11,7 +11,7 @@ import { moment, shortTime } from '../format.ts';
 import { useLongList } from '../long-list.tsx';
 import { useSignature } from '../sessions/session-queries.ts';
 import { Text } from '../text.tsx';
-import { ComeBack, FollowUp } from '../inbox/follow-up.tsx';
+import { KeepForLater, FollowUp } from '../inbox/follow-up.tsx';
 import { useFollowUps, useReport } from '../inbox/follow-ups.ts';
 import { newestReportsQuery, readReports } from '../waiting-queries.ts';
 import { Questions } from '../questions.tsx';
@@ -148,7 +148,7 @@ function Report({ entry }: { entry: InboxEntry }) {
       <header>
         <span class="small quiet clipped">{[workspaceLabel, moment(ts)].filter(Boolean).join(' · ')}</span>
         <span class="actions">
-          <ComeBack entry={entry} />
+          <KeepForLater entry={entry} />
           <button type="button" disabled={remove.isPending} onClick={() => void askToRemove()}>
             Delete
           </button>

@@ -12,7 +12,7 @@ import { searchQuery } from '../market-search.ts';
 import { MarketBoard } from '../market-board.tsx';
 import { OutsideLink } from '../outside-link.tsx';
 import { enteredText } from '../schema-fields.tsx';
-import { namingSources, sourceName } from '../source-names.ts';
+import { withSourceNames, sourceName } from '../source-names.ts';
 import { useAccounts } from '../trading-queries.ts';
 
 /** What a look at the market offers beside the search. */
@@ -134,14 +134,14 @@ function SearchResults({ text, hrefOf }: { text: string; hrefOf: (barId: string)
         const candidates = all.filter(({ barCapability }) => barCapability !== 'simulated'); // made-up prices are no market
         return (
           <>
-            {error !== undefined && <Problem error={new Error(namingSources(error))} />}
+            {error !== undefined && <Problem error={new Error(withSourceNames(error))} />}
             {candidates.length === 0 && error === undefined && <p class="quiet">Nothing is named “{text}”.</p>}
             <ul class="picks hits">
               {candidates.map(({ barId, sourceId, symbol, name, assetClass, label }) => (
                 <li key={barId}>
                   <a href={hrefOf(barId)}>
                     <span class="clip">
-                      {name ?? symbol ?? namingSources(label)}{' '}
+                      {name ?? symbol ?? withSourceNames(label)}{' '}
                       <span class="quiet">
                         {[
                           name !== undefined && assetClass !== 'commodity' && symbol,

@@ -4,7 +4,7 @@ import { Answer, Outline } from '../answer.tsx';
 import { useLate } from '../late.ts';
 import { Line, Lines } from '../line.tsx';
 import { AgentConversations } from '../office/conversations.tsx';
-import { bubbleWords, moods, useFloor, type Office as Room, type Worker } from '../office/floor-queries.ts';
+import { bubbleWords, moods, useOfficeFloor, type Office as Room, type Worker } from '../office/floor-queries.ts';
 import { useDuties } from '../office/duties.ts';
 import { Today, useDay } from '../office/today.tsx';
 import { plainText } from '../report-title.ts';
@@ -13,7 +13,7 @@ import { useWorkspaceNames, workspaceHref } from '../workspaces/workspace-querie
 
 /** What the owner takes on today, who does what now, and what they ask one another. */
 export function Office() {
-  const floor = useFloor();
+  const floor = useOfficeFloor();
   const day = useDay();
   const { isComplete } = useDuties();
   const isLate = useLate();
@@ -65,12 +65,12 @@ function Rooms({ rooms }: { rooms: Room[] }) {
   );
 }
 
-const AT_ONCE = 5;
+const MAX_DESKS = 5;
 
 function Desks({ room: { workspace, sleeping, employees }, name }: { room: Room; name: string }) {
   const [isWhole, setWhole] = useState(false);
   const awakeFirst = employees.toSorted((a, b) => Number(isAtRest(a)) - Number(isAtRest(b)));
-  const listedWorkers = isWhole ? awakeFirst : awakeFirst.slice(0, AT_ONCE);
+  const listedWorkers = isWhole ? awakeFirst : awakeFirst.slice(0, MAX_DESKS);
   return (
     <Lines
       title={<a href={workspaceHref(workspace.id)}>{name}</a>}

@@ -9,7 +9,7 @@ import { allIssues, useIssues, type ShownIssue } from '../issues/issue-queries.t
 import { StartRun } from '../issues/start-run.tsx';
 import { useLate } from '../late.ts';
 import { Line, Lines, type LineProps } from '../line.tsx';
-import { useFloor } from '../office/floor-queries.ts';
+import { useOfficeFloor } from '../office/floor-queries.ts';
 import { OrderCards, OtherOrders } from '../orders/order-cards.tsx';
 import { AtWork } from '../overview/at-work.tsx';
 import { NewestReport, useNewestReport } from '../overview/newest-report.tsx';
@@ -31,7 +31,7 @@ export function Overview() {
   const waiting = useWaiting();
   const worth = useWorths();
   const isLate = useLate();
-  const floor = useFloor();
+  const floor = useOfficeFloor();
   const isCalm = waiting.isComplete && waiting.total === 0 && !waiting.error;
   const toRead = useNewestReport(isCalm);
   const isReady =
@@ -49,7 +49,7 @@ export function Overview() {
     <>
       <header class="title">
         <h1>Overview</h1>
-        <State waiting={waiting} />
+        <StateLine waiting={waiting} />
       </header>
       <Problem error={waiting.error} />
       <WorthCard of={worth} />
@@ -70,7 +70,7 @@ export function Overview() {
 }
 
 /** Whether anything is wrong, in one line. That all is well is said only where it was looked at. */
-function State({ waiting: { troubles, isHealthy, isComplete, error } }: { waiting: WaitingNow }) {
+function StateLine({ waiting: { troubles, isHealthy, isComplete, error } }: { waiting: WaitingNow }) {
   return (
     <>
       {troubles
@@ -141,7 +141,7 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
       {questions.length + takeovers.length + assigned.length > 0 && (
         <Lines title="What needs you">
           {questions.map(({ session, request }, index) => (
-            <Opening
+            <CardLine
               key={`${session.id} ${request.id}`}
               isOpen={commits?.length === 0 && index === 0}
               icon="unknown"
@@ -150,12 +150,12 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
               button="Answer"
             >
               <AgentRequest session={session} request={request} isElsewhere />
-            </Opening>
+            </CardLine>
           ))}
           {takeovers.map((request) => (
-            <Opening key={request.id} icon="chat" title={takeoverWords(request)} button="Decide">
+            <CardLine key={request.id} icon="chat" title={takeoverWords(request)} button="Decide">
               <TakeoverCard request={request} />
-            </Opening>
+            </CardLine>
           ))}
           {assigned.map((issue) => (
             <Line key={`${issue.wsId}/${issue.id}`} {...assignedLine(issue)} />
@@ -192,7 +192,7 @@ interface OpeningProps extends Pick<LineProps, 'icon' | 'title' | 'about'> {
 }
 
 /** A line with a button that replaces it with the card for the decision. */
-function Opening({ isOpen = false, button, children, ...line }: OpeningProps) {
+function CardLine({ isOpen = false, button, children, ...line }: OpeningProps) {
   const [isOpened, setOpened] = useState(isOpen);
   if (isOpened) return <li>{children}</li>;
   return (

@@ -7,7 +7,7 @@ import { plainWords } from '../plain-words.ts';
 import { sessionPath, type Session } from './session-queries.ts';
 
 /** What the record says before the agent's own last words. */
-const exitCode = /^(?:startup-failed|child-exit:[^:]*:[^:]*)(?:: ?|$)/;
+const failurePrefix = /^(?:startup-failed|child-exit:[^:]*:[^:]*)(?:: ?|$)/;
 
 /** Why nothing runs in a terminal or chat, above the ways to go on. */
 export function Ended({ session, children }: { session: Session; children: ComponentChildren }) {
@@ -25,7 +25,7 @@ export function Ended({ session, children }: { session: Session; children: Compo
         {isWorkedOn ? (
           'An agent works on this in the background. You can go on when it has finished.'
         ) : last?.phase === 'failed' && surface !== 'headless' ? (
-          <Failure reason={(last.reason ?? '').replace(exitCode, '')} />
+          <Failure reason={(last.reason ?? '').replace(failurePrefix, '')} />
         ) : (
           rest
         )}

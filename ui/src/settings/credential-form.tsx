@@ -22,7 +22,7 @@ export function CredentialForm({ stored, onClose, onSaved }: CredentialFormProps
     <Dialog title={stored ? `Change ${stored.label ?? stored.slug}` : 'Add an AI key'} onClose={onClose}>
       <Answer of={presets}>
         {({ presets: list, trial }) => (
-          <Form
+          <CredentialFields
             presets={list}
             start={stored ?? (trial && { vendor: 'custom', wires: { [trial.wireShape]: trial.baseUrl }, lastModel: trial.model })}
             trialKey={stored ? undefined : trial?.apiKey}
@@ -57,7 +57,7 @@ const endpointOf = ({ wires, apiKey }: Entry) => {
   return { wireShape, baseUrl, apiKey };
 };
 
-function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
+function CredentialFields({ presets, start, trialKey, onClose, onSaved }: FormProps) {
   const [preset, setPreset] = useState(() => presets.find((candidate) => vendorOf(candidate) === start?.vendor) ?? presets[0]);
   const form = useRef<HTMLFormElement>(null);
   const own = preset && vendorOf(preset) === start?.vendor ? start : undefined;
@@ -169,7 +169,7 @@ function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
         <input name="label" defaultValue={own?.label ?? preset.defaultName} maxLength={80} autocomplete="off" />
       </label>
       {test.isSuccess && <p role="status">The model answers.</p>}
-      {test.error && isVendorsOwn.test(test.error.message) ? (
+      {test.error && vendorsStatusPrefix.test(test.error.message) ? (
         <div role="alert">
           <ForeignWords text={test.error.message} of="the vendor">
             The vendor answers, but not with this key, address and model together. Look at them again.
@@ -196,7 +196,7 @@ function Form({ presets, start, trialKey, onClose, onSaved }: FormProps) {
 }
 
 /** A status, and what the vendor says with it. */
-const isVendorsOwn = /^\D{0,20}\d{3}: /;
+const vendorsStatusPrefix = /^\D{0,20}\d{3}: /;
 
 const shapes: Record<CredentialWireShape, string> = {
   'openai-chat': 'Address for OpenAI’s chat completions',

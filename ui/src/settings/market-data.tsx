@@ -5,11 +5,11 @@ import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
 import { enteredText } from '../schema-fields.tsx';
-import { namingSources, sourceName } from '../source-names.ts';
+import { withSourceNames, sourceName } from '../source-names.ts';
 import { SectionForm } from './section-form.tsx';
 
 /** What each provider's key gives access to. Undefined where no query uses the key yet. */
-const keys: Record<ProviderKeyName, string | undefined> = {
+const useOfKey: Record<ProviderKeyName, string | undefined> = {
   fred: 'The US economy, and the balance sheet of its central bank',
   fmp: 'Dates of earnings, dividends and new shares; ratios of companies',
   eia: 'Energy in the US: what is in store, production and prices',
@@ -22,15 +22,15 @@ const keys: Record<ProviderKeyName, string | undefined> = {
   tiingo: undefined,
   biztoc: undefined,
 };
-const providerKeys = Object.keys(keys) as ProviderKeyName[];
+const providerKeys = Object.keys(useOfKey) as ProviderKeyName[];
 /** With the query that gives prices of the class. */
-const classes = {
+const assetClassQueries = {
   equity: ['Stocks', 'equity_price_historical'],
   crypto: ['Crypto', 'crypto_price_historical'],
   currency: ['Currencies', 'currency_price_historical'],
   commodity: ['Commodities', 'commodity_price_spot'],
 } as const;
-const assetClasses = Object.keys(classes) as (keyof typeof classes)[];
+const assetClasses = Object.keys(assetClassQueries) as (keyof typeof assetClassQueries)[];
 
 /** The sources that answer a query. */
 function useSources(query: string): string[] | undefined {
@@ -93,8 +93,8 @@ export function MarketData() {
   );
 }
 
-function FirstSource({ name, stored }: { name: keyof typeof classes; stored: string }) {
-  const [title, query] = classes[name];
+function FirstSource({ name, stored }: { name: keyof typeof assetClassQueries; stored: string }) {
+  const [title, query] = assetClassQueries[name];
   const sources = useSources(query);
   const isKnown = sources?.includes(stored) ?? true;
   return (
@@ -117,7 +117,7 @@ function FirstSource({ name, stored }: { name: keyof typeof classes; stored: str
 /** Sources to search stocks in besides the first one: those that also have the prices of what they find. */
 function MoreSources({ stored, first }: { stored: string[]; first: string }) {
   const searched = useSources('equity_search');
-  const priced = useSources(classes.equity[1]);
+  const priced = useSources(assetClassQueries.equity[1]);
   const offered = searched?.filter((source) => source !== first && priced?.includes(source)) ?? [];
   const sources = [...new Set([...stored, ...offered])];
   if (sources.length === 0) return null;
@@ -135,11 +135,11 @@ function MoreSources({ stored, first }: { stored: string[]; first: string }) {
 
 function Key({ name, stored }: { name: ProviderKeyName; stored: string | undefined }) {
   const input = useRef<HTMLInputElement>(null);
-  const [title, opens] = [sourceName(name), keys[name]];
+  const [title, opens] = [sourceName(name), useOfKey[name]];
   const test = useAction(async () => {
     const key = input.current?.value.trim() || stored;
     const { ok, error } = await post<{ ok: boolean; error?: string }>('/market-data/test-provider', { provider: name, key });
-    if (!ok) throw new Error(namingSources(error ?? 'The key was refused.'));
+    if (!ok) throw new Error(withSourceNames(error ?? 'The key was refused.'));
   }, []);
   return (
     <div>

@@ -28,7 +28,7 @@ export class TerminalScreen implements LinkedScreen {
   #webgl: WebglAddon | undefined;
   #control: (() => void) | undefined;
   /** Output that is shown again. Queries in it were answered when it was new: a second answer would be typed into the program that runs now. */
-  #repeated = 0;
+  #replaysRunning = 0;
 
   constructor(box: HTMLElement, { onInput, onResize }: ScreenOptions) {
     const terminal = new Terminal({
@@ -50,7 +50,7 @@ export class TerminalScreen implements LinkedScreen {
       const wasTyped = isTyped;
       isTyped = false;
       if (wasTyped && data.length === 1 && this.#control !== undefined) this.press(data, data.toUpperCase().charCodeAt(0));
-      else if (wasTyped || this.#repeated === 0) onInput(encoder.encode(data), wasTyped);
+      else if (wasTyped || this.#replaysRunning === 0) onInput(encoder.encode(data), wasTyped);
     });
     terminal.onBinary((data) =>
       onInput(
@@ -103,8 +103,8 @@ export class TerminalScreen implements LinkedScreen {
   }
 
   catchUp(missed: Uint8Array): void {
-    this.#repeated += 1;
-    this.#terminal.write(missed, () => (this.#repeated -= 1));
+    this.#replaysRunning += 1;
+    this.#terminal.write(missed, () => (this.#replaysRunning -= 1));
   }
 
   write(output: Uint8Array): Promise<void> {

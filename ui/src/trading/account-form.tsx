@@ -40,7 +40,7 @@ export function AccountForm({ id }: { id?: string }) {
                     </select>
                   </label>
                 </form>
-                {preset && <Form key={presetChoice} preset={preset} />}
+                {preset && <AccountFields key={presetChoice} preset={preset} />}
               </>
             );
           }
@@ -49,7 +49,11 @@ export function AccountForm({ id }: { id?: string }) {
               {(accounts) => {
                 const account = accounts.find((candidate) => candidate.id === id);
                 const preset = list.find((candidate) => candidate.id === account?.presetId);
-                return account && preset ? <Form preset={preset} account={account} /> : <p role="alert">There is no account {id}.</p>;
+                return account && preset ? (
+                  <AccountFields preset={preset} account={account} />
+                ) : (
+                  <p role="alert">There is no account {id}.</p>
+                );
               }}
             </Answer>
           );
@@ -62,7 +66,7 @@ export function AccountForm({ id }: { id?: string }) {
 /** A broker's program on this computer has its own login. */
 const takesKey = ({ schema: { properties = {} } }: Preset): boolean => Object.keys(properties).some(isSecret);
 
-function Form({ preset, account }: { preset: Preset; account?: UTAConfig }) {
+function AccountFields({ preset, account }: { preset: Preset; account?: UTAConfig }) {
   const { route } = useLocation();
   const form = useRef<HTMLFormElement>(null);
   const read = () => {

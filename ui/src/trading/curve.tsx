@@ -1,7 +1,7 @@
 import { useId } from 'preact/hooks';
 import type { PastWorth } from './worth.ts';
 
-const MOST = 240;
+const MAX_POINTS = 240;
 
 /** The lowest and the highest value. */
 export const rangeOf = (points: readonly PastWorth[]): [low: number, high: number] => {
@@ -15,7 +15,7 @@ export function Curve({ points }: { points: readonly PastWorth[] }) {
   const [first, last] = [points[0], points.at(-1)];
   if (first === undefined || last === undefined || first === last) return null;
   const [low, high] = rangeOf(points);
-  const step = Math.ceil(points.length / MOST);
+  const step = Math.ceil(points.length / MAX_POINTS);
   const thinnedPoints = points.filter((point, index) => index % step === 0 || point === last);
   const places = thinnedPoints.map(({ at, value }) => {
     const x = ((at - first.at) / (last.at - first.at || 1)) * 1000;

@@ -6,7 +6,7 @@ import { leaveGuide } from '../look.ts';
 import { useClosedAccounts } from '../trading-queries.ts';
 
 /** Opens a paper account, and leads to where its first order is typed. */
-export function useOpenPaper() {
+export function useOpenPaperAccount() {
   const { route } = useLocation();
   return useAction<void, { id: string }>(
     async () => {
@@ -21,7 +21,7 @@ export function useOpenPaper() {
 
 /** In the place of what the owner has, while that is nothing. */
 export function FirstAccount() {
-  const open = useOpenPaper();
+  const open = useOpenPaperAccount();
   const closed = useClosedAccounts().data;
   if (closed === undefined) return <Outline />;
   if (closed.length > 0) return null;

@@ -14,10 +14,10 @@ import { plain } from '../plain-words.ts';
 import { accountPath, readTrades } from '../trading-queries.ts';
 import { tradeWords } from './trade-words.ts';
 
-const PAGE = 20;
+const PAGE_SIZE = 20;
 
 /** The marks at the head of commit messages that the ledger writes by itself, and their words on the page. */
-const marks = new Map([
+const wordsOfMark = new Map([
   ['sync', 'From the broker: '],
   ['found', ''],
   ['observed', 'Seen at the broker: '],
@@ -31,7 +31,7 @@ const messageWords = (message: string): string =>
     .replace(/^\[found\] \d+ order\(s\) whose answer was lost$/, 'Found at the broker after its answer was lost')
     .replace(/^reconcile: .*/, 'The broker holds more or less than was traded here')
     .replace(/^\[rejected\] (?=.* — taken back by @)/, '[withdrawn] ') // as it was written up to December 2026
-    .replace(/^\[([a-z]+)\] /, (whole, mark: string) => marks.get(mark) ?? whole);
+    .replace(/^\[([a-z]+)\] /, (whole, mark: string) => wordsOfMark.get(mark) ?? whole);
 
 /** Who refused an operation, and why, in the owner's words. */
 const changeWords = (change = ''): string =>
@@ -39,7 +39,7 @@ const changeWords = (change = ''): string =>
 
 /** Everything that was ever decided for an account, the newest first, and what it was filled at. */
 export function Ledger({ id }: { id: string }) {
-  const [limit, setLimit] = useState(PAGE);
+  const [limit, setLimit] = useState(PAGE_SIZE);
   const log = useQuery({
     queryKey: ['trading', 'log', id, limit],
     queryFn: () => get<{ commits: CommitLogEntry[] }>(`${accountPath(id)}/wallet/log?limit=${limit + 1}&locale=${pageLocale()}`), // one more than is shown tells whether there are more
@@ -68,7 +68,7 @@ export function Ledger({ id }: { id: string }) {
                 ))}
               </ul>
               {commits.length > limit && (
-                <button type="button" onClick={() => setLimit(limit + PAGE)}>
+                <button type="button" onClick={() => setLimit(limit + PAGE_SIZE)}>
                   Older ones
                 </button>
               )}
@@ -102,7 +102,7 @@ const keyOf = ({ timestamp, commitHash, orderId, side, contract, quantity }: Tra
   [timestamp, commitHash, orderId, side, contract.nerithId, quantity].join(' ');
 
 function Trades({ id }: { id: string }) {
-  const trades = useQuery({ queryKey: ['trading', 'trades', id], queryFn: () => readTrades(id, PAGE) });
+  const trades = useQuery({ queryKey: ['trading', 'trades', id], queryFn: () => readTrades(id, PAGE_SIZE) });
   const { items: all, button } = useLongList({
     first: trades.data,
     idOf: keyOf,

@@ -1,4 +1,4 @@
-import type { ShownPosition } from '../trading-queries.ts';
+import type { JsonPosition } from '../trading-queries.ts';
 
 export interface Part {
   name: string;
@@ -6,14 +6,14 @@ export interface Part {
   isCash?: boolean;
 }
 
-const MOST = 5;
+const MAX_PARTS = 5;
 
 /**
  * Where money is, the largest part first and cash last. The whole and the cash are in US dollars, so what lies in other currencies is
  * what is left. Nothing where the parts make no whole, as with borrowed money, short positions and derivatives.
  */
 export function partsOf(
-  positions: readonly Pick<ShownPosition, 'contract' | 'currency' | 'side' | 'marketValue'>[],
+  positions: readonly Pick<JsonPosition, 'contract' | 'currency' | 'side' | 'marketValue'>[],
   total: number,
   cash: number,
 ): Part[] {
@@ -29,8 +29,8 @@ export function partsOf(
   const isWhole = Math.abs(rest) < total / 100;
   if (!isWhole && (rest < 0 || positions.every(({ currency }) => currency === 'USD'))) return [];
   const largestParts =
-    positionParts.length > MOST
-      ? [...positionParts.slice(0, MOST - 1), { name: 'Others', value: sum(positionParts.slice(MOST - 1)) }]
+    positionParts.length > MAX_PARTS
+      ? [...positionParts.slice(0, MAX_PARTS - 1), { name: 'Others', value: sum(positionParts.slice(MAX_PARTS - 1)) }]
       : positionParts;
   return [...largestParts, ...(isWhole ? [] : [{ name: 'In other currencies', value: rest }]), { name: 'Cash', value: cash, isCash: true }];
 }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import type { ShownPosition } from '../trading-queries.ts';
+import type { JsonPosition } from '../trading-queries.ts';
 import { sortedPositions, type PositionOrder } from './position-order.ts';
 
-const position = (symbol: string, currency: string, marketValue: string, unrealizedPnL: string, more: Partial<ShownPosition> = {}) =>
+const position = (symbol: string, currency: string, marketValue: string, unrealizedPnL: string, more: Partial<JsonPosition> = {}) =>
   ({
     contract: { symbol, localSymbol: symbol },
     currency,
@@ -13,7 +13,7 @@ const position = (symbol: string, currency: string, marketValue: string, unreali
     marketValue,
     unrealizedPnL,
     ...more,
-  }) as ShownPosition;
+  }) as JsonPosition;
 
 const positions = [
   position('SAP', 'EUR', '90', '-10'),

@@ -1,22 +1,22 @@
 import { currencyWorth, type DollarRates } from '@corvask/uta-protocol/currency-worth.ts';
-import type { ShownPosition } from '../trading-queries.ts';
+import type { JsonPosition } from '../trading-queries.ts';
 
 /** What was gained on what was paid. Nothing where the broker doesn't tell what that was. */
-export function gainShare({ side, avgCost, marketValue, unrealizedPnL }: ShownPosition): number | undefined {
+export function gainShare({ side, avgCost, marketValue, unrealizedPnL }: JsonPosition): number | undefined {
   const paid = Number(marketValue) + (side === 'short' ? 1 : -1) * Number(unrealizedPnL);
   return paid > 0 && Number(avgCost) > 0 ? Number(unrealizedPnL) / paid : undefined;
 }
 
 /** What a position is sorted by: a text, or a number, which is money where it is in the position's currency. */
 const columns = {
-  name: { of: ({ contract }: ShownPosition) => contract.localSymbol || contract.symbol },
-  quantity: { of: ({ quantity, side }: ShownPosition) => (side === 'short' ? -1 : 1) * Number(quantity) },
-  price: { of: (position: ShownPosition) => Number(position.marketPrice), isMoney: true },
-  cost: { of: (position: ShownPosition) => Number(position.avgCost), isMoney: true },
-  value: { of: (position: ShownPosition) => Number(position.marketValue), isMoney: true },
-  gain: { of: (position: ShownPosition) => Number(position.unrealizedPnL), isMoney: true },
+  name: { of: ({ contract }: JsonPosition) => contract.localSymbol || contract.symbol },
+  quantity: { of: ({ quantity, side }: JsonPosition) => (side === 'short' ? -1 : 1) * Number(quantity) },
+  price: { of: (position: JsonPosition) => Number(position.marketPrice), isMoney: true },
+  cost: { of: (position: JsonPosition) => Number(position.avgCost), isMoney: true },
+  value: { of: (position: JsonPosition) => Number(position.marketValue), isMoney: true },
+  gain: { of: (position: JsonPosition) => Number(position.unrealizedPnL), isMoney: true },
   gainShare: { of: gainShare },
-} satisfies Record<string, { of: (position: ShownPosition) => string | number | undefined; isMoney?: true }>;
+} satisfies Record<string, { of: (position: JsonPosition) => string | number | undefined; isMoney?: true }>;
 
 export type PositionColumn = keyof typeof columns;
 
@@ -27,9 +27,9 @@ export interface PositionOrder {
 }
 
 /** Money of several currencies is compared in dollars. What can't be compared comes last, whatever the direction. */
-export function sortedPositions(positions: readonly ShownPosition[], { by, isRising }: PositionOrder, rates: DollarRates): ShownPosition[] {
-  const column: { of: (position: ShownPosition) => string | number | undefined; isMoney?: true } = columns[by];
-  const keyOf = (position: ShownPosition): string | number | undefined => {
+export function sortedPositions(positions: readonly JsonPosition[], { by, isRising }: PositionOrder, rates: DollarRates): JsonPosition[] {
+  const column: { of: (position: JsonPosition) => string | number | undefined; isMoney?: true } = columns[by];
+  const keyOf = (position: JsonPosition): string | number | undefined => {
     if (column.isMoney && position.priceStatus === 'unknown' && by !== 'cost') return undefined;
     const value = column.of(position);
     if (!column.isMoney || typeof value !== 'number') return value;

@@ -6,7 +6,7 @@ import { Answer } from '../answer.tsx';
 import { averagePrice, gainOrLoss, money, number, price, percentage, wordFormats } from '../format.ts';
 import { OwnOrder } from '../orders/own-order.tsx';
 import { useRates, useWorth } from '../orders/situation.ts';
-import { usePositions, type Account, type ShownPosition } from '../trading-queries.ts';
+import { usePositions, type Account, type JsonPosition } from '../trading-queries.ts';
 import { Change } from './change.tsx';
 import { InstrumentName } from './instrument-name.tsx';
 import { gainShare, sortedPositions, type PositionColumn, type PositionOrder } from './position-order.ts';
@@ -15,7 +15,7 @@ import { gainShare, sortedPositions, type PositionColumn, type PositionOrder } f
 export function Positions({ account }: { account: Account }) {
   const { data: worth } = useWorth(account.id);
   /** It stands here, since the position that it ends disappears from the table. */
-  const [ended, setEnded] = useState<ShownPosition['contract']>();
+  const [ended, setEnded] = useState<JsonPosition['contract']>();
   return (
     <>
       <Answer of={usePositions(account.id)}>
@@ -34,12 +34,12 @@ export function Positions({ account }: { account: Account }) {
 
 interface HoldingsProps {
   account: Account;
-  positions: readonly ShownPosition[];
+  positions: readonly JsonPosition[];
   worth: ReturnType<typeof useWorth>['data'];
-  end: (contract: ShownPosition['contract']) => void;
+  end: (contract: JsonPosition['contract']) => void;
 }
 
-const idOf = ({ contract }: ShownPosition) => contract.nerithId ?? contract.localSymbol;
+const idOf = ({ contract }: JsonPosition) => contract.nerithId ?? contract.localSymbol;
 
 function Holdings({ account, positions, worth, end }: HoldingsProps) {
   const [order, setOrder] = useState<PositionOrder>({ by: 'value', isRising: false });
@@ -121,7 +121,7 @@ function Holdings({ account, positions, worth, end }: HoldingsProps) {
 }
 
 interface RowProps {
-  position: ShownPosition;
+  position: JsonPosition;
   /** The account's own currency: what trades in another one is no plain share. */
   base: string | undefined;
   /** Empty where the table's head names the currency. */

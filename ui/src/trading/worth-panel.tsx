@@ -93,7 +93,7 @@ function roundStep(rough: number): number {
   return power * ([1, 2, 5].find((step) => step * power >= rough) ?? 10);
 }
 
-const TIMES = 5;
+const MAX_TIME_LABELS = 5;
 
 interface PlotProps {
   points: readonly PastWorth[];
@@ -108,7 +108,7 @@ function Plot({ points, label, timeOf }: PlotProps) {
   const place = (value: number) => (high === low ? 50 : ((high - value) / (high - low)) * 100);
   const step = high === low ? 0 : roundStep((high - low) / 3);
   const rules = step === 0 ? [] : Array.from({ length: 4 }, (_, index) => (Math.ceil(low / step) + index) * step);
-  const times = Array.from({ length: TIMES }, (_, index) => first.at + ((last.at - first.at) * index) / (TIMES - 1));
+  const times = Array.from({ length: MAX_TIME_LABELS }, (_, index) => first.at + ((last.at - first.at) * index) / (MAX_TIME_LABELS - 1));
   const worthText = (value: number) => number(value.toFixed(step < 1 ? 2 : 0));
   const longest = Math.max(...[last.value, ...rules].map((value) => worthText(value).length));
   return (

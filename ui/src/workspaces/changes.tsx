@@ -48,18 +48,18 @@ export function Changes({ workspace: { id } }: { workspace: Workspace }) {
                 title="Not kept yet"
                 note={files.length > 0 && `${files.length} ${files.length === 1 ? 'file' : 'files'}`}
                 foot={
-                  files.length > FEW_FILES &&
+                  files.length > MAX_FILES &&
                   !isWhole && (
                     <footer>
                       <button type="button" onClick={() => setWhole(true)}>
-                        {files.length - FEW_FILES} more
+                        {files.length - MAX_FILES} more
                       </button>
                     </footer>
                   )
                 }
               >
                 {files.length === 0 && <Line icon="done" title={<span class="quiet">Everything is kept.</span>} />}
-                {files.slice(0, isWhole ? files.length : FEW_FILES).map(({ path }) => (
+                {files.slice(0, isWhole ? files.length : MAX_FILES).map(({ path }) => (
                   <Line key={path} icon="file" title={path} />
                 ))}
               </Lines>
@@ -71,4 +71,4 @@ export function Changes({ workspace: { id } }: { workspace: Workspace }) {
   );
 }
 
-const FEW_FILES = 100;
+const MAX_FILES = 100;
