@@ -2,7 +2,7 @@
 // fails, and the owner reads a text for programs about his money.
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { plainWords } from '../ui/src/plain-words.ts';
 import { utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
 import { installFileVenue } from './file-venue/file-venue.ts';
@@ -25,7 +25,7 @@ test('the page has words for what keeps an order of the owner from going out', a
   const open = async () => {
     const service = await openUTA(home.root);
     for (const id of ['free', ...Object.keys(limits)]) {
-      await vi.waitFor(async () => expect((await service.get(`${pathOf(id)}/account`)).status).toBe(200), 10_000);
+      await eventually(async () => expect((await service.get(`${pathOf(id)}/account`)).status).toBe(200));
     }
     /** What the page says to the answer. */
     const place = async (id: string, more = {}) => {
@@ -64,9 +64,9 @@ test('the page has words for what keeps an order of the owner from going out', a
   expect(plainWords(results[0].error)).toMatch(/^Not sent: it still waited for you/);
 
   venue.fail({ method: '*', act: 'drop', lasting: true });
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const { status, body } = await service.get(`${pathOf('free')}/positions`);
     expect([status, plainWords(body.error ?? '')]).toEqual([503, 'The broker gives no answer, so this cannot be shown now.']);
-  }, 10_000);
+  });
   expect(await service.place('free')).toMatch(/^Nothing was sent, and nothing goes out by itself: free does not answer/);
 });

@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { Hono } from 'hono';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { readUTAsConfig, utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
 import { tradingSchema } from '#src/core/config-sections.ts';
@@ -42,7 +43,7 @@ async function openTrading<Service extends UTA>(ids: string[], open: (home: stri
     const response = await api.request(`/api/trading/${path}`, { method, ...(json && { body: JSON.stringify(json) }) });
     return { status: response.status, body: (await response.json()) as Record<string, unknown> };
   };
-  for (const id of ids) await vi.waitFor(async () => expect((await call('GET', `uta/${id}/account`)).status).toBe(200), 10_000);
+  for (const id of ids) await eventually(async () => expect((await call('GET', `uta/${id}/account`)).status).toBe(200));
   return {
     home,
     venue,
@@ -83,7 +84,7 @@ test('a service that dies with an order on its way leaves the outcome open, and 
   await trading.service.ended;
   expect(await call('POST', 'uta/a/wallet/push', approval)).toMatchObject({ status: 502, body: { error: 'UTA unavailable' } });
   await using again = await openUTA(trading.home.root);
-  await vi.waitFor(async () => expect((await again.get('/api/trading/uta/a/account')).status).toBe(200), 10_000);
+  await eventually(async () => expect((await again.get('/api/trading/uta/a/account')).status).toBe(200));
   expect((await again.post('/api/trading/uta/a/wallet/push', approval)).body).toEqual({ error: 'Nothing to push' });
   expect(venue.book().orders).toHaveLength(1);
 });
@@ -101,12 +102,10 @@ test('editing an account leaves the pending commit and the running push of other
     status: 200,
     body: { label: 'Renamed' },
   });
-  await vi.waitFor(
-    async () =>
-      expect((await call('GET', 'uta')).body).toMatchObject({
-        utas: expect.arrayContaining([expect.objectContaining({ label: 'Renamed' })]),
-      }),
-    10_000,
+  await eventually(async () =>
+    expect((await call('GET', 'uta')).body).toMatchObject({
+      utas: expect.arrayContaining([expect.objectContaining({ label: 'Renamed' })]),
+    }),
   );
   venue.heal();
   expect(await pushed).toMatchObject({ status: 200, body: { submitted: [{ status: 'filled' }] } });
@@ -132,7 +131,7 @@ test('a proxy in the environment sees nothing of what the processes tell each ot
   expect(await (await fetch(`${api}/status`)).json()).toMatchObject({ available: true });
   expect(await post('config/test-connection', { presetId: 'mock-simulator' })).toMatchObject({ success: true });
   await post('config/uta', { presetId: 'mock-simulator' });
-  await vi.waitFor(async () => expect(await (await fetch(`${api}/uta`)).json()).toMatchObject({ utas: [{}] }), 10_000);
+  await eventually(async () => expect(await (await fetch(`${api}/uta`)).json()).toMatchObject({ utas: [{}] }));
   expect(seen.filter((url) => url.includes('127.0.0.1'))).toEqual([]);
 });
 
@@ -143,7 +142,7 @@ test('a home never trades the accounts of another one, whose service has taken i
   await using service = await openUTA(foreign);
   using warned = vi.spyOn(console, 'warn').mockReturnValue();
   await using runtime = await openRuntime(own, { BRIVORA_UTA_URL: service.url, BRIVORA_TRADING_MODE: 'pro' });
-  await vi.waitFor(() => expect(warned).toHaveBeenCalledWith(expect.stringContaining('uta: unavailable')), 10_000);
+  await eventually(() => expect(warned).toHaveBeenCalledWith(expect.stringContaining('uta: unavailable')));
   const order = { nerithId: 'theirs|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '1' };
   for (const [method, path] of [
     ['GET', 'uta'],

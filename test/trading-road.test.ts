@@ -30,11 +30,8 @@ test('an owner makes an account, an agent prepares an order, the owner pushes it
   const { status, body: account } = await system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' });
   expect(status).toBe(201);
   const uta = `/api/trading/uta/${account.id}`;
-  await vi.waitFor(
-    async () => expect((await system.get('/api/trading/uta')).body).toMatchObject({ utas: [{ health: { status: 'healthy' } }] }),
-    {
-      timeout: 15_000,
-    },
+  await eventually(async () =>
+    expect((await system.get('/api/trading/uta')).body).toMatchObject({ utas: [{ health: { status: 'healthy' } }] }),
   );
   expect((await system.get('/api/trading/status')).body).toMatchObject({ available: true, mode: 'pro', modeSource: 'auto', utas: 1 });
 
@@ -55,7 +52,7 @@ test('an owner makes an account, an agent prepares an order, the owner pushes it
   expect(before).toMatchObject([[{}, { message: 'Buy the dip' }], [{ side: 'BUY', quantity: '2', price: '95' }]]);
   await system.kill();
   await using next = await startSystem(home.root);
-  await vi.waitFor(async () => expect(await history(next)).toEqual(before), { timeout: 15_000 });
+  await eventually(async () => expect(await history(next)).toEqual(before));
   expect((await next.get('/api/trading/config')).body.utas).toEqual([account]);
 });
 
@@ -64,7 +61,7 @@ test('the system runs on when nobody can read its messages, ends with its runtim
   await using system = await startSystem(home.root);
   system.closeOutput();
   await system.post('/api/trading/config/uta', { presetId: 'mock-simulator' }); // starts the trading service, which says so
-  await vi.waitFor(async () => expect((await system.get('/api/trading/status')).body).toMatchObject({ utas: 1 }), { timeout: 15_000 });
+  await eventually(async () => expect((await system.get('/api/trading/status')).body).toMatchObject({ utas: 1 }));
   process.kill((await lockHolder(home.path('state/runtime.lock')))!.pid, 'SIGKILL');
   expect(await system.ended).toEqual([1, null]);
   expect((await readdir(home.path('state'))).filter((name) => name.endsWith('.sock'))).toEqual([]);
@@ -75,7 +72,7 @@ test('a trading service that dies is told at once, and is started again by itsel
   await using system = await startSystem(home.root);
   await system.post('/api/trading/config/uta', { presetId: 'mock-simulator' });
   const status = async () => (await system.get('/api/trading/status')).body;
-  await vi.waitFor(async () => expect(await status()).toMatchObject({ utas: 1 }), { timeout: 15_000 });
+  await eventually(async () => expect(await status()).toMatchObject({ utas: 1 }));
   process.kill((await lockHolder(accountServiceLock(home.root)))!.pid, 'SIGKILL');
   await vi.waitFor(async () => expect(await status()).toMatchObject({ reason: 'stopped' }), { timeout: 3000 });
   expect((await system.get('/api/trading/uta')).body).toMatchObject({ error: 'UTA unavailable', reason: 'stopped' });

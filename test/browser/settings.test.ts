@@ -235,7 +235,7 @@ browserTest('the desktop window looks for its next release by itself, and instal
   let wallet: object | undefined = { pendingHash: 'a1', pendingMessage: 'Buy two', staged: [] };
   const answers: [path: string, answer: () => object | undefined][] = [
     ['status', () => ({})],
-    ['uta', () => ({ utas: [{ id: 'paper', label: 'Paper', simulated: true }] })],
+    ['uta', () => ({ utas: [{ id: 'paper', label: 'Paper', simulated: true, health: { status: 'healthy' } }] })],
     ['wallets', () => wallet && { wallets: { paper: wallet } }],
   ];
   for (const [path, answer] of answers) {

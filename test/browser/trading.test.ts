@@ -104,12 +104,15 @@ browserTest('a page says within seconds that trading has stopped, and goes on on
   await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Practice' });
   const page = await owner.open('/portfolio');
   await page.getByText('Practice').first().waitFor();
-  process.kill((await lockHolder(accountServiceLock(home.root)))!.pid, 'SIGKILL');
+  const endTrading = async () => process.kill((await lockHolder(accountServiceLock(home.root)))!.pid, 'SIGKILL');
+  await endTrading();
+  // Until both pages have said so, it ends each time that it has come back.
+  using ending = setInterval(() => void endTrading().catch(() => undefined), 200);
   const message = page
     .getByText(/Trading has stopped\. It is started again by itself.*Save the trading settings to start it at once/)
     .first();
-  // It is down for some seconds only, in which both pages say so.
   const fresh = await owner.open('/portfolio');
   await Promise.all([message.waitFor({ timeout: 10_000 }), fresh.getByText('Trading has stopped.').first().waitFor({ timeout: 10_000 })]);
+  clearInterval(ending);
   await message.waitFor({ state: 'detached' });
 });

@@ -29,7 +29,7 @@ browserTest('the owner sells all past an agent that commits without pause, and n
 
   await system.post(`${wallet}/stage-place-order`, { ...own, totalQuantity: '900' });
   const commits: Promise<unknown>[] = [];
-  const agent = setInterval(() => void commits.push(system.post(`${wallet}/commit`, { message: 'Again' })), 200);
+  using agent = setInterval(() => void commits.push(system.post(`${wallet}/commit`, { message: 'Again' })), 200);
   venue.fail({ method: 'getAccount', act: 'timeout', lasting: true });
   venue.fail({ method: 'closePosition', act: 'hang' });
   await dialog.getByRole('button', { name: 'Sell with real money' }).click();
@@ -100,11 +100,11 @@ browserTest('the owner sells all past an agent that commits without pause, and n
     await system.post(`${wallet}/commit`, { message: 'Once more', by });
   };
   const proposals: Promise<unknown>[] = [];
-  const proposing = setInterval(() => void proposals.push(propose()), 200);
+  using proposing = setInterval(() => void proposals.push(propose()), 200);
   await orders.bringToFront();
   await orders.mouse.move(700, 600);
   const reject = orders.getByRole('button', { name: 'Reject' });
-  await vi.waitFor(async () => expect(await reject.isEnabled()).toBe(true), 10_000);
+  await eventually(async () => expect(await reject.isEnabled()).toBe(true));
   const rejected = orders.getByText('You rejected it');
   const before = await rejected.count();
   await reject.click({ delay: 300 });

@@ -90,7 +90,7 @@ function checkedWindow(parts: Parts, runs: string[], env: Record<string, string>
     brivora: window.brivora,
     shutdown,
     load: () => window.webContents.emit('did-finish-load'),
-    printed: (expected: string[]) => vi.waitFor(() => expect(lines.toSorted()).toEqual(expected.toSorted()), { timeout: 15_000 }),
+    printed: (expected: string[]) => eventually(() => expect(lines.toSorted()).toEqual(expected.toSorted())),
   };
 }
 

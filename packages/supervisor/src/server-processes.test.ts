@@ -186,7 +186,7 @@ test.for<[what: string, take: (data: string) => Promise<void>]>([
   await mkdir(home.path('data/control'), { recursive: true });
   for (let call = 1; call <= 2; call += 1) {
     await writeFile(home.path('data/control/restart-uta.flag'), String(call));
-    await vi.waitFor(() => expect(uta).toHaveBeenCalledTimes(call), 10_000);
+    await eventually(() => expect(uta).toHaveBeenCalledTimes(call));
   }
   end.abort();
 });

@@ -1,5 +1,6 @@
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
 import { openUTA } from '#test/servers.ts';
 
@@ -115,7 +116,7 @@ test('a paper account over the whole API, and again after a restart', async () =
     snapshots: (await from.get(`${uta}/paper/snapshots`)).body.snapshots,
     curve: (await from.get('/api/trading/snapshots/equity-curve')).body.points,
   });
-  await vi.waitFor(async () => expect((await service.get(`${uta}/paper/snapshots`)).body.snapshots).toHaveLength(5), 10_000);
+  await eventually(async () => expect((await service.get(`${uta}/paper/snapshots`)).body.snapshots).toHaveLength(5));
   const told = await history(service);
   expect(told.trades).toMatchObject([
     { side: 'SELL', quantity: '3', price: '120' },

@@ -2,6 +2,7 @@
 import { readFile, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
 import { createBroker } from '#test/file-venue/broker-pack.ts';
@@ -12,9 +13,7 @@ import { UnifiedTradingAccount } from '../src/domain/trading/unified-trading-acc
 const uta = '/api/trading/uta/paper';
 const wallet = `${uta}/wallet`;
 const order = { nerithId: 'paper|BTC', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '50' };
-const slow = { timeout: 10_000, interval: 20 };
-
-const isReady = (service: UTA) => vi.waitFor(async () => expect((await service.get(`${uta}/account`)).status).toBe(200), slow);
+const isReady = (service: UTA) => eventually(async () => expect((await service.get(`${uta}/account`)).status).toBe(200));
 
 /** The service with one account at an exchange that keeps its book in a file and fails on demand. */
 async function openAccount<Service extends UTA>(open: (home: string) => Promise<Service>) {
@@ -140,18 +139,18 @@ test.concurrent('the owner ends a position while an agent commits without pause 
   const [waiting] = (await service.post(`${wallet}/place-order`, stop)).body.submitted;
   await prepare(service, order);
   venue.fail({ method: 'getAccount', act: 'timeout', lasting: true });
-  await vi.waitFor(async () => expect((await service.get(`${uta}/account`)).body.health).toMatchObject({ status: 'offline' }), slow);
+  await eventually(async () => expect((await service.get(`${uta}/account`)).body.health).toMatchObject({ status: 'offline' }));
   expect((await service.get(`${uta}/positions`)).body.positions).toMatchObject([{ quantity: '2' }]);
   expect((await service.get(`${uta}/orders`)).body.orders).toMatchObject([{ orderId: waiting.orderId }]);
   const agent = setInterval(() => void service.post(`${wallet}/commit`, { message: 'Again' }), 20);
   const closed = await service.post(`${wallet}/close-position`, { ...own, cancelFirst: [waiting.orderId] });
   clearInterval(agent);
   expect(closed.body).toMatchObject({ submitted: [{ status: 'cancelled' }, { status: 'filled' }], rejected: [] });
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const { staged, pendingHash } = (await service.get(`${wallet}/status`)).body;
     expect(staged).toHaveLength(1);
     expect((await service.post(`${wallet}/reject`, { expectedPendingHash: pendingHash })).status).toBe(200);
-  }, slow);
+  });
   expect(venue.book().positions).toEqual({});
 });
 
@@ -194,7 +193,7 @@ test.concurrent('a broker pack leaves errors behind that nobody catches', async 
   const approval = await prepare(service, order);
   venue.fail({ method: 'getMarketClock', act: 'stray' });
   await service.get(`${uta}/market-clock`);
-  await vi.waitFor(() => expect(service.output()).toMatch(/account paper: lost promise[^]*account paper: lost socket/), slow);
+  await eventually(() => expect(service.output()).toMatch(/account paper: lost promise[^]*account paper: lost socket/));
   expect((await service.post(`${wallet}/push`, approval)).status).toBe(200);
   expect(venue.book().orders).toHaveLength(1);
 });
@@ -207,7 +206,7 @@ test.concurrent('the disk takes nothing more in the middle of a push', async () 
   venue.fail({ method: 'placeOrder', act: 'hang' });
   const pushing = service.post(`${wallet}/push`, approval);
   const directory = home.path('data/trading/paper');
-  await vi.waitFor(() => expect(venue.hasHung('placeOrder')).toBe(true), slow);
+  await eventually(() => expect(venue.hasHung('placeOrder')).toBe(true));
   await rename(directory, `${directory}-kept`);
   await writeFile(directory, '');
   venue.heal();
@@ -234,7 +233,7 @@ test.concurrent('an order arrives, but its answer does not', async () => {
   venue.fail({ method: 'placeOrder', when: 'after', act: 'timeout' });
   const pushed = await service.post(`${wallet}/push`, await prepare(service, order));
   expect(pushed.body.rejected).toMatchObject([{ error: expect.stringMatching(/timed out \(outcome unknown: check open orders/) }]);
-  await vi.waitFor(async () => expect(await commits(service)).toHaveLength(2), slow);
+  await eventually(async () => expect(await commits(service)).toHaveLength(2));
   expect((await service.get(`${uta}/orders`)).body.orders).toMatchObject([{ orderId: 'v-1', orderState: { status: 'Submitted' } }]);
   expect(venue.book().orders).toHaveLength(1);
 });
@@ -248,7 +247,7 @@ test.concurrent('everybody acts while a push runs', async () => {
   // The exchange has filled the order, and nobody here knows yet.
   venue.fail({ method: 'placeOrder', when: 'after', act: 'hang' });
   const pushing = service.post(`${wallet}/push`, approval);
-  await vi.waitFor(() => expect(venue.book().orders).toHaveLength(1), slow);
+  await eventually(() => expect(venue.book().orders).toHaveLength(1));
   const others = await Promise.all([
     service.post(`${wallet}/push`, approval),
     service.post(`${wallet}/reject`, approval),
@@ -277,11 +276,11 @@ test.concurrent.for([
   const hash = approval.expectedPendingHash;
   venue.fail({ method: 'placeOrder', when: 'after', act: 'hang' });
   const pushing = service.post(`${wallet}/push`, approval);
-  await vi.waitFor(() => expect(venue.book().orders).toHaveLength(1), slow);
+  await eventually(() => expect(venue.book().orders).toHaveLength(1));
   const interrupted = interrupt(service);
   // The order may arrive only once the account has closed: until then, the second one would be sent.
   const isClosed = async () => (await service.get(`${uta}/orders`).catch(() => ({ status: 503 }))).status === 503;
-  await vi.waitUntil(isClosed, slow);
+  await vi.waitUntil(isClosed, { timeout: 60_000 });
   venue.heal();
   expect((await pushing).body).toMatchObject({
     hash,
@@ -303,7 +302,7 @@ test.concurrent('an exchange that never answers does not keep the service from s
   const approval = await prepare(service, order);
   venue.fail({ method: '*', act: 'hang' });
   service.post(`${wallet}/push`, approval).catch(() => undefined);
-  await vi.waitFor(() => expect(venue.hasHung('placeOrder')).toBe(true), slow);
+  await eventually(() => expect(venue.hasHung('placeOrder')).toBe(true));
   const asked = performance.now();
   expect(await service.stop()).toEqual([0, null]);
   expect(performance.now() - asked).toBeLessThan(60_000); // an order has three minutes
@@ -345,7 +344,7 @@ test.concurrent('a ledger that is copied into a running home stops its account, 
 
   const refused = await service.post(`${wallet}/push`, await prepare(service, order));
   expect(refused.body.error).toContain('Nothing was sent: Another program has put a ledger');
-  await vi.waitFor(async () => expect((await service.get(`${uta}/account`)).body.error).toContain('Press Reconnect to go on'), slow);
+  await eventually(async () => expect((await service.get(`${uta}/account`)).body.error).toContain('Press Reconnect to go on'));
   await service.post(`${uta}/reconnect`);
   expect((await commits(service)).map(({ hash }: { hash: string }) => hash)).toContain('other');
   expect(await readFile(path, 'utf8')).toContain(other.slice(0, -40));

@@ -2,7 +2,8 @@ import { writeFile } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '#test/recorded-logger.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { Hono } from 'hono';
 import { errorHandler } from '../../core/http-error.ts';
 import { createEntityStore } from '../../core/entity-store.ts';
@@ -83,7 +84,7 @@ test('looks for new links now and then, and answers at once meanwhile', async ()
   expect((await backlinks(['x'])).of('x')).toHaveLength(1);
   await clock.advance(1);
   expect((await backlinks(['x'])).of('x')).toHaveLength(1);
-  await vi.waitFor(async () => expect((await backlinks(['x'])).of('x')).toHaveLength(2), { timeout: 10_000 });
+  await eventually(async () => expect((await backlinks(['x'])).of('x')).toHaveLength(2));
   await writeFile(home.path('ws/c.md'), '[[new]]');
   expect((await backlinks(['x', 'New'])).of('new')).toHaveLength(1);
 });

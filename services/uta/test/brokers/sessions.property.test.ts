@@ -8,7 +8,8 @@ import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { Clock } from '@corvask/base/clock.ts';
 import { Decimal } from 'decimal.js';
 import * as fc from 'fast-check';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { openLedgerFile } from '../../src/domain/trading/git/ledger-file.ts';
 import { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
 
@@ -208,7 +209,7 @@ class Session {
   }
 
   async look(): Promise<void> {
-    await vi.waitFor(() => expect(this.account.health).toBe('healthy'), 10_000);
+    await eventually(() => expect(this.account.health).toBe('healthy'));
     await this.account.orderSync.sync();
     await this.account.orderSync.observeExternalOrders();
     await this.account.reader.getPositions();
