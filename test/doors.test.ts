@@ -239,6 +239,9 @@ test.skipIf(process.platform !== 'linux')('an agent’s programs send no order a
     [system.url, '/api/notices', 'DELETE', ''],
     [system.url, '/api/workspaces/session-takeovers/settings', 'PUT', '{"idleSeconds":10}'],
     [system.url, '/api/workspaces/session-takeovers/t1/decision', 'POST', '{"decision":"approve"}'],
+    [system.url, '/api/workspaces/session-controls/settings', 'PUT', '{"cooldownSeconds":10}'],
+    [system.url, '/api/workspaces/chat/sessions/s1/blocks/b1/release', 'POST', '{}'],
+    [system.url, '/api/workspaces/credentials', 'POST', '{"apiKey":"k","baseUrl":"http://127.0.0.1:9"}'],
     [system.url, '/api/workspaces/chat/sessions/s1/web/respond', 'POST', '{"requestId":"r1","optionId":"allow"}'],
     [connector.url, '/v1/uta/present', 'POST', '{}'],
   ];

@@ -38,7 +38,14 @@ export interface WorkspaceRouteOptions {
 }
 
 /** Where the owner decides what agents may do. Their own programs are refused there. */
-const ownersDecisions = ['/session-takeovers/settings', '/session-takeovers/:requestId/decision', '/:id/sessions/:sid/web/respond'];
+const ownersDecisions = [
+  '/credentials',
+  '/session-takeovers/settings',
+  '/session-takeovers/:requestId/decision',
+  '/session-controls/settings',
+  '/:id/sessions/:sid/blocks/:blockId/release',
+  '/:id/sessions/:sid/web/respond',
+];
 
 /** All that the owner does with workspaces and what runs in them. The first route that fits a path answers it. */
 export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }: WorkspaceRouteOptions) {
