@@ -9,7 +9,7 @@ import { OutsideLink } from './outside-link.tsx';
 import { readableName } from './schema-fields.tsx';
 import { getFromSource, withSourceNames, sourceName } from './source-names.ts';
 import { Curve } from './trading/curve.tsx';
-import { shortName } from './trading/instrument-name.tsx';
+import { shortName } from './trading/short-name.ts';
 
 type Row = Record<string, unknown>;
 const rowsOf = (value: unknown): Row[] => (Array.isArray(value) ? value.filter(isRecord) : []);

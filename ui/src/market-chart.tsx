@@ -11,7 +11,8 @@ import { Chart, type Candle } from './chart.tsx';
 import { calendarDay, gainOrLoss, percentage, price, dateAndTime } from './format.ts';
 import { searchQuery } from './market-search.ts';
 import { withSourceNames, sourceName } from './source-names.ts';
-import { InstrumentName, shortName } from './trading/instrument-name.tsx';
+import { InstrumentName } from './trading/instrument-name.tsx';
+import { shortName } from './trading/short-name.ts';
 import { useAccounts } from './trading-queries.ts';
 
 interface MarketChartProps {

@@ -7,7 +7,7 @@ import type { ListPart } from '../long-list.tsx';
 import { searchQuery } from '../market-search.ts';
 import { reportHref, titleOf } from '../report-title.ts';
 import { groupsQuery, readSessions, sessionTitle, workspaceName, type Session, type SessionGroup } from '../sessions/session-queries.ts';
-import { shortName } from '../trading/instrument-name.tsx';
+import { shortName } from '../trading/short-name.ts';
 import { newestReportsQuery, readReports } from '../waiting-queries.ts';
 
 export interface Found {
