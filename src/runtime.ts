@@ -148,6 +148,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     log,
   });
   const takenMcpPort = env['BRIVORA_MCP_TAKEN'];
+  await notices.withdraw((text) => text.startsWith('MCP is off')); // the owner may have chosen another port
   if (takenMcpPort !== undefined) {
     const where = 'Choose another one in the settings of the tools, then start Brivora again.';
     const holder = takenMcpPort === env['BRIVORA_WEB_PORT'] ? 'this page itself' : 'another program';

@@ -12,6 +12,7 @@ const allFormats = (locale?: string) => ({
   round: new Intl.NumberFormat(locale, { notation: 'compact', compactDisplay: 'long', minimumFractionDigits: 1, maximumFractionDigits: 1 }),
   clocks: new Intl.DateTimeFormat(locale, { timeStyle: 'short' }),
   times: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }),
+  timesOfYear: new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' }),
   calendar: new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeZone: 'UTC' }),
   weekdays: new Intl.DateTimeFormat(locale, { weekday: 'short' }),
   days: new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric' }),
@@ -68,8 +69,13 @@ const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 /** A time that is near: "today, 6:00 PM". */
 export function moment(time: number): string {
   const near = ['yesterday', 'today', 'tomorrow'][Math.round((midnight(time) - midnight(Date.now())) / 86_400_000) + 1];
-  return near === undefined ? dateAndTime(time) : `${near}, ${clock(time)}`;
+  if (near !== undefined) return `${near}, ${clock(time)}`;
+  const isThisYear = new Date(time).getFullYear() === new Date().getFullYear();
+  return isThisYear ? formats.timesOfYear.format(time) : dateAndTime(time);
 }
+
+/** Ends a sentence after "since": "6:00 PM", or "yesterday, 6:00 PM". */
+export const timeSince = (time: number): string => (midnight(time) === midnight(Date.now()) ? clock(time) : moment(time));
 
 /** For a narrow column: the time of today, the day of this week, or the date. */
 export function shortTime(time: number): string {

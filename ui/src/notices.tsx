@@ -4,7 +4,7 @@ import type { ActivityEvent } from '../../src/workspaces/activity-journal.ts';
 import type { OwnerNotice } from '@corvask/base/owner-notices.ts';
 import { Action } from './action.tsx';
 import { del, every, get, queries, SOON } from './api.ts';
-import { moment } from './format.ts';
+import { timeSince } from './format.ts';
 import { floorKey } from './office/floor-queries.ts';
 import { plainWords } from './plain-words.ts';
 import { reportHref, titleOf } from './report-title.ts';
@@ -114,8 +114,8 @@ function TradingPermission({ since }: { since: number }) {
   return (
     <section class="card" role="alert">
       <p>
-        Agents may send orders without asking you, since {moment(since)}. Your settings file says so, but you have not said so here. Until
-        you decide, each order waits for you.
+        Agents may send orders without asking you, since {timeSince(since)}. Your settings file says so, but you have not said so here.
+        Until you decide, each order waits for you.
       </p>
       <footer>
         <Action run={() => allowTrading(true)} refresh={refresh}>

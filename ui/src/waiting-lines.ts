@@ -1,6 +1,6 @@
 // The lines for what waits for the owner, the same on all pages.
 import type { InboxEntry } from '../../src/core/inbox-store.ts';
-import { moment } from './format.ts';
+import { moment, timeSince } from './format.ts';
 import type { IconName } from './icon.tsx';
 import { issueHref, troubleOf, type ShownIssue } from './issues/issue-queries.ts';
 import { plain, plainWords } from './plain-words.ts';
@@ -42,7 +42,7 @@ export function accountState({ health }: Pick<Account, 'health'>): AccountState 
     return { words: 'does not take its key from the address of this computer', dot: 'wrong', help: 'reconnect' };
   }
   if (status !== 'offline') return { words: 'has not answered lately', dot: 'wrong', isSilent: true };
-  const words = lastSuccessAt === undefined ? 'does not answer' : `has not answered since ${moment(Date.parse(lastSuccessAt))}`;
+  const words = lastSuccessAt === undefined ? 'does not answer' : `has not answered since ${timeSince(Date.parse(lastSuccessAt))}`;
   return { words, dot: 'wrong', help: 'reconnect', isSilent: true };
 }
 
@@ -112,8 +112,9 @@ export const closedTrouble = (paths: readonly string[]): Trouble[] =>
           icon: 'connectors',
           isTrouble: true,
           title: 'Your accounts cannot be opened on this computer',
+          short: 'your accounts cannot be opened',
           about:
-            'What you own is still at your broker. The file “sealing.key” is missing or another one: stop Brivora, put it back from your backup, and start again. That brings back your AI keys and chats, too.',
+            'What you own is still at your broker. The file “sealing.key” is missing or another one: stop Brivora, put it back from your backup, and start again. That brings back your AI keys and chat bots, too.',
           href: '/portfolio',
           help: { href: '/portfolio', label: 'Look' },
         },

@@ -19,14 +19,13 @@ import {
   type Account,
   type WaitingWallet,
 } from '../trading-queries.ts';
-import { accountClause, accountState } from '../waiting-lines.ts';
 import { EveryField } from './every-field.tsx';
 import { MoneyCard } from './money-card.tsx';
 import { OnItsWay } from './on-its-way.tsx';
 import { OrderFace } from './order-face.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
 import { OwnOrder } from './own-order.tsx';
-import { sendLabel, useWhyReadOnly } from './send-button.tsx';
+import { sendLabel, useOrderNote } from './send-button.tsx';
 import { sendAndFindCommit, sentNote } from './sending.ts';
 import { assertUnchanged, useWeighed, wordsToSettle } from './situation.ts';
 
@@ -36,6 +35,8 @@ type DecidedCommits = { accountId: string; hash: string }[];
 const changeDecidedCommits = (change: (commits: DecidedCommits) => DecidedCommits) =>
   queries.setQueryData<DecidedCommits>(decidedKey, (commits = []) => change(commits));
 const useDecidedCommits = () => useQuery<DecidedCommits>({ queryKey: decidedKey, initialData: [], enabled: false, gcTime: Infinity }).data;
+
+const ownOnItsWay = 'Your own order is on its way to the broker';
 
 /** An agent may replace its commit again and again, and each is asked for. */
 const maxCommitsOnPage = 9;
@@ -79,7 +80,7 @@ export function OrderCards({ accountId, isFirstOnly = false }: OrderCardsProps) 
         ...Array.from(decidedHashes, (one) => (
           <DecidedCommit key={one} account={account} hash={one} isAnswer={decided.some((answered) => answered.hash === one)} />
         )),
-        own && <OnItsWay key={own.hash} account={account} title="Your own order is on its way to the broker" {...own} />,
+        own && <OnItsWay key={own.hash} account={account} title={ownOnItsWay} {...own} />,
         wallet && isShown && <CommitCard key={rejectedAs(wallet)} account={account} wallet={wallet} isStale={isError} />,
       ];
     });
@@ -169,10 +170,7 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   const weighed = useWeighed(account, staged);
   const mayReject = useSettled(rejectedAs(wallet)); // enough for what sends nothing
   const isSettled = useSettled(`${hash} ${wordsToSettle(weighed)}`) && !weighed.isLoading;
-  const readOnly = useWhyReadOnly(account);
-  const maySend = readOnly === undefined && account.health.status !== 'offline';
-  const silence = accountState(account).dot === 'wrong' ? `${account.label} ${accountClause(account)}` : undefined;
-  const note = readOnly ?? (silence && `${silence}${maySend ? '' : ', so nothing can be sent now'}.`);
+  const { maySend, note } = useOrderNote(account);
 
   const decision = useMutation({
     async mutationFn(verb: 'push' | 'reject') {
@@ -189,7 +187,8 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   const isIdle = !mayReject || decision.isPending || isStale;
   const id = `commit-${hash}`;
   if (hash !== null && (sending?.hash === hash || (decision.isPending && decision.variables === 'push'))) {
-    return <OnItsWay account={account} hash={hash} title={quotedText(pendingMessage ?? '')} operations={staged} />;
+    const title = sending?.hash === hash && sending.by === null ? ownOnItsWay : quotedText(pendingMessage ?? '');
+    return <OnItsWay account={account} hash={hash} title={title} operations={staged} />;
   }
   return (
     <MoneyCard account={account} labelledBy={id} note={sentNote(decision.error)}>

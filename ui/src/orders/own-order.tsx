@@ -16,7 +16,7 @@ import { MoneyCard, onItsWay } from './money-card.tsx';
 import { OrderFace } from './order-face.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
 import { sendAndFindCommit, newOrderName, sentNote, UnansweredError } from './sending.ts';
-import { sendLabel, useWhyReadOnly } from './send-button.tsx';
+import { sendLabel, useOrderNote } from './send-button.tsx';
 import { assertUnchanged, useWeighed, wordsToSettle } from './situation.ts';
 
 type OwnOperation = Extract<JsonOperation, { action: 'placeOrder' | 'closePosition' | 'cancelOrder' }>;
@@ -40,7 +40,7 @@ function requestFor(operation: OwnOperation, clientOrderId: string, cancelFirst:
 
 export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   const weighed = useWeighed(account, [operation]);
-  const readOnly = useWhyReadOnly(account);
+  const { maySend, note: trouble } = useOrderNote(account, true);
   const [cancelsFirst, setCancelsFirst] = useState(true);
   const [name] = useState(newOrderName);
   const [sent, setSent] = useState<string>();
@@ -81,7 +81,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   return (
     <Dialog title="Check your order" onClose={() => close(isOnItsWay)} isWide>
       <MoneyCard account={account} labelledBy={id} note={note}>
-        <OrderFace weighed={weighed} id={id} />
+        <OrderFace weighed={weighed} id={id} maySend={maySend} />
         {!isOnItsWay && (
           <>
             {outliving.length > 0 && (
@@ -91,7 +91,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
               </label>
             )}
             <Problem error={order.error} />
-            {readOnly !== undefined && <p class="quiet">{readOnly}</p>}
+            {trouble !== undefined && <p class="quiet">{trouble}</p>}
             {waiting && (
               <p class={waiting.isOwn ? 'needs' : 'quiet'}>
                 {waiting.isOwn ? 'First decide on your order that waits' : 'An agent’s order waits for you, too'}:{' '}
@@ -105,7 +105,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
               <button
                 type="button"
                 class="main"
-                disabled={!isSettled || readOnly !== undefined || waiting?.isOwn === true}
+                disabled={!isSettled || !maySend || waiting?.isOwn === true}
                 onClick={() => order.mutate()}
               >
                 {sendLabel(account, weighed)}

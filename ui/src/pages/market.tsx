@@ -181,7 +181,7 @@ function News() {
       <Answer of={news}>
         {({ items }) => (
           <ul class="lines">
-            {items.length === 0 && <li class="quiet">News of the last day appear here, from the feeds in the settings.</li>}
+            {items.length === 0 && <li class="quiet">News of the last day appears here, from the feeds in the settings.</li>}
             {items.toReversed().map(({ time, title, source, link }) => (
               <li key={`${time} ${title}`}>
                 <div>

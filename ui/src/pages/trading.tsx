@@ -94,12 +94,14 @@ function AccountCard({ account, last }: AccountCardProps) {
       <header>
         <AccountTitle account={account} isLink />
         <span class="right">
-          {worth ? (
-            <>
-              <b>{money(worth.netLiquidation)}</b> <span class="quiet">{worth.baseCurrency}</span>
-            </>
+          {last !== undefined ? (
+            <span class="quiet">last {money(String(last), 'USD')}</span>
           ) : (
-            last !== undefined && <span class="quiet">last {money(String(last), 'USD')}</span>
+            worth && (
+              <>
+                <b>{money(worth.netLiquidation)}</b> <span class="quiet">{worth.baseCurrency}</span>
+              </>
+            )
           )}
         </span>
         {help !== undefined ? (

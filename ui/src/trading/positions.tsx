@@ -176,7 +176,11 @@ function Share({ part, largest }: ShareProps) {
   if (part === undefined) return null;
   return (
     <span class="share">
-      <span aria-hidden="true">{largest !== undefined && <i style={{ width: `${largest > 0 ? (100 * part) / largest : 0}%` }} />}</span>
+      {largest !== undefined && (
+        <span aria-hidden="true">
+          <i style={{ width: `${largest > 0 ? (100 * part) / largest : 0}%` }} />
+        </span>
+      )}
       {percentage(part)}
     </span>
   );

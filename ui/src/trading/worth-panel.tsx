@@ -1,7 +1,7 @@
 import { useQueries } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import { Choice } from '../choice.tsx';
-import { gainOrLoss, clock, day, money, number, percentage } from '../format.ts';
+import { gainOrLoss, clock, day, money, number, percentage, timeSince } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { plain } from '../plain-words.ts';
 import { positionsQuery, type Account } from '../trading-queries.ts';
@@ -53,7 +53,7 @@ export function WorthPanel() {
           <p class="quiet">
             {first && changed && (
               <>
-                <span class={changed.tone}>{changed.text}</span> since {length === DAY_MS ? clock(first.at) : day(first.at)} ·{' '}
+                <span class={changed.tone}>{changed.text}</span> since {length === DAY_MS ? timeSince(first.at) : day(first.at)} ·{' '}
               </>
             )}
             <span class={gains.tone}>{gains.text}</span> open gains
