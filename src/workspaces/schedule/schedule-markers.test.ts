@@ -56,6 +56,14 @@ test('when a backup has replaced the markers and the list of runs, the copy else
   expect([restored.marks('w', 'a'), restored.marks('w', 'b')]).toEqual([{ fired: 8 }, { held: 9 }]);
 });
 
+test('with all markers lost, an Issue of which no run is known either counts as run just now, and a newer one as never run', async () => {
+  await using home = await markersOf('{"markers":{"w a"', { b: 7 });
+  expect(home.marks('a', 'b')).toEqual([{ fired: expect.closeTo(Date.now(), -5) }, { fired: 7 }]);
+  await home.markers.prune(() => true);
+  expect(home.marks('c')).toEqual([{}]);
+  expect((await home.open()).marks('w', 'a')).toEqual(home.marks('a')[0]);
+});
+
 test('an Issue keeps its newest run when copying has written the umlauts of its name in another form', async () => {
   const [composed, split] = ['täglich'.normalize('NFC'), 'täglich'.normalize('NFD')];
   await using home = await markersOf({ markers: { [`w ${split}`]: 5 } });

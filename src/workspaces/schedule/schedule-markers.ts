@@ -1,4 +1,5 @@
-import { CLOCK_PLAY_MS } from '@corvask/base/clock.ts';
+import { existsSync } from 'node:fs';
+import { CLOCK_PLAY_MS, systemClock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
@@ -38,8 +39,15 @@ export class ScheduleMarkerStore {
   readonly #log: ScheduleMarkerOptions['log'];
   readonly #latestRun: ScheduleMarkerOptions['latestRun'];
 
-  private constructor({ path, copyPath, log, latestRun }: ScheduleMarkerOptions, markers: Map<string, ScheduleMarker>) {
+  /** When all markers turned out to be lost; undefined again after the first scan, which sees the Issues that may have had some. */
+  #lostAt: number | undefined;
+
+  private constructor(
+    { path, copyPath, log, latestRun }: ScheduleMarkerOptions,
+    { markers, lostAt }: { markers: Map<string, ScheduleMarker>; lostAt: number | undefined },
+  ) {
     this.#markers = markers;
+    this.#lostAt = lostAt;
     this.#log = log;
     this.#latestRun = latestRun;
     const content = () => JSON.stringify({ version: 2, markers: Object.fromEntries(markers) }, null, 2);
@@ -49,15 +57,19 @@ export class ScheduleMarkerStore {
   static async load(options: ScheduleMarkerOptions): Promise<ScheduleMarkerStore> {
     const { path, copyPath, log } = options;
     const markers = new Map<string, ScheduleMarker>();
-    for (const file of [path, copyPath ?? []].flat()) {
-      const { markers: stored } = (await readStored(file, (content) => fileSchema.parse(content), log)) ?? { markers: {} };
-      for (const [key, value] of Object.entries(stored)) {
+    const files = [path, copyPath ?? []].flat();
+    const wereThere = files.some((file) => existsSync(file));
+    const contents = [];
+    for (const file of files) contents.push(await readStored(file, (content) => fileSchema.parse(content), log));
+    const lostAt = wereThere && contents.every((content) => content === undefined) ? systemClock.now() : undefined;
+    for (const content of contents) {
+      for (const [key, value] of Object.entries(content?.markers ?? {})) {
         const marker = parseMarker(value);
         const name = key.normalize();
         if (marker !== undefined) markers.set(name, laterOf(markers.get(name), marker));
       }
     }
-    return new ScheduleMarkerStore(options, markers);
+    return new ScheduleMarkerStore(options, { markers, lostAt });
   }
 
   key(workspaceId: string, issueId: string): string {
@@ -66,14 +78,14 @@ export class ScheduleMarkerStore {
 
   /**
    * What the list of runs shows as run counts as run, whatever the markers say: their file may be an older copy, and a run may have
-   * begun right before the last stop.
+   * begun right before the last stop. Where neither tells of an Issue and the markers were lost, it may have run a moment ago.
    */
   marks(workspaceId: string, issueId: string): Readonly<ScheduleMarker> {
     const key = this.key(workspaceId, issueId);
     const marker = this.#markers.get(key) ?? {};
     if (this.#compared.has(key)) return marker;
     this.#compared.add(key);
-    const { startedAt = 0 } = this.#latestRun(workspaceId, issueId) ?? {};
+    const { startedAt = (!this.#markers.has(key) && this.#lostAt) || 0 } = this.#latestRun(workspaceId, issueId) ?? {};
     const { since, ...times } = marker;
     if (startedAt > (marker.fired ?? 0)) this.#markers.set(key, { ...times, fired: startedAt });
     else if (since !== undefined && startedAt > since) this.#markers.set(key, { ...marker, since: startedAt });
@@ -128,14 +140,16 @@ export class ScheduleMarkerStore {
     if (isNew) await this.flush();
   }
 
-  /** Forgets every Issue that is not to be kept. */
+  /** Forgets every Issue that is not to be kept. To be called after each scan. */
   async prune(isKept: (key: string) => boolean): Promise<void> {
+    const wereLost = this.#lostAt !== undefined;
+    this.#lostAt = undefined;
     const staleKeys = [...this.#markers.keys()].filter((key) => !isKept(key));
     for (const key of staleKeys) {
       this.#markers.delete(key);
       this.#compared.delete(key);
     }
-    if (staleKeys.length > 0) await this.flush();
+    if (staleKeys.length > 0 || wereLost) await this.flush();
   }
 
   async flush(): Promise<void> {
