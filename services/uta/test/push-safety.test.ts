@@ -76,7 +76,7 @@ test.concurrent('killed after an order was cancelled and before the one that was
   const approval = await prepare(service, sale, sale);
   await expect(service.post(`${wallet}/push`, approval)).rejects.toThrow();
   await service.ended;
-  const alone = { error: expect.stringMatching(/guards the position no more/) };
+  const alone = { error: expect.stringMatching(/may guard the position no more/) };
   expect(await resultsOf(await account.next(), approval.expectedPendingHash)).toMatchObject([{ status: 'cancelled' }, alone, alone]);
 });
 

@@ -170,18 +170,21 @@ describe.for([
   });
 });
 
-test('a position whose stop is cancelled is sold although the system is stopped in between', async () => {
+test.for(['is', 'may be'])('a position whose stop %s cancelled is sold although the system is stopped in between', async (certainty) => {
   await using opened = await openAlpaca({ cash: '100000' });
   const { account, alpaca } = opened;
   const { close } = await hold({ ...opened, nerithId: 'alpaca|AAPL' });
   const { broker } = account;
   const cancelOrder = broker.cancelOrder.bind(broker);
   let closed: Promise<void> | undefined;
-  broker.cancelOrder = (...order) => {
+  broker.cancelOrder = async (...order) => {
     closed = account.close();
-    return cancelOrder(...order);
+    const answer = await cancelOrder(...order);
+    if (certainty === 'may be') throw new Error('socket hang up');
+    return answer;
   };
-  expect(await close()).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { status: 'filled' }] } });
+  const outcome = await close();
+  expect(outcome.ok && outcome.result.submitted.at(-1)).toMatchObject({ action: 'closePosition', status: 'filled' });
   await closed;
   expect([alpaca.positions.size, account.git.log()[0]?.operations.length]).toEqual([0, 2]);
 });

@@ -190,7 +190,7 @@ test.for<[string, (account: Opened['account'], oldStop: string, alpaca: Opened['
       account.stagePlaceOrder({ ...stop, totalQuantity: '7' });
     },
     [],
-    [/guards the position no more/],
+    [/may guard the position no more/],
   ],
   [
     'is cancelled although a purchase is refused',

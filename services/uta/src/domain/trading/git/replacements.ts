@@ -75,13 +75,16 @@ const oldOrderStays =
 const oldOrderStaysUntilKnown =
   'Not sent: nobody knows yet whether an order before it, which was to guard or end the same position, was taken. So the old one stays; see whether both wait, and cancel one.';
 
-const lostExitWarning = 'The order that was cancelled before it guards the position no more: see whether another one does';
+const lostExitWarning = 'The order that was to be cancelled before it may guard the position no more: see whether one does';
 
-/** Whether an order is to end or protect a position in the place of one that is cancelled by now. */
+/** Whether an order is to end or protect a position in the place of one that is cancelled by now, or may be. */
 export const replacesCancelledExit = (index: number, results: readonly OperationResult[], replacements: readonly Replacement[]): boolean =>
   replacements.some(
     ({ cancelledIndex, placedIndex, areExits }) =>
-      areExits && placedIndex === index && cancelledIndex < index && results[cancelledIndex]?.status === 'cancelled',
+      areExits &&
+      placedIndex === index &&
+      cancelledIndex < index &&
+      ['cancelled', 'unknown'].includes(results[cancelledIndex]?.status ?? ''),
   );
 
 /** Whether a position has lost a stop for an order to come, and this operation belongs to the same change. */
