@@ -3,7 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 export type StopStep = readonly [name: string, stop: () => Promise<void> | void];
 
 /** However long the others took, a step gets this much. */
-const leastMs = 100;
+const minMs = 100;
 
 /**
  * Stops things one after another, each once the one before has ended. One that fails or hangs is told to `warn` and never
@@ -16,7 +16,7 @@ export async function stopInOrder(
 ): Promise<void> {
   const deadline = performance.now() + budgetMs;
   for (const [name, stop] of steps) {
-    const limit = Math.max(leastMs, Math.round(deadline - performance.now()));
+    const limit = Math.max(minMs, Math.round(deadline - performance.now()));
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise<never>((_, reject) => {
       timer = setTimeout(() => reject(new Error(`still not stopped after ${limit}ms`)), limit);

@@ -12,7 +12,7 @@ export interface Clock {
 export const CLOCK_PLAY_MS = 10 * 60_000;
 
 /** The platform fires a longer timer at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
+const MAX_TIMER_MS = 2 ** 31 - 1;
 
 /** The real time. Its timers never keep the process alive. */
 export const systemClock: Clock = {
@@ -21,7 +21,7 @@ export const systemClock: Clock = {
   after(ms, task) {
     let timer: NodeJS.Timeout;
     const wait = (left: number) => {
-      const part = Math.min(left, LONGEST_TIMER_MS);
+      const part = Math.min(left, MAX_TIMER_MS);
       timer = setTimeout(() => (left > part ? wait(left - part) : task()), part).unref();
     };
     wait(ms);

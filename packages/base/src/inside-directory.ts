@@ -19,11 +19,11 @@ export class PathTraversal extends CodedError<'path_escape'> {
 export const isInside = (path: string, root: string): boolean => path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
 
 /** No system opens a longer one, and reading it would cost more than its length. */
-const LONGEST_PATH = 32_767;
+const MAX_PATH = 32_767;
 
 /** The absolute path of a file in the workspace. Only the text is checked here; links are not looked at. */
 export function resolveInside(workspace: string, path: string): string {
-  if (path.length > LONGEST_PATH) throw new PathTraversal(path.slice(0, 100));
+  if (path.length > MAX_PATH) throw new PathTraversal(path.slice(0, 100));
   const normal = normalize(path);
   const target = resolve(workspace, normal);
   if (isAbsolute(normal) || normal === '..' || normal.startsWith(`..${sep}`) || !isInside(target, resolve(workspace))) {

@@ -7,7 +7,7 @@ import { dirname, join, resolve } from 'node:path';
 export const GUARDIAN_CONTROL_PROTOCOL = 1;
 
 /** A longer path cannot be the address of a socket everywhere. */
-export const LONGEST_SOCKET_PATH = 96;
+export const MAX_SOCKET_PATH = 96;
 
 /**
  * Where the supervisor may be, the usual place first. Some disks, such as those made for cameras, hold files only, and some homes have a
@@ -19,7 +19,7 @@ export function guardianControlEndpoints(home: string, platform: string = proces
   if (platform === 'win32') return [`\\\\.\\pipe\\brivora-guardian-${id}`];
   const inside = join(canonical, 'state/guardian-control.sock');
   const outside = join(sharedDirectory(), `${id}.sock`);
-  return Buffer.byteLength(inside) <= LONGEST_SOCKET_PATH ? [inside, outside] : [outside];
+  return Buffer.byteLength(inside) <= MAX_SOCKET_PATH ? [inside, outside] : [outside];
 }
 
 /** The temporary directory, or the usual one where the path of the other is too long for a socket in it. */

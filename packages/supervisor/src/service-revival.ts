@@ -1,7 +1,7 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 
 const FIRST_PAUSE_MS = 5000;
-const LONGEST_PAUSE_MS = 5 * 60_000;
+const MAX_PAUSE_MS = 5 * 60_000;
 /** A service that ran as long was well. */
 const STEADY_MS = 5 * 60_000;
 
@@ -52,7 +52,7 @@ export class ServiceRevival {
     if (this.#clock.elapsed() - this.#startedAt >= STEADY_MS) this.#pauseMs = FIRST_PAUSE_MS;
     log(`[guardian] ${title} is started again in ${this.#pauseMs / 1000} s`);
     this.#cancel = this.#clock.after(this.#pauseMs, start);
-    this.#pauseMs = Math.min(this.#pauseMs * 2, LONGEST_PAUSE_MS);
+    this.#pauseMs = Math.min(this.#pauseMs * 2, MAX_PAUSE_MS);
   }
 
   /** The service answers. */

@@ -6,7 +6,7 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { keepTemporary } from '@corvask/base/keep-temporary.ts';
 import { pidExists } from '@corvask/base/process-identity.ts';
-import { LONGEST_SOCKET_PATH, socketsParent } from '@corvask/guardian-runtime/control-endpoint.ts';
+import { MAX_SOCKET_PATH, socketsParent } from '@corvask/guardian-runtime/control-endpoint.ts';
 
 export interface ToolSocket {
   path: string;
@@ -29,8 +29,7 @@ export async function openToolSocket(home: string): Promise<ToolSocket> {
     if (pid !== undefined && !pidExists(Number(pid))) await rm(join(state, name), { force: true });
   }
   const path = join(state, `tools-${process.pid}.sock`);
-  if (Buffer.byteLength(path) <= LONGEST_SOCKET_PATH && (await takesSocket(path)))
-    return { path, release: () => rm(path, { force: true }) };
+  if (Buffer.byteLength(path) <= MAX_SOCKET_PATH && (await takesSocket(path))) return { path, release: () => rm(path, { force: true }) };
   return temporarySocket(home);
 }
 

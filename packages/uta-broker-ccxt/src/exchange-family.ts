@@ -100,11 +100,11 @@ export interface ExchangeFamily {
 }
 
 /** A text of an answer that isn't empty. */
-export const text = (value: unknown): string | undefined => (typeof value === 'string' && value !== '' ? value : undefined);
+export const nonEmptyText = (value: unknown): string | undefined => (typeof value === 'string' && value !== '' ? value : undefined);
 /** An order in the words of the exchange. */
 export const rawOrder = (order: Order) => order.info as Record<string, unknown>;
 /** Some write 0 or -1 where there is none. */
-export const priceIn = (value: unknown): string | undefined => (Number(value) > 0 ? text(value) : undefined);
+export const priceIn = (value: unknown): string | undefined => (Number(value) > 0 ? nonEmptyText(value) : undefined);
 export const oneWallet = (positions: Params[]): Wallet[] => [{ id: 'default', balances: [{}], positions }];
 const triggerParams = (isConditional: boolean) => (isConditional ? { trigger: true } : {});
 
@@ -116,7 +116,7 @@ export const belowOldest =
   (page) => {
     if (page.length < perPage) return undefined;
     const [oldest] = page
-      .map((order) => text(rawOrder(order)[idField]) ?? order.id ?? '')
+      .map((order) => nonEmptyText(rawOrder(order)[idField]) ?? order.id ?? '')
       .toSorted((a, b) => a.length - b.length || (a < b ? -1 : 1));
     return oldest === undefined ? undefined : { [name]: oldest };
   };
@@ -125,7 +125,7 @@ export const belowOldest =
 export const byCursor =
   (name: string): NextPage =>
   (page) => {
-    const cursor = page.map((order) => text(rawOrder(order)[name])).find((value) => value !== undefined);
+    const cursor = page.map((order) => nonEmptyText(rawOrder(order)[name])).find((value) => value !== undefined);
     return cursor === undefined ? undefined : { cursor };
   };
 

@@ -98,10 +98,10 @@ function sameDays(histories: [string, DailyBar[]][]): [string, DailyBar[]][] {
   );
   const newest = ends.toSorted().at(-1);
   if (newest === undefined) return histories;
-  const common = ends.filter((day) => day >= addDays(newest, -longestLagDays)).toSorted()[0]!;
+  const common = ends.filter((day) => day >= addDays(newest, -maxLagDays)).toSorted()[0]!;
   return histories.map(([symbol, bars]) => [symbol, bars.filter(({ date }) => date <= common)]);
 }
-const longestLagDays = 4;
+const maxLagDays = 4;
 
 /** The day on which the exchange in New York is still open, or isn't open yet. */
 function unfinishedDay(now: number): string | undefined {

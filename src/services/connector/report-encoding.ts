@@ -15,7 +15,7 @@ const marks: readonly (readonly [encoding: string, mark: Buffer])[] = [
   ['UTF-16BE', Buffer.from([0xfe, 0xff])],
   ['UTF-16LE', Buffer.from([0xff, 0xfe])],
 ];
-const leastConfidence = 20;
+const minConfidence = 20;
 /** No text holds more control characters than this share. */
 const maxControls = 0.01;
 
@@ -30,7 +30,7 @@ export function asMarkedUtf8(bytes: Buffer): ReportText {
   }
   if (!bytes.includes(0) && isUtf8(bytes)) return { content: Buffer.concat([utf8Mark, bytes]), encoding: 'UTF-8', confidence: 100 };
   for (const { name, confidence } of analyse(encodingSample(bytes))) {
-    if (confidence < leastConfidence) break;
+    if (confidence < minConfidence) break;
     if (name === 'ASCII' || name === 'UTF-8') continue;
     const text = decode(bytes, name);
     if (text !== undefined && isTextLike(text)) return utf8Of(text, name, confidence);

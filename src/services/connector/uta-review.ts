@@ -84,7 +84,7 @@ const unavailable = (reason: string): ConnectorUtaReview => ({
 });
 
 /** The longest line that is still read, how much of them one message of a chat shows, and how much of the remarks below them. */
-const [longestLine, longestReview, longestRemarks] = [400, 2200, 700];
+const [maxLine, maxReview, maxRemarks] = [400, 2200, 700];
 
 /**
  * Names the commit as the owner has read it: closing a position sells all of it, so the name also stands for the size that he has read.
@@ -111,7 +111,7 @@ export async function isAsReviewed(
 /** As many of the remarks as fit below the orders. */
 function remarksThatFit(remarks: string[]): string[] {
   let length = 0;
-  const fit = remarks.map((remark) => shortLine(remark, longestLine)).filter((remark) => (length += remark.length) <= longestRemarks);
+  const fit = remarks.map((remark) => shortLine(remark, maxLine)).filter((remark) => (length += remark.length) <= maxRemarks);
   return fit.length === remarks.length ? fit : [...fit, 'There is more to mind: see it in Brivora → Orders.'];
 }
 
@@ -132,10 +132,10 @@ export async function reviewOf(status: JsonForm<WalletStatus>, account: Reviewed
     const sentence = sentenceOf(words);
     length += sentence.length;
     // Half an order is none: its price may be what is missing.
-    if (!words.isIncomplete && sentence.length <= longestLine && length <= longestReview) readableCount += 1;
+    if (!words.isIncomplete && sentence.length <= maxLine && length <= maxReview) readableCount += 1;
     return {
       action: shortLine(operation.action, 40) || 'unknown',
-      summary: shortLine(sentence, longestLine) || 'unknown operation',
+      summary: shortLine(sentence, maxLine) || 'unknown operation',
     };
   });
   const unread = failedReadingWords(weighed);
@@ -152,7 +152,7 @@ export async function reviewOf(status: JsonForm<WalletStatus>, account: Reviewed
     operations,
     isReal: account.isReal,
     ...(remarks.length > 0 && { remarks }),
-    ...(sending && { note: shortLine(`On its way to the broker: ${sending.message}`, longestLine) }),
+    ...(sending && { note: shortLine(`On its way to the broker: ${sending.message}`, maxLine) }),
     ...(dropped && { note: await droppedWords(dropped, account) }),
   };
 }
@@ -160,5 +160,5 @@ export async function reviewOf(status: JsonForm<WalletStatus>, account: Reviewed
 async function droppedWords({ hash, message }: NonNullable<WalletStatus['dropped']>, account: ReviewedAccount): Promise<string> {
   const commit = await account.show(hash).catch(() => undefined);
   const orders = commit?.operations.map((operation) => inWords(operation)) ?? [message];
-  return shortLine(`Not sent, since it still waited when this account was connected anew: ${orders.join('; ')}`, longestLine);
+  return shortLine(`Not sent, since it still waited when this account was connected anew: ${orders.join('; ')}`, maxLine);
 }

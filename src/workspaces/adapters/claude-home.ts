@@ -31,13 +31,13 @@ export function readPermissionConsent({ directory }: ClaudeHome): ForeignObject 
 /** One file a native session, named after its id. */
 export const transcriptFileRe = /^([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/i;
 
-const LONGEST_PROJECT_KEY = 200;
+const MAX_PROJECT_KEY = 200;
 
 /** The program goes by the directory that it finds itself in, which has no links in its path, and cuts long names short. */
 export function transcriptDir({ directory }: ClaudeHome, cwd: string): string {
   const path = canonicalPath(cwd);
   const key = path.replace(/[^A-Za-z0-9]/g, '-');
-  const name = key.length <= LONGEST_PROJECT_KEY ? key : `${key.slice(0, LONGEST_PROJECT_KEY)}-${shortHash(path)}`;
+  const name = key.length <= MAX_PROJECT_KEY ? key : `${key.slice(0, MAX_PROJECT_KEY)}-${shortHash(path)}`;
   return join(directory, 'projects', name);
 }
 

@@ -63,14 +63,14 @@ function trustDecision(text: string, workspaces: readonly string[]): Interactive
   return decisions.find((decision) => typeof decision === 'boolean') ? 'ready' : 'workspace-trust-required';
 }
 
-const LONGEST_FILE_NAME = 255;
+const MAX_FILE_NAME = 255;
 
 /** The directories that can hold a workspace's sessions. */
 async function sessionDirectories(home: string, cwd: string): Promise<string[]> {
   const sessions = join(home, 'sessions');
   const paths = workspaceSpellings(cwd);
   const names = paths.map(encodeURIComponent);
-  if (names.every((name) => name.length <= LONGEST_FILE_NAME)) return names.map((name) => join(sessions, name));
+  if (names.every((name) => name.length <= MAX_FILE_NAME)) return names.map((name) => join(sessions, name));
   // A path that is too long for a name stands in a file of the directory, which is named otherwise.
   const marked = await readdir(sessions).catch(() => []);
   const owners = await Promise.all(marked.map((name) => readFile(join(sessions, name, '.cwd'), 'utf8').catch(() => undefined)));

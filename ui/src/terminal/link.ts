@@ -25,7 +25,7 @@ interface LinkOptions {
 
 /** When a timer comes this much too late, the device was asleep. */
 const [LOOK_EVERY_MS, ASLEEP_MS] = [10_000, 20_000];
-const [FIRST_PAUSE_MS, LONGEST_PAUSE_MS] = [250, 10_000];
+const [FIRST_PAUSE_MS, MAX_PAUSE_MS] = [250, 10_000];
 /** A hidden page gets hardly any time to show output, and its terminal drops what is too much. */
 const MAX_BYTES_BEHIND = 8 << 20;
 
@@ -140,7 +140,7 @@ export class TerminalLink {
           else {
             this.#drop('lost');
             this.#retry = setTimeout(() => this.#connect(), this.#pause);
-            this.#pause = Math.min(LONGEST_PAUSE_MS, this.#pause * 2);
+            this.#pause = Math.min(MAX_PAUSE_MS, this.#pause * 2);
           }
         },
       },

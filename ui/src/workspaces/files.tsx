@@ -130,7 +130,7 @@ function FileText({ id, path }: FileProps) {
     <Answer of={file}>
       {({ content }) => {
         if (content.includes('\0')) return <p class="quiet">It is no text.</p>;
-        if (/\.md$/i.test(path)) return <Text body={withoutHead(content)} workspace={id} under={2} />;
+        if (/\.md$/i.test(path)) return <Text body={withoutFrontMatter(content)} workspace={id} under={2} />;
         return <pre class="file">{content}</pre>;
       }}
     </Answer>
@@ -143,4 +143,4 @@ const whyNotShown: Record<string, string> = {
 };
 
 /** Leaves out the YAML head of a Markdown file. */
-const withoutHead = (text: string): string => text.replace(/^---\r?\n[^]*?\n---\r?\n/, '');
+const withoutFrontMatter = (text: string): string => text.replace(/^---\r?\n[^]*?\n---\r?\n/, '');

@@ -7,7 +7,7 @@ import {
   priceIn,
   rawOrder,
   rememberAnswer,
-  text,
+  nonEmptyText,
   type ExchangeFamily,
   type Unified,
   usualFamily,
@@ -106,9 +106,9 @@ export const bitget: ExchangeFamily = {
     }
     throw new errors.OrderNotFound(id);
   },
-  successor: (order) => text(rawOrder(order)['executeOrderId']),
+  successor: (order) => nonEmptyText(rawOrder(order)['executeOrderId']),
   missingTerms(order) {
-    const planType = text(rawOrder(order)['planType']);
+    const planType = nonEmptyText(rawOrder(order)['planType']);
     const stopLimit = priceIn(rawOrder(order)['presetStopLossExecutePrice']);
     return { takesProfit: planType?.includes('profit') === true, endsWithPosition: /profit|loss|moving/.test(planType ?? ''), stopLimit };
   },

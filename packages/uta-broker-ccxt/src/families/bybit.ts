@@ -1,6 +1,6 @@
 import type { Exchange, Order } from 'ccxt';
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-import { byCursor, oneWallet, priceIn, rawOrder, text, type ExchangeFamily, type Params, usualFamily } from '../exchange-family.ts';
+import { byCursor, oneWallet, priceIn, rawOrder, nonEmptyText, type ExchangeFamily, type Params, usualFamily } from '../exchange-family.ts';
 
 const lists = [{ type: 'spot' }, { type: 'swap', settleCoin: 'USDT' }, { type: 'swap', settleCoin: 'USDC' }];
 
@@ -59,10 +59,10 @@ export const bybit: ExchangeFamily = {
   // Else they would be those of the whole position, in the place of the ones that it has.
   exits: (tpsl, clientId, market) => ({ ...usualFamily.exits(tpsl, clientId, market), ...(!market.spot && { tpslMode: 'Partial' }) }),
   missingTerms: (order) => ({
-    takesProfit: text(rawOrder(order)['stopOrderType'])?.includes('TakeProfit') === true,
+    takesProfit: nonEmptyText(rawOrder(order)['stopOrderType'])?.includes('TakeProfit') === true,
     stopLimit: priceIn(rawOrder(order)['slLimitPrice']),
   }),
-  isConditional: (order) => !['', 'UNKNOWN'].includes(text(rawOrder(order)['stopOrderType']) ?? ''),
+  isConditional: (order) => !['', 'UNKNOWN'].includes(nonEmptyText(rawOrder(order)['stopOrderType']) ?? ''),
   wasTriggered: (order) => rawOrder(order)['orderStatus'] !== 'Untriggered',
   fetchOrder: (exchange, id, symbol, isConditional) => findOrder(exchange, symbol, { orderId: id }, isConditional),
   findByClientId: (exchange, id, symbol, isConditional) => findOrder(exchange, symbol, { orderLinkId: id }, isConditional),

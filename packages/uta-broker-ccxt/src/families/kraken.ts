@@ -1,5 +1,5 @@
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-import { rawOrder, text, usualFamily, type ExchangeFamily } from '../exchange-family.ts';
+import { rawOrder, nonEmptyText, usualFamily, type ExchangeFamily } from '../exchange-family.ts';
 
 export const kraken: ExchangeFamily = {
   ...usualFamily,
@@ -18,5 +18,5 @@ export const kraken: ExchangeFamily = {
     }
     throw new errors.OrderNotFound(id);
   },
-  missingTerms: (order) => ({ countsMoney: text(rawOrder(order)['oflags'])?.split(',').includes('viqc') === true }),
+  missingTerms: (order) => ({ countsMoney: nonEmptyText(rawOrder(order)['oflags'])?.split(',').includes('viqc') === true }),
 };

@@ -80,7 +80,7 @@ interface Writers {
 export abstract class ConnectedAdapter<Link extends Connection, Chat = string> implements ConnectorAdapter {
   readonly id: string;
   protected readonly options: ConnectedAdapterOptions;
-  protected readonly longestRetryDelayMs: number = MAX_CONNECTION_RETRY_DELAY_MS;
+  protected readonly maxRetryDelayMs: number = MAX_CONNECTION_RETRY_DELAY_MS;
   /** Whether the platform takes a text once only, however often it comes with the same id: then one that got no answer is sent again. */
   protected readonly knowsTexts: boolean = false;
   readonly #definition: ConnectorDefinition;
@@ -186,7 +186,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
       },
       disconnect: () => this.#disconnect(),
       steadyMs: STEADY_MS,
-      longestRetryDelayMs: this.longestRetryDelayMs,
+      maxRetryDelayMs: this.maxRetryDelayMs,
       ...(this.options.retryDelayMs !== undefined && { retryDelayMs: this.options.retryDelayMs }),
     });
   }

@@ -53,7 +53,7 @@ type DiscordDestination = Destination<DiscordLink, string>;
 
 export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
   /** Discord allows a bot 1,000 logins a day. */
-  protected override readonly longestRetryDelayMs = 120_000;
+  protected override readonly maxRetryDelayMs = 120_000;
   protected override readonly knowsTexts = true;
   #isPublished = false;
 

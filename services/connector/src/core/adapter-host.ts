@@ -10,7 +10,7 @@ import { CommandRegistry } from './command-registry.ts';
 import type { ConnectorAdapter, ConnectorAdapterContext } from './connector-adapter.ts';
 import type { ConnectorRegistry } from './connector-registry.ts';
 import type { ConnectorIORecorder } from './io-journal.ts';
-import { LONGEST_SENDING_MS } from './sending-line.ts';
+import { MAX_SENDING_MS } from './sending-line.ts';
 
 export const DEFAULT_ADAPTER_START_RETRY_DELAY_MS = 5000;
 export const MAX_ADAPTER_START_RETRY_DELAY_MS = 60_000;
@@ -101,9 +101,9 @@ export class AdapterHost {
       await new Promise<void>((look) => this.#clock.after(lookMs, look));
     }
     const adapter = this.adapter(id);
-    const silent = `${id} did not answer within ${LONGEST_SENDING_MS / 60_000} minutes`;
+    const silent = `${id} did not answer within ${MAX_SENDING_MS / 60_000} minutes`;
     try {
-      await resultWithin(call(adapter), LONGEST_SENDING_MS, this.#clock, silent);
+      await resultWithin(call(adapter), MAX_SENDING_MS, this.#clock, silent);
     } catch (error) {
       throw this.#fault(id, error);
     }

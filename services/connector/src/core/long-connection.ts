@@ -16,7 +16,7 @@ export interface LongConnection {
   runSession: (up: () => void) => Promise<void>;
   disconnect: () => Promise<void> | void;
   retryDelayMs?: number;
-  longestRetryDelayMs?: number;
+  maxRetryDelayMs?: number;
   /** How long a connection has to last for that: platforms count logins. */
   steadyMs?: number;
   clock?: Clock;
@@ -28,11 +28,7 @@ export interface LongConnection {
 /** Keeps a platform's long connection up, one session after another, with longer pauses while none comes up. Never fails. */
 export async function superviseLongConnection(connection: LongConnection): Promise<void> {
   const { label, health, signal, runSession, disconnect, clock = systemClock, random = Math.random, log = console.warn } = connection;
-  const {
-    retryDelayMs = DEFAULT_CONNECTION_RETRY_DELAY_MS,
-    longestRetryDelayMs = MAX_CONNECTION_RETRY_DELAY_MS,
-    steadyMs = 0,
-  } = connection;
+  const { retryDelayMs = DEFAULT_CONNECTION_RETRY_DELAY_MS, maxRetryDelayMs = MAX_CONNECTION_RETRY_DELAY_MS, steadyMs = 0 } = connection;
   let failures = 0;
   let upSince: number | undefined;
   const forgetFailures = () => {
@@ -58,7 +54,7 @@ export async function superviseLongConnection(connection: LongConnection): Promi
     const disconnected = (async () => disconnect())().catch(() => undefined);
     await Promise.race([disconnected, pause(DISCONNECT_LIMIT_MS, signal, clock)]);
     if (signal.aborted) return;
-    const delay = Math.min(retryDelayMs * 2 ** (failures - 1), longestRetryDelayMs);
+    const delay = Math.min(retryDelayMs * 2 ** (failures - 1), maxRetryDelayMs);
     const spread = Math.round(delay * (1 + (2 * random() - 1) * jitterRatio));
     health.retryScheduled(spread, failures);
     log(`[connector] ${label} reconnect in ${spread}ms`);

@@ -11,7 +11,7 @@ export type Haste = 'report' | 'answer' | 'now';
 
 const limitsMs: Record<Haste, number> = { report: 10 * 60_000, answer: 10 * 60_000, now: 10_000 };
 /** After this nothing waits any more, and the last call has had its time. */
-export const LONGEST_SENDING_MS = 12 * 60_000;
+export const MAX_SENDING_MS = 12 * 60_000;
 /** How long a call waits that found no way to the platform, though the bot is connected. */
 const noWayMs = 3000;
 

@@ -8,7 +8,7 @@ import { settleAll } from './settled-calls.ts';
 
 const coins = ['BTC', 'ETH'] as const;
 /** Nearer to its end, a small difference in price would be a huge one in a year. */
-const fewestDaysForBasis = 7;
+const minDaysForBasis = 7;
 
 export async function fetchTermStructure(
   client: Pick<MarketDataClient<'derivatives'>, 'getFuturesCurve'>,
@@ -35,7 +35,7 @@ function futuresCurve(rows: readonly Row[], now: number) {
       const price = numberOf(row['price']);
       const days = numberOf((Date.parse(`${expiration}T08:00:00Z`) - now) / dayMs);
       const annualizedBasis =
-        spot && price !== null && days !== null && days >= fewestDaysForBasis ? (price / spot - 1) * (365 / days) * 100 : null;
+        spot && price !== null && days !== null && days >= minDaysForBasis ? (price / spot - 1) * (365 / days) * 100 : null;
       return { expiration, price, daysToExpiry: days === null ? null : Math.round(days), annualizedBasis };
     });
   return { spot, points: points.toSorted((a, b) => textOrder(a.expiration, b.expiration)) };

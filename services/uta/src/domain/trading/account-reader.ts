@@ -14,7 +14,7 @@ import { WalletPositions } from './wallet-positions.ts';
 export interface AccountReaderOptions {
   broker: IBroker;
   git: TradingGit;
-  connection: Pick<BrokerConnection, 'ask' | 'call' | 'answersWithoutAccount' | 'lookUp'>;
+  connection: Pick<BrokerConnection, 'askAbout' | 'call' | 'answersWithoutAccount' | 'lookUp'>;
   identity: ContractIdentity;
   unanswered: UnansweredOrders;
   clock: Clock;
@@ -77,7 +77,7 @@ export class AccountReader {
     const { broker, git, connection, identity } = this.#options;
     const read = () => broker.getOrders(orderIds);
     // An engine answers for no ids without its broker, which says nothing for the connection.
-    const ask = () => (orderIds.length === 0 ? connection.lookUp(read) : connection.ask(read, orderIds.join()));
+    const ask = () => (orderIds.length === 0 ? connection.lookUp(read) : connection.askAbout(read, orderIds.join()));
     const orders = await (connection.answersWithoutAccount ? read() : ask());
     return orders.map((order) => {
       const attachedTo = git.entryOf(order.orderId);
@@ -134,6 +134,6 @@ export class AccountReader {
   /** Reads a part of the account that the caller names, or all of it. */
   #readOf<T>(subAccountId: string | undefined, run: () => Promise<T>): Promise<T> {
     const { connection } = this.#options;
-    return subAccountId === undefined ? connection.call(run) : connection.ask(run, subAccountId);
+    return subAccountId === undefined ? connection.call(run) : connection.askAbout(run, subAccountId);
   }
 }

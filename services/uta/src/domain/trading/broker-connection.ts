@@ -117,7 +117,7 @@ export class BrokerConnection {
    * The same for a question about what the caller names, such as the quote of a symbol that does not exist: a refusal says
    * nothing against the connection. `asked` are the names.
    */
-  ask<T>(run: () => Promise<T>, asked?: string): Promise<T> {
+  askAbout<T>(run: () => Promise<T>, asked?: string): Promise<T> {
     return this.#run(run, (error) => isTransportFailure(error, asked));
   }
 

@@ -15,7 +15,7 @@ import type { ContractIdentity } from './contract-identity.ts';
 
 export interface BrokerMarketOptions {
   broker: IBroker;
-  connection: Pick<BrokerConnection, 'ask' | 'call' | 'lookUp'>;
+  connection: Pick<BrokerConnection, 'askAbout' | 'call' | 'lookUp'>;
   identity: ContractIdentity;
 }
 
@@ -44,7 +44,7 @@ export class BrokerMarket {
 
   async getQuote(contract: Contract): Promise<Quote> {
     const full = this.#identity.expand(contract);
-    return this.#identity.stampIn(await this.#connection.ask(() => this.#broker.getQuote(full), namesIn(full)));
+    return this.#identity.stampIn(await this.#connection.askAbout(() => this.#broker.getQuote(full), namesIn(full)));
   }
 
   async getContractDetails(query: Contract): Promise<ContractDetails | null> {
@@ -62,7 +62,7 @@ export class BrokerMarket {
     const read = this.#broker.getHistorical?.bind(this.#broker);
     if (!read) throw this.#unsupported('historical bars');
     const full = this.#identity.expand(contract);
-    return this.#connection.ask(() => read(full, params), namesIn(full) + namesIn(params));
+    return this.#connection.askAbout(() => read(full, params), namesIn(full) + namesIn(params));
   }
 
   getMarketClock(): Promise<MarketClock> {
@@ -78,7 +78,7 @@ export class BrokerMarket {
     const { utaId, nativeKey } = parsed;
     const { id } = this.#broker;
     if (utaId !== id) throw new BrokerError('CONFIG', `nerithId "${nerithId}" belongs to UTA "${utaId}", not "${id}".`);
-    const expansion = await this.#connection.ask(() => expand(nativeKey, filters), namesIn({ ...filters, nativeKey }));
+    const expansion = await this.#connection.askAbout(() => expand(nativeKey, filters), namesIn({ ...filters, nativeKey }));
     if (!('contracts' in expansion)) return expansion;
     return { ...expansion, contracts: expansion.contracts.map(this.#identity.stamp) };
   }

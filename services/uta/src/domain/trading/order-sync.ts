@@ -18,7 +18,7 @@ export interface OrderSyncOptions {
   reader: Pick<AccountReader, 'getState' | 'wallet'>;
   unanswered: UnansweredOrders;
   clock: Clock;
-  connection: Pick<BrokerConnection, 'ask' | 'call' | 'health'>;
+  connection: Pick<BrokerConnection, 'askAbout' | 'call' | 'health'>;
   identity: ContractIdentity;
   warn: (line: string) => void;
 }
@@ -105,7 +105,7 @@ export class OrderSync {
     const failures: unknown[] = [];
     const look = async (ref: PendingOrderRef, newsIn: (order: OpenOrder | undefined) => OrderStatusUpdate | undefined) => {
       try {
-        const order = await connection.ask(() => broker.getOrder(ref.orderId, ref.localSymbol));
+        const order = await connection.askAbout(() => broker.getOrder(ref.orderId, ref.localSymbol));
         const update = newsIn(order ?? undefined);
         if (update) updates.push(update);
       } catch (error) {

@@ -35,7 +35,7 @@ export class WalletPositions {
   /** Of holdings of which less is there than the ledger tells. Booking coins as gone costs their whole history. */
   readonly #absences: Absences;
   /** The least that was missing of them. */
-  readonly #leastMissing = new Map<string, Decimal>();
+  readonly #smallestMissing = new Map<string, Decimal>();
 
   constructor(options: WalletPositionsOptions) {
     this.#options = options;
@@ -140,16 +140,16 @@ export class WalletPositions {
 
   /** How much of what is missing has been missing long enough to be gone. */
   #missingForLong(holding: string, missing: Decimal): Decimal {
-    const least = Decimal.min(this.#leastMissing.get(holding) ?? missing, missing);
-    this.#leastMissing.set(holding, least);
+    const smallestMissing = Decimal.min(this.#smallestMissing.get(holding) ?? missing, missing);
+    this.#smallestMissing.set(holding, smallestMissing);
     const isGone = this.#absences.noteMissing(holding);
-    if (isGone || !least.gt(minDrift)) this.#forgetAbsence(holding);
-    return isGone ? least : zero;
+    if (isGone || !smallestMissing.gt(minDrift)) this.#forgetAbsence(holding);
+    return isGone ? smallestMissing : zero;
   }
 
   #forgetAbsence(holding: string): void {
     this.#absences.forget(holding);
-    this.#leastMissing.delete(holding);
+    this.#smallestMissing.delete(holding);
   }
 
   /** Gives what orders on one side may have done to a holding that the ledger does not count yet. */

@@ -25,7 +25,7 @@ interface Lookup extends LogOptions {
   isExpired?: (orderId: string | undefined) => boolean;
 }
 
-const isSame = (one: string, other: string): boolean => one.toUpperCase() === other.toUpperCase();
+const isSameSymbol = (one: string, other: string): boolean => one.toUpperCase() === other.toUpperCase();
 
 /** Cancellations and changes name an order, not its instrument. */
 const symbolOf = (operation: Operation<WireOrder>, orderOf: Lookup['orderOf']): string =>
@@ -38,7 +38,7 @@ export function commitLog(commits: GitCommit<WireOrder>[], options: Lookup): Com
   for (let index = commits.length - 1; index >= 0 && entries.length < limit; index -= 1) {
     const commit = commits[index];
     if (commit === undefined || (wanted && commit.hash !== wanted) || (before && commit.timestamp >= before)) continue;
-    if (symbol !== undefined && !commit.operations.some((operation) => isSame(symbolOf(operation, orderOf), symbol))) continue;
+    if (symbol !== undefined && !commit.operations.some((operation) => isSameSymbol(symbolOf(operation, orderOf), symbol))) continue;
     const { hash, parentHash, message, timestamp, round, by } = commit;
     const operations = summaries(commit, options);
     entries.push({ hash, parentHash, message, timestamp, ...(round !== undefined && { round }), ...(by && { by }), operations });
@@ -54,7 +54,7 @@ function summaries({ operations, results }: GitCommit<WireOrder>, { symbol: want
     const recorded = results[index];
     const result = recorded && lookup.newestResult ? lookup.newestResult(operation, recorded) : recorded;
     const symbol = recorded?.symbol || symbolOf(operation, lookup.orderOf);
-    if (wanted !== undefined && !isSame(symbol, wanted)) continue;
+    if (wanted !== undefined && !isSameSymbol(symbol, wanted)) continue;
     found.push({
       symbol,
       action: operation.action,

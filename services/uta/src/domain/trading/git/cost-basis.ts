@@ -37,20 +37,20 @@ export class CostBook {
   readonly #fills = new FillReader();
   readonly #holdings = new Map<string, Holding>();
   /** Which holding an instrument has counted to from the first: brokers do not always describe it in the same way. */
-  readonly #names = new Map<string, string>();
+  readonly #holdingNames = new Map<string, string>();
 
   add(commit: GitCommit<WireOrder>): void {
     for (const fill of this.#fills.read(commit)) {
       const { nerithId } = fill;
       if (nerithId === undefined) continue;
       const holding = this.holdingOf(fill.contract ?? { nerithId });
-      this.#names.set(nerithId, holding);
+      this.#holdingNames.set(nerithId, holding);
       this.#holdings.set(holding, applyFill(this.#holdings.get(holding) ?? nothing, { ...fill, price: costOf(fill) }));
     }
   }
 
   holdingOf(contract: Partial<Contract>): string {
-    return this.#names.get(contract.nerithId ?? '') ?? holdingOf(contract);
+    return this.#holdingNames.get(contract.nerithId ?? '') ?? holdingOf(contract);
   }
 
   /** Null when no fill of the instrument is known. */

@@ -179,7 +179,7 @@ test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]
 test('buying back a short position is a purchase that leaves nothing held', () => {
   const commits = commitsOf([[[sell(2), filled('1', '2', '100')]], [[close, filled('2', '2', '90')]]], short);
   expect(historyOf(commits).trades.rows()).toMatchObject([{ side: 'BUY', value: '180' }, { side: 'SELL' }]);
-  expect(historyOf(commits).orderRows.rows()).toMatchObject([{ side: 'BUY', orderType: 'MKT' }, { side: 'SELL' }]);
+  expect(historyOf(commits).orderHistory.rows()).toMatchObject([{ side: 'BUY', orderType: 'MKT' }, { side: 'SELL' }]);
   expect(recomputeCostBasisFromCommits(commits, { nerithId: 'sim|AAPL' })?.qty.toFixed()).toBe('0');
 });
 
@@ -195,7 +195,9 @@ test('a trade says where it came from and counts the units of a contract', () =>
     { source: 'reconcile', contract: { nerithId: 'sim|AAPL' }, value: '10' },
     { source: 'external', orderId: 'x', value: '300', commitHash: 'c1', contract: { symbol: 'OPT1', multiplier: '100' } },
   ]);
-  expect(historyOf(commits).orderRows.rows()).toMatchObject([{ orderId: 'x', source: 'external', status: 'filled', avgFillPrice: '1.5' }]);
+  expect(historyOf(commits).orderHistory.rows()).toMatchObject([
+    { orderId: 'x', source: 'external', status: 'filled', avgFillPrice: '1.5' },
+  ]);
 });
 
 test('what an account held when it was first read is told from what came later', () => {
@@ -217,7 +219,7 @@ test('the order history shows every order in its newest state, the newest first'
     ],
     sync(filled('b2', '2', '10')),
   ]);
-  const rows = historyOf(commits).orderRows.rows();
+  const rows = historyOf(commits).orderHistory.rows();
   expect(
     rows.map(({ orderId, quantity, status, error, resolvedAt }) => [orderId, quantity, status, error, resolvedAt?.slice(14, 16)]),
   ).toEqual([
@@ -227,8 +229,8 @@ test('the order history shows every order in its newest state, the newest first'
     ['a', '1', 'cancelled', undefined, '01'],
   ]);
   expect(rows.at(-1)).toMatchObject({ side: 'BUY', orderType: 'LMT', limitPrice: '0.0000001', source: 'nerith', message: 'commit 0' });
-  expect(historyOf(commits).orderRows.rows(2)).toEqual(rows.slice(0, 2));
-  expect(historyOf(commits).orderRows.rows(0)).toEqual(rows);
+  expect(historyOf(commits).orderHistory.rows(2)).toEqual(rows.slice(0, 2));
+  expect(historyOf(commits).orderHistory.rows(0)).toEqual(rows);
 });
 
 test.for([
@@ -241,7 +243,7 @@ test.for([
   const limit = placing('BUY', 10, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90) });
   const changes = { totalQuantity: new Decimal(20), lmtPrice: new Decimal(95), auxPrice: new Decimal(94) };
   const commits = commitsOf([[[limit, submitted('a')]], [[{ action: 'modifyOrder', orderId: 'a', changes }, changed]]]);
-  expect(historyOf(commits).orderRows.rows().at(-1)).toMatchObject({ orderId: 'a', orderType: 'LMT', ...terms });
+  expect(historyOf(commits).orderHistory.rows().at(-1)).toMatchObject({ orderId: 'a', orderType: 'LMT', ...terms });
 });
 
 test('the order history has a row for each change and cancellation that was refused', () => {
@@ -258,7 +260,7 @@ test('the order history has a row for each change and cancellation that was refu
       ],
     ],
   ]);
-  expect(historyOf(commits).orderRows.rows()).toMatchObject([
+  expect(historyOf(commits).orderHistory.rows()).toMatchObject([
     { refused: { action: 'cancelOrder', orderId: 'gone' }, contract: {}, ...refused },
     {
       refused: { action: 'modifyOrder', orderId: 'a' },
@@ -284,7 +286,7 @@ test.for([
   const commits = commitsOf([[[buy(), submitted('a')]], ...before, [[{ action: 'modifyOrder', orderId: 'a', changes: {} }, changed]]]);
   expect(
     historyOf(commits)
-      .orderRows.rows()
+      .orderHistory.rows()
       .map((row) => [row.orderId, row.status, row.filledQty]),
   ).toEqual([expected]);
 });
@@ -317,7 +319,7 @@ test.for([
 ] as const)('an order that %s is not told as cancelled', ([, result, status, words]) => {
   const cancel = { action: 'cancelOrder', orderId: '1' } as const;
   const commits = commitsOf([[[buy(1), submitted('1')]], [[cancel, result]]]);
-  expect(historyOf(commits).orderRows.rows()).toMatchObject([{ status }]);
+  expect(historyOf(commits).orderHistory.rows()).toMatchObject([{ status }]);
   expect(commitLog(commits, {})[0]?.operations[0]?.change).toBe(`Cancel: order 1 → ${words}`);
 });
 
@@ -327,7 +329,7 @@ test('of two lost orders of one commit each keeps its own outcome', () => {
     { success: false, status: 'unknown' },
   ];
   const found = { ...buy(1), action: 'observeExternalOrder', clientOrderId: 'b' } as Operation<WireOrder>;
-  const rows = historyOf(commitsOf([[lost('a'), lost('b')], [[found, filled('7', '1', '10')]]])).orderRows.rows();
+  const rows = historyOf(commitsOf([[lost('a'), lost('b')], [[found, filled('7', '1', '10')]]])).orderHistory.rows();
   const statuses = Object.fromEntries(rows.map(({ clientOrderId, status, orderId }) => [clientOrderId, [status, orderId]]));
   expect(statuses).toEqual({ a: ['unknown', undefined], b: ['filled', '7'] });
 });

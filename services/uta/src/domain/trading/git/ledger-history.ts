@@ -22,7 +22,7 @@ export class LedgerHistory {
   readonly withRefusals: GitCommit<WireOrder>[] = [];
   readonly orders = new OrderIndex();
   readonly costs = new CostBook();
-  readonly orderRows = new OrderHistory(this.orders);
+  readonly orderHistory = new OrderHistory(this.orders);
   readonly trades = new TradeHistory();
   /** The last commit that was to go out; the others are the ledger's own, or were taken back. */
   lastApproved: GitCommit<WireOrder> | undefined;
@@ -43,7 +43,7 @@ export class LedgerHistory {
     if (commit.operations.some(({ action }) => ordering.has(action)) && !isTakenBack(commit)) this.lastApproved = commit;
     this.orders.add(commit);
     this.costs.add(commit);
-    this.orderRows.add(commit);
+    this.orderHistory.add(commit);
     this.trades.add(commit);
   }
 }

@@ -105,7 +105,7 @@ export class LedgerReader {
 
   /** Newest first, and only what is older than `before`. */
   orderHistory(limit = 50, before?: string): OrderHistoryEntry[] {
-    return this.history.orderRows.rows(limit, before);
+    return this.history.orderHistory.rows(limit, before);
   }
 
   tradeHistory(limit = 50, before?: string): TradeHistoryEntry[] {

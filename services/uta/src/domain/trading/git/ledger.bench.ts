@@ -11,7 +11,7 @@ import { placing, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts
 
 const sizes = [10, 1000, 5000] as const;
 const rounds = 200;
-const longestPauseMs = 10;
+const maxPauseMs = 10;
 /** Another process can slow this one down for a while. What the code itself causes is there every time. */
 const attempts = 5;
 
@@ -85,7 +85,7 @@ function failuresOf(results: Measured[]): string[] {
     long.push > 2 * short.push && `an order costs ${(long.push / short.push).toFixed(1)} times as much in a long ledger (at most 2)`,
     ...results.flatMap(({ commits, push, flushedLine, pause }) => [
       push > 5 * flushedLine && `an order at ${commits} commits costs ${(push / flushedLine).toFixed(1)} flushed lines (at most 5)`,
-      pause > longestPauseMs && `at ${commits} commits the process stood still for ${pause.toFixed(1)} ms (at most ${longestPauseMs})`,
+      pause > maxPauseMs && `at ${commits} commits the process stood still for ${pause.toFixed(1)} ms (at most ${maxPauseMs})`,
     ]),
     // Below a twentieth of a millisecond the clock says more than the code.
     ...(['status', 'positions', 'log'] as const).map(

@@ -5,7 +5,7 @@ export interface MockCall {
   timestamp: number;
 }
 
-const longest = 1000;
+const maxCalls = 1000;
 
 /** The newest calls that a simulated broker was given. */
 export class MockCallJournal {
@@ -13,7 +13,7 @@ export class MockCallJournal {
 
   record(method: string, ...args: unknown[]): void {
     this.#calls.push({ method, args, timestamp: Date.now() });
-    if (this.#calls.length > longest) this.#calls.shift();
+    if (this.#calls.length > maxCalls) this.#calls.shift();
   }
 
   calls(method?: string): MockCall[] {
