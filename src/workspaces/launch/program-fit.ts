@@ -7,7 +7,7 @@ import * as z from 'zod';
 import { triedVersions } from '../agent-packages.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import { detectAgentBinary } from './agent-detection.ts';
-import { buildCliPath } from './agent-environment.ts';
+import { buildSpawnEnv } from './agent-environment.ts';
 import { queryAgent } from './agent-query.ts';
 import { userHome } from './user-paths.ts';
 
@@ -39,7 +39,7 @@ export type ProgramFit = ReturnType<typeof createProgramFit>;
 /** `env` is the runtime's own environment, and `command` the one that adapters compose from. */
 export function createProgramFit({ env: own, command }: { env: NodeJS.ProcessEnv; command: readonly string[] }) {
   const cwd = userHome(own);
-  const env = { ...own, PATH: buildCliPath(own) };
+  const env = buildSpawnEnv(own, {}, cwd);
 
   /** Asks the program itself. One that doesn't load fails there as well, and then its package tells the version. */
   async function readVersion(program: Program): Promise<{ version: string | undefined; loads: boolean }> {
