@@ -87,7 +87,8 @@ test.for(impostors)('a program of %s that has got the port of a service is asked
     const [port] = (await once(impostor.stdout, 'data')) as [Buffer];
     const url = `http://127.0.0.1:${Number(port)}`;
     const asked = once(impostor.stdout, 'data');
-    const claim = callLoopback(`${url}/claim`, { method: 'POST', headers: forProject('own'), isObeyed: true });
+    const headers = forProject('own');
+    const claim = callLoopback(`${url}/claim`, { method: 'POST', headers, isObeyed: true });
     await expect(claim).rejects.toMatchObject({ code: 'ECONNREFUSED' });
     await callLoopback(`${url}/open`); // asked of whoever is there
     expect(String((await asked)[0]).trim()).toBe('/open');

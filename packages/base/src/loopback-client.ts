@@ -1,16 +1,13 @@
 // Calls between the processes of this machine. The environment may name a proxy for the outside world, and both `fetch`
 // and Node's shared agent can be told to follow it; orders and broker keys must never go there, so this agent is our own.
-import { once } from 'node:events';
 import { Agent, request, type IncomingMessage } from 'node:http';
-import type { Socket } from 'node:net';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { refusalOfChange } from './agents-program.ts';
-import { isOwnService } from './connection-user.ts';
 import { jsonValue } from './json-value.ts';
 import { errorCode } from './error-code.ts';
-import { forProject, PROJECT_HEADER } from './own-home.ts';
+import { forProject } from './own-home.ts';
+import { untilOwnService } from './own-service.ts';
 import { bodyUpTo } from './response-body.ts';
 
 // On a kept connection, a call that meets the server's closing fails, and the caller can't know if it arrived. So only what may be
@@ -85,31 +82,8 @@ export function requestLoopback(url: string | URL, options: LoopbackRequest = {}
       if (body instanceof Readable) pipeline(body, outgoing).catch(reject);
       else outgoing.end(body);
     };
-    if (headers[PROJECT_HEADER] === undefined || socketPath !== undefined) send();
-    else {
-      outgoing.once('socket', (socket) => {
-        assertOwnService(socket, isObeyed).then(send, (error: Error) => outgoing.destroy(error));
-      });
-    }
+    untilOwnService(outgoing, { headers, socketPath, isObeyed }).then(send, (error: Error) => outgoing.destroy(error));
   });
-}
-
-const [ownServices, obeyedServices] = [new WeakSet<Socket>(), new WeakSet<Socket>()];
-
-/**
- * A service that starts anew leaves its port for a moment. Whoever waits for that could take orders and keys in its place, and say what the
- * owner has decided. Looking for agents' programs takes longer.
- */
-async function assertOwnService(socket: Socket, isObeyed: boolean): Promise<void> {
-  const checked = isObeyed ? obeyedServices : ownServices;
-  if (checked.has(socket)) return;
-  if (socket.connecting) await once(socket, 'connect');
-  if ((await isOwnService(socket)) && !(isObeyed && (await refusalOfChange({ headers: {}, socket })))) {
-    checked.add(socket);
-    return;
-  }
-  const message = `Another program answers at port ${socket.remotePort}, where a service of Brivora should. Nothing was sent to it.`;
-  throw Object.assign(new Error(message), { code: 'ECONNREFUSED' });
 }
 
 export interface LoopbackAnswer {

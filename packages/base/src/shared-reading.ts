@@ -1,9 +1,15 @@
-/** Reads once at a time. Those who ask while a reading is under way share the next one, so each gets what is true after his call. */
+import { setImmediate } from 'node:timers/promises';
+
+/**
+ * Reads once at a time. Those who ask while a reading is under way share the next one, so each gets what is true after his call. Connections
+ * that are made at the same moment share one.
+ */
 export function sharedReading<T>(read: () => Promise<T>): () => Promise<T> {
   let current: Promise<unknown> = Promise.resolve();
   let next: Promise<T> | undefined;
   return () =>
-    (next ??= current.then(() => {
+    (next ??= current.then(async () => {
+      await setImmediate();
       next = undefined;
       const reading = read();
       current = reading.catch(() => undefined);

@@ -5,6 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import { isMutation } from '@corvask/base/agents-program.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { connectionHeaders, forwardRequest, headersWithout } from '@corvask/base/forward-request.ts';
+import { untilOwnService } from '@corvask/base/own-service.ts';
 import type { Endpoint } from './runtime-client.ts';
 
 /** Where requests go, and how they look there. */
@@ -58,12 +59,8 @@ export const forward = (incoming: IncomingMessage, outgoing: ServerResponse, to:
 
 /** Joins an upgraded connection. When it fails, the client's side is closed too, so that the page does not wait for ever. */
 export function forwardUpgrade(incoming: IncomingMessage, client: Duplex, head: Buffer, to: Destination): void {
-  const upstream = request(to.endpoint.url, {
-    ...to.endpoint,
-    agent: false,
-    path: incoming.url,
-    headers: { ...to.headers(incoming), connection: 'Upgrade' },
-  });
+  const headers = { ...to.headers(incoming), connection: 'Upgrade' };
+  const upstream = request(to.endpoint.url, { ...to.endpoint, agent: false, path: incoming.url, headers });
   client.once('close', () => upstream.destroy());
   upstream.on('error', () => client.destroy());
   upstream.on('response', (answer) => {
@@ -79,7 +76,10 @@ export function forwardUpgrade(incoming: IncomingMessage, client: Duplex, head: 
     server.write(head);
     client.pipe(server).pipe(client);
   });
-  upstream.end();
+  untilOwnService(upstream, { ...to.endpoint, headers }).then(
+    () => upstream.end(),
+    (error: Error) => upstream.destroy(error),
+  );
 }
 
 function headOf({ statusCode = 101, statusMessage = 'Switching Protocols' }: IncomingMessage, headers: OutgoingHttpHeaders): string {

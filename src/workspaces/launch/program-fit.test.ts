@@ -8,7 +8,8 @@ const newest = triedVersions['codex']![0];
 const program = { id: 'codex', displayName: 'Codex', binary: 'codex', composeCommand: () => ['codex', '-c', 'x'] };
 
 /** A program that prints its version, or that doesn't load. Whatever it does counts as an agent's work. */
-const prints = (version: string) => `#!/bin/sh\n[ "$BRIVORA_RESUME_ID" = none ] || exit 1\necho "WARNING: 1.2.3" >&2\necho "codex-cli ${version}"\n`;
+const prints = (version: string) =>
+  `#!/bin/sh\n[ "$BRIVORA_RESUME_ID" = none ] || exit 1\necho "WARNING: 1.2.3" >&2\necho "codex-cli ${version}"\n`;
 const broken = '#!/bin/sh\necho "Cannot find module" >&2\nexit 1\n';
 
 const [update, replace] = ["Codex 0.39.0 doesn't fit Brivora: update it.", `Codex 9.190.0 doesn't fit Brivora: version ${newest} works.`];
