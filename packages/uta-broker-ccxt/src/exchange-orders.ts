@@ -8,7 +8,7 @@ import type { OpenOrder, OrderChanges, PlaceOrderResult, Position, Tpsl } from '
 import { endingSide } from '@corvask/uta-protocol/holding.ts';
 import {
   acceptedResult,
-  retryUntilSent,
+  sendAfterQuestions,
   cancelOrder,
   changeOrder,
   closeWhole,
@@ -239,19 +239,13 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       : send(quantity);
   }
 
-  async function withRefusalAsResult(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
-    const sentBefore = client.changeCount;
-    const hasSent = () => client.changeCount > sentBefore;
-    try {
-      return await retryUntilSent(clock, act, hasSent);
-    } catch (error) {
-      if (error instanceof OrderRefused) return refusedResult(error.message);
-      if (hasSent()) throw error;
-      const { code, retryAfterMs: pauseMs } = BrokerError.from(error);
-      const reason = code === 'NETWORK' ? `${name} did not answer a question before it` : reasonOf(error);
-      return refusedResult(`Nothing was sent: ${reason}`, pauseMs);
-    }
-  }
+  const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
+    sendAfterQuestions({
+      clock,
+      act,
+      countSent: () => client.changeCount,
+      reasonOf: (error) => (BrokerError.from(error).code === 'NETWORK' ? `${name} did not answer a question before it` : reasonOf(error)),
+    });
 
   return {
     read,

@@ -7,7 +7,7 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import {
   acceptedResult,
-  retryUntilSent,
+  sendAfterQuestions,
   cancelOrder,
   changeOrder,
   closeWhole,
@@ -47,7 +47,6 @@ const exitRefusedCode = -1;
 const isRefused = (error: unknown): boolean => error instanceof GatewayRefusal;
 const amounts = ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
 
-const nothingSent = (error: unknown): string => `Nothing was sent: ${errorMessage(error)}`;
 const exitKinds = ['takeProfit', 'stopLoss'] as const;
 
 /** The reference of an exit: that of its order with "-t" or "-s". Older ones end in the whole name, which the gateway may have cut off. */
@@ -120,7 +119,7 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
         { orderNumber: first?.number ?? 0 },
       );
     } catch (error) {
-      throw sentCount > sentBefore ? error : new GatewayRefusal(nothingSent(error), rejectedCode);
+      throw sentCount > sentBefore ? error : new GatewayRefusal(`Nothing was sent: ${errorMessage(error)}`, rejectedCode);
     } finally {
       link.forgetAnswers();
     }
@@ -326,18 +325,8 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
     return order && instruments.quotedOrder(order);
   }
 
-  /** Questions come before an order. When one of them fails, that says nothing of an order: none was sent. */
-  async function withRefusalAsResult(act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
-    const sentBefore = sentCount;
-    const hasSent = () => sentCount > sentBefore;
-    try {
-      return await retryUntilSent(clock, act, hasSent);
-    } catch (error) {
-      if (error instanceof OrderRefused) return refusedResult(error.message);
-      if (hasSent()) throw error;
-      return refusedResult(nothingSent(error));
-    }
-  }
+  const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
+    sendAfterQuestions({ clock, act, countSent: () => sentCount });
 
   return {
     adopt: orders.adopt,

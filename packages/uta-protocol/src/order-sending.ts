@@ -96,6 +96,30 @@ export async function retryUntilSent<T>(clock: Clock, act: () => Promise<T>, has
   }
 }
 
+/** Runs `act`, whose questions come before what it sends. When one of them fails, no order was sent, and the answer says so. */
+export async function sendAfterQuestions({
+  clock,
+  act,
+  countSent,
+  reasonOf = errorMessage,
+}: {
+  clock: Clock;
+  act: () => Promise<PlaceOrderResult>;
+  /** How many requests for changes have gone out so far. */
+  countSent: () => number;
+  reasonOf?: (error: unknown) => string;
+}): Promise<PlaceOrderResult> {
+  const sentBefore = countSent();
+  const hasSent = () => countSent() > sentBefore;
+  try {
+    return await retryUntilSent(clock, act, hasSent);
+  } catch (error) {
+    if (error instanceof OrderRefused) return refusedResult(error.message, error.retryAfterMs);
+    if (hasSent()) throw error;
+    return refusedResult(`Nothing was sent: ${reasonOf(error)}`, BrokerError.from(error).retryAfterMs);
+  }
+}
+
 // Lost answers
 
 const maxLookMs = 10_000;
