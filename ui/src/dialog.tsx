@@ -1,6 +1,6 @@
 // Above the page: the browser's own dialog keeps the focus in it and closes with Escape.
 import { render, type ComponentChildren, type JSX } from 'preact';
-import { useEffect, useId, useRef } from 'preact/hooks';
+import { useId, useLayoutEffect, useRef } from 'preact/hooks';
 import { useSettled } from './settled.ts';
 
 interface DialogProps {
@@ -15,7 +15,8 @@ interface DialogProps {
 export function Dialog({ title, onClose, isWide = false, children }: DialogProps): JSX.Element {
   const element = useRef<HTMLDialogElement>(null);
   const id = useId();
-  useEffect(() => {
+  // Opens before the next key, so that what is typed at once gets into it.
+  useLayoutEffect(() => {
     const returnTo = document.activeElement;
     element.current?.showModal();
     return () => {
