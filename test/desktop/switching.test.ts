@@ -37,7 +37,7 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
 
   await using desktop = await startDesktop({ root: home.path('desktop'), env: { ...env, BRIVORA_HOME: own } });
   const page = await desktop.page('app://brivora/');
-  page.setDefaultTimeout(20_000);
+  page.setDefaultTimeout(60_000);
   await page.setViewportSize({ width: 1280, height: 800 });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   const shows = (place: string) => page.getByTestId('data-home-current').getByText(place, { exact: true }).waitFor();

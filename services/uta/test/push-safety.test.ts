@@ -142,11 +142,11 @@ test.concurrent('the owner ends a position while an agent commits without pause 
   await eventually(async () => expect((await service.get(`${uta}/account`)).body.health).toMatchObject({ status: 'offline' }));
   expect((await service.get(`${uta}/positions`)).body.positions).toMatchObject([{ quantity: '2' }]);
   expect((await service.get(`${uta}/orders`)).body.orders).toMatchObject([{ orderId: waiting.orderId }]);
-  const commits: Promise<unknown>[] = [];
-  const agent = setInterval(() => void commits.push(service.post(`${wallet}/commit`, { message: 'Again' })), 20);
+  const proposals: Promise<unknown>[] = [];
+  const agent = setInterval(() => void proposals.push(service.post(`${wallet}/commit`, { message: 'Again' })), 20);
   const closed = await service.post(`${wallet}/close-position`, { ...own, cancelFirst: [waiting.orderId] });
   clearInterval(agent);
-  await Promise.all(commits);
+  await Promise.all(proposals);
   expect(closed.body).toMatchObject({ submitted: [{ status: 'cancelled' }, { status: 'filled' }], rejected: [] });
   await eventually(async () => {
     const { staged, pendingHash } = (await service.get(`${wallet}/status`)).body;
