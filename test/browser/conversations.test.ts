@@ -54,7 +54,7 @@ browserTest(
     await pictured(desk, 'quick-start');
     expect(await faultsOf(desk)).toEqual([]);
     await desk.getByLabel('What shall be done?').press('Enter');
-    await desk.getByRole('heading', { name: 'May it use “Bash”?' }).waitFor();
+    await desk.getByRole('heading', { name: 'May it run a command?' }).waitFor();
     expect(await faultsOf(desk)).toEqual([]);
     await pictured(desk, 'conversation-asks');
 

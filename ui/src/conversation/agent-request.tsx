@@ -10,6 +10,17 @@ import { StructuredValue } from './structured-value.tsx';
 
 const field = { name: 'answer', autocomplete: 'off', required: true } as const;
 
+/** Tools whose names say nothing to the owner. */
+const deeds = new Map([
+  ['Bash', 'run a command'],
+  ['Edit', 'change a file'],
+  ['Write', 'write a file'],
+  ['WebFetch', 'read a web page'],
+]);
+
+export const requestTitle = ({ kind, title }: Pick<WebSessionRequest, 'kind' | 'title'>): string =>
+  kind === 'permission' ? `May it ${deeds.get(title) ?? `use “${title}”`}?` : title;
+
 interface AgentRequestProps {
   session: Session;
   request: WebSessionRequest;
@@ -19,7 +30,7 @@ interface AgentRequestProps {
 
 /** Something that an agent may do only with the owner's word, or wants to know from him. */
 export function AgentRequest({ session, request, isElsewhere = false }: AgentRequestProps): JSX.Element {
-  const { id: requestId, kind, title, description, tool, options, allowText = false, secret = false } = request;
+  const { id: requestId, description, tool, options, allowText = false, secret = false } = request;
   const answer = useAction(
     (response: { optionId: string; text?: string }) => callConversation(session, 'respond', { requestId, ...response }),
     ['conversation'],
@@ -32,7 +43,7 @@ export function AgentRequest({ session, request, isElsewhere = false }: AgentReq
   return (
     <article class="card waits" aria-labelledby={id}>
       <header>
-        <h2 id={id}>{kind === 'permission' ? `May it use “${title}”?` : title}</h2>
+        <h2 id={id}>{requestTitle(request)}</h2>
         {isElsewhere && <a href={`/chat/${session.id}`}>{sessionTitle(session)}</a>}
       </header>
       <p class="words">{description}</p>

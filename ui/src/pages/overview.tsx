@@ -2,7 +2,7 @@ import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import { Outline, Problem } from '../answer.tsx';
 import { AskAgent } from '../ask-agent.tsx';
-import { AgentRequest } from '../conversation/agent-request.tsx';
+import { AgentRequest, requestTitle } from '../conversation/agent-request.tsx';
 import { moment } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import { allIssues, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
@@ -40,6 +40,7 @@ export function Overview() {
       floor.data !== undefined &&
       (worth.worths !== undefined || worth.accounts?.length === 0) &&
       !(isCalm && toRead.isPending));
+  const isAllRead = worth.worths?.every(({ missing }) => missing.length === 0) === true;
   const board = useIssues().data;
   const issues = board ? allIssues(board) : [];
   const [next] = issues
@@ -49,7 +50,7 @@ export function Overview() {
     <>
       <header class="title">
         <h1>Overview</h1>
-        <StateLine waiting={waiting} />
+        <StateLine waiting={waiting} isAllRead={isAllRead} />
       </header>
       <Problem error={waiting.error} />
       <WorthCard of={worth} />
@@ -70,7 +71,8 @@ export function Overview() {
 }
 
 /** Whether anything is wrong, in one line. That all is well is said only where it was looked at. */
-function StateLine({ waiting: { troubles, isHealthy, isComplete, error } }: { waiting: WaitingNow }) {
+function StateLine({ waiting, isAllRead }: { waiting: WaitingNow; isAllRead: boolean }) {
+  const { troubles, isHealthy, isComplete, error } = waiting;
   return (
     <>
       {troubles
@@ -81,7 +83,7 @@ function StateLine({ waiting: { troubles, isHealthy, isComplete, error } }: { wa
             <i class="dot wrong" /> {short}
           </a>
         ))}
-      {troubles.length === 0 && isHealthy && isComplete && !error && (
+      {troubles.length === 0 && isHealthy && isAllRead && isComplete && !error && (
         <span class="state">
           <i class="dot" /> all accounts answer
         </span>
@@ -145,7 +147,7 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
               key={`${session.id} ${request.id}`}
               isOpen={commits?.length === 0 && index === 0}
               icon="unknown"
-              title={request.kind === 'permission' ? `May it use “${request.title}”?` : request.title}
+              title={requestTitle(request)}
               about={`Asked in “${sessionTitle(session)}”`}
               button="Answer"
             >

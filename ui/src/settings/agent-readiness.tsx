@@ -8,7 +8,7 @@ import { plainWords } from '../plain-words.ts';
 import { useReadiness } from './credential-queries.ts';
 
 const statuses: Record<RuntimeReadinessRow['status'], string> = {
-  unknown: 'not tried since Brivora was started',
+  unknown: 'installed',
   checking: 'being tried',
   not_installed: 'not installed',
   ready: 'ready',

@@ -6,7 +6,7 @@ import { useQuery } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
-import { moment, money, number, price, pageLocale, dateAndTime } from '../format.ts';
+import { moment, money, number, price, pageLocale } from '../format.ts';
 import { useLongList } from '../long-list.tsx';
 import { everyField } from '../orders/every-field.tsx';
 import { plainText } from '../report-title.ts';
@@ -57,7 +57,7 @@ export function Ledger({ id }: { id: string }) {
                 {commits.slice(0, limit).map((commit) => (
                   <li key={commit.hash}>
                     <span>{messageWords(commit.message)}</span>
-                    <span class="quiet">{dateAndTime(commit.timestamp)}</span>
+                    <span class="quiet">{moment(Date.parse(commit.timestamp))}</span>
                     <ul>
                       {commit.operations.map((operation, index) => (
                         <li key={index}>{changeWords(operation.change)}</li>

@@ -14,6 +14,7 @@ import { quoteQuery, useWorth } from '../orders/situation.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { usePositions, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
+import { InstrumentName } from './instrument-name.tsx';
 import { venueQuery } from './paper-prices.tsx';
 
 type Instrument = JsonForm<ContractSearchHit>['contract'];
@@ -161,7 +162,10 @@ function Ticket({ account, instrument, done }: { account: Account; instrument: I
       >
         <div class="row">
           <h2 id="ticket" class="deed">
-            {name}
+            <span>
+              {name}
+              <InstrumentName of={instrument} />
+            </span>
           </h2>
           <span class="quiet">{[detail, position && `you hold ${number(position.quantity)}`].filter(Boolean).join(' · ')}</span>
           {quote.data && (

@@ -21,7 +21,10 @@ export function Positions({ account }: { account: Account }) {
       <Answer of={usePositions(account.id)}>
         {({ positions }) =>
           positions.length === 0 ? (
-            <p class="quiet">No positions.{worth && ` ${money(worth.totalCashValue, worth.baseCurrency)} in cash.`}</p>
+            <p class="quiet">
+              No positions.{worth && ` ${money(worth.totalCashValue, worth.baseCurrency)} in cash.`}
+              {account.simulated && ' A paper account begins anew at each start of Brivora; its history stays.'}
+            </p>
           ) : (
             <Holdings account={account} positions={positions} worth={worth} end={setEnded} />
           )
