@@ -48,7 +48,7 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   venue.heal();
   await dialog.getByRole('button', { name: 'Done' }).click();
 
-  // A new order waits for his word on one of his own that waits.
+  // His own new order waits for his word on what was committed before.
   await vi.waitFor(async () => expect((await system.get('/api/trading/uta/paper/account')).status).toBe(200), 60_000);
   const fillOrder = async () => {
     await page.getByText('Place an order').click();

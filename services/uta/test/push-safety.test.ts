@@ -105,7 +105,7 @@ test.concurrent('killed while the owner ends a position, with the commit of an a
   expect(venue.book().orders.filter(({ status }) => status === 'Filled')).toHaveLength(2);
 });
 
-test.concurrent('an agent that commits, or does so without pause, keeps the owner neither from rejecting nor from ordering himself', async () => {
+test.concurrent('an agent that commits or takes back without pause keeps the owner neither from rejecting nor from ordering himself', async () => {
   await using account = await openAccount(openUTA);
   const { service, venue } = account;
   const by = '@agent';
@@ -116,12 +116,13 @@ test.concurrent('an agent that commits, or does so without pause, keeps the owne
     return (await service.post(`${wallet}/commit`, { message: 'Again', by })).body.hash;
   };
   const first = await propose();
-  expect((await buy()).body).toMatchObject({ submitted: [{ status: 'filled' }] });
+  expect(await buy()).toMatchObject({ status: 400, body: { phase: 'stage' } }); // he has yet to decide on it
   const second = await propose();
   expect((await reject(first, by)).status).toBe(409); // the agent itself has to know what it takes back
   expect((await reject(first)).body).toMatchObject({ hash: second });
   const third = await propose();
   expect((await reject(first)).status).toBe(409); // his second click says nothing of what came later
+  expect((await buy()).body).toMatchObject({ submitted: [{ status: 'filled' }] });
   await reject(third, by);
   const fourth = await propose();
   expect((await buy()).body).toMatchObject({ submitted: [{ status: 'filled' }] });

@@ -44,7 +44,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   const [cancelsFirst, setCancelsFirst] = useState(true);
   const [name] = useState(newOrderName);
   const [sent, setSent] = useState<string>();
-  const { sending, waiting } = useWayFor(account, operation, name);
+  const { sending, first } = useWayFor(account, operation, name);
   const outliving = weighed.operations.flatMap((one) => one.outliving);
   const order = useAction(
     async () => {
@@ -92,22 +92,16 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
             )}
             <Problem error={order.error} />
             {trouble !== undefined && <p class="quiet">{trouble}</p>}
-            {waiting && (
-              <p class={waiting.isOwn ? 'needs' : 'quiet'}>
-                {waiting.isOwn ? 'First decide on your order that waits' : 'An agent’s order waits for you, too'}:{' '}
-                <a href="/orders">{waiting.deed}</a>
+            {first && (
+              <p class="needs">
+                First decide on {first.isOwn ? 'your order that waits' : 'the agent’s order'}: <a href="/orders">{first.deed}</a>
               </p>
             )}
             <footer>
               <button type="button" class="right" onClick={() => close(false)}>
                 Not now
               </button>
-              <button
-                type="button"
-                class="main"
-                disabled={!isSettled || !maySend || waiting?.isOwn === true}
-                onClick={() => order.mutate()}
-              >
+              <button type="button" class="main" disabled={!isSettled || !maySend || first !== undefined} onClick={() => order.mutate()}>
                 {sendLabel(account, weighed)}
               </button>
             </footer>
@@ -118,15 +112,15 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   );
 }
 
-/** Whether the order of this name is on its way to the broker, and what waits beside a new one. His own waiting order has to be decided on first. */
+/** Whether the order of this name is on its way to the broker, and what the owner has to decide on before he can place a new one. */
 function useWayFor(account: Account, { action }: OwnOperation, name: string) {
   const wallet = useWallets().data?.find((one) => one.account.id === account.id)?.wallet;
   const isNamed = (one: JsonOperation) => 'clientOrderId' in one && one.clientOrderId === name;
   const sending = wallet?.sending?.operations.some(isNamed) === true;
-  if (action !== 'placeOrder' || wallet === undefined || !isWaiting(wallet)) return { sending };
+  if (action !== 'placeOrder' || wallet === undefined || !isWaiting(wallet) || wallet.pendingGivesWay) return { sending };
   // One that could not be sent waits under its name, and goes out with the next click.
   if (wallet.staged.some(isNamed)) return { sending };
   const deeds = wallet.staged.map((one) => nameOf(wordsOf(one, { formats: wordFormats(), isPaper: account.simulated })));
   const deed = deeds.length > 1 ? `${deeds[0]} and ${deeds.length - 1} more` : deeds[0];
-  return { sending, waiting: { deed, isOwn: !wallet.pendingBy } };
+  return { sending, first: { deed, isOwn: !wallet.pendingBy } };
 }

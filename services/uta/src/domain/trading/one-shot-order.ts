@@ -18,8 +18,8 @@ interface OneShotOptions {
 }
 
 /**
- * Stages, commits and pushes one operation. What agents have staged or committed neither goes along nor stands in its way; the owner's own
- * commit that waits does.
+ * Stages, commits and pushes one operation. What an agent has staged neither goes along nor stands in its way. A commit that waits for the
+ * owner does, unless its agent commits again and again.
  */
 export function executeOneShotOrder(
   account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push' | 'sendAheadOfPending'>,
@@ -36,7 +36,7 @@ export function executeOneShotOrder(
       return account.push(pendingHash); // it could not be sent before
     }
     if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
-    if (aheadOfPending && git.hasAgentsCommit) {
+    if (aheadOfPending && git.givesWay) {
       const operation = aheadOfPending.prepare();
       enter('push');
       return account.sendAheadOfPending([operation], message, aheadOfPending.until);

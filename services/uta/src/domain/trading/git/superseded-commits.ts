@@ -6,7 +6,7 @@ interface Commit {
   by: string | undefined;
 }
 
-/** The owner may still be reading a commit that has been replaced no longer ago. */
+/** The owner may still be reading a commit that was replaced no longer ago. */
 const readingMs = 5 * 60_000;
 /** An agent that commits without pause makes so many within minutes. */
 const MAX_COMMITS = 10_000;
@@ -18,20 +18,31 @@ const MAX_COMMITS = 10_000;
 export class SupersededCommits {
   readonly #clock: Clock;
   readonly #commits = new Map<string, { by: string; at: number }>();
+  /** When a commit of each agent was last replaced, taken back or rejected. */
+  readonly #endedAt = new Map<string, number>();
 
   constructor(clock: Clock) {
     this.#clock = clock;
   }
 
   add({ hash, by }: Commit): void {
-    if (by !== undefined) this.#commits.set(hash, { by, at: this.#clock.elapsed() });
+    if (by === undefined) return;
+    const at = this.#clock.elapsed();
+    this.#commits.set(hash, { by, at });
+    this.#endedAt.set(by, at);
     const [oldest = ''] = this.#commits.keys();
     if (this.#commits.size > MAX_COMMITS) this.#commits.delete(oldest);
   }
 
   /** To be called once the owner has decided: what he says later about an earlier commit is not meant for a new one. */
-  clear(): void {
+  clear({ by }: Commit, { isRejected }: { isRejected: boolean }): void {
     this.#commits.clear();
+    if (by !== undefined && isRejected) this.#endedAt.set(by, this.#clock.elapsed());
+  }
+
+  /** Whether the agent commits again so soon that the owner would never get to an order of his own if he had to decide first. */
+  isHasty(by: string | undefined): boolean {
+    return by !== undefined && this.#clock.elapsed() - (this.#endedAt.get(by) ?? -Infinity) < readingMs;
   }
 
   isReplacedBy(hash: string | undefined, pending: Commit): boolean {

@@ -59,6 +59,8 @@ interface PendingCommit {
   hash: string;
   timestamp: string;
   by: string | undefined;
+  /** Whether the owner's own new orders go out before it is decided. */
+  givesWay: boolean;
 }
 
 interface NewCommit extends OwnCommit, Pick<GitCommit, 'hash' | 'stateAfter'> {
@@ -137,9 +139,9 @@ export class TradingGit extends LedgerReader {
     return this.#isGivenUp;
   }
 
-  /** Whether a commit of an agent waits for the owner or goes out. What he orders himself goes past it. */
-  get hasAgentsCommit(): boolean {
-    return Boolean(this.#sending?.by ?? this.#pending?.by);
+  /** Whether what the owner orders himself goes past an agent: one that sends, takes back, or commits again and again. */
+  get givesWay(): boolean {
+    return this.inflightWrite ? Boolean((this.#sending ?? this.#pending)?.by) : this.#pending?.givesWay === true;
   }
 
   add(operation: Operation): AddResult {
@@ -191,7 +193,7 @@ export class TradingGit extends LedgerReader {
     this.#stagingArea = operations;
     if (this.#pending) this.#supersededCommits.add(this.#pending);
     else this.#tradedMeanwhile.clear();
-    this.#pending = { message, hash, timestamp, by };
+    this.#pending = { message, hash, timestamp, by, givesWay: this.#supersededCommits.isHasty(by) };
     this.#config.journal?.notePending({ hash, message, operations: throughJson(operations.map(projectOperation)), timestamp });
     return { prepared: true, hash, message, operationCount: operations.length };
   }
@@ -270,11 +272,12 @@ export class TradingGit extends LedgerReader {
 
   status(): WalletStatus {
     const authorsOf = (operations: Operation[]) => operations.map((operation) => this.#authors.get(operation) ?? null);
-    const { by, timestamp } = this.#pending ?? {};
+    const { by, timestamp, givesWay } = this.#pending ?? {};
     return {
       staged: this.#stagingArea.map((operation) => projectOperation(operation)),
       ...(this.#pending === undefined && this.#stagingArea.length > 0 && { stagedBy: authorsOf(this.#stagingArea) }),
       ...(timestamp && { pendingSince: timestamp, pendingBy: by ?? null }),
+      ...(givesWay && { pendingGivesWay: true }),
       ...(this.#setAsideDrafts.length > 0 && { asideBy: authorsOf(this.#setAsideDrafts) }),
       pendingMessage: this.#pending?.message ?? null,
       pendingHash: this.#pending?.hash ?? null,
@@ -431,7 +434,7 @@ export class TradingGit extends LedgerReader {
     if (hash === this.#sending?.hash) this.#sending = undefined;
     if (hash === this.#pending?.hash) {
       if (results.some(({ status }) => status === 'withdrawn')) this.#supersededCommits.add(this.#pending);
-      else this.#supersededCommits.clear();
+      else this.#supersededCommits.clear(this.#pending, { isRejected: results.some(({ status }) => status === 'user-rejected') });
       this.#pending = undefined;
       this.#restoreDrafts();
     }
