@@ -28,7 +28,7 @@ export interface OrderAbility {
   groups?: boolean;
 }
 
-export interface AskedOrder {
+export interface RequestedOrder {
   /** Its kind may be empty: then it is not known yet, and every row counts. */
   contract: Pick<Contract, 'secType'>;
   order: Order;
@@ -92,7 +92,7 @@ interface Aspect {
 
 const flag = (isOn: boolean | undefined, name: string) => (isOn ? [name] : []);
 
-function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss } = {} }: AskedOrder): Aspect[] {
+function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss } = {} }: RequestedOrder): Aspect[] {
   const { parentId, ocaGroup, outsideRth, orderType } = order;
   const trails = (['auxPrice', 'trailingPercent', 'trailStopPrice'] as const).filter((name) => isSetDecimal(order[name]));
   const stop = stopLoss?.limitPrice === undefined ? 'stopLoss' : 'stopLossLimit';
@@ -147,7 +147,7 @@ export const tradingProblem = (abilities: readonly OrderAbility[] | undefined): 
   abilities?.length === 0 ? "Its prices and worth can be read; orders aren't offered there yet." : undefined;
 
 /** Why the order would not be carried out as it reads, and what to ask for instead; nothing when it would. */
-export function abilityProblem(abilities: readonly OrderAbility[], asked: AskedOrder): string | undefined {
+export function abilityProblem(abilities: readonly OrderAbility[], asked: RequestedOrder): string | undefined {
   const general = tradingProblem(abilities) ?? fieldProblem(asked.order, asked.tpsl);
   if (general !== undefined) return general;
   let rows = abilities;
@@ -171,7 +171,7 @@ export function abilityProblem(abilities: readonly OrderAbility[], asked: AskedO
  * "DAY" is also what an order gets that names no time. Where the broker knows no days, or has to keep a market order's exits for
  * longer, it becomes "GTC" before the owner reads it.
  */
-export function stagedForce(abilities: readonly OrderAbility[], { contract, order, tpsl }: AskedOrder): string {
+export function stagedForce(abilities: readonly OrderAbility[], { contract, order, tpsl }: RequestedOrder): string {
   const isPossible = (tif: string) => abilityProblem(abilities, { contract, order: changedOrder(order, { tif }), tpsl }) === undefined;
   if (order.tif !== 'DAY' || isPossible('DAY') || !isPossible('GTC')) return order.tif;
   const knowsDays = abilities.some(
@@ -200,7 +200,7 @@ export const isSameProblem = (before: string | undefined, after: string | undefi
 /** The problem that a change brings. What the waiting order was before is no matter: it may have come from elsewhere. */
 export function changeProblem(
   abilities: readonly OrderAbility[] | undefined,
-  { order, ...rest }: AskedOrder,
+  { order, ...rest }: RequestedOrder,
   changes: OrderChanges,
 ): string | undefined {
   const problemOf = (asked: Order) => (abilities ? abilityProblem(abilities, { order: asked, ...rest }) : fieldProblem(asked, rest.tpsl));

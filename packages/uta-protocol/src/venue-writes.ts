@@ -1,12 +1,12 @@
 // What changes something at a venue. The trading mode "readonly" forbids it; preparing an order is none.
 
-const writes = ['/wallet/push', '/wallet/place-order', '/wallet/close-position', '/wallet/cancel-order', '/simulate-price'];
+const venueWritePaths = ['/wallet/push', '/wallet/place-order', '/wallet/close-position', '/wallet/cancel-order', '/simulate-price'];
 
 /** Whether a request to the trading account service is such a write. */
 export function isVenueWrite(method: string, path: string): boolean {
   if (['GET', 'HEAD'].includes(method.toUpperCase())) return false;
   const lower = path.toLowerCase();
-  return writes.some((part) => lower.includes(part)) || lower.startsWith('/api/simulator') || lower.startsWith('/simulator');
+  return venueWritePaths.some((part) => lower.includes(part)) || lower.startsWith('/api/simulator') || lower.startsWith('/simulator');
 }
 
 /**

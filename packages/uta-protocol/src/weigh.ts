@@ -149,7 +149,7 @@ export function* weighInSteps(operations: readonly JsonOperation[], readings: Ac
     });
     yield;
   }
-  const cash = measures && cashAfter(weighed, measures);
+  const cash = measures && cashChange(weighed, measures);
   const costly = weighed.findLast(({ side, isPaidInCash }) => side === 'BUY' && isPaidInCash);
   if (cash && costly && cash.after.lt(0) && cash.after.lt(cash.now)) {
     const missing = `${formats.money(cash.after.neg().toFixed())} ${cash.currency}`;
@@ -234,7 +234,7 @@ function totalOf(weighed: readonly WeighedOperation[]): Weighed['total'] {
 }
 
 /** Futures take none, and neither does what is paid with a coin. Nothing where an amount isn't known. */
-function cashAfter(weighed: readonly WeighedOperation[], { worth, rates }: Measures): Weighed['cash'] {
+function cashChange(weighed: readonly WeighedOperation[], { worth, rates }: Measures): Weighed['cash'] {
   const paid = operationsMovingMoney(weighed).filter(
     ({ isPaidInCash, currency }) => isPaidInCash && (isDollar(currency) || needsRate(currency)),
   );

@@ -89,8 +89,8 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     operation: Operation,
     { laterOperations = [], isTooLate }: Partial<CommitContext> = {},
   ): Promise<Partial<PlaceOrderResult>> => {
-    const isBound = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
-    if (isBound) assertFitsPosition(broker, operation, await readPositions());
+    const needsPosition = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
+    if (needsPosition) assertFitsPosition(broker, operation, await readPositions());
     const other = operation.action === 'closePosition' && (await readInTime(waitingCloseId(broker, operation.contract)));
     if (other) throw new Error(`An order that ends the position waits at the broker already. Cancel it before this one: ${other}`);
     assertMaySend(operation);

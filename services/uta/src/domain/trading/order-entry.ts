@@ -7,7 +7,7 @@ import {
   changeProblem,
   fieldProblem,
   stagedForce,
-  type AskedOrder,
+  type RequestedOrder,
 } from '@corvask/uta-protocol/order-abilities.ts';
 import { placeOrderSchema, modifyOrderSchema, closePositionSchema, cancelOrderSchema } from '@corvask/uta-protocol/order-params.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
@@ -19,7 +19,7 @@ type Amounts = Partial<
 >;
 
 export function readPlaceOrder(input: unknown) {
-  const params = checked('placeOrder', placeOrderSchema, input);
+  const params = parseParams('placeOrder', placeOrderSchema, input);
   const { nerithId, subAccountId, action, orderType, tif, goodTillDate, outsideRth, parentId, ocaGroup } = params;
   const refuse = (problem: string): never => {
     throw new Error(`placeOrder (${orderType}): ${problem}`);
@@ -48,7 +48,7 @@ type Abilities = Pick<IBroker, 'orderAbilities' | 'getCapabilities'>;
 /** The order as the broker will carry it out, which is what the owner reads. Refuses what the broker cannot do. */
 export function orderToStage(
   broker: Abilities,
-  { contract, order, tpsl }: AskedOrder & Pick<OpenOrder, 'contract'>,
+  { contract, order, tpsl }: RequestedOrder & Pick<OpenOrder, 'contract'>,
   keepsForce = false,
 ): Order {
   const abilities = broker.orderAbilities?.(contract);
@@ -68,7 +68,7 @@ export function orderToStage(
 /** `waiting` is the order to be changed, as far as the ledger knows it. */
 export function assertChangeable(
   broker: Abilities,
-  waiting: (AskedOrder & Pick<OpenOrder, 'contract'>) | undefined,
+  waiting: (RequestedOrder & Pick<OpenOrder, 'contract'>) | undefined,
   changes: OrderChanges,
 ): void {
   const problem = waiting && changeProblem(broker.orderAbilities?.(waiting.contract), waiting, changes);
@@ -76,7 +76,7 @@ export function assertChangeable(
 }
 
 export function readModifyOrder(input: unknown): { orderId: string; changes: OrderChanges } {
-  const params = checked('modifyOrder', modifyOrderSchema, input);
+  const params = parseParams('modifyOrder', modifyOrderSchema, input);
   const { orderId, orderType, tif, goodTillDate, totalQuantity } = params;
   if (isEmpty(totalQuantity)) refuseChange('totalQuantity must be greater than 0.');
   const amounts = readAmounts(params, refuseChange);
@@ -88,7 +88,7 @@ function refuseChange(problem: string): never {
 }
 
 export function readClosePosition(input: unknown) {
-  const { nerithId, subAccountId, qty } = checked('closePosition', closePositionSchema, input);
+  const { nerithId, subAccountId, qty } = parseParams('closePosition', closePositionSchema, input);
   if (qty === undefined) return { nerithId, subAccountId };
   let quantity: Decimal | undefined;
   try {
@@ -100,9 +100,9 @@ export function readClosePosition(input: unknown) {
   return { nerithId, subAccountId, quantity };
 }
 
-export const readCancelOrder = (input: unknown): { orderId: string } => checked('cancelOrder', cancelOrderSchema, input);
+export const readCancelOrder = (input: unknown): { orderId: string } => parseParams('cancelOrder', cancelOrderSchema, input);
 
-function checked<T>(name: string, schema: z.ZodType<T>, input: unknown): T {
+function parseParams<T>(name: string, schema: z.ZodType<T>, input: unknown): T {
   const params = schema.safeParse(input);
   if (!params.success) throw new Error(`${name}: ${z.prettifyError(params.error)}`);
   return params.data;

@@ -17,7 +17,7 @@ export interface LogOptions {
   symbol?: string;
   formats?: NumberFormats;
 }
-interface Lookup extends LogOptions {
+interface CommitLogContext extends LogOptions {
   /** The order that an operation or a result names by its id. */
   orderOf?: (named: Operation<WireOrder> | OperationResult) => WordedOrder | undefined;
   /** The result with what has become of its order since. */
@@ -28,11 +28,11 @@ interface Lookup extends LogOptions {
 const isSameSymbol = (one: string, other: string): boolean => one.toUpperCase() === other.toUpperCase();
 
 /** Cancellations and changes name an order, not its instrument. */
-const symbolOf = (operation: Operation<WireOrder>, orderOf: Lookup['orderOf']): string =>
+const symbolOf = (operation: Operation<WireOrder>, orderOf: CommitLogContext['orderOf']): string =>
   ('orderId' in operation && orderOf?.(operation)?.contract.symbol) || getOperationSymbol(operation);
 
 /** Newest first. */
-export function commitLog(commits: GitCommit<WireOrder>[], options: Lookup): CommitLogEntry[] {
+export function commitLog(commits: GitCommit<WireOrder>[], options: CommitLogContext): CommitLogEntry[] {
   const { limit = 10, before, hash: wanted, symbol, orderOf } = options;
   const entries: CommitLogEntry[] = [];
   for (let index = commits.length - 1; index >= 0 && entries.length < limit; index -= 1) {
@@ -46,7 +46,7 @@ export function commitLog(commits: GitCommit<WireOrder>[], options: Lookup): Com
   return entries;
 }
 
-function summaries({ operations, results }: GitCommit<WireOrder>, { symbol: wanted, ...lookup }: Lookup): OperationSummary[] {
+function summaries({ operations, results }: GitCommit<WireOrder>, { symbol: wanted, ...lookup }: CommitLogContext): OperationSummary[] {
   const found: OperationSummary[] = [];
   for (let index = 0; index < Math.max(operations.length, results.length); index += 1) {
     const operation = operations[index] ?? operations[0]; // a synchronisation has one operation for all its results
@@ -71,7 +71,7 @@ function changeWords(
   operation: Operation<WireOrder>,
   recorded: OperationResult | undefined,
   result: OperationResult | undefined,
-  { formats = plainFormats, orderOf, isExpired }: Lookup,
+  { formats = plainFormats, orderOf, isExpired }: CommitLogContext,
 ): string {
   const settled = operation.action === 'syncOrders' && recorded ? orderOf?.(recorded) : undefined;
   const words = settled ? orderInWords(settled, formats) : inWords(operation, { order: orderOf?.(operation), formats });

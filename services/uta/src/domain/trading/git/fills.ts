@@ -56,12 +56,12 @@ export function closeSide(contract: Contract, before: Pick<GitState, 'positions'
 export class FillReader {
   readonly #facts = new Map<string, OrderFacts>();
   /** What orders have filled so far, and for how much money. */
-  readonly #counted = new Map<string, { quantity: Decimal; value: Decimal }>();
+  readonly #filledSoFar = new Map<string, { quantity: Decimal; value: Decimal }>();
   /** A reconcile names its instrument by `nerithId` alone. */
   readonly #contracts = new Map<string, Contract>();
   /** What orders from elsewhere had filled when they were found: counted as a difference by then, or not yet. */
   readonly #observed = new Map<string, { booked: Decimal; filledBeforeFound: Decimal }>();
-  #previous: GitCommit<WireOrder> | undefined;
+  #previousCommit: GitCommit<WireOrder> | undefined;
   #resultCount = 0;
 
   read(commit: GitCommit<WireOrder>): Fill[] {
@@ -89,9 +89,9 @@ export class FillReader {
       const fill = { ...facts, side, quantity: filled, price, result, recordedIndex: this.#resultCount };
       if (orderId === undefined) fills.push({ commit, ...fill });
       else {
-        const before = this.#counted.get(orderId);
+        const before = this.#filledSoFar.get(orderId);
         if (before && filled.lte(before.quantity)) continue;
-        this.#counted.set(orderId, { quantity: filled, value: filled.times(price) });
+        this.#filledSoFar.set(orderId, { quantity: filled, value: filled.times(price) });
         const { booked, filledBeforeFound } = this.#observed.get(orderId) ?? { booked: 0 };
         const bookedSince = operation.action === 'syncOrders' ? (givenAmount(result.bookedQty) ?? 0) : 0;
         const quantity = filled.minus(before?.quantity ?? booked).minus(bookedSince);
@@ -103,7 +103,7 @@ export class FillReader {
         }
       }
     }
-    this.#previous = commit;
+    this.#previousCommit = commit;
     return fills;
   }
 
@@ -123,7 +123,8 @@ export class FillReader {
       case 'observeExternalOrder':
       case 'closePosition': {
         const { contract } = operation;
-        const side = operation.action === 'closePosition' ? closeSide(contract, this.#previous?.stateAfter) : orderSide(operation.order);
+        const side =
+          operation.action === 'closePosition' ? closeSide(contract, this.#previousCommit?.stateAfter) : orderSide(operation.order);
         const source = operation.action === 'observeExternalOrder' && !operation.clientOrderId ? 'external' : 'order';
         facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source, placedIndex };
         // Who first knew an order stays its source, unless it turns out to be one that was lost.

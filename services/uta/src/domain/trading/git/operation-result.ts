@@ -26,8 +26,8 @@ export function parseOperationResult(action: OperationAction, answer: unknown): 
   const legs = legsOf(raw['legs']);
   const status = statusOf[orderState?.status ?? ''] ?? 'submitted';
   // An order's fill counts once, so what a working one has filled so far would hide the rest.
-  const filledQty = status === 'submitted' ? undefined : amount(raw['filledQty']);
-  const filledPrice = status === 'submitted' ? undefined : amount(raw['filledPrice']);
+  const filledQty = status === 'submitted' ? undefined : decimalText(raw['filledQty']);
+  const filledPrice = status === 'submitted' ? undefined : decimalText(raw['filledPrice']);
   return {
     action,
     success: true,
@@ -55,7 +55,7 @@ function legsOf(value: unknown): OrderLeg[] {
 }
 
 /** Plain decimal text; an order that has gone out is never lost over an unreadable price. */
-const amount = (value: unknown): string | undefined => givenAmount(text(value))?.toFixed();
+const decimalText = (value: unknown): string | undefined => givenAmount(text(value))?.toFixed();
 
 /** The answer as the ledger can store it. Some engines add objects that lead back to themselves: those fields are dropped. */
 function storable(answer: unknown): unknown {

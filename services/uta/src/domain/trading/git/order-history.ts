@@ -17,7 +17,7 @@ export class OrderHistory {
   readonly #withoutId = new Set<OrderHistoryEntry>();
   /** By what they were sent under: an order whose answer was lost may be found later. */
   readonly #sent = new Map<string, OrderHistoryEntry>();
-  #previous: GitCommit<WireOrder> | undefined;
+  #previousCommit: GitCommit<WireOrder> | undefined;
 
   /** `orders` has each commit before it comes here. */
   constructor(orders: Pick<OrderIndex, 'orderNamedIn' | 'isExpired'>) {
@@ -62,7 +62,7 @@ export class OrderHistory {
         }
       } else if ('contract' in operation) {
         const { clientOrderId = '' } = operation;
-        let row = orderRow(operation, result, commit, this.#previous);
+        let row = orderRow(operation, result, commit, this.#previousCommit);
         const lost = this.#sent.get(clientOrderId);
         if (lost !== undefined && row.orderId !== undefined) {
           const { error: _, status: _unknown, ...own } = lost;
@@ -85,7 +85,7 @@ export class OrderHistory {
         if (this.#orders.isExpired(row.orderId)) row.isExpired = true;
       }
     }
-    this.#previous = commit;
+    this.#previousCommit = commit;
   }
 }
 
