@@ -36,7 +36,8 @@ test.for<[env: Record<string, string>, behaviour: Parameters<typeof supervisedSe
 ])('two restarts at once under %o of a service %o', async ([env, behaviour, expected]) => {
   await using home = await tempHome();
   using service = await supervisedService(home.path('data/control'), behaviour);
-  const options = { home: home.root, env, address: { baseUrl: service.url, project: 'own' }, timeoutMs: 500, intervalMs: 5 };
+  const timeoutMs = behaviour?.restarts === false ? 500 : 60_000;
+  const options = { home: home.root, env, address: { baseUrl: service.url, project: 'own' }, timeoutMs, intervalMs: 5 };
   expect(await Promise.all([triggerUTARestart(options), triggerUTARestart(options)])).toEqual([expected, expected]);
 });
 

@@ -99,8 +99,10 @@ browserTest('the owner sells all past an agent that commits without pause, and n
     await system.post(`${wallet}/stage-place-order`, { ...own, totalQuantity: '900', by });
     await system.post(`${wallet}/commit`, { message: 'Once more', by });
   };
-  const proposals: Promise<unknown>[] = [];
-  using proposing = setInterval(() => void proposals.push(propose()), 200);
+  const end = new AbortController();
+  const proposals = (async () => {
+    while (!end.signal.aborted) await propose();
+  })();
   await orders.bringToFront();
   await orders.mouse.move(700, 600);
   const reject = orders.getByRole('button', { name: 'Reject' });
@@ -113,8 +115,8 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   await fillOrder();
   await buy.click();
   await dialog.getByText('Bought 3 BTC at 100.00').waitFor();
-  clearInterval(proposing);
-  await Promise.all(proposals);
+  end.abort();
+  await proposals;
   expect(venue.book().positions).toMatchObject({ BTC: { quantity: '6' } });
   expect(owner.problems).toEqual([]);
 });
