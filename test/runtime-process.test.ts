@@ -42,6 +42,16 @@ test('the runtime starts on an empty home, keeps others out, and leaves nothing 
   expect(await leftIn(home)).toEqual([]);
 });
 
+test('that MCP found its port taken is told until it finds a free one', async () => {
+  await using home = await tempHome();
+  const noticesWith = async (env: Record<string, string>) => {
+    await using runtime = await openRuntime(home.root, env);
+    return (await runtime.get('/api/notices')).body.notices as { text: string }[];
+  };
+  expect(await noticesWith({ BRIVORA_MCP_TAKEN: '3001' })).toMatchObject([{ text: expect.stringContaining('MCP is off') }]);
+  expect(await noticesWith({})).toEqual([]);
+});
+
 test('an error that nobody has caught is told, and the runtime goes on', async () => {
   await using home = await tempHome();
   const stray = `process.on('SIGUSR2', () => { void Promise.reject(new Error('a forgotten promise')); throw new Error('a lost socket'); })`;
