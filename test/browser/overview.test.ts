@@ -62,5 +62,10 @@ browserTest('any report is found by a word of its title, with keys that stay wit
   await page.keyboard.type('oldest'); // and does not wait for what is found
   await page.keyboard.press('Enter');
   await page.getByRole('article').getByRole('heading', { name: 'The oldest one' }).waitFor();
+  // A report from far below in the list is read without scrolling back.
+  await page.getByRole('main').getByRole('link', { name: 'Number 40' }).click();
+  const title = page.getByRole('article').getByRole('heading', { name: 'Number 40' });
+  await title.waitFor();
+  expect((await title.boundingBox())?.y).toBeGreaterThan(0);
   expect(owner.problems).toEqual([]);
 });
