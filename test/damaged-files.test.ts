@@ -256,7 +256,9 @@ test('one damaged file costs what it held, and nothing more', { timeout: 1_800_0
   const { home, book, runs } = await usedHome(disk);
   const look = async () => {
     await using system = await start(home);
-    await eventually(async () => expect((await system.get('/api/schedule')).body.workspaces.length).toBeGreaterThan(0)); // Issues were looked at
+    await eventually(async () =>
+      expect((await system.get('/api/schedule')).body).toMatchObject({ workspaces: expect.arrayContaining([expect.anything()]) }),
+    ); // Issues were looked at
     const state = await stateOf(system);
     const { notices } = (await system.get('/api/notices')).body; // some files are read when a page needs them
     return { state, notices: notices.map(({ text }: { text: string }) => text).join('\n') };
