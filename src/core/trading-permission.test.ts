@@ -16,10 +16,11 @@ test('agents may send orders only after the owner’s own word, which outlasts a
       /** What holds after a start, and whether the owner is asked. */
       start: async () => [(await loadConfig(roots, {})).agent.allowAiTrading, (await unconfirmedPermissionSince(home)) !== undefined],
       decide: (allowAiTrading: boolean) => writeConfigSection('agent', { allowAiTrading }, roots),
+      stored: () => readJson(file, z.looseObject({}), {}),
       edit: async (change: object) => writeJson(file, { ...(await readJson(file, z.looseObject({}), {})), ...change }),
     };
   };
-  const { start, decide, edit } = homeAt(disk.path('home'));
+  const { start, decide, stored, edit } = homeAt(disk.path('home'));
   await edit({ allowAiTrading: true });
   expect(await start()).toEqual([false, true]);
   expect(await start()).toEqual([false, true]);
@@ -32,9 +33,10 @@ test('agents may send orders only after the owner’s own word, which outlasts a
   await rm(disk.path('copy/sealing.key')); // a backup holds `data` alone
   expect(await homeAt(disk.path('copy')).start()).toEqual([false, true]);
 
+  const allowed = await stored();
   await edit({ allowAiTrading: false });
   expect(await start()).toEqual([false, false]);
-  await edit({ allowAiTrading: true });
+  await edit(allowed);
   expect(await start()).toEqual([false, true]);
   await decide(false);
   expect(await start()).toEqual([false, false]);

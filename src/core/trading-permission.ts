@@ -18,10 +18,13 @@ async function isAllowedByOwner({ allowedByOwner: proof }: AgentSettings, home: 
   return String(opened['since']) > forbiddenAt; // else the settings are an older copy
 }
 
+/** Ends every permission that was given before. */
+const noteAgentBan = (home: string): Promise<void> => orderBans.note({ agents: new Date().toISOString() }, home);
+
 /** The settings as the owner's page has decided on them, to be stored. */
 export async function withSealedPermission(decided: AgentSettings, stored: AgentSettings, home: string): Promise<AgentSettings> {
   if (!decided.allowAiTrading) {
-    if (stored.allowAiTrading) await orderBans.note({ agents: new Date().toISOString() }, home);
+    await noteAgentBan(home); // also when the file says so already: it may have been changed for a while
     return { ...decided, allowedByOwner: undefined };
   }
   const isOld = stored.allowAiTrading && (await isAllowedByOwner(stored, home));
@@ -34,6 +37,7 @@ export async function withConfirmedTrading(stored: AgentSettings, home: string):
   const settings = { ...stored, allowedByOwner: undefined };
   if (stored.allowAiTrading) return { ...settings, allowAiTrading: await isAllowedByOwner(stored, home) };
   if (stored.allowedByOwner !== undefined) {
+    await noteAgentBan(home); // else the file as it was before would allow it again
     const forget = (current: AgentSettings) => (current.allowAiTrading ? undefined : { ...current, allowedByOwner: undefined });
     await updateSection('agent', forget, home).catch(() => undefined); // a full disk keeps no system from starting
   }
