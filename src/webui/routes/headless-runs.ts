@@ -108,7 +108,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       const timeoutMs = positive(body['timeoutMs'], MAX_TIMEOUT_MS);
       const about = { id, agent: adapter.id };
       log.info('workspace.headless_started', { ...about, promptLen: prompt.length, timeoutMs, wait });
-      const run = { workspace, adapter, prompt, timeoutMs, gone: c.req.raw.signal };
+      const run = { workspace, adapter, prompt, timeoutMs, callerGone: c.req.raw.signal };
       if (wait) {
         const origin = { kind: 'user', entry: 'headless-api-wait' } as const;
         return c.json(await executions.wait({ ...run, origin }).catch(failureOf('headless_failed', about)));

@@ -76,7 +76,7 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
     }
     const isOvertaken = 'contract' in operation && approved.wasTradedMeanwhile(holdingOf(operation.contract));
     const problem = isOvertaken ? 'Not sent: the owner has traded the same meanwhile.' : await replacements.problemOf(index, results);
-    const context = {
+    const context: CommitContext = {
       laterOperations: operations.slice(index + 1),
       replacesCancelledExit: replacesCancelledExit(index, results, approved.replacements),
       isTooLate: () => hasSlept() && !isHalfDone(index, results, approved.replacements),
