@@ -107,6 +107,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
     async [Symbol.asyncDispose]() {
       const closed = once(server, 'close');
       server.close();
+      server.closeAllConnections(); // clients keep theirs open
       await closed;
       await utaManager.closeAll();
       await home[Symbol.asyncDispose]();
