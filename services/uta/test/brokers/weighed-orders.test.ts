@@ -149,7 +149,9 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what the owner r
         const refusedAt = results.findIndex(({ success, error }) => !success && !error?.startsWith('[guard:'));
         const isForeseen = (_: unknown, index: number) => refusedAt === -1 || index <= refusedAt;
         const does = operations.map(({ words }, index) => {
-          const refusal = /^\[guard:[\w-]+\] (.*?)(?:\. The order that was cancelled before it .*)?$/.exec(results[index]?.error ?? '');
+          const refusal = /^\[guard:[\w-]+\] (.*?)(?:\. The order that was to be cancelled before it .*)?$/.exec(
+            results[index]?.error ?? '',
+          );
           return `${words.deed} ${words.price}: ${refusal?.[1] ?? 'passes'}`;
         });
         expect(does.filter(isForeseen)).toEqual(reads.filter(isForeseen));
