@@ -1,14 +1,13 @@
 // The life of the connector service: it builds its parts in order, serves, starts the bots, and stops in order.
 import { releaseHeldPort } from '@corvask/base/loopback-client.ts';
 import { Hono } from 'hono';
-import { once } from 'node:events';
 import { DEFAULT_CONNECTOR_PORT } from '@corvask/connector-protocol/connector-service.ts';
 import { connectorServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { readConnectorConfig, updateConnectorAdapterSettings } from '#src/core/connector-config.ts';
 import { createInboxReader, type InboxReader } from '#src/core/inbox-store.ts';
-import { listen } from '#src/core/listen.ts';
+import { closeOnceAnswered, listen } from '#src/core/listen.ts';
 import { refuseAgentChanges, ownerOnly } from '#src/core/owner-door.ts';
 import { dataPath, rootsFromEnv } from '#src/core/paths.ts';
 import { portFromEnv, runServerProcess } from '#src/core/server-process.ts';
@@ -59,8 +58,8 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
     warn: (text) => console.warn(`[connector] ${text}`),
   });
   stops.add('journal', () => journal.flush());
-  let serverClosed: Promise<unknown> = Promise.resolve();
-  stops.add('requests', () => serverClosed.then(() => undefined));
+  let serverClosed = Promise.resolve();
+  stops.add('requests', () => serverClosed);
   const runtime = createRuntimeClient({
     toolSocket: env['BRIVORA_TOOL_SOCKET'] || undefined,
     toolPort: portFromEnv(env, 'BRIVORA_MCP_PORT', defaultToolPort),
@@ -92,8 +91,7 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
     port,
   });
   stops.add('listener', () => {
-    serverClosed = once(server, 'close');
-    server.close();
+    serverClosed = closeOnceAnswered(server);
   });
   console.log(`[connector] listening on http://127.0.0.1:${port}`);
   return manager;
