@@ -48,9 +48,12 @@ export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Pr
 export async function closeOnceAnswered(server: Server): Promise<void> {
   const closed = once(server, 'close');
   server.close();
-  // Clients also open connections that they don't use yet. Node waits a minute for a request on each.
-  for (const socket of connectionsOf.get(server) ?? []) if (socket.bytesRead === 0) socket.destroy();
-  await closed;
+  // Clients keep connections, and open some that they don't use yet: on each, Node waits a minute for a request. One may be on its way.
+  const timer = setInterval(() => {
+    server.closeIdleConnections();
+    for (const socket of connectionsOf.get(server) ?? []) if (socket.bytesRead === 0) socket.destroy();
+  }, 100);
+  await closed.finally(() => clearInterval(timer));
 }
 
 /**
