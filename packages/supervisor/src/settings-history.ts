@@ -4,6 +4,7 @@ import { statSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
+import { fileStamp } from '@corvask/base/own-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { readForeignFile } from '@corvask/base/read-text.ts';
 import * as z from 'zod';
@@ -68,6 +69,8 @@ const historySchema = z.object({
 export class SettingsHistory {
   readonly #home: string;
   readonly #history: z.infer<typeof historySchema>;
+  /** Of the files as they were last taken in: most never change. */
+  readonly #stamps = new Map<SettingsFile, string>();
   #losses: { path: string; text: string }[] = [];
   #isStored = false;
   #timer: NodeJS.Timeout | undefined;
@@ -149,7 +152,11 @@ export class SettingsHistory {
   /** Takes in what the files hold now. One that is missing may just be written anew, so it's left to the next start. */
   async look(): Promise<void> {
     for (const name of names) {
-      const hash = hashOf(join(this.#home, name));
+      const path = join(this.#home, name);
+      const stamp = fileStamp(path);
+      if (stamp === undefined || stamp === this.#stamps.get(name)) continue;
+      const hash = hashOf(path);
+      if (hash !== UNREADABLE) this.#stamps.set(name, stamp);
       if (hash !== UNREADABLE && hash !== MISSING && hash !== this.#history.settings[name]?.versions.at(-1)?.hash) this.#add(name, hash);
     }
     if (this.#isStored) return;

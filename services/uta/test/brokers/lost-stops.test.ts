@@ -5,6 +5,15 @@ import { openAccount as openGateway } from './ibkr/gateway-account-fixture.ts';
 
 const exits = { takeProfit: { price: '140' }, stopLoss: { price: '80' } };
 
+/** An account that has bought 10 shares and has no order. */
+async function accountWithShares() {
+  const opened = await openAlpaca({ cash: '100000' });
+  const buy = { nerithId: 'alpaca|AAPL', action: 'BUY', totalQuantity: '10' } as const;
+  opened.account.stagePlaceOrder({ ...buy, orderType: 'MKT' });
+  await opened.push();
+  return { ...opened, buy, stop: { ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' } as const };
+}
+
 test('whoever cancels a take profit whose stop ends with it is told how much is held without one', async () => {
   await using opened = await openAlpaca({ cash: '100000' });
   const { account, push } = opened;
@@ -42,11 +51,8 @@ test('a synchronisation that hears of a cancelled stop before its answer comes k
 });
 
 test('a new stop in the same commit leaves nothing to warn of', async () => {
-  await using opened = await openAlpaca({ cash: '100000' });
-  const { account, push } = opened;
-  const stop = { nerithId: 'alpaca|AAPL', action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80', tif: 'GTC' } as const;
-  account.stagePlaceOrder({ ...stop, action: 'BUY', orderType: 'MKT', auxPrice: undefined, tif: undefined });
-  await push();
+  await using opened = await accountWithShares();
+  const { account, push, stop } = opened;
   account.stagePlaceOrder(stop);
   const [old] = (await push()).submitted;
   account.stageCancelOrder({ orderId: old?.orderId ?? '' });
@@ -59,32 +65,26 @@ test('a new stop in the same commit leaves nothing to warn of', async () => {
 });
 
 test('the stop of a purchase that still waits guards nothing of what is held', async () => {
-  await using opened = await openAlpaca({ cash: '100000' });
-  const { account, push } = opened;
-  const buy = { nerithId: 'alpaca|AAPL', action: 'BUY', totalQuantity: '10' } as const;
-  account.stagePlaceOrder({ ...buy, orderType: 'MKT' });
-  await push();
-  account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
-  const [stop] = (await push()).submitted;
+  await using opened = await accountWithShares();
+  const { account, push, buy, stop } = opened;
+  account.stagePlaceOrder(stop);
+  const [old] = (await push()).submitted;
   const purchase = { ...buy, orderType: 'LMT', lmtPrice: '90', tif: 'GTC', stopLoss: exits.stopLoss } as const;
   account.stagePlaceOrder(purchase);
   await push();
-  account.stageCancelOrder({ orderId: stop?.orderId ?? '' });
+  account.stageCancelOrder({ orderId: old?.orderId ?? '' });
   account.stagePlaceOrder(purchase);
   expect((await push()).submitted[0]?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
 });
 
 test('a stop that was changed still guards, although the broker gives it a new id', async () => {
-  await using opened = await openAlpaca({ cash: '100000' });
-  const { account, push } = opened;
-  const buy = { nerithId: 'alpaca|AAPL', action: 'BUY', totalQuantity: '10' } as const;
-  account.stagePlaceOrder({ ...buy, orderType: 'MKT' });
-  await push();
-  account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+  await using opened = await accountWithShares();
+  const { account, push, buy, stop } = opened;
+  account.stagePlaceOrder(stop);
   account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '70', tif: 'GTC' });
   account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '60', tif: 'GTC' });
-  const [stop = '', first = '', second = ''] = (await push()).submitted.map(({ orderId }) => orderId);
-  account.stageModifyOrder({ orderId: stop, auxPrice: '85' });
+  const [stopId = '', first = '', second = ''] = (await push()).submitted.map(({ orderId }) => orderId);
+  account.stageModifyOrder({ orderId: stopId, auxPrice: '85' });
   account.stageCancelOrder({ orderId: first });
   const warnings = (await push()).submitted.map(({ orderState }) => orderState?.warningText);
   account.stageCancelOrder({ orderId: second });
