@@ -21,6 +21,9 @@ const serverOptions: ServerOptions = {
   optimizeEmptyRequests: true,
 };
 
+/** A caller looks first whose service answers. To cut that off would leave him not knowing whether his order has arrived. */
+const maxFirstByteMs = 1000;
+
 const connectionsOf = new WeakMap<Server, Set<Socket>>();
 
 /** Serves an application there. Settles once the listener is open; a port or path that cannot be had throws. */
@@ -48,12 +51,14 @@ export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Pr
 export async function closeOnceAnswered(server: Server): Promise<void> {
   const closed = once(server, 'close');
   server.close();
-  // Clients keep connections, and open some that they don't use yet: on each, Node waits a minute for a request. One may be on its way.
-  const timer = setInterval(() => {
-    server.closeIdleConnections();
+  // On connections that clients keep, or have opened for later, Node waits a minute for a request.
+  const idle = setInterval(() => server.closeIdleConnections(), 100);
+  const unused = setTimeout(() => {
     for (const socket of connectionsOf.get(server) ?? []) if (socket.bytesRead === 0) socket.destroy();
-  }, 100);
-  await closed.finally(() => clearInterval(timer));
+  }, maxFirstByteMs);
+  await closed;
+  clearInterval(idle);
+  clearTimeout(unused);
 }
 
 /**
