@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
-import { describeAdapter, started } from '../../test/adapter-suite.ts';
+import { attachmentOf, describeAdapter, started } from '../../test/adapter-suite.ts';
 import { openDiscord, openFeishu, openSlack } from '../../test/connected-chats.ts';
 import { openTelegram } from '../../test/telegram-bot.ts';
 
@@ -46,14 +46,22 @@ describe.each(platforms)('%s', (_, open) => {
   });
 });
 
-test.for([platforms[0], platforms[2]])(
-  '%s gets an answer of the desk again of which it is not known whether it arrived, and shows it once',
-  async ([, open]) => {
+test.for([...platforms, ['Telegram', openTelegram] as const])(
+  'a text that %s may have lost on the way is sent again, a file is not',
+  async ([name, open]) => {
     await using chat = await open();
-    await using bot = await started(chat, { ownerUserId: chat.people.owner });
-    chat.platform.lostAnswers = 2;
-    await bot.adapter.sendOwnerText('once', 'answer');
-    expect(chat.received()).toEqual(['once']);
+    await using bot = await started(chat);
+    await chat.say(chat.people.owner, `/link ${bot.code}`);
+    const { platform } = chat;
+    const before = chat.received().length;
+    platform.lostAnswers = 1;
+    await bot.adapter.sendOwnerText('Your stop was hit', 'answer');
+    platform.lostAnswers = 1;
+    await expect(bot.adapter.sendOwnerFile?.(attachmentOf('a.txt', 'content'), 'file', 'answer')).rejects.toThrow(/./);
+    const texts = chat.received().slice(before);
+    const isKnownByItsId = name === 'Discord' || name === 'Feishu';
+    expect(texts.filter((text) => text === 'Your stop was hit')).toHaveLength(isKnownByItsId ? 1 : 2);
+    expect(texts.filter((text) => text.includes('a.txt')).length).toBeLessThan(2);
   },
 );
 

@@ -81,8 +81,6 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
   readonly id: string;
   protected readonly options: ConnectedAdapterOptions;
   protected readonly maxRetryDelayMs: number = MAX_CONNECTION_RETRY_DELAY_MS;
-  /** Whether the platform takes a text once only, however often it comes with the same id: then one that got no answer is sent again. */
-  protected readonly knowsTexts: boolean = false;
   readonly #definition: ConnectorDefinition;
   readonly #clock: Clock;
   readonly #health: AdapterHealthTracker;
@@ -246,7 +244,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
           return call(({ link }) => message({ chat, link, id }), options);
         };
         await work({
-          writeText: (...text) => write((to) => this.writeText(to, ...text), { isRepeatable: this.knowsTexts }),
+          writeText: (...text) => write((to) => this.writeText(to, ...text), { isRepeatable: true }),
           writeFile: (...file) => write((to) => this.writeFile(to, ...file)),
         });
       });

@@ -54,7 +54,6 @@ type DiscordDestination = Destination<DiscordLink, string>;
 export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
   /** Discord allows a bot 1,000 logins a day. */
   protected override readonly maxRetryDelayMs = 120_000;
-  protected override readonly knowsTexts = true;
   #isPublished = false;
 
   protected override async openChat({ id }: OwnerAccount, { api }: DiscordLink): Promise<string> {

@@ -50,7 +50,6 @@ interface FeishuLink extends Connection {
 type FeishuDestination = Destination<FeishuLink, FeishuTarget>;
 
 export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> {
-  protected override readonly knowsTexts = true;
   readonly #seen = new Set<string>();
 
   /** The login is asked for here: of a message that goes with it nobody could tell which of the two got no answer. */

@@ -24,7 +24,7 @@ export interface RichText {
  */
 export const withoutLinkPreview = { link_preview_options: { is_disabled: true } };
 
-/** Settles once it is sent. Only a text that Telegram has refused is sent again in another form, never one that may have arrived. */
+/** Settles once it is sent. Only a text that Telegram has refused is sent again in another form. */
 export async function sendTelegramRichText(text: RichText, pacedCall: PacedCall<OwnerTelegram>): Promise<void> {
   const { markdown, plain = markdown, markdownV2 = toTelegramMarkdownV2(markdown) } = text;
   const forms: [name: string, send: (chat: OwnerTelegram) => Promise<unknown>][] = [
@@ -33,7 +33,7 @@ export async function sendTelegramRichText(text: RichText, pacedCall: PacedCall<
   ];
   for (const [name, send] of forms) {
     try {
-      await pacedCall(send);
+      await pacedCall(send, { isRepeatable: true });
       return;
     } catch (error) {
       if (!isRefusedForm(error)) throw error;
@@ -41,7 +41,8 @@ export async function sendTelegramRichText(text: RichText, pacedCall: PacedCall<
     }
   }
   for (const chunk of splitTelegramPlainText(plain)) {
-    if (chunk.trim() !== '') await pacedCall(({ api, chatId }) => api.sendMessage(chatId, chunk, withoutLinkPreview));
+    if (chunk.trim() === '') continue;
+    await pacedCall(({ api, chatId }) => api.sendMessage(chatId, chunk, withoutLinkPreview), { isRepeatable: true });
   }
 }
 

@@ -12,13 +12,19 @@ export type Haste = 'report' | 'answer' | 'now';
 const limitsMs: Record<Haste, number> = { report: 10 * 60_000, answer: 10 * 60_000, now: 10_000 };
 /** After this nothing waits any more, and the last call has had its time. */
 export const MAX_SENDING_MS = 12 * 60_000;
-/** How long a call waits that found no way to the platform, though the bot is connected. */
+/**
+ * How long a call waits that found no way to the platform, though the bot is connected. One that got no answer waits twice as long after each
+ * try: where only answers are lost, the owner would read the same text hundreds of times.
+ */
 const noWayMs = 3000;
 
 export interface CallOptions {
   /** Ends short waits. */
   signal?: AbortSignal | undefined;
-  /** Whether the call writes nothing into the chat: then it is made again also when it broke off on the way. */
+  /**
+   * Whether the call is made again also when it broke off on the way, and may have arrived. So it is with texts: the owner may read one twice,
+   * but has to read it. What asks him to decide has buttons, and is sent "now".
+   */
   isRepeatable?: boolean | undefined;
 }
 
@@ -103,7 +109,7 @@ export class SendingLine<Link> {
     call: (link: Link) => Promise<T>,
     { haste, until, signal, isRepeatable = false }: CallOptions & { haste: Haste; until: number },
   ): Promise<T> {
-    for (;;) {
+    for (let unansweredMs = noWayMs; ;) {
       if (haste === 'report') await this.#ahead;
       signal?.throwIfAborted();
       const leftMs = until - this.#clock.elapsed();
@@ -117,9 +123,11 @@ export class SendingLine<Link> {
         return await call(link);
       } catch (error) {
         const { retryDelayOf: waitOf, isUnanswered } = this.#options;
-        const mayBeRepeated = wasNeverSent(error) || (isRepeatable && isUnanswered(error));
-        const waitMs = waitOf(error) ?? (haste !== 'now' && mayBeRepeated ? noWayMs : undefined);
+        const isLost = isRepeatable && isUnanswered(error);
+        const againMs = wasNeverSent(error) ? noWayMs : isLost ? unansweredMs : undefined;
+        const waitMs = waitOf(error) ?? (haste === 'now' ? undefined : againMs);
         if (waitMs === undefined || this.#clock.elapsed() + waitMs > until) throw error;
+        if (isLost) unansweredMs *= 2;
         await pause(waitMs, signal, this.#clock);
       }
     }
