@@ -16,9 +16,9 @@ const decisionsOn = (accounts: readonly UTAConfig[]) =>
 /** To be called before the list is written, and alone. Accounts that the list lacks keep what was noted. */
 export const noteAccountBans = (accounts: readonly UTAConfig[], home: string): Promise<void> => bans.note(decisionsOn(accounts), home);
 
-/** False for what an earlier release has decided. */
-export const areAccountBansNoted = (accounts: readonly UTAConfig[], home: string): Promise<boolean> =>
-  bans.has(decisionsOn(accounts), home);
+/** To be called with the list as it was read. */
+export const noteEarlierAccountBans = (accounts: readonly UTAConfig[], home: string): Promise<void> =>
+  bans.noteEarlier(decisionsOn(accounts), home);
 
 /**
  * The accounts as they count, the same list where nothing was forbidden since. One that lacks a limit sends no orders: which of two limits

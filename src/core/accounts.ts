@@ -8,7 +8,7 @@ import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { ACCOUNTS_WITHOUT_KEY } from '@corvask/guardian-runtime/trading-mode.ts';
 import * as z from 'zod';
-import { areAccountBansNoted, noteAccountBans, withAccountBans } from './account-bans.ts';
+import { noteAccountBans, noteEarlierAccountBans, withAccountBans } from './account-bans.ts';
 import { guardConfigSchema } from './config-sections.ts';
 import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
 import { readStored, noticeLog } from './stored-file.ts';
@@ -69,8 +69,8 @@ export async function readUTAsConfig(home: string): Promise<UTAConfig[]> {
       const isReady = !hasLegacy(content) && (!isEmpty(content) || (await accountListsSetAside(home)).length === 0);
       const accounts = isReady ? parseAccounts(content, home) : undefined;
       if (accounts !== undefined && (await withAccountBans(accounts, home)) === accounts) {
-        if (await areAccountBansNoted(accounts, home)) return accounts;
-        return await withListLock(home, () => readAndRepair(home)).catch(() => accounts); // a full disk keeps no account from its owner
+        await noteEarlierAccountBans(accounts, home);
+        return accounts;
       }
     }
   } catch (error) {
@@ -161,9 +161,7 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
   const accounts = parseAccounts(content, home);
   const inForce = await withAccountBans(accounts, home);
   if (inForce !== accounts) tellOlderAccounts(accounts, inForce, home);
-  if (!sealed || inForce !== accounts) return store(inForce, home);
-  await noteAccountBans(accounts, home);
-  return accounts;
+  return !sealed || inForce !== accounts ? store(inForce, home) : accounts;
 }
 
 const allowsForbidden = (home: string): string => `${listPath(home)} allows what you have forbidden since`;

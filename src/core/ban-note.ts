@@ -21,32 +21,31 @@ export function banNote<T extends object>(name: string, schema: z.ZodType<T>) {
     Promise.all(pathsIn(home).map((path) => readJson<z.ZodType<Copy>>(path, fileSchema, none).catch(() => none)));
   const newestOf = (copies: readonly Copy[]): Copy => copies.reduce((newest, copy) => (copy.revision > newest.revision ? copy : newest));
 
+  /** Never fails: the owner can decide while the disk is full. */
+  async function change(home: string, nextOf: (noted: Partial<T>) => Partial<T>): Promise<void> {
+    const paths = pathsIn(home);
+    const write = async () => {
+      const copies = await copiesIn(home);
+      const { revision, decisions } = newestOf(copies);
+      const next = nextOf(decisions);
+      const isNew = !isDeepStrictEqual(next, decisions);
+      const file = { revision: isNew ? revision + 1 : revision, decisions: next };
+      const stale = paths.filter((_, index) => copies[index]!.revision < file.revision);
+      await Promise.allSettled(stale.map((path) => writeJson(path, file, { mode: 0o600 })));
+    };
+    await exclusively(paths[0], `${paths[0]}.lock`, write).catch(write); // better without the lock than not at all
+  }
+
   return {
-    /** False before the first decision was noted, and when both copies are lost. */
-    isThere: async (home: string): Promise<boolean> => newestOf(await copiesIn(home)) !== none,
     /** None when both copies are lost: then the settings count as they are. */
     read: async (home: string): Promise<Partial<T>> => newestOf(await copiesIn(home)).decisions,
-    /** False for decisions of an earlier release: they are still to be noted. */
-    async has(decisions: T, home: string): Promise<boolean> {
+    /** To be called before settings that forbid something are written: then no crash allows more. What `decisions` lacks stays as noted. */
+    note: (decisions: T, home: string): Promise<void> => change(home, (noted) => ({ ...noted, ...decisions })),
+    /** Takes in what the settings say about anything of which there is no note yet: an earlier release has decided it. */
+    async noteEarlier(decisions: T, home: string): Promise<void> {
       const { decisions: noted } = newestOf(await copiesIn(home));
-      return isDeepStrictEqual({ ...noted, ...decisions }, noted);
-    },
-    /**
-     * To be called before settings that forbid something are written: then no crash allows more. What `change` lacks stays as noted. Never
-     * fails: the owner can decide while the disk is full.
-     */
-    async note(change: T, home: string): Promise<void> {
-      const paths = pathsIn(home);
-      const write = async () => {
-        const copies = await copiesIn(home);
-        const { revision, decisions } = newestOf(copies);
-        const next = { ...decisions, ...change };
-        const isNew = !isDeepStrictEqual(next, decisions);
-        const file = { revision: isNew ? revision + 1 : revision, decisions: next };
-        const stale = paths.filter((_, index) => copies[index]!.revision < file.revision);
-        await Promise.allSettled(stale.map((path) => writeJson(path, file, { mode: 0o600 })));
-      };
-      await exclusively(paths[0], undefined, write).catch(() => undefined);
+      if (Object.keys(decisions).every((subject) => Object.hasOwn(noted, subject))) return;
+      await change(home, (newest) => ({ ...decisions, ...newest }));
     },
   };
 }

@@ -24,17 +24,9 @@ const decisionsOn = (adapters: ConnectorConfig['adapters']) =>
 /** To be called before the connectors are written, and alone. */
 export const noteChatBans = (adapters: ConnectorConfig['adapters'], home: string): Promise<void> => bans.note(decisionsOn(adapters), home);
 
-/** Takes in what an earlier release has decided. A chat that is shut keeps what the owner has last decided about it. */
-export const noteEarlierChatBans = async ({ adapters }: ConnectorConfig, home: string): Promise<void> =>
-  noteChatBans(await withoutNote(adapters, home), home);
-
-export const areChatBansNoted = async ({ adapters }: ConnectorConfig, home: string): Promise<boolean> =>
-  Object.keys(await withoutNote(adapters, home)).length === 0;
-
-async function withoutNote(adapters: ConnectorConfig['adapters'], home: string): Promise<ConnectorConfig['adapters']> {
-  const noted = await bans.read(home);
-  return Object.fromEntries(Object.entries(adapters).filter(([id]) => !Object.hasOwn(noted, id)));
-}
+/** To be called with the connectors as they were read. A chat that is shut keeps what the owner has last decided about it. */
+export const noteEarlierChatBans = ({ adapters }: ConnectorConfig, home: string): Promise<void> =>
+  bans.noteEarlier(decisionsOn(adapters), home);
 
 /**
  * The connectors as they count, the same ones where the owner has decided nothing else since. One with another link than his last is off

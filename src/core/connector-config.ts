@@ -18,7 +18,7 @@ import {
 import { CONNECTOR_RESTART_FLAG, CONNECTOR_SWITCH_FILE } from '@corvask/connector-protocol/connector-service.ts';
 import type { ConnectorDefinition, ConnectorSettingValue } from '@corvask/connector-protocol/connector-definition.ts';
 import * as z from 'zod';
-import { areChatBansNoted, noteChatBans, noteEarlierChatBans, withChatBans } from './chat-bans.ts';
+import { noteChatBans, noteEarlierChatBans, withChatBans } from './chat-bans.ts';
 import { writeSealedJson } from './sealed-file.ts';
 import { isSealedEnvelope, SEALED_UNREADABLE, unseal, UnsealError } from './sealing.ts';
 import { maskSecrets } from './secret-fields.ts';
@@ -39,20 +39,16 @@ const serviceSchema = z.object({ enabled: z.boolean().default(false) });
  */
 export async function readConnectorConfig(home: string): Promise<ConnectorConfig> {
   const stored = await readConnectors(home);
-  const isInForce = (await withChatBans(stored, home)) === stored;
-  if (isInForce && (await areChatBansNoted(stored, home))) return stored;
-  const repaired = withConnectorConfigMutation(home, () => readAndRepair(home)); // a change may just be under way
-  return isInForce ? repaired.catch(() => stored) : repaired;
+  if ((await withChatBans(stored, home)) !== stored) return withConnectorConfigMutation(home, () => readAndRepair(home)); // a change may just be under way
+  await noteEarlierChatBans(stored, home);
+  return stored;
 }
 
 /** Shuts the chats of which the owner has last decided something else than the file says. */
 async function readAndRepair(home: string): Promise<ConnectorConfig> {
   const stored = await readConnectors(home);
   const inForce = await withChatBans(stored, home);
-  if (inForce === stored) {
-    await noteEarlierChatBans(stored, home);
-    return stored;
-  }
+  if (inForce === stored) return stored;
   const shut = Object.keys(inForce.adapters).filter((id) => !isDeepStrictEqual(inForce.adapters[id], stored.adapters[id]));
   const names = shut.map((id) => builtinConnector(id)?.label ?? id).join(', ');
   const message = `${differsFromDecision(home)} on ${names}: it is an older copy, or was changed by hand or by an earlier release. The chat is off, and no order can be approved there, until you switch it on again on the page Connectors. If it then asks for a code, send that from your own chat.`;
