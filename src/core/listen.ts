@@ -3,7 +3,7 @@ import { chmod, lstat, rm } from 'node:fs/promises';
 import type { Server, ServerOptions } from 'node:http';
 import type { ListenOptions, Socket } from 'node:net';
 import { errorCode } from '@corvask/base/error-code.ts';
-import { emptyFullBrowsers } from '@corvask/base/full-browser.ts';
+import { clearOversizedCookies } from '@corvask/base/oversized-cookies.ts';
 import { turn } from '@corvask/base/turns.ts';
 import { createAdaptorServer, type Http2Bindings, type HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
@@ -30,7 +30,7 @@ const connectionsOf = new WeakMap<Server, Set<Socket>>();
 export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Promise<Server> {
   if (where.path !== undefined && process.platform !== 'win32') await removeStaleSocket(where.path);
   const server = createAdaptorServer({ fetch: namedAndInTurn(app), serverOptions }) as Server;
-  emptyFullBrowsers(server);
+  clearOversizedCookies(server);
   const connections = new Set<Socket>();
   connectionsOf.set(server, connections);
   server.on('connection', (socket) => connections.add(socket.once('close', () => connections.delete(socket))));

@@ -1,6 +1,6 @@
 import { isMutation, refusalOfChange } from '@corvask/base/agents-program.ts';
 import { identifyCaller, type Trust } from '@corvask/base/caller.ts';
-import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
+import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/project-header.ts';
 import type { HttpBindings } from '@hono/node-server';
 import type { Hono, MiddlewareHandler } from 'hono';
 import { HttpError } from './http-error.ts';

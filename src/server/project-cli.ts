@@ -1,5 +1,5 @@
 // The commands that need no workspace, for programs that work with a home from outside of its workspaces.
-import { otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
+import { otherProjectMessage, PROJECT_HEADER } from '@corvask/base/project-header.ts';
 import { Hono } from 'hono';
 import { HttpError } from '../core/http-error.ts';
 import type { ToolCenter } from '../core/tool-center.ts';

@@ -3,7 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback, hasServiceDied, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
-import { forProject } from '@corvask/base/own-home.ts';
+import { projectHeaders } from '@corvask/base/project-header.ts';
 
 export interface OptionalCarrierProbe<Health> {
   id: string;
@@ -48,7 +48,7 @@ export async function probeOptionalCarrier<Health>(options: CarrierProbeOptions<
   const signal = AbortSignal.timeout(timeoutMs);
   let answer: LoopbackAnswer;
   try {
-    answer = await callLoopback(baseUrl + healthPath, { headers: forProject(project), signal });
+    answer = await callLoopback(baseUrl + healthPath, { headers: projectHeaders(project), signal });
   } catch (error) {
     if (signal.aborted) return degraded('timeout', `Health probe timed out after ${timeoutMs}ms.`);
     return degraded(hasServiceDied(error) ? 'stopped' : 'unreachable', errorMessage(error));

@@ -1,5 +1,5 @@
 // The page that is served while the runtime still opens its records: it shows the step and its progress.
-import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/own-home.ts';
+import { isForOtherProject, otherProjectMessage, PROJECT_HEADER } from '@corvask/base/project-header.ts';
 import { Hono } from 'hono';
 import type { WebApp } from './web-app.ts';
 

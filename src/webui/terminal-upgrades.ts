@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { identifyCaller } from '@corvask/base/caller.ts';
-import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/own-home.ts';
+import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/project-header.ts';
 import { WebSocketServer, type WebSocket } from 'ws';
 import type { WorkspaceServiceConfig } from '../workspaces/config.ts';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';

@@ -7,13 +7,13 @@ import { sharedReading } from './shared-reading.ts';
 import { pidsStartedForHome } from './started-for-home.ts';
 import { turn } from './turns.ts';
 
-const changesNothing = new Set(['GET', 'HEAD', 'OPTIONS']);
-export const isMutation = ({ method = 'GET' }: { method?: string | undefined }): boolean => !changesNothing.has(method);
+const readOnlyMethods = new Set(['GET', 'HEAD', 'OPTIONS']);
+export const isMutation = ({ method = 'GET' }: { method?: string | undefined }): boolean => !readOnlyMethods.has(method);
 
-const ownersAlone =
+const ownerOnlyMessage =
   'This came from a program of a Session. Orders are sent, and settings changed, by the owner on his page: tell him what you would like.';
 
-const unknownProgram =
+const unknownProgramMessage =
   'It could not be found out which program asked for this, so nothing was changed. Ask again, and keep the connection open until the answer is there.';
 
 /**
@@ -23,11 +23,11 @@ const unknownProgram =
  */
 export async function refusalOfChange(request: Pick<RequestSource, 'headers' | 'socket'>, home?: string): Promise<string | undefined> {
   try {
-    if (await isAgents(request, home)) return ownersAlone;
+    if (await isFromAgent(request, home)) return ownerOnlyMessage;
     // A program that has ended meanwhile was not among those of the agents.
-    return (await otherEndNow(request.socket)) === 'closed' ? unknownProgram : undefined;
+    return (await otherEndNow(request.socket)) === 'closed' ? unknownProgramMessage : undefined;
   } catch {
-    return unknownProgram;
+    return unknownProgramMessage;
   }
 }
 
@@ -35,24 +35,24 @@ export async function refusalOfChange(request: Pick<RequestSource, 'headers' | '
  * A browser that an agent's program has opened, for a login or to show a page, is the owner's all the same, and he may have no other. It
  * alone says that a page of this door asks. One that is remote-controlled stays the agent's.
  */
-async function isAgents({ headers, socket }: Pick<RequestSource, 'headers' | 'socket'>, home: string | undefined): Promise<boolean> {
-  if (withoutAgent.has(socket)) return false;
+async function isFromAgent({ headers, socket }: Pick<RequestSource, 'headers' | 'socket'>, home: string | undefined): Promise<boolean> {
+  if (agentFreeConnections.has(socket)) return false;
   const end = await otherEndOf(socket);
   if (typeof end === 'string') return false;
-  const reading = readings.get(home) ?? sharedReading(() => filesOfAgents(home));
-  readings.set(home, reading);
+  const reading = agentFileReadings.get(home) ?? sharedReading(() => filesOfAgents(home));
+  agentFileReadings.set(home, reading);
   const pid = (await reading()).get(`socket:[${end.file}]`);
   if (pid === undefined) {
-    await endingProcesses();
-    withoutAgent.add(socket);
+    await waitForEndingProcesses();
+    agentFreeConnections.add(socket);
   }
   return pid !== undefined && (headers['sec-fetch-site'] !== 'same-origin' || isControlled(pid));
 }
 
 /** Connections of programs that no agent has started. Our own servers ask each other every second, and each look goes over all processes. */
-const withoutAgent = new WeakSet<Connection>();
+const agentFreeConnections = new WeakSet<Connection>();
 
-const readings = new Map<string | undefined, () => Promise<ReadonlyMap<string | undefined, number>>>();
+const agentFileReadings = new Map<string | undefined, () => Promise<ReadonlyMap<string | undefined, number>>>();
 
 /** A program may hold a million open, and the owner waits for the answer. */
 const MAX_FILES = 5000;
@@ -87,7 +87,7 @@ async function filesOfAgents(home: string | undefined): Promise<ReadonlyMap<stri
 const ENDING_MS = 500;
 
 /** Waits for them: they show no files any more, while their connections are open for another moment. */
-const endingProcesses = sharedReading(async () => {
+const waitForEndingProcesses = sharedReading(async () => {
   const deadline = performance.now() + ENDING_MS;
   for (const pid of readdirSync('/proc').map(Number)) {
     await turn();
@@ -97,10 +97,10 @@ const endingProcesses = sharedReading(async () => {
 });
 
 /** What browsers are started with by the programs that control them. */
-const remoteControl = /\0--?(?:headless|remote-debugging|enable-automation|marionette|juggler|inspector-pipe)/;
+const remoteControlFlags = /\0--?(?:headless|remote-debugging|enable-automation|marionette|juggler|inspector-pipe)/;
 
 /** The process that speaks for a browser is a child of the one that was started. */
 const isControlled = (pid: number): boolean =>
   pid > 1 &&
-  (remoteControl.test(readUnlessHidden(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8')) ?? '') ||
+  (remoteControlFlags.test(readUnlessHidden(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8')) ?? '') ||
     isControlled(linuxProcess(pid)?.parent ?? 0));

@@ -69,7 +69,7 @@ const isBrowserAtLocalhost = ({ host = '', ...headers }: IncomingHttpHeaders): b
  * Where the owner's browser is led that opens "localhost": to the listener's IP address, where it is recognized as his, since no foreign
  * host name can lead there. Undefined for every other request.
  */
-export async function ownersAddress({ headers, socket, ...rest }: RequestSource, trust?: Trust): Promise<string | undefined> {
+export async function localhostRedirect({ headers, socket, ...rest }: RequestSource, trust?: Trust): Promise<string | undefined> {
   if (headers['sec-fetch-mode'] !== 'navigate' || !isBrowserAtLocalhost(headers)) return undefined;
   const port = Number(headers.host?.split(':')[1] ?? 80);
   const origin = httpOrigin(normalizeIp(socket.localAddress ?? ''), port);

@@ -39,7 +39,7 @@ export const otherEndOf = async (connection: Connection): Promise<OtherEnd> => o
 /** The same as it is at this moment: a program that was there may have let go since. */
 export async function otherEndNow(connection: Connection): Promise<OtherEnd> {
   if (process.platform !== 'linux') return 'not told';
-  const end = connection === parentProcess ? 'elsewhere' : await lookUp(connection);
+  const end = connection === parentProcess ? 'elsewhere' : await findOtherEnd(connection);
   if (end !== 'closed') otherEnds.set(connection, end);
   return end;
 }
@@ -84,11 +84,11 @@ function warnOnce(warning: string): void {
   warnings.add(warning);
 }
 
-async function lookUp({ remoteAddress, remotePort, localAddress, localPort }: Connection): Promise<OtherEnd> {
+async function findOtherEnd({ remoteAddress, remotePort, localAddress, localPort }: Connection): Promise<OtherEnd> {
   if (remoteAddress === undefined || remotePort === undefined || localAddress === undefined || localPort === undefined) return 'closed';
   const isHere = isLoopbackIp(remoteAddress) || isLoopbackIp(localAddress) || normalizeIp(remoteAddress) === normalizeIp(localAddress);
   if (!isHere) return 'elsewhere';
-  const [theirs, ours] = [listed(remoteAddress, remotePort), listed(localAddress, localPort)];
+  const [theirs, ours] = [tableAddress(remoteAddress, remotePort), tableAddress(localAddress, localPort)];
   const end = await listedEnd(`${theirs} ${ours}`);
   if (end === 'not told') return end;
   if (end !== undefined) return end.file === '0' ? 'closed' : end;
@@ -118,14 +118,14 @@ async function listedEnd(ends: string): Promise<ListedEnd | 'not told' | undefin
 }
 
 /** Without those that both programs have let go of, of which a busy machine has tens of thousands. */
-const row = /^ *\d+: (\S+ \S+) (?!06)(..) \S+ \S+ \S+ +(\d+) +\d+ (\d+)/gm;
+const connectionRow = /^ *\d+: (\S+ \S+) (?!06)(..) \S+ \S+ \S+ +(\d+) +\d+ (\d+)/gm;
 
 /** The system's list, by the two ends of each connection. */
 const tableOf = (text: string): ReadonlyMap<string, ListedEnd> =>
-  new Map(Array.from(text.matchAll(row), ([, ends = '', state = '', uid = '', file = '']) => [ends, { state, uid, file }]));
+  new Map(Array.from(text.matchAll(connectionRow), ([, ends = '', state = '', uid = '', file = '']) => [ends, { state, uid, file }]));
 
 /** An address and port as the list has them: four bytes at a time, the last one first. */
-function listed(address: string, port: number): string {
+function tableAddress(address: string, port: number): string {
   const bytes = bytesOf(normalizeIp(address));
   const words = Array.from({ length: bytes.length / 4 }, (_, word) => bytes.slice(word * 4, word * 4 + 4).toReversed());
   return `${Buffer.from(words.flat()).toString('hex')}:${port.toString(16).padStart(4, '0')}`.toUpperCase();

@@ -55,15 +55,15 @@ const ownerFile = /^owner(?:-[0-9a-f]+)?\.json$/;
 /** Takes the lock or throws `DirectoryLockedError`; a holder in this process counts like any other. */
 export async function acquireDirectoryLock(directory: string, details?: Record<string, unknown>): Promise<DirectoryLock> {
   try {
-    return await takeDirectory(directory, details);
+    return await createLockDirectory(directory, details);
   } catch (error) {
     if (error instanceof DirectoryLockedError || error instanceof ForeignLockError) throw error;
-    const advice = errorCode(error) === 'EACCES' ? foreignOwner(directory) : undefined;
+    const advice = errorCode(error) === 'EACCES' ? foreignOwnerAdvice(directory) : undefined;
     throw advice === undefined ? new FileWriteError(directory, error) : new ForeignLockError(advice, { cause: error });
   }
 }
 
-async function takeDirectory(directory: string, details?: Record<string, unknown>): Promise<DirectoryLock> {
+async function createLockDirectory(directory: string, details?: Record<string, unknown>): Promise<DirectoryLock> {
   const id = randomBytes(8).toString('hex');
   const name = `owner-${id}.json`;
   const building = await temporarySibling(directory);
@@ -74,7 +74,7 @@ async function takeDirectory(directory: string, details?: Record<string, unknown
     writeFileSync(join(building, name), JSON.stringify(owner), { mode: 0o600 });
     for (let attempt = 0; ; attempt += 1) {
       try {
-        await movePath(building, directory, () => isFree(directory));
+        await movePath(building, directory, () => removeDeadLock(directory));
         break;
       } catch (error) {
         // another process has taken it at this moment: the next attempt finds its holder
@@ -126,7 +126,7 @@ export function isCopied(path: string, place: string | undefined): boolean {
 }
 
 /** Removes what a dead holder has left, and throws for a live one. */
-function isFree(directory: string): true {
+function removeDeadLock(directory: string): true {
   for (const name of ownerFileNames(directory)) {
     const owner = liveOwner(join(directory, name));
     if (owner !== undefined) throw new DirectoryLockedError(directory, owner);
@@ -151,13 +151,13 @@ function ownerFileNames(directory: string): string[] {
     return readdirSync(directory).filter((name) => ownerFile.test(name));
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return [];
-    const advice = errorCode(error) === 'EACCES' ? foreignOwner(directory) : undefined;
+    const advice = errorCode(error) === 'EACCES' ? foreignOwnerAdvice(directory) : undefined;
     throw advice === undefined ? error : new ForeignLockError(advice, { cause: error });
   }
 }
 
 /** What helps after a start with sudo: the lock, or the directory that it is to lie in, is another user's. */
-function foreignOwner(directory: string): string | undefined {
+function foreignOwnerAdvice(directory: string): string | undefined {
   const owned = [directory, dirname(directory)].map((path) => ({ path, uid: statSync(path, { throwIfNoEntry: false })?.uid }));
   const foreign = owned.find(({ uid }) => uid !== undefined && uid !== process.getuid?.());
   if (foreign === undefined) return undefined;

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { request, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
-import { untilOwnService } from './own-service.ts';
+import { assertOwnService } from './own-service.ts';
 
 export interface Forwarding {
   /** "http://HOST:PORT" of the server that answers. */
@@ -48,7 +48,7 @@ export async function forwardRequest(
       incoming.unpipe(upstream).resume(); // the client's next request comes behind what is left of this one
       upstream.destroy();
     });
-    await untilOwnService(upstream, { headers, socketPath });
+    await assertOwnService(upstream, { headers, socketPath });
     if (method === 'GET' || method === 'HEAD') {
       for (const name of ['content-length', 'transfer-encoding']) upstream.removeHeader(name); // the server would wait for a body
       upstream.end();

@@ -73,7 +73,7 @@ export async function listDir(workspace: string, path = '', before?: string): Pr
   if (!(await stat(directory)).isDirectory()) throw new Error(`not a directory: ${listed}`);
   const names = (await readdir(directory)).filter((name) => !isTemporaryName(name));
   if (names.length > MAX_DATED) {
-    const { items, ...rest } = partAfter(names.toSorted().toReversed(), (name) => name, before);
+    const { items, ...rest } = pageAfter(names.toSorted().toReversed(), (name) => name, before);
     return { path: listed, entries: await describe(directory, items), ...rest };
   }
   const entries = await describe(directory, names);
@@ -83,11 +83,11 @@ export async function listDir(workspace: string, path = '', before?: string): Pr
     return { path: listed, entries: inOrder, more: 0 };
   }
   const newestFirst = entries.toSorted((a, b) => (a.mtime === b.mtime ? byName(b.name, a.name) : a.mtime < b.mtime ? 1 : -1));
-  const { items, ...rest } = partAfter(newestFirst, ({ name }) => name, before);
+  const { items, ...rest } = pageAfter(newestFirst, ({ name }) => name, before);
   return { path: listed, entries: items, ...rest };
 }
 
-function partAfter<T>(all: readonly T[], nameOf: (item: T) => string, before: string | undefined) {
+function pageAfter<T>(all: readonly T[], nameOf: (item: T) => string, before: string | undefined) {
   const start = before === undefined ? 0 : all.findIndex((item) => nameOf(item) === before) + 1;
   const items = all.slice(start, start + MAX_LISTED);
   const more = all.length - start - items.length;

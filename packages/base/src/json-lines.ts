@@ -5,7 +5,7 @@ import { dirname } from 'node:path';
 import { FileWriteError, syncDirectory, writeFileAtomic } from './atomic-file.ts';
 import { errorCode } from './error-code.ts';
 import { parseForeignJson } from './foreign-json.ts';
-import { withFileName, openForeign } from './read-text.ts';
+import { withFileName, openForeignFile } from './read-text.ts';
 
 export interface JsonLinesOptions {
   /** The mode of the file, also of one that is there already. */
@@ -125,20 +125,20 @@ export async function* readLinesBackwards(path: string): AsyncGenerator<string> 
 
 /** The values of a log in order. Blank lines are skipped; so are lines that are no JSON, after telling `onBadLine`. */
 export async function* readJsonLines(path: string, onBadLine?: (line: string) => void): AsyncGenerator<unknown> {
-  for await (const lines of linePieces(path, 0)) yield* parsed(lines, onBadLine);
+  for await (const lines of linePieces(path, 0)) yield* parseLines(lines, onBadLine);
 }
 
 /** The same of a log that another program keeps, without lines that are too large to be a record. */
 export async function* readForeignJsonLines(path: string): AsyncGenerator<unknown> {
-  for await (const lines of linePieces(path, 0)) yield* parsed(lines, undefined, (line) => parseForeignJson(line, MAX_VALUES));
+  for await (const lines of linePieces(path, 0)) yield* parseLines(lines, undefined, (line) => parseForeignJson(line, MAX_VALUES));
 }
 
 /** The same from the newest value to the oldest. Who stops early leaves the rest of the file unread. */
 export async function* readJsonLinesBackwards(path: string): AsyncGenerator<unknown> {
-  for await (const lines of linePiecesBackwards(path)) yield* parsed(lines);
+  for await (const lines of linePiecesBackwards(path)) yield* parseLines(lines);
 }
 
-function* parsed(
+function* parseLines(
   lines: readonly string[],
   onBadLine?: (line: string) => void,
   parse: (line: string) => unknown = JSON.parse,
@@ -167,7 +167,7 @@ async function* linePieces(path: string, start: number): AsyncGenerator<string[]
   let rest: string[] = [];
   let length = 0;
   try {
-    for await (const chunk of createReadStream(path, { fd: openForeign(path), encoding: 'utf8', start, highWaterMark: pieceBytes })) {
+    for await (const chunk of createReadStream(path, { fd: openForeignFile(path), encoding: 'utf8', start, highWaterMark: pieceBytes })) {
       const [first = '', ...lines] = String(chunk).split('\n');
       length += first.length;
       if (length <= MAX_LINE) rest.push(first);

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { jsonListText } from './json-list.ts';
+import { jsonListSerializer } from './json-list.ts';
 
 const whole = (...records: object[]) => JSON.stringify({ version: 1, records }, null, 2);
 
 test('the text of a list is that of the whole, made anew only for what may have changed', () => {
-  const text = jsonListText<{ id: number; note?: string; done: boolean }>({
+  const text = jsonListSerializer<{ id: number; note?: string; done: boolean }>({
     isFinal: ({ done }) => done,
     stored: ({ id, note }) => ({ id, note }),
   });

@@ -4,7 +4,7 @@ const [open, between, close] = ['\n    ', ',\n    ', '\n  ]\n}'].map((part) => B
  * Makes the text of a JSON file that is written whole after each change to its one list, `records`. The text of a row is kept,
  * or each write would take as long as all of them: a row that `isFinal` must not change any more, only give way to another one.
  */
-export function jsonListText<Row extends object>({
+export function jsonListSerializer<Row extends object>({
   isFinal = () => true,
   stored = (row) => row,
 }: { isFinal?: (row: Row) => boolean; stored?: (row: Row) => unknown } = {}): (rows: Iterable<Row>) => Buffer {

@@ -6,7 +6,7 @@ import { promisify } from 'node:util';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { expect, test } from 'vitest';
 import { callLoopback, requestLoopback } from './loopback-client.ts';
-import { forProject } from './own-home.ts';
+import { projectHeaders } from './project-header.ts';
 
 const echo: RequestListener = (request, response) => {
   response.statusCode = 418;
@@ -87,8 +87,8 @@ test.for(impostors)('a program of %s that has got the port of a service is asked
     const [port] = (await once(impostor.stdout, 'data')) as [Buffer];
     const url = `http://127.0.0.1:${Number(port)}`;
     const asked = once(impostor.stdout, 'data');
-    const headers = forProject('own');
-    const claim = callLoopback(`${url}/claim`, { method: 'POST', headers, isObeyed: true });
+    const headers = projectHeaders('own');
+    const claim = callLoopback(`${url}/claim`, { method: 'POST', headers, refuseAgents: true });
     await expect(claim).rejects.toMatchObject({ code: 'ECONNREFUSED' });
     await callLoopback(`${url}/open`); // asked of whoever is there
     expect(String((await asked)[0]).trim()).toBe('/open');

@@ -11,11 +11,11 @@ export function causeOf(error: unknown): unknown {
 export const CONNECTION_LATE = 'CONNECTION_LATE';
 
 /** The code of an answer that is the network's own. */
-export const NETWORKS_PAGE = 'NETWORKS_PAGE';
+export const CAPTIVE_PORTAL = 'CAPTIVE_PORTAL';
 
 /** Faults before a connection stood: with the name, the way, the door, and the certificate, as in a hotel that wants a login first. */
 const faultsBeforeSending =
-  /^(CONNECTION_LATE|NETWORKS_PAGE|ENOTFOUND|EAI_\w+|ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|ENETDOWN|UND_ERR_CONNECT_TIMEOUT|ERR_PROXY_TUNNEL|CERT_\w+|ERR_TLS_CERT\w+|SELF_SIGNED\w+|DEPTH_ZERO\w+|UNABLE_TO\w+)$/;
+  /^(CONNECTION_LATE|CAPTIVE_PORTAL|ENOTFOUND|EAI_\w+|ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|ENETDOWN|UND_ERR_CONNECT_TIMEOUT|ERR_PROXY_TUNNEL|CERT_\w+|ERR_TLS_CERT\w+|SELF_SIGNED\w+|DEPTH_ZERO\w+|UNABLE_TO\w+)$/;
 
 /** Whether a call has surely not reached the platform. */
 export function wasNeverSent(error: unknown): boolean {

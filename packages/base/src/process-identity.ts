@@ -77,11 +77,11 @@ export function linuxProcess(pid: number) {
 
 const PF_EXITING = 4;
 
-let own: number | undefined;
+let ownStartedAt: number | undefined;
 
 export function currentProcessStartedAt(): number {
-  own ??= ownStart();
-  return own;
+  ownStartedAt ??= ownStart();
+  return ownStartedAt;
 }
 
 function ownStart(): number {

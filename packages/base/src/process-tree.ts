@@ -34,9 +34,9 @@ export async function terminateProcessTree(pid: number, options: TerminateOption
 
 type Tree = Required<Pick<TerminateOptions, 'startTimes'>> & { mark: string | undefined };
 
-/** Signals the tree, with what joins it meanwhile, and tells whether it is gone within `patience`. */
-async function endBySignal(root: number, { startTimes, mark }: Tree, signal: NodeJS.Signals, patience: number): Promise<boolean> {
-  const deadline = performance.now() + patience;
+/** Signals the tree, with what joins it meanwhile, and tells whether it is gone within `limitMs`. */
+async function endBySignal(root: number, { startTimes, mark }: Tree, signal: NodeJS.Signals, limitMs: number): Promise<boolean> {
+  const deadline = performance.now() + limitMs;
   const signalled = new Set<number>();
   for (let pause = 5; ; pause = Math.min(pause * 2, 100)) {
     await addDescendants(root, { startTimes, mark });
@@ -57,9 +57,9 @@ async function endBySignal(root: number, { startTimes, mark }: Tree, signal: Nod
   }
 }
 
-async function endOnWindows(root: number, _tree: Tree, signal: NodeJS.Signals, patience: number): Promise<boolean> {
+async function endOnWindows(root: number, _tree: Tree, signal: NodeJS.Signals, limitMs: number): Promise<boolean> {
   if (!pidExists(root)) return true;
-  const deadline = performance.now() + patience;
+  const deadline = performance.now() + limitMs;
   const force = signal === 'SIGKILL' ? ['/F'] : [];
   // It fails for console programs, which can only be forced, and for a process that has just ended.
   await run('taskkill', ['/pid', String(root), '/T', ...force], { windowsHide: true }).catch(() => undefined);

@@ -33,7 +33,7 @@ export class UnfitFileError extends CodedError<'not_a_file' | 'file_too_large'> 
 
 /** A file that others may have put there. Nothing makes it wait, and it throws when there is no such file. */
 export function readForeignFile(path: string, maxBytes: number): Buffer {
-  const file = openForeign(path);
+  const file = openForeignFile(path);
   try {
     const stats = fstatSync(file);
     if (stats.size > maxBytes) throw new UnfitFileError(path, 'file_too_large', stats.size);
@@ -60,7 +60,7 @@ function readUpTo(file: number, maxBytes: number, path: string, expected: number
 }
 
 /** Gives the number of an open file to read from, and throws for anything but a file. */
-export function openForeign(path: string): number {
+export function openForeignFile(path: string): number {
   const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)); // a pipe would else wait for its writer
   if (fstatSync(file).isFile()) return file;
   closeSync(file);
@@ -71,7 +71,7 @@ const CHUNK_BYTES = 1 << 20;
 
 /** What such a file holds, whatever its size, a piece at a time. */
 export function* foreignFileChunks(path: string): Generator<Buffer, void, undefined> {
-  const file = openForeign(path);
+  const file = openForeignFile(path);
   try {
     const { size } = fstatSync(file);
     for (;;) {

@@ -12,11 +12,11 @@ export const spawnChild = ((command: string, args?: readonly string[] | SpawnOpt
   const all = { windowsHide: true, ...spawnOptions };
   const open = openTerminals();
   if (open.length === 0) return spawn(command, list, all);
-  const nothing = openSync('/dev/null', 'r+');
+  const nullDevice = openSync('/dev/null', 'r+');
   try {
-    return spawn(command, list, { ...all, stdio: covering(open, all.stdio, nothing) });
+    return spawn(command, list, { ...all, stdio: withTerminalsCovered(open, all.stdio, nullDevice) });
   } finally {
-    closeSync(nothing);
+    closeSync(nullDevice);
   }
 }) as typeof spawn;
 
@@ -43,11 +43,11 @@ function openTerminals(): number[] {
   return [...terminals];
 }
 
-function covering(open: number[], stdio: StdioOptions | undefined, nothing: number): StdioOptions {
+function withTerminalsCovered(open: number[], stdio: StdioOptions | undefined, nullDevice: number): StdioOptions {
   const all = Array.isArray(stdio) ? [...stdio] : [stdio, stdio, stdio];
   for (const fd of open) {
     while (all.length <= fd) all.push(all.length < 3 ? 'pipe' : 'ignore');
-    if (all[fd] === 'ignore' || all[fd] === undefined || all[fd] === null) all[fd] = nothing;
+    if (all[fd] === 'ignore' || all[fd] === undefined || all[fd] === null) all[fd] = nullDevice;
   }
   return all;
 }

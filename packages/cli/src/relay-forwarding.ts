@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import { isMutation } from '@corvask/base/agents-program.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { connectionHeaders, forwardRequest, headersWithout } from '@corvask/base/forward-request.ts';
-import { untilOwnService } from '@corvask/base/own-service.ts';
+import { assertOwnService } from '@corvask/base/own-service.ts';
 import type { Endpoint } from './runtime-client.ts';
 
 /** Where requests go, and how they look there. */
@@ -76,7 +76,7 @@ export function forwardUpgrade(incoming: IncomingMessage, client: Duplex, head: 
     server.write(head);
     client.pipe(server).pipe(client);
   });
-  untilOwnService(upstream, { ...to.endpoint, headers }).then(
+  assertOwnService(upstream, { ...to.endpoint, headers }).then(
     () => upstream.end(),
     (error: Error) => upstream.destroy(error),
   );

@@ -1,4 +1,4 @@
-import { forProject } from '@corvask/base/own-home.ts';
+import { projectHeaders } from '@corvask/base/project-header.ts';
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 import type { Destination } from './relay-forwarding.ts';
 import type { Endpoint } from './runtime-client.ts';
@@ -39,7 +39,7 @@ function headersFor({ headers }: IncomingMessage, target: ReachableTarget, isSur
     ...(!isSurface && {
       host: new URL(target.endpoint.url).host,
       ...(headers.origin !== undefined && { origin: target.endpoint.url }),
-      ...(target.id !== undefined && forProject(target.id)),
+      ...(target.id !== undefined && projectHeaders(target.id)),
     }),
     ...(cookies.length > 0 && { cookie: cookies.join('; ') }),
   };

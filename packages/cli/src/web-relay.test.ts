@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer, request, type IncomingMessage } from 'node:http';
 import { connect, type AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
-import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/own-home.ts';
+import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/project-header.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';

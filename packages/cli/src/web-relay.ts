@@ -4,12 +4,12 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { isMutation, refusalOfChange } from '@corvask/base/agents-program.ts';
-import { identifyCaller, ownersAddress } from '@corvask/base/caller.ts';
+import { identifyCaller, localhostRedirect } from '@corvask/base/caller.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { emptyFullBrowsers } from '@corvask/base/full-browser.ts';
+import { clearOversizedCookies } from '@corvask/base/oversized-cookies.ts';
 import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
-import { forProject } from '@corvask/base/own-home.ts';
+import { projectHeaders } from '@corvask/base/project-header.ts';
 import type { MachineInventory, ProjectInventory } from './inventory-record.ts';
 import { PROJECT_KEY } from './launch-context.ts';
 import { createMachineManagement, type MachineManagement } from './machine-management.ts';
@@ -79,7 +79,7 @@ export class WebRelay {
     this.#server = createServer((incoming, outgoing) => {
       this.#handle(incoming, outgoing).catch((error: unknown) => sendJson(outgoing, 502, { error: errorMessage(error) }));
     });
-    emptyFullBrowsers(this.#server);
+    clearOversizedCookies(this.#server);
     this.#server.on('upgrade', (incoming: IncomingMessage, client: Socket, head) => {
       client.on('error', () => client.destroy()); // a page that breaks off must not matter
       this.#upgrade(incoming, client, head).catch(() => client.destroy());
@@ -293,7 +293,7 @@ export class WebRelay {
   async #handle(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
     const surface = this.#surfaceOrigin(incoming);
     if (!(await this.#isAdmitted(incoming, surface))) {
-      const address = await ownersAddress(incoming);
+      const address = await localhostRedirect(incoming);
       if (address !== undefined) {
         const { pathname, search } = new URL(incoming.url ?? '/', this.#origin);
         outgoing.writeHead(302, { location: address + pathname + search }).end();
@@ -392,7 +392,12 @@ export class WebRelay {
 
 /** Asks which home's system answers at an endpoint; the status is 409 when it is not that of `id`. */
 const fetchProject = ({ url, socketPath }: Endpoint, id: string) =>
-  callLoopback(`${url}/api/nerith-project`, { headers: forProject(id), signal: AbortSignal.timeout(readyMs), socketPath, isShort: true });
+  callLoopback(`${url}/api/nerith-project`, {
+    headers: projectHeaders(id),
+    signal: AbortSignal.timeout(readyMs),
+    socketPath,
+    isShort: true,
+  });
 
 const pathOf = ({ url = '/' }: IncomingMessage, origin: string): string => new URL(url, origin).pathname;
 

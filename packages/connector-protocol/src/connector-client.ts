@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
-import { forProject } from '@corvask/base/own-home.ts';
+import { projectHeaders } from '@corvask/base/project-header.ts';
 import * as z from 'zod';
 import { DEFAULT_CONNECTOR_PORT, KEPT_HEADER, REMAINING_HEADER } from './connector-service.ts';
 import {
@@ -78,10 +78,10 @@ export function createConnectorClient({ baseUrl, project }: { baseUrl: string; p
     const { status, body } = await callLoopback(root + path, {
       method: 'POST',
       json,
-      headers: { ...forProject(project), ...headers },
+      headers: { ...projectHeaders(project), ...headers },
       signal: ending,
       repeatable: json === undefined,
-      isObeyed: json === undefined,
+      refuseAgents: json === undefined,
     }).catch((cause: unknown) => {
       const stopped = limit.aborted ? `did not answer within ${limitMs / 1000} s` : `stopped answering: ${errorMessage(cause)}`;
       throw new Error(`The connector service ${errorCode(cause) === 'ECONNREFUSED' ? 'is not running' : stopped}`, { cause });

@@ -1,6 +1,6 @@
 import { createServer } from 'node:http';
 import { SERVICE_DOWN_HEADER, RELEASE_PORT_PATH, type HeldPortState } from '@corvask/base/loopback-client.ts';
-import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/own-home.ts';
+import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/project-header.ts';
 
 /**
  * Keeps other programs from a loopback port until the service that it is for asks for it, and tells callers that the service is

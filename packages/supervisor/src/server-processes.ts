@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { Clock } from '@corvask/base/clock.ts';
 import { callLoopback, type HeldPortState, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
-import { forProject } from '@corvask/base/own-home.ts';
+import { projectHeaders } from '@corvask/base/project-header.ts';
 import { readForeignText } from '@corvask/base/read-text.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { CONNECTOR_HEALTH_PATH, CONNECTOR_SWITCH_FILE } from '@corvask/connector-protocol/connector-service.ts';
@@ -112,7 +112,7 @@ export class ServerProcesses {
     const url = webUrl + READINESS_PATH;
     const isWatched = () => !this.#stopping && this.isRunning('nerith');
     const answers = () =>
-      callLoopback(url, { headers: forProject(this.#options.project), signal: AbortSignal.timeout(silenceMs) }).then(
+      callLoopback(url, { headers: projectHeaders(this.#options.project), signal: AbortSignal.timeout(silenceMs) }).then(
         () => true,
         () => false,
       );
@@ -263,7 +263,7 @@ export class ServerProcesses {
     let deadline = performance.now() + timeoutMs;
     let loggedStep = '';
     while (performance.now() < deadline && !this.#stopping && this.isRunning(name)) {
-      const answer = await callLoopback(url, { headers: forProject(this.#options.project), signal: AbortSignal.timeout(1000) }).catch(
+      const answer = await callLoopback(url, { headers: projectHeaders(this.#options.project), signal: AbortSignal.timeout(1000) }).catch(
         () => undefined,
       );
       if (answer !== undefined && ready(answer)) {

@@ -1,6 +1,6 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
-import { forProject } from '@corvask/base/own-home.ts';
+import { projectHeaders } from '@corvask/base/project-header.ts';
 import { UTAHttpError } from './uta-http-error.ts';
 import { validUntilHeader, isVenueWrite } from './venue-writes.ts';
 
@@ -18,7 +18,7 @@ const writeLimitMs = 15 * 60_000;
 
 export function createUTAClient({ baseUrl, project }: { baseUrl: string; project: string }): UTAClient {
   const root = baseUrl.replace(/\/+$/, '');
-  const headers = forProject(project);
+  const headers = projectHeaders(project);
   return {
     async get(path, query = {}) {
       const url = new URL(root + path);

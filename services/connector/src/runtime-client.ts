@@ -2,7 +2,7 @@
 import { hash } from 'node:crypto';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { requestLoopback } from '@corvask/base/loopback-client.ts';
-import { forProject } from '@corvask/base/own-home.ts';
+import { projectHeaders } from '@corvask/base/project-header.ts';
 import { connectorAttachmentSchema, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { MARKET_REFERENCE_COUNT } from '@corvask/connector-protocol/content-references.ts';
 import type { ConnectorModelPanel, ConnectorModelRequest } from '@corvask/connector-protocol/session-model.ts';
@@ -75,7 +75,7 @@ export function createRuntimeClient({ toolSocket, toolPort, project }: RuntimeAd
     try {
       const response = await requestLoopback(`http://127.0.0.1:${toolPort}${route}`, {
         method: json === undefined ? 'GET' : 'POST',
-        headers: { ...forProject(project), 'content-type': 'application/json' },
+        headers: { ...projectHeaders(project), 'content-type': 'application/json' },
         ...(json !== undefined && { body: JSON.stringify(json) }),
         signal,
         socketPath: toolSocket,

@@ -2,7 +2,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
-import { forProject } from '@corvask/base/own-home.ts';
+import { projectHeaders } from '@corvask/base/project-header.ts';
 import {
   BUILTIN_CONNECTOR_DEFINITIONS,
   builtinConnector,
@@ -41,7 +41,7 @@ export function createConnectorRoutes({ home, address, bridge, service }: Connec
   const callConnector = (id: string, what: 'test' | 'reconnect' | 'reconcile'): Promise<LoopbackAnswer | Error> =>
     callLoopback(`${address.baseUrl.replace(/\/+$/, '')}/v1/connectors/${encodeURIComponent(id)}/${what}`, {
       method: 'POST',
-      headers: forProject(address.project),
+      headers: projectHeaders(address.project),
       signal: AbortSignal.timeout(callLimitMs),
     }).catch((error: unknown) => new Error(errorMessage(error)));
 

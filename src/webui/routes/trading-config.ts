@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { errorMessage, errorText } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
-import { forProject } from '@corvask/base/own-home.ts';
+import { projectHeaders } from '@corvask/base/project-header.ts';
 import {
   BUILTIN_BROKER_PRESETS,
   brokerageAccountKey,
@@ -118,7 +118,7 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
       try {
         const options = {
           method: 'POST',
-          headers: forProject(uta.project),
+          headers: projectHeaders(uta.project),
           json: await readJson(c),
           signal: AbortSignal.timeout(TEST_TIMEOUT_MS),
         };

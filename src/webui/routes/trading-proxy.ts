@@ -2,7 +2,7 @@ import { Readable } from 'node:stream';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { connectionHeaders } from '@corvask/base/forward-request.ts';
 import { hasServiceDied, requestLoopback } from '@corvask/base/loopback-client.ts';
-import { forProject } from '@corvask/base/own-home.ts';
+import { projectHeaders } from '@corvask/base/project-header.ts';
 import { validUntilHeader, isVenueWrite, VALID_UNTIL_HEADER } from '@corvask/uta-protocol/venue-writes.ts';
 import { Hono, type Context } from 'hono';
 import { getPath } from 'hono/utils/url';
@@ -59,7 +59,7 @@ function assertAllowed(mode: TradingModePolicy['mode'], atVenue: boolean): void 
 async function forward(c: Context, project: string, target: string, atVenue: boolean, timeoutMs: number | undefined): Promise<Response> {
   const { method } = c.req;
   const hasBody = method !== 'GET' && method !== 'HEAD';
-  const headers = { ...forProject(project), ...(atVenue && validUntilHeader(Date.now())) };
+  const headers = { ...projectHeaders(project), ...(atVenue && validUntilHeader(Date.now())) };
   for (const name of PASSTHROUGH_HEADERS) {
     const value = c.req.header(name);
     if (value !== undefined && (hasBody || name !== 'content-length')) headers[name] = value;

@@ -1,4 +1,4 @@
-import { jsonListText } from '@corvask/base/json-list.ts';
+import { jsonListSerializer } from '@corvask/base/json-list.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
@@ -46,7 +46,7 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
   });
   let moving: Promise<void> | undefined;
 
-  const textOf = jsonListText({ isFinal: isFinished });
+  const textOf = jsonListSerializer({ isFinal: isFinished });
   const file = new SnapshotFile(path, () => textOf(records.values()), { mode: 0o600, ...noticeOfForeignChange(log) });
 
   /** A record is in the log before it leaves the file. A crash in between leaves it in both, which readers see to. */

@@ -3,7 +3,7 @@
 import type { ConnectorAdapterConfig } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-definition.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
-import { causeOf, NETWORKS_PAGE } from '@corvask/base/never-sent.ts';
+import { causeOf, CAPTIVE_PORTAL } from '@corvask/base/never-sent.ts';
 import { redact } from '@corvask/base/redact.ts';
 
 /** There is no chat to write into: the bot is not connected, or no owner is linked. No fault of the platform's. */
@@ -37,7 +37,7 @@ export function formatAdapterError(error: unknown, secrets: readonly string[] = 
 export function refuseNetworksPage(isOk: boolean, contentType: unknown): void {
   if (!isOk || !/^text\/html\b/i.test(String(contentType))) return;
   const message = 'The network answered with a page of its own, as where one has to log in first';
-  throw Object.assign(new Error(message), { code: NETWORKS_PAGE });
+  throw Object.assign(new Error(message), { code: CAPTIVE_PORTAL });
 }
 
 const networkFaults = [

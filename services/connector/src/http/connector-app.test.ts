@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { forProject } from '@corvask/base/own-home.ts';
+import { projectHeaders } from '@corvask/base/project-header.ts';
 import { expect, test } from 'vitest';
 import { attachmentOf } from '../../test/adapter-suite.ts';
 import { botToken, openChatService } from '../../test/chat-service.ts';
@@ -169,8 +169,8 @@ test.for([
 
 test.for([
   [200, 'GET', '/__connector/health', {}],
-  [200, 'GET', '/__connector/health', forProject('own')],
-  [409, 'GET', '/__connector/health', forProject('other')],
+  [200, 'GET', '/__connector/health', projectHeaders('own')],
+  [409, 'GET', '/__connector/health', projectHeaders('other')],
   [404, 'GET', '/v1/inbound/claim', {}],
   [400, 'POST', '/v1/notifications/inbox', {}],
   [400, 'POST', '/v1/connectors/matrix/reconcile', {}],

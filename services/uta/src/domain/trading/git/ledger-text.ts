@@ -1,6 +1,6 @@
 import { closeSync, createReadStream } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { openForeign } from '@corvask/base/read-text.ts';
+import { openForeignFile } from '@corvask/base/read-text.ts';
 import type { GitCommit, GitExportState, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 
 const blockLength = 1 << 16;
@@ -57,7 +57,7 @@ export interface StoredLedger {
 
 /** Reads a ledger commit by commit: a long one neither keeps the process from its other work nor has to fit into one text. */
 export async function readLedger(path: string): Promise<StoredLedger> {
-  closeSync(openForeign(path)); // a pipe would never end
+  closeSync(openForeignFile(path)); // a pipe would never end
   try {
     return await readPieces(path);
   } catch (error) {

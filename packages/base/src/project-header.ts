@@ -3,7 +3,7 @@
 
 export const PROJECT_HEADER = 'x-brivora-project';
 
-export const forProject = (project: string): Record<string, string> => ({ [PROJECT_HEADER]: project });
+export const projectHeaders = (project: string): Record<string, string> => ({ [PROJECT_HEADER]: project });
 
 /** Whether a call was meant for another home. A call that names no home is meant for any. */
 export const isForOtherProject = (header: string | string[] | undefined, own: string): boolean => header !== undefined && header !== own;
