@@ -1,7 +1,8 @@
-import { gainOrLoss, money } from '../format.ts';
+import { money } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { plain } from '../plain-words.ts';
 import { AskedWorth } from '../trading/asked-worth.tsx';
+import { WorthChange } from '../trading/change.tsx';
 import { Curve } from '../trading/curve.tsx';
 import { FirstAccount } from '../trading/first-account.tsx';
 import { Total } from '../trading/total.tsx';
@@ -24,15 +25,14 @@ export function WorthCard({ of: { accounts, equity, worths } }: { of: ReturnType
 function Tile({ worth, rateWarnings = [] }: { worth: Worth; rateWarnings: readonly string[] | undefined }) {
   const { isReal, total, isOld, past, missing } = worth;
   const changed = changeSince(worth, Date.now() - DAY_MS);
-  const gain = changed === undefined ? undefined : gainOrLoss(String(changed));
   return (
     <a href="/portfolio" class={isReal ? 'real' : 'practice'}>
       <div>
         <MoneyTag of={worth} />
         <Total of={worth} />
-        {gain && (
+        {changed !== undefined && (
           <p class="small">
-            <span class={gain.tone}>{gain.text}</span> <span class="quiet">since yesterday</span>
+            <WorthChange amount={changed} since="yesterday" isReal={isReal} />
           </p>
         )}
         {!isOld &&

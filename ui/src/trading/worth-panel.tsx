@@ -1,12 +1,13 @@
 import { useQueries } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import { Choice } from '../choice.tsx';
-import { gainOrLoss, clock, day, money, number, percentage, timeSince } from '../format.ts';
+import { clock, day, money, number, percentage, timeSince } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { plain } from '../plain-words.ts';
 import { positionsQuery, type Account } from '../trading-queries.ts';
 import { accountClause } from '../waiting-lines.ts';
 import { AskedWorth } from './asked-worth.tsx';
+import { Change, WorthChange } from './change.tsx';
 import { Curve, rangeOf } from './curve.tsx';
 import { partsOf } from './parts.ts';
 import { Total } from './total.tsx';
@@ -30,8 +31,6 @@ export function WorthPanel() {
   const pointsInSpan = past.slice(Math.max(0, begin));
   const [first] = pointsInSpan;
   const line = isOld ? pointsInSpan : [...pointsInSpan, { at: Date.now(), value: total }];
-  const changed = !isOld && first ? gainOrLoss(String(total - first.value)) : undefined;
-  const gains = gainOrLoss(String(openGains));
   return (
     <section class={`card owned ${isReal ? 'real' : 'practice'}`} aria-label="What you own">
       <div>
@@ -51,12 +50,13 @@ export function WorthPanel() {
         <Total of={worth} />
         {!isOld && (
           <p class="quiet">
-            {first && changed && (
+            {first && (
               <>
-                <span class={changed.tone}>{changed.text}</span> since {length === DAY_MS ? timeSince(first.at) : day(first.at)} ·{' '}
+                <WorthChange amount={total - first.value} since={length === DAY_MS ? timeSince(first.at) : day(first.at)} isReal={isReal} />{' '}
+                ·{' '}
               </>
             )}
-            <span class={gains.tone}>{gains.text}</span> open gains
+            <Change amount={String(openGains)} /> open gains
           </p>
         )}
         <Plot
