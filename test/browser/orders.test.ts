@@ -58,6 +58,16 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   expect((await system.get(`${uta}/wallet/status`)).body).toMatchObject({ pendingMessage: 'Buy more' });
   const other = await owner.open('/orders');
   await other.getByText('“Buy more”').waitFor();
+  // The page moves at the moment of his click, which may have been meant for what lay there before.
+  let pushes = 0;
+  page.on('request', (request) => void (pushes += Number(request.url().endsWith('/wallet/push'))));
+  await send.click({ trial: true });
+  await send.evaluate(`(button) => {
+    button.closest('main').insertAdjacentHTML('afterbegin', '<br><br>');
+    button.click();
+  }`);
+  await send.click({ trial: true });
+  expect(pushes).toBe(0);
   await send.click();
   await page.getByRole('status').getByText('The order waits at the broker').waitFor();
   await page.getByRole('status').getByText('It is filled once you set a price that reaches it').waitFor();

@@ -3,17 +3,31 @@ import { useMutation, useQueryClient, type UseMutationResult } from '@tanstack/p
 import type { ComponentChildren, JSX } from 'preact';
 import { Problem } from './answer.tsx';
 
-/** Calls the server, and reads anew what the change concerns: queries whose keys begin with one of `refresh`. */
+/** A silent broker holds up neither a form nor the outcome of an order for longer than this. */
+const MAX_REFRESH_MS = 1000;
+
+/**
+ * Calls the server, and reads anew what the change concerns: queries whose keys begin with one of `refresh`. The page goes on with
+ * `onSuccess` once it has that, so a form that closes leaves no older list behind.
+ */
 export function useAction<Input = void, Answer = unknown>(
   run: (input: Input) => Promise<Answer>,
   refresh: readonly string[],
   onSuccess?: (answer: Answer) => void,
 ): UseMutationResult<Answer, Error, Input> {
   const client = useQueryClient();
+  const readAnew = () =>
+    Promise.race([
+      Promise.all(refresh.map((key) => client.invalidateQueries({ queryKey: [key] }))),
+      new Promise((resolve) => setTimeout(resolve, MAX_REFRESH_MS)),
+    ]);
   return useMutation({
     mutationFn: run,
-    onSuccess: (answer) => onSuccess?.(answer),
-    onSettled: () => Promise.all(refresh.map((key) => client.invalidateQueries({ queryKey: [key] }))),
+    async onSuccess(answer) {
+      await readAnew();
+      onSuccess?.(answer);
+    },
+    onError: readAnew,
   });
 }
 

@@ -1,7 +1,7 @@
 // Above the page: the browser's own dialog keeps the focus in it and closes with Escape.
 import { render, type ComponentChildren, type JSX } from 'preact';
 import { useId, useLayoutEffect, useRef } from 'preact/hooks';
-import { useSettled } from './settled.ts';
+import { DecisionButton } from './decision-button.tsx';
 
 interface DialogProps {
   title: string;
@@ -51,16 +51,6 @@ export async function showMessage(title: string, text: ComponentChildren): Promi
   await openDialog({ title, text, yes: 'OK' });
 }
 
-/** The second of two quick clicks, meant for what was there before, decides about nothing. */
-function ConfirmButton({ text, isDecision, onClick }: { text: string; isDecision: boolean; onClick: () => void }) {
-  const isSettled = useSettled(text);
-  return (
-    <button type="button" class="main" disabled={isDecision && !isSettled} onClick={onClick}>
-      {text}
-    </button>
-  );
-}
-
 function openDialog({ title, text, yes, no }: Question & { no?: string }): Promise<boolean> {
   const place = document.createElement('div');
   document.body.append(place);
@@ -74,12 +64,20 @@ function openDialog({ title, text, yes, no }: Question & { no?: string }): Promi
       <Dialog title={title} onClose={() => answer(false)}>
         <div>{text}</div>
         <footer>
-          {no !== undefined && (
-            <button type="button" onClick={() => answer(false)}>
-              {no}
+          {no === undefined ? (
+            <button type="button" class="main" onClick={() => answer(true)}>
+              {yes}
             </button>
+          ) : (
+            <>
+              <button type="button" onClick={() => answer(false)}>
+                {no}
+              </button>
+              <DecisionButton about={yes} main onClick={() => answer(true)}>
+                {yes}
+              </DecisionButton>
+            </>
           )}
-          <ConfirmButton text={yes} isDecision={no !== undefined} onClick={() => answer(true)} />
         </footer>
       </Dialog>,
       place,

@@ -1,10 +1,10 @@
 import type { JSX } from 'preact';
 import type { WebSessionRequest } from '../../../src/workspaces/web-session/web-message.ts';
 import { useAction } from '../action.tsx';
+import { DecisionButton } from '../decision-button.tsx';
 import { Problem } from '../answer.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { sessionTitle, type Session } from '../sessions/session-queries.ts';
-import { useSettled } from '../settled.ts';
 import { callConversation } from './conversation-queries.ts';
 import { StructuredValue } from './structured-value.tsx';
 
@@ -36,7 +36,6 @@ export function AgentRequest({ session, request, isElsewhere = false }: AgentReq
     ['conversation'],
     () => isElsewhere && document.getElementById('content')?.focus(), // the button that was pressed goes
   );
-  const isIdle = !useSettled(requestId) || answer.isPending;
   const main = options.find(({ tone }) => tone === 'allow');
   const inOrder = main ? [...options.filter((option) => option !== main), main] : options; // it stands last on every card
   const id = `request-${session.id}-${requestId}`;
@@ -52,15 +51,15 @@ export function AgentRequest({ session, request, isElsewhere = false }: AgentReq
       {options.length > 0 && (
         <footer>
           {inOrder.map((option) => (
-            <button
+            <DecisionButton
               key={option.id}
-              type="button"
-              class={option === main ? 'main' : undefined}
-              disabled={isIdle}
+              about={requestId}
+              main={option === main}
+              disabled={answer.isPending}
               onClick={() => answer.mutate({ optionId: option.id })}
             >
               {option.label}
-            </button>
+            </DecisionButton>
           ))}
         </footer>
       )}
@@ -76,9 +75,9 @@ export function AgentRequest({ session, request, isElsewhere = false }: AgentReq
             {options.length > 0 ? 'Or in your words' : 'Your answer'}
             {secret ? <input type="password" {...field} /> : <input {...field} />}
           </label>
-          <button class={options.length === 0 ? 'main' : undefined} disabled={isIdle}>
+          <DecisionButton about={requestId} main={options.length === 0} disabled={answer.isPending}>
             Answer
-          </button>
+          </DecisionButton>
         </form>
       )}
     </article>

@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import type { QuickChatPreferences } from '../../../src/core/preferences.ts';
 import { Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
-import { get, post, put, queries } from '../api.ts';
+import { get, post, put } from '../api.ts';
 import { InstallAgent } from '../settings/agent-readiness.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { useAgents, useSessionGroups, workspaceName, type Agent } from '../sessions/session-queries.ts';
@@ -97,13 +97,10 @@ function QuickStartForm({ agents, preferences, template, path }: QuickStartFormP
               ...(template === undefined ? { targetWsId } : { template }),
             })
           ).session.sessionId;
-      await Promise.all([
-        queries.invalidateQueries({ queryKey: ['sessions'] }),
-        saveLastChoice(agentId, choice).catch(() => undefined), // it only fills in the next form
-      ]);
+      await saveLastChoice(agentId, choice).catch(() => undefined); // it only fills in the next form
       return sessionId;
     },
-    ['quick-chat'],
+    ['sessions', 'quick-chat'],
     (sessionId) => {
       keepDraft('');
       route(`${path}/${sessionId}`);

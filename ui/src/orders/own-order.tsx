@@ -8,9 +8,9 @@ import { useState } from 'preact/hooks';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { every, post, SOON } from '../api.ts';
+import { DecisionButton } from '../decision-button.tsx';
 import { Dialog } from '../dialog.tsx';
 import { wordFormats } from '../format.ts';
-import { useSettled } from '../settled.ts';
 import { accountPath, commitQuery, useWallets, type Account } from '../trading-queries.ts';
 import { MoneyCard, onItsWay } from './money-card.tsx';
 import { OrderFace } from './order-face.tsx';
@@ -62,8 +62,6 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   const late = useQuery({ ...commitQuery(account.id, name), enabled: isUnanswered && sent === undefined, refetchInterval: every(SOON) });
   const hash = sent ?? late.data?.hash;
   const isOnItsWay = order.isPending || sending;
-  // Ignores the second click of a double click that opened this card, and clicks right after the order has changed.
-  const isSettled = useSettled(wordsToSettle(weighed)) && !weighed.isLoading;
   const id = 'own-order';
   if (hash !== undefined) {
     return (
@@ -101,9 +99,14 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
               <button type="button" class="right" onClick={() => close(false)}>
                 Not now
               </button>
-              <button type="button" class="main" disabled={!isSettled || !maySend || first !== undefined} onClick={() => order.mutate()}>
+              <DecisionButton
+                about={wordsToSettle(weighed)}
+                main
+                disabled={weighed.isLoading || !maySend || first !== undefined}
+                onClick={() => order.mutate()}
+              >
                 {sendLabel(account, weighed)}
-              </button>
+              </DecisionButton>
             </footer>
           </>
         )}

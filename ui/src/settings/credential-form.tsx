@@ -2,7 +2,7 @@ import { useId, useRef, useState } from 'preact/hooks';
 import type { CredentialVendor, CredentialWireShape, WireMap } from '../../../src/core/credential.ts';
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
-import { post, put, queries } from '../api.ts';
+import { post, put } from '../api.ts';
 import { Dialog } from '../dialog.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
 import { enteredText, type FormSchema } from '../schema-fields.tsx';
@@ -84,12 +84,8 @@ function CredentialFields({ presets, start, trialKey, onClose, onSaved }: FormPr
     return post<ModelList>('/config/credentials/models', { ...endpointOf(entry), vendor: entry.vendor, wires: entry.wires });
   }, []);
   const save = useAction(
-    async () => {
-      const saved = await (start?.slug === undefined ? post<{ slug: string }>(path, read()) : put<{ slug: string }>(path, read()));
-      await queries.invalidateQueries({ queryKey: ['credentials'] }); // the next change begins with what the list says
-      return saved;
-    },
-    ['config', 'models'],
+    async () => (start?.slug === undefined ? post<{ slug: string }>(path, read()) : put<{ slug: string }>(path, read())),
+    ['credentials', 'config', 'models'],
     ({ slug }) => {
       onClose();
       onSaved?.(slug);
