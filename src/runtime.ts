@@ -155,7 +155,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     log.tellOwner('mcp.port_taken', `MCP is off, since ${holder} uses its port ${takenMcpPort}. ${where}`);
   }
   if (!localCliOnWeb || mcpBaseUrl !== undefined) {
-    const listener = await tools.listen({ port: config.mcp.port, mcp: mcpBaseUrl !== undefined, trustedOrigins: web.trustedOrigins });
+    const listener = await tools.listen({ home, port: config.mcp.port, mcp: mcpBaseUrl !== undefined, trustedOrigins: web.trustedOrigins });
     stops.add('tool listener', () => void listener.close());
   }
   await web.serve({

@@ -49,6 +49,13 @@ const callers: [who: string, result: 'in' | 'login' | 'out', caller: Caller][] =
   ['a service, such as a web server', 'login', { uid: 33 }],
 ];
 
+const upgrade = {
+  connection: 'Upgrade',
+  upgrade: 'websocket',
+  'sec-websocket-version': '13',
+  'sec-websocket-key': 'AAAAAAAAAAAAAAAAAAAAAA==',
+};
+
 const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
 
 /** The status of the answer to such a caller. */
@@ -57,12 +64,6 @@ async function ask(url: string, path: string, { uid = 0, http = '1.1', host, hea
   if (uid !== 0) process.seteuid?.(uid);
   const socket = connect(Number(port), '127.0.0.1');
   await once(socket, 'connect').finally(() => uid !== 0 && process.seteuid?.(0));
-  const upgrade = {
-    connection: 'Upgrade',
-    upgrade: 'websocket',
-    'sec-websocket-version': '13',
-    'sec-websocket-key': 'AAAAAAAAAAAAAAAAAAAAAA==',
-  };
   const lines = Object.entries({
     host: host ?? own,
     connection: 'close',
@@ -237,12 +238,16 @@ test.skipIf(process.platform !== 'linux')('an agent’s programs send no order a
     [system.url, '/api/connectors/telegram', 'PATCH', '{"set":{"ownerUserId":"666","chatId":"666"}}'],
     [system.url, '/api/tools', 'PUT', '{"disabled":[]}'],
     [system.url, '/api/notices', 'DELETE', ''],
-    [system.url, '/api/workspaces/session-takeovers/settings', 'PUT', '{"idleSeconds":10}'],
+    [system.url, '/api/workspaces', 'POST', '{}'],
     [system.url, '/api/workspaces/session-takeovers/t1/decision', 'POST', '{"decision":"approve"}'],
-    [system.url, '/api/workspaces/session-controls/settings', 'PUT', '{"cooldownSeconds":10}'],
-    [system.url, '/api/workspaces/chat/sessions/s1/blocks/b1/release', 'POST', '{}'],
-    [system.url, '/api/workspaces/credentials', 'POST', '{"apiKey":"k","baseUrl":"http://127.0.0.1:9"}'],
-    [system.url, '/api/workspaces/chat/sessions/s1/web/respond', 'POST', '{"requestId":"r1","optionId":"allow"}'],
+    [system.url, '/api/workspaces/chat/sessions/s1/web/prompt', 'POST', '{"text":"Buy it"}'],
+    [system.url, '/api/issues/chat/i1/comments', 'POST', '{"text":"Buy it"}'],
+    [system.url, '/api/inquiries/inbox/e1', 'POST', '{"prompt":"Buy it"}'],
+    [system.url, '/api/inbox/e1', 'DELETE', ''],
+    [system.url, '/api/office/day/commands', 'POST', '{}'],
+    [system.url, '/api/preferences/updates', 'PUT', '{}'],
+    [system.url, '/api/simulator/utas', 'POST', '{}'],
+    [system.url, '/cli/connector-model/telegram', 'POST', '{}'],
     [connector.url, '/v1/uta/present', 'POST', '{}'],
   ];
   const refused = tries.map(() => 403).join();
@@ -259,6 +264,15 @@ test.skipIf(process.platform !== 'linux')('an agent’s programs send no order a
   expect(await statuses(session, { before: 'env -i' })).toBe(refused);
   const headers = { 'sec-fetch-site': 'same-origin' }; // as browsers say of the page that a door serves
   expect(await statuses(session, { headers, after: '--remote-debugging-port=0' })).toBe(refused);
+  // What is typed into a terminal is the owner's word. His browser may have been opened by an agent, and names the page that asks.
+  const attach = async (env: Record<string, string>, origin = {}) => {
+    const { hostname: host, port: at } = new URL(system.url);
+    const request = JSON.stringify({ host, port: at, path: '/api/workspaces/pty?session=s1', headers: { ...upgrade, ...origin } });
+    const script = `const tell = ({ statusCode }) => process.exit(console.log(statusCode));
+      http.get(${request}).on('upgrade', tell).on('response', tell);`;
+    return Number((await promisify(execFile)(process.execPath, ['-e', script], { env })).stdout);
+  };
+  expect([await attach(session), await attach(session, { origin: system.url }), await attach({})]).toEqual([403, 101, 101]);
   expect((await system.get(`${wallet}/status`)).body).toMatchObject({ pendingHash: hash });
   // One that ends at once is gone before its files can be looked at.
   const body = '{"allowAiTrading":true}';

@@ -34,7 +34,6 @@ import { noticeRoutes } from './routes/notices.ts';
 import { createOfficeRoutes } from './routes/office.ts';
 import { createPreferencesRoutes } from './routes/preferences.ts';
 import { createReferenceRoutes } from './routes/reference.ts';
-import { terminalViewRoutes } from './routes/terminal-view.ts';
 import { createScheduleRoutes } from './routes/schedule.ts';
 import { createToolsRoutes } from './routes/tools.ts';
 import { createTradingConfigRoutes } from './routes/trading-config.ts';
@@ -62,7 +61,8 @@ export interface RouteInputs {
 
 /**
  * Who may change what is behind a row. Programs that agents have started are refused where it is `owner`: what he has set, what he has
- * to read, and what he alone decides on. Elsewhere they may help him as his other programs do.
+ * to read, what he alone decides on, and wherever Sessions, Issues and reports take what comes for his word. Agents have commands of their
+ * own for their work, which name them.
  */
 export type MayChange = 'owner' | 'agents too';
 
@@ -78,16 +78,16 @@ export function webRoutes(inputs: RouteInputs): RouteRow[] {
   const tradingProxy = createTradingProxyRoutes({ uta: context.uta, getPolicy: context.tradingModePolicy });
   return [
     ['/api/notices', 'owner', noticeRoutes(notices, home)],
-    ['/api/channels', 'agents too', createChannelsRoutes(channels)],
-    ['/api/inbox', 'agents too', createInboxRoutes(workspaces.inboxStore, (id) => workspaces.registry.get(id)?.dir)],
+    ['/api/channels', 'owner', createChannelsRoutes(channels)],
+    ['/api/inbox', 'owner', createInboxRoutes(workspaces.inboxStore, (id) => workspaces.registry.get(id)?.dir)],
     ['/api/tools', 'owner', createToolsRoutes({ ...context, roots, env })],
     ['/api/media', 'agents too', createMediaRoutes(dataPath(home, 'media'))],
     ['/api/config', 'owner', createConfigRoutes({ ...context, roots, env, adapters, modelCatalog })],
-    ['/api/preferences', 'agents too', createPreferencesRoutes({ home, env, adapters })],
+    ['/api/preferences', 'owner', createPreferencesRoutes({ home, env, adapters })],
     ['/api/connectors', 'owner', createConnectorRoutes({ ...chats, home, service: workspaces })],
     ['/api/trading/config', 'owner', createTradingConfigRoutes(context, { ...roots, env })],
     ['/api/trading', 'owner', tradingProxy],
-    ['/api/simulator', 'agents too', tradingProxy],
+    ['/api/simulator', 'owner', tradingProxy],
     ['/api/market-data', 'agents too', createMarketDataRoutes({ config, executor: market.executor, fetch })],
     ['/api/market', 'agents too', createMarketRoutes({ config, ...market })],
     ['/api/news', 'agents too', createNewsRoutes(context.newsProvider)],
@@ -109,19 +109,18 @@ function workspaceRoutes(
   modelCatalog: ProviderModelCatalogStore,
 ): RouteRow[] {
   return [
-    ['/api/workspaces', 'agents too', terminalViewRoutes(service.pool)],
-    ['/api/workspaces', 'agents too', createWorkspaceRoutes({ service, roots, env, modelCatalog, log })],
+    ['/api/workspaces', 'owner', createWorkspaceRoutes({ service, roots, env, modelCatalog, log })],
     ['/api/headless', 'agents too', createHeadlessRoutes(service)],
     ['/api/agent-runtimes', 'agents too', createAgentRuntimeRoutes(service)],
     ['/api/agent-runtime', 'agents too', createAgentRuntimeLogRoutes(service.activityJournal)],
     ['/api/agent-conversations', 'agents too', createAgentConversationRoutes(service.agentConversationLog)],
     ['/api/schedule', 'agents too', createScheduleRoutes(service)],
-    ['/api/issues', 'agents too', createIssuesRoutes(service, log)],
-    ['/api/office', 'agents too', createOfficeRoutes(service)],
-    ['/api/inquiries', 'agents too', createInquiryRoutes(service, service.inboxStore)],
+    ['/api/issues', 'owner', createIssuesRoutes(service, log)],
+    ['/api/office', 'owner', createOfficeRoutes(service)],
+    ['/api/inquiries', 'owner', createInquiryRoutes(service, service.inboxStore)],
     ['/api/entities', 'agents too', createEntityRoutes(entities, service.registry)],
     ['/api/wikilink', 'agents too', createWikilinkRoutes(entities, service)],
-    ['/api/updates', 'agents too', createUpdateRoutes({ ...service, home: roots.home })],
+    ['/api/updates', 'owner', createUpdateRoutes({ ...service, home: roots.home })],
     ['/api/harness-surfaces', 'agents too', createHarnessSurfaceRoutes(service.harnessSurfaces, { getGatewayPort: surfaceGatewayPort })],
   ];
 }

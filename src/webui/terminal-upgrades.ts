@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
+import { refusalOfChange } from '@corvask/base/agents-program.ts';
 import { identifyCaller } from '@corvask/base/caller.ts';
 import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/project-header.ts';
 import { WebSocketServer, type WebSocket } from 'ws';
@@ -26,6 +27,7 @@ type Caller = Record<'origin' | 'host' | 'remoteAddress', string | null>;
 interface TerminalEndpoint {
   /** The id of this system's home. */
   project: string;
+  home: string;
   settings: WebSettings;
   sessions: Pick<LoginSessions, 'validateAndTouch'>;
   workspaces: {
@@ -37,7 +39,7 @@ interface TerminalEndpoint {
 }
 
 /** Takes the WebSockets with which browsers watch and drive terminals. */
-export function attachWorkspacesWS({ project, settings, sessions, workspaces, log }: TerminalEndpoint): UpgradeHandler {
+export function attachWorkspacesWS({ project, home, settings, sessions, workspaces, log }: TerminalEndpoint): UpgradeHandler {
   const sockets = new WebSocketServer({
     noServer: true,
     clientTracking: false,
@@ -57,11 +59,16 @@ export function attachWorkspacesWS({ project, settings, sessions, workspaces, lo
       log.warn('upgrade.origin_rejected', caller);
       return '403 Forbidden';
     }
-    if (who === 'owner' || settings.authDisabled) return undefined;
-    const sid = readSessionCookie(cookie);
-    if (sid !== null && (await sessions.validateAndTouch(sid, page)) !== null) return undefined;
-    log.warn('upgrade.auth_rejected', { remoteAddress: caller.remoteAddress });
-    return '401 Unauthorized';
+    const sid = who === 'owner' || settings.authDisabled ? undefined : readSessionCookie(cookie);
+    if (sid === null || (sid !== undefined && (await sessions.validateAndTouch(sid, page)) === null)) {
+      log.warn('upgrade.auth_rejected', { remoteAddress: caller.remoteAddress });
+      return '401 Unauthorized';
+    }
+    // Whoever types into a terminal speaks as the owner, to his shell as to an agent.
+    const refusal = await refusalOfChange(request, home);
+    if (refusal === undefined) return undefined;
+    log.warn('upgrade.agent_rejected', { refusal });
+    return '403 Forbidden';
   };
 
   const attach = (client: WebSocket, attachment: AttachRequest, caller: Caller) => {

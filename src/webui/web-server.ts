@@ -139,7 +139,8 @@ export async function openWeb({ roots, project, env, stops, log, port, starting 
       if (server === undefined) {
         console.log('web plugin listening over the desktop channel');
       } else {
-        answerUpgrades(server, { surfaces, runtime: [attachWorkspacesWS({ project: project.id, workspaces, settings, sessions, log })] });
+        const terminals = attachWorkspacesWS({ project: project.id, home, workspaces, settings, sessions, log });
+        answerUpgrades(server, { surfaces, runtime: [terminals] });
         console.log(`web plugin listening on ${httpOrigin(settings.bindHost, port)}`);
       }
       await hasToken;

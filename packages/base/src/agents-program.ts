@@ -11,7 +11,7 @@ const readOnlyMethods = new Set(['GET', 'HEAD', 'OPTIONS']);
 export const isMutation = ({ method = 'GET' }: { method?: string | undefined }): boolean => !readOnlyMethods.has(method);
 
 const ownerOnlyMessage =
-  'This came from a program of a Session. Orders are sent, and settings changed, by the owner on his page: tell him what you would like.';
+  'This came from a program of a Session. Here the owner speaks: he sends orders, changes settings and talks to Sessions on his page. Tell him what you would like, or use the commands that you have.';
 
 const unknownProgramMessage =
   'It could not be found out which program asked for this, so nothing was changed. Ask again, and keep the connection open until the answer is there.';
@@ -32,8 +32,15 @@ export async function refusalOfChange(request: Pick<RequestSource, 'headers' | '
 }
 
 /**
- * A browser that an agent's program has opened, for a login or to show a page, is the owner's all the same, and he may have no other. It
- * alone says that a page of this door asks. One that is remote-controlled stays the agent's.
+ * Browsers alone say that a page of this door asks. For a WebSocket Chromium names nothing but the page's origin, by which the door has let
+ * it in.
+ */
+const isOwnPage = ({ origin, upgrade, ...headers }: RequestSource['headers']): boolean =>
+  headers['sec-fetch-site'] === 'same-origin' || (upgrade !== undefined && origin !== undefined);
+
+/**
+ * A browser that an agent's program has opened, for a login or to show a page, is the owner's all the same, and he may have no other. One
+ * that is remote-controlled stays the agent's.
  */
 async function isFromAgent({ headers, socket }: Pick<RequestSource, 'headers' | 'socket'>, home: string | undefined): Promise<boolean> {
   if (agentFreeConnections.has(socket)) return false;
@@ -46,7 +53,7 @@ async function isFromAgent({ headers, socket }: Pick<RequestSource, 'headers' | 
     await waitForEndingProcesses();
     agentFreeConnections.add(socket);
   }
-  return pid !== undefined && (headers['sec-fetch-site'] !== 'same-origin' || isControlled(pid));
+  return pid !== undefined && (!isOwnPage(headers) || isControlled(pid));
 }
 
 /** Connections of programs that no agent has started. Our own servers ask each other every second, and each look goes over all processes. */

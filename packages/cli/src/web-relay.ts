@@ -381,7 +381,8 @@ export class WebRelay {
     // From the first moment: a system that answers late must not get into the page of another one.
     this.#upgraded.add(client);
     client.on('close', () => this.#upgraded.delete(client));
-    if (!(await this.#isAdmitted(incoming, surface))) client.destroy();
+    const isRefused = !(await this.#isAdmitted(incoming, surface)) || (surface === undefined && (await refusalOfChange(incoming)));
+    if (isRefused) client.destroy();
     else if (surface === undefined && !pathOf(incoming, this.#origin).startsWith('/api/')) {
       if (this.#devUi === undefined) client.destroy();
       else forwardUpgrade(incoming, client, head, developmentDestination(this.#devUi));

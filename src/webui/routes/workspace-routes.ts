@@ -1,9 +1,9 @@
 import { Hono } from 'hono';
 import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { refuseAgentChanges } from '../../core/owner-door.ts';
 import type { Roots } from '../../core/paths.ts';
 import type { SessionTakeovers } from '../../workspaces/sessions/session-takeovers.ts';
+import type { SessionPool } from '../../workspaces/terminal/session-pool.ts';
 import { agentAccessRoutes, type AgentAccessService } from './agent-access.ts';
 import { agentConfigRoutes } from './agent-config.ts';
 import { agentRoutes, type AgentsService } from './agents.ts';
@@ -15,6 +15,7 @@ import type { SessionService } from './session-service.ts';
 import { sessionTakeoverRoutes } from './session-takeovers.ts';
 import { stickerRoutes, type StickerService } from './stickers.ts';
 import { templateRoutes, type TemplateService } from './templates.ts';
+import { terminalViewRoutes } from './terminal-view.ts';
 import { workspaceAbsorbRoutes, type WorkspaceAbsorbService } from './workspace-absorb.ts';
 import { workspaceContentRoutes } from './workspace-content.ts';
 import { workspaceFilesRoutes, type WorkspaceFilesService } from './workspace-files.ts';
@@ -26,6 +27,7 @@ import { workspacesRoutes, type WorkspacesService } from './workspaces.ts';
 /** What the routes under `/api/workspaces` use of the workspace service. */
 export type WorkspaceRouteService = SessionService & {
   executions: SessionControlOptions['executions'] & { takeovers: SessionTakeovers };
+  pool: Pick<SessionPool, 'setTerminalViewAttributes'>;
 } & (TemplateService & AgentsService & WorkspacesService & DefaultWorkspacesService & WorkspaceFilesService & SessionDirectoryService) &
   (WorkspaceLifecycleService & WorkspaceUpgradeService & WorkspaceAbsorbService & StickerService & AgentAccessService & HeadlessRunService);
 
@@ -37,21 +39,12 @@ export interface WorkspaceRouteOptions {
   log: StructuredLogger;
 }
 
-/** Where the owner decides what agents may do. Their own programs are refused there. */
-const ownersDecisions = [
-  '/credentials',
-  '/session-takeovers/settings',
-  '/session-takeovers/:requestId/decision',
-  '/session-controls/settings',
-  '/:id/sessions/:sid/blocks/:blockId/release',
-  '/:id/sessions/:sid/web/respond',
-];
-
 /** All that the owner does with workspaces and what runs in them. The first route that fits a path answers it. */
 export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }: WorkspaceRouteOptions) {
   const { sessionRegistry, executions, registry } = service;
   const options = { service, ...roots, env, modelCatalog, log };
   const routers = [
+    terminalViewRoutes(service.pool),
     sessionTakeoverRoutes({ sessionRegistry, registry, takeovers: executions.takeovers }),
     new Hono().route('/stickers', stickerRoutes(options)),
     templateRoutes(options),
@@ -70,7 +63,5 @@ export function createWorkspaceRoutes({ service, roots, env, modelCatalog, log }
     agentAccessRoutes(options),
     agentConfigRoutes(options),
   ];
-  const all = new Hono();
-  for (const path of ownersDecisions) all.use(path, refuseAgentChanges(roots.home));
-  return routers.reduce((app, router) => app.route('/', router), all);
+  return routers.reduce((app, router) => app.route('/', router), new Hono());
 }
