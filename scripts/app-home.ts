@@ -4,8 +4,8 @@ import { cp, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { readText } from '@corvask/base/read-text.ts';
-import { makeInterface } from '@corvask/supervisor/made-interface.ts';
-import { programBuild, SEPARATE_PACKAGES, withBundler } from '@corvask/supervisor/made-programs.ts';
+import { buildInterface } from '@corvask/supervisor/interface-build.ts';
+import { programBuild, SEPARATE_PACKAGES, withBundler } from '@corvask/supervisor/program-build.ts';
 import { INSTALLABLE_BROKER_ENGINES, workspacePackEntry } from '#src/services/broker-packs/pack-layout.ts';
 
 const root = resolve(import.meta.dirname, '..');
@@ -22,7 +22,7 @@ export async function makeAppHome(
 }
 
 async function copyResources(home: string): Promise<void> {
-  await makeInterface(root);
+  await buildInterface(root);
   for (const path of resources) {
     await cp(join(root, path), join(home, path), { recursive: true, filter: (source) => !source.endsWith('.test.ts') });
   }

@@ -4,7 +4,7 @@ import { spawn } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { basename, dirname, join, resolve } from 'node:path';
 import { writeJson } from '@corvask/base/json-file.ts';
-import { DESKTOP_SOURCES, buildPrograms, PAGE_SCRIPT_SOURCES, serverPrograms } from '@corvask/supervisor/made-programs.ts';
+import { DESKTOP_SOURCES, buildPrograms, PAGE_SCRIPT_SOURCES, serverPrograms } from '@corvask/supervisor/program-build.ts';
 import { getCurrentVersion } from '#src/core/version.ts';
 
 const args = process.argv.slice(2);

@@ -17,7 +17,7 @@ import {
   programBuild,
   SERVER_SOURCES,
   withBundler,
-} from '@corvask/supervisor/made-programs.ts';
+} from '@corvask/supervisor/program-build.ts';
 import { stringify } from 'yaml';
 import { getCurrentVersion } from '#src/core/version.ts';
 import { channelForVersion, UPDATER_METADATA_FILE } from '../apps/desktop/src/auto-update-policy.ts';

@@ -9,7 +9,7 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { readText } from '@corvask/base/read-text.ts';
 import { cliArchiveName } from '@corvask/cli/release-targets.ts';
-import { SERVER_SOURCES } from '@corvask/supervisor/made-programs.ts';
+import { SERVER_SOURCES } from '@corvask/supervisor/program-build.ts';
 import { create } from 'tar';
 import { compareVersions, getCurrentVersion } from '#src/core/version.ts';
 import { makeAppHome } from './app-home.ts';

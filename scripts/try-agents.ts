@@ -8,7 +8,7 @@ import { chown, mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { promisify } from 'node:util';
-import { serverPrograms } from '@corvask/supervisor/made-programs.ts';
+import { serverPrograms } from '@corvask/supervisor/program-build.ts';
 import { checkIsolation, isolated, ordinaryUser } from './try-agents/isolation.ts';
 import { installProgram, openCache, programIds } from './try-agents/programs.ts';
 import type { CheckResult } from './try-agents/trial.ts';

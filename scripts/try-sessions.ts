@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { chown, mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { serverPrograms } from '@corvask/supervisor/made-programs.ts';
+import { serverPrograms } from '@corvask/supervisor/program-build.ts';
 import { checkIsolation, isolated, ordinaryUser } from './try-agents/isolation.ts';
 import { installProgram, openCache } from './try-agents/programs.ts';
 

@@ -2,7 +2,7 @@
 import { writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { DESKTOP_SOURCES, buildPrograms, PAGE_SCRIPT_SOURCES } from '@corvask/supervisor/made-programs.ts';
+import { DESKTOP_SOURCES, buildPrograms, PAGE_SCRIPT_SOURCES } from '@corvask/supervisor/program-build.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { startDesktop } from './desktop/start-desktop.ts';
 import { median } from './measured-server.ts';

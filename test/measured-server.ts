@@ -7,7 +7,7 @@ import { resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { currentProcessStartedAt } from '@corvask/base/process-identity.ts';
 import { childEnvironment, type ServerName } from '@corvask/supervisor/server-environment.ts';
-import { cacheDirectory, serverPrograms } from '@corvask/supervisor/made-programs.ts';
+import { cacheDirectory, serverPrograms } from '@corvask/supervisor/program-build.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 

@@ -5,7 +5,7 @@ import { writeJson } from '@corvask/base/json-file.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { deriveNerithProjectId } from '@corvask/guardian-runtime/project-identity.ts';
-import { cacheDirectory, serverPrograms } from '@corvask/supervisor/made-programs.ts';
+import { cacheDirectory, serverPrograms } from '@corvask/supervisor/program-build.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { startProgram, type ProgramOptions } from '@corvask/testing/program.ts';
 import { rootsFromEnv } from '#src/core/paths.ts';

@@ -1,6 +1,6 @@
 // For tests: scripts that run as processes, each made into one file like the servers, since they start again and again.
 import { resolve } from 'node:path';
-import { buildPrograms } from '@corvask/supervisor/made-programs.ts';
+import { buildPrograms } from '@corvask/supervisor/program-build.ts';
 
 const scripts = {
   'agent-launcher': 'test/agent-launcher.ts',

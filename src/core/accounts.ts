@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
-import { ACCOUNTS_WITHOUT_KEY } from '@corvask/guardian-runtime/trading-mode.ts';
+import { UNREADABLE_ACCOUNTS_PREFIX } from '@corvask/guardian-runtime/trading-mode.ts';
 import * as z from 'zod';
 import { noteAccountBans, noteEarlierAccountBans, withAccountBans } from './account-bans.ts';
 import { guardConfigSchema } from './config-sections.ts';
@@ -50,7 +50,7 @@ const withListLock = <T>(home: string, task: () => Promise<T>): Promise<T> =>
 export async function accountListsSetAside(home: string): Promise<string[]> {
   const path = listPath(home);
   const names = await readdir(dirname(path)).catch(() => []);
-  const kept = names.filter((name) => name.startsWith(ACCOUNTS_WITHOUT_KEY));
+  const kept = names.filter((name) => name.startsWith(UNREADABLE_ACCOUNTS_PREFIX));
   return kept
     .toSorted()
     .toReversed()

@@ -2,7 +2,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { join, resolve } from 'node:path';
-import { makeInterface } from '@corvask/supervisor/made-interface.ts';
+import { buildInterface } from '@corvask/supervisor/interface-build.ts';
 import { browserPath as executablePath, hasBrowser } from '@corvask/testing/machine-tools.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import type { AxeResults, RunOptions } from 'axe-core';
@@ -20,7 +20,7 @@ export const phone = { viewport: { width: 390, height: 844 }, hasTouch: true } s
 
 /** A running system on a fresh home, or on the given one, with a browser that opens its pages. */
 export async function openInterface({ home, env }: { home?: string; env?: Record<string, string> } = {}) {
-  await makeInterface(resolve(import.meta.dirname, '../..'));
+  await buildInterface(resolve(import.meta.dirname, '../..'));
   const own = home === undefined ? await tempHome() : undefined;
   const system = await startSystem(home ?? own?.root ?? '', env);
   const opened = await openBrowser(system.url);

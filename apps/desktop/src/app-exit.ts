@@ -1,7 +1,7 @@
 import { app } from 'electron';
 
 /** Nothing ends the application before its shell has stopped. */
-export function endWithApplication({ hasStopped, shutdown }: { hasStopped: () => boolean; shutdown: () => unknown }): void {
+export function delayQuitUntilStopped({ hasStopped, shutdown }: { hasStopped: () => boolean; shutdown: () => unknown }): void {
   app.on('before-quit', (event) => {
     if (hasStopped()) return; // as when an installer has taken over
     event.preventDefault();

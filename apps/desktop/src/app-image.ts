@@ -18,7 +18,7 @@ export function ownAppImage(env: NodeJS.ProcessEnv, program = process.execPath):
 /** Starts the application anew once this process has ended. `appImage` is undefined on other systems, and for a checkout. */
 export const relaunch = (appImage: string | undefined): void => app.relaunch(appImage ? { execPath: appImage } : {});
 
-const keptName = (appImage: string): string => join(dirname(appImage), '.brivora-previous.AppImage');
+const keptImagePath = (appImage: string): string => join(dirname(appImage), '.brivora-previous.AppImage');
 
 /** To be asked before anything stops for an update. The owner may have moved the file, or an administrator have put it there. */
 export function assertReplaceable(appImage: string | undefined): void {
@@ -38,16 +38,16 @@ export function keepAppImage(appImage: string | undefined): void {
   if (!appImage) return;
   forgetKeptAppImage(appImage);
   try {
-    linkSync(appImage, keptName(appImage));
+    linkSync(appImage, keptImagePath(appImage));
   } catch {
     // Some disks know no second names; the update goes on as it would without one.
   }
 }
 
 export function restoreAppImage(appImage: string | undefined): void {
-  if (appImage && !existsSync(appImage) && existsSync(keptName(appImage))) renameSync(keptName(appImage), appImage);
+  if (appImage && !existsSync(appImage) && existsSync(keptImagePath(appImage))) renameSync(keptImagePath(appImage), appImage);
 }
 
 export function forgetKeptAppImage(appImage: string | undefined): void {
-  if (appImage) rmSync(keptName(appImage), { force: true });
+  if (appImage) rmSync(keptImagePath(appImage), { force: true });
 }

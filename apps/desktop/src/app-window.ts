@@ -1,6 +1,6 @@
 import { BrowserWindow, Menu, shell } from 'electron';
 import { createCompanion, type CompanionOptions } from './companion/companion.ts';
-import { scriptBeside } from './script-beside.ts';
+import { preloadScript } from './preload-script.ts';
 import { configureWindowChrome, windowChromeOptions } from './window-chrome.ts';
 
 export interface AppWindowOptions extends CompanionOptions {
@@ -16,7 +16,7 @@ export function createAppWindow({ title = 'Brivora', partition, ...companion }: 
     title,
     ...windowChromeOptions(process.platform),
     webPreferences: {
-      preload: scriptBeside('bridge'),
+      preload: preloadScript('bridge'),
       contextIsolation: true,
       nodeIntegration: false,
       sandbox: false,

@@ -119,15 +119,15 @@ export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHook
     }
   };
 
-  answer('get-status', () => status);
-  answer('check-for-updates', (): UpdateCheckResult | Promise<UpdateCheckResult> => {
+  handleUpdaterCall('get-status', () => status);
+  handleUpdaterCall('check-for-updates', (): UpdateCheckResult | Promise<UpdateCheckResult> => {
     if (!capability.enabled) return { supported: false, reason: capability.reason };
     if (install !== undefined) return { supported: true };
     checking ??= check();
     return checking;
   });
-  answer('install-and-restart', installAndRestart);
-  answer('open-release', async (requestedVersion) => {
+  handleUpdaterCall('install-and-restart', installAndRestart);
+  handleUpdaterCall('open-release', async (requestedVersion) => {
     const target = typeof requestedVersion === 'string' && requestedVersion !== '' ? requestedVersion : downloaded;
     if (target !== undefined && !semanticVersion.test(target)) throw new Error('invalid release version');
     await shell.openExternal(target === undefined ? RELEASES_PAGE : releaseUrlOf(target));
@@ -173,7 +173,7 @@ export function configureAutoUpdate(window: BrowserWindow, hooks: AutoUpdateHook
 }
 
 /** Replaces the handler of an earlier window, if there was one. */
-function answer(name: string, handler: (argument: unknown) => unknown): void {
+function handleUpdaterCall(name: string, handler: (argument: unknown) => unknown): void {
   const channel = `brivora:updater:${name}`;
   ipcMain.removeHandler(channel);
   ipcMain.handle(channel, (_event, argument: unknown) => handler(argument));

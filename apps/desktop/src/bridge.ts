@@ -5,11 +5,11 @@ import type { RelayedBridge, RendererBridge, TerminalEvent, TerminalMessage, Upd
 declare const location: { protocol: string; host: string; hostname: string; pathname: string };
 
 /** The toolkit puts its own words, and the kind of the error, before what the window says. */
-const toolkitWords = /^Error invoking remote method '[^']*': (?:\w+(?: \[\w+\])?: )?/;
+const toolkitErrorPrefix = /^Error invoking remote method '[^']*': (?:\w+(?: \[\w+\])?: )?/;
 
 const invoke = <T>(channel: string, ...input: unknown[]): Promise<T> =>
   (ipcRenderer.invoke(`brivora:${channel}`, ...input) as Promise<T>).catch((error: Error) => {
-    throw new Error(error.message.replace(toolkitWords, ''));
+    throw new Error(error.message.replace(toolkitErrorPrefix, ''));
   });
 
 const send = (channel: string, message: object) => ipcRenderer.send(`brivora:${channel}`, message);

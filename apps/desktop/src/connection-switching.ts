@@ -2,6 +2,7 @@
 // the other one has been checked and its page is there, so that the window always has a system behind it.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { WINDOW_ORIGIN } from '@corvask/base/caller.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
@@ -13,7 +14,6 @@ import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-id
 import { dialog, ipcMain, type BrowserWindow } from 'electron';
 import type { DesktopFleet } from './renderer-bridge.ts';
 
-const INTEGRATED = 'app://brivora';
 /** Names the window's own system to the page. No registered project can have this key. */
 const INTEGRATED_PROJECT = `@${DESKTOP_LAUNCHER}-current`;
 
@@ -103,7 +103,7 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
     if (isClosed || window.isDestroyed()) return;
     const isOnOwnPage = window.webContents.getURL().startsWith('app://');
     if (isOnOwnPage !== isSeparated) return;
-    const origin = isSeparated ? relay?.originUrl() : INTEGRATED;
+    const origin = isSeparated ? relay?.originUrl() : WINDOW_ORIGIN;
     await show(`${origin}/settings`).catch((error: unknown) => {
       console.error(`[guardian] could not restore ${isSeparated ? 'separated' : 'integrated'} connection:`, error);
     });
@@ -158,7 +158,7 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
   async function returnToOwnSystem(): Promise<void> {
     try {
       await local.resume();
-      await show(`${INTEGRATED}/settings`);
+      await show(`${WINDOW_ORIGIN}/settings`);
       if (!local.isRunning()) throw new Error('Brivora ended here while the window came back to it.');
     } catch (error) {
       await local.suspend().catch((cause: unknown) => log(`local services were not stopped: ${errorMessage(cause)}`));
@@ -222,7 +222,7 @@ export function installConnectionSwitching(options: ConnectionSwitchingOptions) 
     isSeparated: () => isSeparated,
     /** Whether the window may open an address: a page of the system that it shows, or during a switch of either system. */
     mayShow: (address: string) =>
-      ((!isSeparated || isSwitching) && isWindowPage(address, INTEGRATED)) ||
+      ((!isSeparated || isSwitching) && isWindowPage(address, WINDOW_ORIGIN)) ||
       ((isSeparated || isSwitching) && relay !== undefined && isWindowPage(address, relay.originUrl())),
     /** Closes the connections to other machines. No new one is opened after that. */
     async close(): Promise<void> {

@@ -5,12 +5,12 @@ import type { InboxEntry } from '#src/core/inbox-store.ts';
 import { runInPage, type PageTools } from './page-script.ts';
 import type { CompanionSound } from './renderer-bridge.ts';
 
-const passed = (what: string) => console.log(`[electron-demo-smoke] PASS ${what}`);
+const logPass = (what: string) => console.log(`[electron-demo-smoke] PASS ${what}`);
 
 /** Looks whether the demonstration's window shows what it should, and whether its companion obeys. Fails with the first thing that is wrong. */
 export async function runDemoSmoke(window: BrowserWindow): Promise<void> {
   await runInPage(window, lookAround, { transport: `${DESKTOP_LAUNCHER}-ipc` });
-  passed('app protocol, preload, isolated state, Inbox, report, native files, conversation, fail-closed API, Preact mount');
+  logPass('app protocol, preload, isolated state, Inbox, report, native files, conversation, fail-closed API, Preact mount');
 
   const companion = BrowserWindow.getAllWindows().find((other) => other !== window && other.getTitle() === 'Nerith');
   if (companion === undefined) throw new Error('Companion window missing');
@@ -20,7 +20,7 @@ export async function runDemoSmoke(window: BrowserWindow): Promise<void> {
   if (companion.isVisible()) throw new Error('Menu failed to hide native companion');
   await runInPage(window, showCompanion);
   if (!companion.isVisible()) throw new Error('Menu failed to restore native companion');
-  passed('Nerith Settings native companion hide/show recovery');
+  logPass('Nerith Settings native companion hide/show recovery');
 
   await window.loadURL('app://brivora/settings/pet');
   await runInPage(window, importSound, { wav: silentWav().toString('base64') });
@@ -28,7 +28,7 @@ export async function runDemoSmoke(window: BrowserWindow): Promise<void> {
   await runInPage(window, muteCompanion);
   await runInPage(companion, hearNothing);
   await runInPage(window, restoreSound);
-  passed('Pet settings import, preview, native playback, mute and reset');
+  logPass('Pet settings import, preview, native playback, mute and reset');
 }
 
 const numbers = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer);
@@ -58,20 +58,20 @@ declare const sound: CompanionSound | undefined;
 declare const clickAudio: (EventTarget & { ended: boolean }) | undefined;
 
 async function lookAround({ page, until }: PageTools, { transport }: { transport: string }): Promise<void> {
-  const demand = (holds: unknown, problem: string) => {
+  const assertTrue = (holds: unknown, problem: string) => {
     if (!holds) throw new Error(problem);
   };
   const read = async (path: string) => (await fetch(path)).json() as Promise<never>;
 
-  demand(location.protocol === 'app:', 'not an app:// renderer');
-  demand(!('require' in page) && !('process' in page), 'Node globals exposed');
+  assertTrue(location.protocol === 'app:', 'not an app:// renderer');
+  assertTrue(!('require' in page) && !('process' in page), 'Node globals exposed');
   const { workspace, windowChrome, runtime } = page.brivora ?? {};
   if (!workspace || !windowChrome || !runtime) throw new Error('preload missing');
   const { serviceWorker } = navigator as { serviceWorker?: { controller: object | null } };
-  demand(!serviceWorker?.controller, 'Service Worker bypassed desktop transport');
+  assertTrue(!serviceWorker?.controller, 'Service Worker bypassed desktop transport');
   const info = await runtime.info();
-  demand(info.transport === transport && info.ports.web === null, 'wrong transport');
-  demand(info.userDataHome.includes('brivora-demo-'), 'state not isolated');
+  assertTrue(info.transport === transport && info.ports.web === null, 'wrong transport');
+  assertTrue(info.userDataHome.includes('brivora-demo-'), 'state not isolated');
 
   const { entries }: { entries: InboxEntry[] } = await read('/api/inbox/history');
   const entry = entries.find(({ id }) => id === 'demo-inbox-power-research');
@@ -80,18 +80,18 @@ async function lookAround({ page, until }: PageTools, { transport }: { transport
   const [report] = files;
   if (report === undefined || files.length !== 2) throw new Error('report/checklist links missing');
   const text = await (await fetch(report.href)).text();
-  demand(text.includes('From AI demand to power delivery'), 'report fetch failed');
+  assertTrue(text.includes('From AI demand to power delivery'), 'report fetch failed');
   const native = await workspace.readFile({ id: entry.workspaceId, path: report.path });
-  demand(native.kind === 'ok' && native.content === text, 'native and API files disagree');
+  assertTrue(native.kind === 'ok' && native.content === text, 'native and API files disagree');
   const outside = await workspace.readFile({ id: entry.workspaceId, path: '../outside.txt' });
-  demand(outside.kind === 'invalid_path', 'native file traversal allowed');
+  assertTrue(outside.kind === 'invalid_path', 'native file traversal allowed');
 
   const session = `/api/workspaces/${encodeURIComponent(entry.workspaceId)}/sessions/${encodeURIComponent(entry.origin?.sessionId ?? '')}`;
   const { snapshot }: { snapshot?: { messages?: unknown[] } } = await read(`${session}/web`);
-  demand((snapshot?.messages?.length ?? 0) >= 8, 'linked conversation missing');
-  demand((await fetch('/api/deliberately-unmocked')).status === 501, 'unmocked API silently succeeded');
+  assertTrue((snapshot?.messages?.length ?? 0) >= 8, 'linked conversation missing');
+  assertTrue((await fetch('/api/deliberately-unmocked')).status === 501, 'unmocked API silently succeeded');
   const { authed }: { authed: boolean } = await read('/api/auth/status');
-  demand(authed, 'demo authentication failed');
+  assertTrue(authed, 'demo authentication failed');
   await until(
     () => page.document.querySelector('button'),
     15_000,

@@ -6,8 +6,8 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { DESKTOP_DEV_PROFILE } from '@corvask/base/launch-profile.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
-import { makeInterface } from '@corvask/supervisor/made-interface.ts';
-import { buildPrograms } from '@corvask/supervisor/made-programs.ts';
+import { buildInterface } from '@corvask/supervisor/interface-build.ts';
+import { buildPrograms } from '@corvask/supervisor/program-build.ts';
 import { app, ipcMain, protocol } from 'electron';
 import { registerAppScheme } from './app-scheme.ts';
 import { createAppWindow, keepToOwnPages, setApplicationMenu } from './app-window.ts';
@@ -40,7 +40,7 @@ app.on('before-quit', () => void backend?.kill());
 async function startBackend(): Promise<ChildProcess> {
   const [programOf] = await Promise.all([
     buildPrograms(appHome, { 'demo-backend': 'apps/desktop/src/demo/backend.ts' }),
-    makeInterface(appHome),
+    buildInterface(appHome),
   ]);
   const { TZ, SYSTEMROOT } = env;
   const child = spawnChild(process.execPath, [programOf('demo-backend')], {

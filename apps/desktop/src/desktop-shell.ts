@@ -5,7 +5,7 @@ import { DESKTOP_DEV_PROFILE, DESKTOP_LAUNCHER, DESKTOP_PACKAGED_PROFILE } from 
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { assertTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { localSystem } from '@corvask/supervisor/local-system.ts';
-import { cacheDirectory } from '@corvask/supervisor/made-programs.ts';
+import { cacheDirectory } from '@corvask/supervisor/program-build.ts';
 import { resolveManagedRuntimeEnv } from '@corvask/supervisor/managed-runtime-env.ts';
 import { app, dialog, session } from 'electron';
 import { startAcceptanceRuns } from './acceptance-runs.ts';
@@ -17,14 +17,14 @@ import { scheduleDataHomeRelaunch } from './data-home-desktop.ts';
 import { DesktopDiagnostics } from './desktop-diagnostics.ts';
 import { registerBrivoraIpc } from './ipc.ts';
 import { readKeyboardInputSourceId } from './keyboard-input-source.ts';
-import { scriptBeside } from './script-beside.ts';
+import { preloadScript } from './preload-script.ts';
 import { shellEnd, type Running } from './shell-end.ts';
 import { printBanner } from './start-banner.ts';
 import { dataHomeController, findStartupHome, acquireStartupHome } from './startup-home.ts';
 import { homeOfOtherWindow } from './other-window.ts';
 import { reportPreviousUpdate, updateSteps } from './update-steps.ts';
 import { answerPage } from './web-channel.ts';
-import { windowWay } from './window-way.ts';
+import { windowConnection } from './window-connection.ts';
 
 export interface DesktopOptions {
   env: NodeJS.ProcessEnv;
@@ -69,7 +69,7 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
       launcher: isPackaged ? 'guardian-desktop' : 'guardian-desktop-dev',
       runtimeLauncher: DESKTOP_LAUNCHER,
       provider: { kind: isPackaged ? DESKTOP_LAUNCHER : 'source' },
-      web: windowWay(env, diagnostics),
+      web: windowConnection(env, diagnostics),
       // An installed application has no terminal that would show it.
       note(line) {
         console.log(line);
@@ -120,7 +120,7 @@ export function desktopShell({ env, takeover }: DesktopOptions) {
       project,
       local: system,
       diagnostics,
-      bridgePath: scriptBeside('bridge'),
+      bridgePath: preloadScript('bridge'),
       uiRoot: join(appHome, 'ui/dist'),
       env,
     });

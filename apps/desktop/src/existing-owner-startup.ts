@@ -12,7 +12,7 @@ import {
   type ActiveOwnership,
   type ExistingOwnerDecision,
 } from '@corvask/guardian-runtime/existing-owner.ts';
-import { openOriginal } from '@corvask/guardian-runtime/home-ownership.ts';
+import { originalHomeInUse } from '@corvask/guardian-runtime/home-ownership.ts';
 import { dialog, shell } from 'electron';
 import { askOwner, chooseDataHomeDirectory, type ResolvedDataHome } from './data-home-desktop.ts';
 import { rememberDataHome, writeDataHomePreferences } from './data-home.ts';
@@ -32,7 +32,7 @@ export async function resolveExistingOwnerStartup(options: ExistingOwnerOptions)
   const rows = await inspectBrivoraInstance({ userDataHome: home, launcherRoot });
   const lock = rows.find((row): row is ActiveOwnership => row.state === 'active');
   if (lock === undefined) {
-    const original = await openOriginal(home);
+    const original = await originalHomeInUse(home);
     if (original !== undefined) return askAboutCopy(original.warning, canChooseAnother);
     const cutOff = rows.find((row) => row.owner !== undefined)?.owner;
     if (cutOff !== undefined) {
@@ -124,7 +124,7 @@ async function smokeHandoff({ kind, reason, url, pid }: ExistingOwnerDecision, e
   return { action: 'quit' };
 }
 
-export interface HomeToOwn {
+export interface HomeChoice {
   resolved: ResolvedDataHome;
   launcherRoot: string;
   /** The process that owns the home now is stopped first. */
@@ -133,9 +133,9 @@ export interface HomeToOwn {
 
 /** Asks the owner until a home is found that this start may use. Null when the start is to end without changing anything. */
 export async function settleExistingOwner(
-  startupHome: HomeToOwn,
+  startupHome: HomeChoice,
   options: { preferencePath: string; env: NodeJS.ProcessEnv; diagnostics: { write(source: string, text: string): void } },
-): Promise<HomeToOwn | null> {
+): Promise<HomeChoice | null> {
   const { preferencePath, env, diagnostics } = options;
   const log = (text: string) => diagnostics.write('existing-owner', text);
   let { resolved, launcherRoot, takeover } = startupHome;

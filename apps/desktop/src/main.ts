@@ -5,7 +5,7 @@ import { DESKTOP_APPLICATION_ID } from '@corvask/base/launch-profile.ts';
 import { surviveLostOutput } from '@corvask/base/lost-output.ts';
 import { takeoverRequested } from '@corvask/guardian-runtime/home-ownership.ts';
 import { app } from 'electron';
-import { endWithApplication } from './app-exit.ts';
+import { delayQuitUntilStopped } from './app-exit.ts';
 import { registerAppScheme } from './app-scheme.ts';
 import { desktopShell } from './desktop-shell.ts';
 import { existingOwnerSmokeMode } from './existing-owner-startup.ts';
@@ -30,7 +30,7 @@ const takeover = takeoverRequested(env);
 delete env['BRIVORA_TAKEOVER'];
 
 const shell = desktopShell({ env, takeover });
-endWithApplication(shell);
+delayQuitUntilStopped(shell);
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit());
 surviveLostOutput();
 

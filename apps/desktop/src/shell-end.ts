@@ -32,14 +32,14 @@ export function shellEnd({ running, diagnostics }: { running: Running; diagnosti
   }
 
   /** `lastWord` is called after everything that the shell started has ended. */
-  async function shutdown(exitCode?: number, lastWord?: () => void): Promise<void> {
+  async function shutdown(exitCode?: number, afterEnd?: () => void): Promise<void> {
     if (exitCode) process.exitCode = exitCode;
     if (hasBegun) return;
     try {
       await stopChildren();
     } finally {
       await releaseHome();
-      lastWord?.();
+      afterEnd?.();
       const code = Number(process.exitCode ?? 0);
       console.log(`[guardian] shutdown complete → exit ${code}`);
       exitDesktopProcess(code, { appExit: (status) => app.exit(status), processExit: (status) => process.exit(status) });

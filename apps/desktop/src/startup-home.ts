@@ -12,7 +12,7 @@ import {
   type ResolvedDataHome,
 } from './data-home-desktop.ts';
 import { DATA_HOME_PREFERENCES_FILE } from './data-home.ts';
-import { settleExistingOwner, type HomeToOwn } from './existing-owner-startup.ts';
+import { settleExistingOwner, type HomeChoice } from './existing-owner-startup.ts';
 import { relocateLegacyData } from './relocate-data.ts';
 
 interface StartupOptions {
@@ -25,7 +25,7 @@ export const dataHomePreferencePath = (): string => join(app.getPath('userData')
 export const defaultDataHome = (): string => join(homedir(), '.brivora');
 
 /** Null when this start is to end, by the owner's choice or after an error that was shown to him. */
-export async function findStartupHome({ env, takeover, diagnostics }: StartupOptions): Promise<HomeToOwn | null> {
+export async function findStartupHome({ env, takeover, diagnostics }: StartupOptions): Promise<HomeChoice | null> {
   const preferencePath = dataHomePreferencePath();
   let resolved: ResolvedDataHome | null;
   try {
@@ -47,7 +47,7 @@ export async function findStartupHome({ env, takeover, diagnostics }: StartupOpt
 }
 
 /** Acquires the home for this shell and moves older data there. False when that failed, which a message has explained. */
-export async function acquireStartupHome({ resolved, takeover }: HomeToOwn, system: Pick<LocalSystem, 'acquireHome'>): Promise<boolean> {
+export async function acquireStartupHome({ resolved, takeover }: HomeChoice, system: Pick<LocalSystem, 'acquireHome'>): Promise<boolean> {
   try {
     await system.acquireHome({ takeover });
   } catch (error) {
@@ -61,7 +61,7 @@ export async function acquireStartupHome({ resolved, takeover }: HomeToOwn, syst
 }
 
 /** What the settings page can do about the home of this start. */
-export const dataHomeController = ({ resolved }: HomeToOwn, requestRelaunch: () => void): DesktopDataHomeController =>
+export const dataHomeController = ({ resolved }: HomeChoice, requestRelaunch: () => void): DesktopDataHomeController =>
   createDesktopDataHomeController({
     currentHome: resolved.home,
     defaultHome: defaultDataHome(),

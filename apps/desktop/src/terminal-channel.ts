@@ -9,7 +9,7 @@ import type { TerminalEvent } from './renderer-bridge.ts';
 
 /** The page that opened each connection. Messages from other pages are ignored. */
 const pages = new Map<string, WebContents>();
-const watched = new WeakSet<WebContents>();
+const watchedPages = new WeakSet<WebContents>();
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
@@ -39,16 +39,16 @@ export function registerTerminalChannel(getNerithProcess: () => ChildProcess | u
     return true;
   };
 
-  const end = (connectionId: string) => {
+  const closeConnection = (connectionId: string) => {
     pages.delete(connectionId);
     sendToRuntime({ type: 'brivora:pty:client-close', connectionId });
   };
 
-  const endWith = (page: WebContents) => {
-    if (watched.has(page)) return;
-    watched.add(page);
+  const closeConnectionsWith = (page: WebContents) => {
+    if (watchedPages.has(page)) return;
+    watchedPages.add(page);
     page.once('destroyed', () => {
-      for (const [connectionId, owner] of pages) if (owner === page) end(connectionId);
+      for (const [connectionId, owner] of pages) if (owner === page) closeConnection(connectionId);
     });
   };
 
@@ -60,7 +60,7 @@ export function registerTerminalChannel(getNerithProcess: () => ChildProcess | u
     }
     console.log(`[guardian] PTY bridge connect session=${sessionId} connection=${connectionId}`);
     pages.set(connectionId, page);
-    endWith(page);
+    closeConnectionsWith(page);
     const request: PtyIpcMessage = {
       type: 'brivora:pty:connect',
       connectionId,
@@ -77,16 +77,16 @@ export function registerTerminalChannel(getNerithProcess: () => ChildProcess | u
 
   on('client-message', (page, connectionId, message) => {
     if (pages.get(connectionId) !== page) return;
-    const forwarded = forRuntime(connectionId, message);
+    const forwarded = toRuntimeMessage(connectionId, message);
     if (forwarded !== undefined && !sendToRuntime(forwarded)) pages.delete(connectionId);
   });
 
   on('client-close', (page, connectionId) => {
-    if (connectionId !== '' && (pages.get(connectionId) ?? page) === page) end(connectionId);
+    if (connectionId !== '' && (pages.get(connectionId) ?? page) === page) closeConnection(connectionId);
   });
 }
 
-function forRuntime(connectionId: string, { type, data, cols, rows }: Record<string, unknown>): PtyIpcMessage | undefined {
+function toRuntimeMessage(connectionId: string, { type, data, cols, rows }: Record<string, unknown>): PtyIpcMessage | undefined {
   const frame = { type: 'brivora:pty:client-message', connectionId } as const;
   if (type === 'data') return { ...frame, binary: true, data: data as Uint8Array | string };
   if (type === 'resize') return { ...frame, binary: false, data: JSON.stringify({ type, cols, rows }) };

@@ -95,8 +95,8 @@ export async function activateRelease(installRoot: string, unpacked: string, req
         const receipt = { schemaVersion: 1, activeRelease: name, previousRelease, state: 'pending', activatedAt } as const;
         await writeActivationReceipt(layout, { ...receipt, productVersion: release.version });
       }
-      await pointTo(layout, name); // also again: an installer may have been killed between the two links
-      await removeOld(layout, name);
+      await setCurrentRelease(layout, name); // also again: an installer may have been killed between the two links
+      await removeOldReleases(layout, name);
     },
     { waitMs: lockWaitMs },
   );
@@ -114,7 +114,7 @@ async function hasAllFiles(installed: string, unpacked: string): Promise<boolean
   return true;
 }
 
-async function pointTo({ currentPath, pointerKind, binDir }: NativeLayout, name: string): Promise<void> {
+async function setCurrentRelease({ currentPath, pointerKind, binDir }: NativeLayout, name: string): Promise<void> {
   if (pointerKind === 'file') await writeFileAtomic(currentPath, `${name}\n`);
   else await writeLinkAtomic(currentPath, join('releases', name));
   await writeLinkAtomic(join(binDir, 'brivora'), '../cli/current/bin/brivora');
@@ -124,10 +124,10 @@ async function pointTo({ currentPath, pointerKind, binDir }: NativeLayout, name:
  * The release before stays, for the way back, and so does one that a system still runs from. What can't be removed stays too: the new
  * release is in use by now.
  */
-async function removeOld(layout: NativeLayout, current: string): Promise<void> {
+async function removeOldReleases(layout: NativeLayout, current: string): Promise<void> {
   const { releasesDir } = layout;
   const previous = (await readActivationReceipt(layout).catch(() => null))?.previousRelease;
-  const running = await commandLines().catch(() => undefined);
+  const running = await runningCommandLines().catch(() => undefined);
   for (const name of running === undefined ? [] : await readdir(releasesDir)) {
     // Only the end of the path: ps writes other letters than ASCII in its own way.
     if (name === current || name === previous || running?.includes(`/cli/releases/${name}/`)) continue;
@@ -136,7 +136,7 @@ async function removeOld(layout: NativeLayout, current: string): Promise<void> {
 }
 
 /** Of all that runs here. */
-function commandLines(): Promise<string> {
+function runningCommandLines(): Promise<string> {
   return new Promise((done, failed) => {
     const child = spawnChild('ps', ['-axww', '-o', 'args='], { stdio: ['ignore', 'pipe', 'ignore'] });
     let output = '';

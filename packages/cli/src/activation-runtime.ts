@@ -67,7 +67,7 @@ export async function reconcileActivation(
 
   if (layout !== null && receipt?.state === 'pending' && receipt.activeRelease === currentRelease) {
     const hasProved = runsInstalled && contentIdentity === currentContentIdentity;
-    if (hasProved && (!confirm || (await isConfirmed(layout, receipt, activationWarning)))) return withPending(null);
+    if (hasProved && (!confirm || (await tryConfirm(layout, receipt, activationWarning)))) return withPending(null);
     const isAbsent = status.class === 'absent';
     return withPending({
       productVersion: receipt.productVersion,
@@ -82,7 +82,7 @@ export async function reconcileActivation(
   return withPending({ productVersion: context.productVersion, restartRequired: true, reason });
 }
 
-async function isConfirmed(layout: NativeLayout, receipt: ActivationReceipt, warn?: (error: unknown) => void): Promise<boolean> {
+async function tryConfirm(layout: NativeLayout, receipt: ActivationReceipt, warn?: (error: unknown) => void): Promise<boolean> {
   try {
     const { confirmActivation } = await import('./activation.ts');
     const after = await confirmActivation(layout, receipt);

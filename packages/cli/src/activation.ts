@@ -8,7 +8,7 @@ import { RELEASE_NAME, type InstalledLayout, type NativeLayout } from './install
 const releaseName = z.string().regex(RELEASE_NAME);
 const moment = z.iso.datetime({ offset: true, local: true });
 /** Installers leave empty what they don't know. */
-const orEmpty = <S extends z.ZodType>(schema: S) => z.preprocess((value) => (value === '' ? undefined : value), schema.optional());
+const emptyAsUndefined = <S extends z.ZodType>(schema: S) => z.preprocess((value) => (value === '' ? undefined : value), schema.optional());
 
 const receiptSchema = z
   .object({
@@ -18,9 +18,9 @@ const receiptSchema = z
     productVersion: z.string().regex(/^[0-9A-Za-z][0-9A-Za-z.+_-]{0,127}$/),
     state: z.enum(['pending', 'confirmed', 'rolled_back']),
     activatedAt: moment,
-    confirmedAt: orEmpty(moment),
-    rolledBackAt: orEmpty(moment),
-    failureCode: orEmpty(z.string().regex(/^[A-Z][A-Z0-9_]{0,63}$/)),
+    confirmedAt: emptyAsUndefined(moment),
+    rolledBackAt: emptyAsUndefined(moment),
+    failureCode: emptyAsUndefined(z.string().regex(/^[A-Z][A-Z0-9_]{0,63}$/)),
   })
   .refine(({ activeRelease, previousRelease }) => activeRelease !== previousRelease);
 export type ActivationReceipt = z.output<typeof receiptSchema>;
@@ -46,7 +46,7 @@ export async function readActivationReceipt(layout: InstalledLayout | null): Pro
 }
 
 /** Changes of the receipt run one after another, also between processes: a confirmation must never overwrite a rollback. */
-const alone = <T>({ activationPath }: NativeLayout, task: () => Promise<T>): Promise<T> =>
+const withReceiptLock = <T>({ activationPath }: NativeLayout, task: () => Promise<T>): Promise<T> =>
   exclusively(activationPath, `${activationPath}.lock`, task);
 
 async function replaceReceipt({ activationPath }: NativeLayout, receipt: ActivationReceipt): Promise<ActivationReceipt> {
@@ -56,12 +56,12 @@ async function replaceReceipt({ activationPath }: NativeLayout, receipt: Activat
 }
 
 export const writeActivationReceipt = (layout: NativeLayout, receipt: ActivationReceipt): Promise<ActivationReceipt> =>
-  alone(layout, () => replaceReceipt(layout, receipt));
+  withReceiptLock(layout, () => replaceReceipt(layout, receipt));
 
 /** Gives the receipt as it then is. One that another launcher has changed since it was read stays as it is. */
 export async function confirmActivation(layout: NativeLayout, before: ActivationReceipt | null): Promise<ActivationReceipt | null> {
   if (before?.state !== 'pending') return before;
-  return alone(layout, async () => {
+  return withReceiptLock(layout, async () => {
     const current = await readActivationReceipt(layout);
     const isSame =
       current?.state === 'pending' &&

@@ -12,7 +12,7 @@ export const isStandaloneExecutable = (): boolean => typeof BRIVORA_STANDALONE !
 export const resolveStandaloneResourceRoot = (env: Env, executable: string): string =>
   resolve(env['BRIVORA_APP_HOME']?.trim() || join(dirname(dirname(executable)), 'share/brivora'));
 
-const nameOfContent = /^[A-Za-z0-9._-]{1,128}$/;
+const contentNamePattern = /^[A-Za-z0-9._-]{1,128}$/;
 
 /** Null when nothing names the content; what is damaged is passed over. */
 export function resolveStandaloneContentIdentity(
@@ -21,7 +21,7 @@ export function resolveStandaloneContentIdentity(
   readText = (path: string) => readFileSync(path, 'utf8'),
 ): string | null {
   const contentIdentity = env['BRIVORA_RUNTIME_CONTENT_IDENTITY']?.trim() ?? '';
-  if (nameOfContent.test(contentIdentity)) return contentIdentity;
+  if (contentNamePattern.test(contentIdentity)) return contentIdentity;
   return releaseIdentity(resolve(resourceRoot, '../..'), readText) ?? releaseIdentity(resourceRoot, readText);
 }
 
@@ -30,7 +30,7 @@ export function releaseIdentity(directory: string, readText = (path: string) => 
   try {
     const release: unknown = JSON.parse(readText(join(directory, 'release.json')));
     const identity = isRecord(release) ? release['contentIdentity'] : undefined;
-    return typeof identity === 'string' && nameOfContent.test(identity) ? identity : null;
+    return typeof identity === 'string' && contentNamePattern.test(identity) ? identity : null;
   } catch {
     return null;
   }

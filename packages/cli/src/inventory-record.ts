@@ -11,7 +11,7 @@ export const MACHINE_INVENTORY_SCHEMA_VERSION = 1;
 // oxlint-disable-next-line no-control-regex
 const printable = /^[^\u0000-\u001f\u007f]+$/;
 const safeText = (longest: number) => z.string().regex(printable).max(longest);
-const selector = z.string().regex(PROJECT_KEY);
+const projectKey = z.string().regex(PROJECT_KEY);
 
 const runtimeSchema = z.object({
   class: safeText(64),
@@ -25,7 +25,7 @@ const runtimeSchema = z.object({
   components: z.record(safeText(64), safeText(64)),
 });
 const projectSchema = z.object({
-  key: selector,
+  key: projectKey,
   id: safeText(128),
   displayName: safeText(80),
   home: safeText(4096),
@@ -37,7 +37,7 @@ const projectSchema = z.object({
   runtime: runtimeSchema,
 });
 const machineSchema = z.object({
-  key: selector,
+  key: projectKey,
   displayName: safeText(80),
   registered: z.boolean(),
   connection: z.enum(['local', 'checking', 'online', 'offline', 'unauthorized', 'incompatible']),
@@ -46,7 +46,7 @@ const machineSchema = z.object({
   arch: safeText(32).nullable(),
   hostname: safeText(255).nullable(),
   cliVersion: safeText(128).nullable(),
-  defaultProject: selector.nullable(),
+  defaultProject: projectKey.nullable(),
   projects: z.array(projectSchema),
   capabilities: z.object({
     inspect: z.boolean(),

@@ -85,7 +85,7 @@ function choose<T>(candidates: readonly Candidate[], convert: (value: never, det
 }
 
 /** Resolves a path as the owner types it: from his home directory with "~", else from the working directory. */
-export const userPathRule =
+export const userPathResolver =
   (cwd: string, homeDir: string) =>
   (text: string): string =>
     /^~(?:$|[/\\])/.test(text) ? resolve(homeDir, text.slice(2)) : resolve(cwd, text);
@@ -104,7 +104,7 @@ function isUpdateCheckOff(text: string): boolean {
 
 /** The directory of what concerns the whole machine, not one home. */
 export function resolveSupervisorRootCandidate(env: Env, homeDir: string, platform: string, cwd: string): Chosen<string> {
-  const path = userPathRule(cwd, homeDir);
+  const path = userPathResolver(cwd, homeDir);
   const { BRIVORA_SUPERVISOR_HOME: given, LOCALAPPDATA: localData, XDG_CONFIG_HOME: configuration } = env;
   if (given) return { value: path(given), provenance: { source: 'environment', detail: 'BRIVORA_SUPERVISOR_HOME' } };
   const value =
@@ -127,7 +127,7 @@ export function resolveLaunchContext(options: LaunchContextOptions): LaunchConte
   const { env, cwd = process.cwd(), homeDir = homedir(), platform = process.platform } = options;
   const { flags = {}, machineConfig = {}, projectConfig = {} } = options;
   const { defaults = {} } = machineConfig;
-  const path = userPathRule(cwd, homeDir);
+  const path = userPathResolver(cwd, homeDir);
 
   const project = choose(
     [
@@ -151,25 +151,28 @@ export function resolveLaunchContext(options: LaunchContextOptions): LaunchConte
   const supervisorRoot = resolveSupervisorRootCandidate(env, homeDir, platform, cwd);
 
   /** Machine, project, environment, flag: in this order for every value. */
-  const usual = (name: 'home' | 'port' | 'appDir', variable: string, flag: string): Candidate[] => [
+  const standardCandidates = (name: 'home' | 'port' | 'appDir', variable: string, flag: string): Candidate[] => [
     [defaults[name], 'machine-config', `machine.defaults.${name}`],
     [projectConfig[name], 'project-config', `project.${key}.${name}`],
     [env[variable], 'environment', variable],
     [flags[name], 'cli-flag', flag],
   ];
-  const homes = usual('home', 'BRIVORA_HOME', '--home').filter(([value]) => value !== ''); // else it would be the working directory
+  const homes = standardCandidates('home', 'BRIVORA_HOME', '--home').filter(([value]) => value !== ''); // else it would be the working directory
   const home = choose([['~/.brivora', 'default', '~/.brivora'], ...homes], path);
   if (key !== 'default' && (home.provenance.source === 'default' || home.provenance.source === 'machine-config')) {
     const places = 'in project config, BRIVORA_HOME, or --home';
     throw new LauncherError('EPROJECTHOME', `NerithProject "${key}" needs an explicit complete home ${places}.`);
   }
-  const port = choose([[DEFAULT_WEB_PORT, 'default', String(DEFAULT_WEB_PORT)], ...usual('port', 'BRIVORA_WEB_PORT', '--port')], toPort);
+  const port = choose(
+    [[DEFAULT_WEB_PORT, 'default', String(DEFAULT_WEB_PORT)], ...standardCandidates('port', 'BRIVORA_WEB_PORT', '--port')],
+    toPort,
+  );
   const managedRuntime = env['BRIVORA_MANAGED_RUNTIME_PATH'];
   const chosenAppDir = choose(
     [
       [null, 'default', 'current working directory discovery'],
       [managedRuntime, 'installed-runtime', 'installed Brivora Runtime'],
-      ...usual('appDir', 'BRIVORA_APP_HOME', '--app-dir'),
+      ...standardCandidates('appDir', 'BRIVORA_APP_HOME', '--app-dir'),
     ],
     (directory: string | null) => (directory === null ? null : path(directory)),
   );

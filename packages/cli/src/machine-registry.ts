@@ -7,7 +7,7 @@ import { FileWriteError } from '@corvask/base/atomic-file.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { exclusively, writeJson } from '@corvask/base/json-file.ts';
 import { titleOfKey } from '@corvask/guardian-runtime/project-identity.ts';
-import { resolveSupervisorRootPath, userPathRule, type LaunchContextOptions } from './launch-context.ts';
+import { resolveSupervisorRootPath, userPathResolver, type LaunchContextOptions } from './launch-context.ts';
 import { readLauncherFile } from './launcher-file.ts';
 import {
   LOCAL_MACHINE,
@@ -201,7 +201,7 @@ export function deriveMachineKey(label: string, existing: Iterable<string>): str
 export const normalizeIdentityFile = (
   text: string,
   { homeDir = homedir(), cwd = process.cwd() }: Pick<MachineRegistryOptions, 'homeDir' | 'cwd'>,
-): string => userPathRule(cwd, homeDir)(requireText(text, 'identityFile'));
+): string => userPathResolver(cwd, homeDir)(requireText(text, 'identityFile'));
 
 export const machineIsEnabled = ({ enabled }: Pick<MachineRecord, 'enabled'>): boolean => enabled !== false;
 

@@ -48,7 +48,7 @@ type Options = ReturnType<typeof parseArgs<{ options: typeof options; allowPosit
 
 const usualWaitS = 120;
 const statusTimeoutMs = 2000;
-const lastLines = 20;
+const shownLogLines = 20;
 const checkout = resolve(import.meta.dirname, '../../..');
 
 async function run(argv: readonly string[], env: Env): Promise<void> {
@@ -127,11 +127,11 @@ function waitMs({ wait = String(usualWaitS) }: Options): number {
 }
 
 /** Polls the status until the condition holds or the time is over. */
-async function waitFor(home: string, env: Env, limitMs: number, isSo: (status: RuntimeStatus) => boolean): Promise<RuntimeStatus> {
+async function waitFor(home: string, env: Env, limitMs: number, condition: (status: RuntimeStatus) => boolean): Promise<RuntimeStatus> {
   const deadline = performance.now() + limitMs;
   for (;;) {
     const status = await statusOf(home, env);
-    if (isSo(status) || performance.now() >= deadline) return status;
+    if (condition(status) || performance.now() >= deadline) return status;
     await delay(250);
   }
 }
@@ -140,7 +140,7 @@ async function waitFor(home: string, env: Env, limitMs: number, isSo: (status: R
  * Without the variables that a system gives to its agents' shells: with them, a system of another home would start under the wrong id,
  * and one that counts as an agent's program itself could not tell the owner from agents.
  */
-const ownEnvironment = (env: Env): Env =>
+const withoutAgentVariables = (env: Env): Env =>
   Object.fromEntries(
     Object.entries(env).filter(
       ([name]) =>
@@ -166,7 +166,7 @@ async function startServer(values: Options, env: Env): Promise<void> {
     const logPath = makeRoomForServerLog(home);
     await using log = await open(logPath, 'a', 0o600);
     const { size: begin } = await log.stat();
-    const { shippedProgram } = await import('@corvask/supervisor/made-programs.ts');
+    const { shippedProgram } = await import('@corvask/supervisor/program-build.ts');
     const shipped = shippedProgram(root, 'supervisor');
     const source = [join(root, 'scripts/run.mjs'), 'node', join(root, 'packages/supervisor/src/start.ts')];
     const child = spawn(process.execPath, existsSync(shipped) ? [shipped] : source, {
@@ -177,7 +177,7 @@ async function startServer(values: Options, env: Env): Promise<void> {
       env: {
         // Another computer that restarts this one knows nothing of its settings.
         ...(env['BRIVORA_START_AS_BEFORE'] === '1' && (await lastStartSettings(home))),
-        ...ownEnvironment(env),
+        ...withoutAgentVariables(env),
         BRIVORA_HOME: home,
         BRIVORA_APP_HOME: root,
         BRIVORA_DETACHED: '1',
@@ -196,7 +196,7 @@ async function startServer(values: Options, env: Env): Promise<void> {
     child.stdout?.destroy(); // an open stream would keep this process, and an SSH connection that runs it, for ever
     if (after.class !== 'running' || hasEnded) {
       const serverOutput = (await readFile(logPath)).subarray(begin).toString().trimEnd();
-      const last = serverOutput.split('\n').slice(-lastLines).join('\n');
+      const last = serverOutput.split('\n').slice(-shownLogLines).join('\n');
       throw new LauncherError('ESTART', `Brivora did not start in ${home}. It said last:\n${last}`);
     }
     await report(after, env);

@@ -1,7 +1,7 @@
 // `brivora relay`: one page for every system that the owner reaches.
 import { once } from 'node:events';
 import { resolve } from 'node:path';
-import { makeInterface } from '@corvask/supervisor/made-interface.ts';
+import { buildInterface } from '@corvask/supervisor/interface-build.ts';
 import { isStandaloneExecutable } from './installed-release.ts';
 import { inspectLocalMachine } from './machine-inventory.ts';
 import { LOCAL_MACHINE } from './machine-record.ts';
@@ -20,9 +20,9 @@ export async function runWebRelay(args: readonly string[], env: NodeJS.ProcessEn
     console.log(usage);
     return 0;
   }
-  const { port, isOpened } = optionsIn(args);
+  const { port, isOpened } = parseOptions(args);
   // On this computer a system may never have started, which makes it as well.
-  if (!isStandaloneExecutable()) await makeInterface(resolve(import.meta.dirname, '../../..'));
+  if (!isStandaloneExecutable()) await buildInterface(resolve(import.meta.dirname, '../../..'));
   const relay = new WebRelay({ env, ...(port !== undefined && { port }) });
   const origin = await relay.listen();
   const stopped = new AbortController();
@@ -30,7 +30,7 @@ export async function runWebRelay(args: readonly string[], env: NodeJS.ProcessEn
   for (const name of stopSignals) process.once(name, stop);
   const stopping = once(stopped.signal, 'abort');
   try {
-    await Promise.race([stopping, connectHere(relay, env)]);
+    await Promise.race([stopping, connectToLocalSystem(relay, env)]);
     if (!stopped.signal.aborted) {
       console.log(`Brivora relay: ${origin}`);
       if (isOpened) openBrowser(`${origin}/settings`);
@@ -44,7 +44,7 @@ export async function runWebRelay(args: readonly string[], env: NodeJS.ProcessEn
 }
 
 /** The system of this computer comes first, when one runs. */
-async function connectHere(relay: WebRelay, env: NodeJS.ProcessEnv): Promise<void> {
+async function connectToLocalSystem(relay: WebRelay, env: NodeJS.ProcessEnv): Promise<void> {
   const { machine } = await inspectLocalMachine({ env });
   const running = machine.projects.filter(({ runtime }) => runtime.webEndpoint !== null);
   const project = running.find(({ key }) => key === machine.defaultProject) ?? running[0];
@@ -52,7 +52,7 @@ async function connectHere(relay: WebRelay, env: NodeJS.ProcessEnv): Promise<voi
   await relay.connect(LOCAL_MACHINE, project.key).catch((error: unknown) => console.error(`Local Runtime unavailable: ${String(error)}`));
 }
 
-function optionsIn(args: readonly string[]): { port?: number; isOpened: boolean } {
+function parseOptions(args: readonly string[]): { port?: number; isOpened: boolean } {
   let port: number | undefined;
   let isOpened = true;
   for (let index = 0; index < args.length; index += 1) {

@@ -16,18 +16,20 @@ export interface RelayTarget {
   abort?: AbortController;
 }
 
-type Named = Pick<RelayTarget, 'machine' | 'project'>;
-type ReachableTarget = Named & Pick<RelayTarget, 'id' | 'endpoint'>;
+type SystemKeys = Pick<RelayTarget, 'machine' | 'project'>;
+type ReachableTarget = SystemKeys & Pick<RelayTarget, 'id' | 'endpoint'>;
 
 /** The lengths keep two systems apart whose names run into each other. */
-export const cookiePrefix = ({ machine, project }: Named): string => `nerith_${machine.length}_${machine}_${project.length}_${project}_`;
+export const cookiePrefix = ({ machine, project }: SystemKeys): string =>
+  `nerith_${machine.length}_${machine}_${project.length}_${project}_`;
 
-const namespaceCookie = (cookie: string, target: Named): string => (/^[^=;]+=/.test(cookie) ? `${cookiePrefix(target)}${cookie}` : cookie);
+const namespaceCookie = (cookie: string, target: SystemKeys): string =>
+  /^[^=;]+=/.test(cookie) ? `${cookiePrefix(target)}${cookie}` : cookie;
 
-const forbidden = ['connection', 'proxy-connection', 'cookie'];
+const withheldHeaders = ['connection', 'proxy-connection', 'cookie'];
 
 function headersFor({ headers }: IncomingMessage, target: ReachableTarget, isSurface: boolean): OutgoingHttpHeaders {
-  const passedHeaders = Object.fromEntries(Object.entries(headers).filter(([name]) => !forbidden.includes(name)));
+  const passedHeaders = Object.fromEntries(Object.entries(headers).filter(([name]) => !withheldHeaders.includes(name)));
   const prefix = cookiePrefix(target);
   const cookies = (headers.cookie ?? '')
     .split(';')

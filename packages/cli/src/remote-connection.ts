@@ -137,7 +137,7 @@ interface RemoteAction<T extends RemoteCli> {
 }
 
 /** Runs an action on the machine and probes its result. An action that reports a failure but has taken effect counts as done. */
-async function act<T extends RemoteCli>({ shell, print }: Flow, action: RemoteAction<T>): Promise<T> {
+async function runRemoteAction<T extends RemoteCli>({ shell, print }: Flow, action: RemoteAction<T>): Promise<T> {
   print(action.announcement);
   let failure: { error: unknown } | undefined;
   try {
@@ -162,7 +162,7 @@ async function installStep(flow: Flow, { plan, probe }: PlannedState): Promise<P
   const { options, shell, onProgress } = flow;
   onProgress?.('installing');
   const matches = (now: RemoteProbe) => remoteCliMatchesRelease(now, { ...plan, nativeRuntimeRequired: plan.nativeRuntimeExpected });
-  let after = await act(flow, {
+  let after = await runRemoteAction(flow, {
     announcement: `Installing the native Brivora CLI Runtime on ${options.destination} with the normal installer...`,
     command: buildRemoteInstallCommand(plan),
     checkingMessage: 'The SSH action ended unexpectedly; checking whether the remote install completed',
@@ -180,31 +180,31 @@ async function installStep(flow: Flow, { plan, probe }: PlannedState): Promise<P
     onProgress?.('restarting');
     after = await stopNativeRuntimeAfterUpdate(flow, plan.restartOwner, after);
   }
-  return refresh(flow, plan, after, {
+  return approveRemainder(flow, plan, after, {
     expected: remainingMutationsAfterInstall(plan),
     after: 'the CLI install',
     declined: 'The remote CLI is installed',
   });
 }
 
-const isThere = ({ sourceCheckoutState }: RemoteProbe): boolean => sourceCheckoutState === 'present';
+const hasCheckout = ({ sourceCheckoutState }: RemoteProbe): boolean => sourceCheckoutState === 'present';
 
 async function cloneStep(flow: Flow, { plan, probe }: PlannedState): Promise<PlannedState | 'declined'> {
   if (!plan.cloneSource) return { plan, probe };
   const { options, shell, onProgress } = flow;
   onProgress?.('preparing-source');
-  const after = await act(flow, {
+  const after = await runRemoteAction(flow, {
     announcement: `Preparing the managed Brivora source on ${options.destination}...`,
     command: buildRemoteCloneCommand(plan.serverAppDir, plan.installSource, plan.repositoryUrl),
     checkingMessage: 'The SSH action ended unexpectedly; checking whether source preparation completed',
     probe: () => probeRemoteHost(options, shell),
-    isDone: isThere,
+    isDone: hasCheckout,
     doneMessage: 'The source checkout completed before the disconnect; continuing from detected state.',
   });
-  if (!isThere(after)) {
+  if (!hasCheckout(after)) {
     throw new LauncherError('EREMOTESOURCE', `Brivora source preparation did not create a valid checkout at ${plan.serverAppDir}`);
   }
-  return refresh(flow, plan, after, {
+  return approveRemainder(flow, plan, after, {
     expected: remainingMutationsAfterClone(plan),
     after: 'source preparation',
     declined: 'The remote source is ready',
@@ -212,7 +212,7 @@ async function cloneStep(flow: Flow, { plan, probe }: PlannedState): Promise<Pla
 }
 
 /** What is left to do has to be what was approved, or the owner is asked again. */
-async function refresh(
+async function approveRemainder(
   { options, print, confirmPlan }: Flow,
   before: RemotePlan,
   probe: RemoteProbe,
@@ -240,7 +240,7 @@ async function startStep(flow: Flow, { plan, probe }: PlannedState): Promise<Pla
   const { options, onProgress } = flow;
   onProgress?.('restarting');
   const start = { ...options, remotePort: plan.remotePort, appDir: plan.nativeRuntimeExpected ? '' : plan.serverAppDir };
-  const after = await act(flow, {
+  const after = await runRemoteAction(flow, {
     announcement: `${options.takeover ? 'Replacing' : 'Starting'} Brivora Server on ${options.destination}...`,
     command: buildRemoteServerStartCommand(start, requireCliPath(probe)),
     repeatable: !options.takeover, // a second time it would replace what it has just started
@@ -281,7 +281,7 @@ export async function stopNativeRuntimeAfterUpdate(flow: Flow, owner: RunningOwn
     const outcome = 'Brivora did not stop the new owner; inspect the remote Runtime before reconnecting.';
     throw new LauncherError('EREMOTEOWNER', `The remote CLI Server owner changed during the CLI update. ${outcome}`);
   }
-  const after = await act(flow, {
+  const after = await runRemoteAction(flow, {
     announcement: `Stopping the previous Brivora Server on ${options.destination} before starting the updated Runtime...`,
     command: buildRemoteServerStopCommand(options, requireCliPath(probe)),
     repeatable: false,
@@ -339,7 +339,7 @@ export async function stopManagedRemote(flow: Flow, cli: RemoteCli): Promise<num
   }
   if (status?.class !== 'running') throw stopFailure(`Remote Runtime is ${status?.class ?? 'unknown'} and is not controllable`);
   if (!status.capabilities.includes('runtime.stop')) throw stopFailure('Remote Runtime does not advertise structured runtime.stop support');
-  const after = await act(flow, {
+  const after = await runRemoteAction(flow, {
     announcement: `Stopping Brivora Server on ${destination}...`,
     command: buildRemoteServerStopCommand(options, cliPath),
     checkingMessage: 'The connection ended unexpectedly; checking whether the remote Server stopped',

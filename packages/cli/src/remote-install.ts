@@ -52,8 +52,8 @@ export async function resolveLocalInstallIdentity(env: Env): Promise<LocalInstal
 }
 
 type DevExpectation = Pick<InstallFacts, 'expectedRemoteTarget' | 'expectedInstallerSha256' | 'devCommit' | 'devBlocker'>;
-const nothing: DevExpectation = { expectedRemoteTarget: null, expectedInstallerSha256: null, devCommit: null, devBlocker: '' };
-const blocked = (devBlocker: string): DevExpectation => ({ ...nothing, devBlocker });
+const noExpectation: DevExpectation = { expectedRemoteTarget: null, expectedInstallerSha256: null, devCommit: null, devBlocker: '' };
+const blocked = (devBlocker: string): DevExpectation => ({ ...noExpectation, devBlocker });
 
 /** Only the newest development build manages other machines, and then they get exactly that one. */
 export async function resolveDevInstallExpectation(
@@ -61,7 +61,7 @@ export async function resolveDevInstallExpectation(
   platform: RemotePlatform,
   env: Env,
 ): Promise<DevExpectation> {
-  if (installSourceUpdateChannel(installSource) !== 'development') return nothing;
+  if (installSourceUpdateChannel(installSource) !== 'development') return noExpectation;
   if (installSource.schemaVersion !== 3 || contentIdentity === null) {
     const advice = 'Run "brivora update --channel dev" first.';
     return blocked(`The invoking Brivora CLI does not have target identity for the latest dev artifact. ${advice}`);

@@ -3,7 +3,7 @@
 import { createServer } from 'node:net';
 import { resolve } from 'node:path';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
-import { makeInterface } from '@corvask/supervisor/made-interface.ts';
+import { buildInterface } from '@corvask/supervisor/interface-build.ts';
 import { isStandaloneExecutable } from './installed-release.ts';
 import { LauncherError } from './launcher-error.ts';
 import { allocateLoopbackPort, LOOPBACK, type Endpoint } from './runtime-client.ts';
@@ -23,7 +23,7 @@ export async function openRemotePage(options: RemotePageOptions, print: PrintTex
   const { env, destination, onReady, ...tunnel } = options;
   const port = await chooseLocalPort(options, print);
   // On this computer a system may never have started, which makes it as well.
-  if (!isStandaloneExecutable()) await makeInterface(resolve(import.meta.dirname, '../../..'));
+  if (!isStandaloneExecutable()) await buildInterface(resolve(import.meta.dirname, '../../..'));
   let relay: WebRelay | undefined;
   try {
     return await connectSsh({

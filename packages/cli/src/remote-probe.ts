@@ -76,7 +76,7 @@ export const normalizeContentIdentity = (value: unknown): string | null =>
   typeof value === 'string' && /^[0-9a-f]{16}$/.test(value) ? value : null;
 
 export function parseRemoteVersionInfo(answer: string) {
-  const record = attempt(() => JSON.parse(answer));
+  const record = valueOrNull(() => JSON.parse(answer));
   const { version, installSource, contentIdentity, managedRuntime } = isRecord(record) ? record : {};
   const source = parseInstallSource(installSource);
   if (typeof version !== 'string' || source?.cliVersion !== version) {
@@ -98,7 +98,7 @@ const isRuntimeClass = (value: string): value is RuntimeClass => RUNTIME_CLASSES
 
 /** An unknown class means a system of a newer release: none may be started beside it. */
 export function parseRemoteStatus(answer: string): Pick<RemoteCli, 'cliCompatible'> & { status: RemoteStatus } {
-  const value = attempt(() => JSON.parse(answer));
+  const value = valueOrNull(() => JSON.parse(answer));
   if (!isRecord(value) || typeof value['class'] !== 'string') {
     throw new Error('Remote brivora server status returned an invalid payload');
   }
@@ -173,7 +173,7 @@ export async function probeRemoteHost(options: ProbeOptions, shell: RemoteShell)
     sourceArtifactsReady,
     runtimeBuildToolsMissing: isToBuild ? BUILD_TOOLS.filter((tool) => answers.has(`missing-${tool}`)) : [],
     ...cli,
-    managedRuntime: cli.installSource === null ? null : attempt(() => readManagedRuntime(answers, platform)),
+    managedRuntime: cli.installSource === null ? null : valueOrNull(() => readManagedRuntime(answers, platform)),
   };
 }
 
@@ -190,7 +190,7 @@ function readManagedRuntime(answers: Answers, platform: RemotePlatform): RemoteM
 }
 
 /** An old or broken launcher is there, but what it says counts for nothing: that is no failure. */
-function attempt<T>(read: () => T): T | null {
+function valueOrNull<T>(read: () => T): T | null {
   try {
     return read();
   } catch {
@@ -201,9 +201,9 @@ function attempt<T>(read: () => T): T | null {
 function readCli(answers: Answers): RemoteCli {
   const path = answers.get('cli') ?? '';
   const cliVersion = shortText(answers, 'version') || null;
-  const identity = attempt(() => parseRemoteVersionInfo(answers.get('identity') ?? ''));
+  const identity = valueOrNull(() => parseRemoteVersionInfo(answers.get('identity') ?? ''));
   const isSame = identity !== null && identity.version === cliVersion;
-  const answer = attempt(() => parseRemoteStatus(answers.get('status') ?? ''));
+  const answer = valueOrNull(() => parseRemoteStatus(answers.get('status') ?? ''));
   return {
     cliPath: path === '' ? null : absolutePath(path, 'brivora command'),
     cliVersion,

@@ -11,13 +11,13 @@ export interface RemoteShell {
 /** For one question, so that a machine that hangs is noticed. */
 const questionLimitMs = 30_000;
 /** The same where `ssh` may first ask the owner for a password, or to compare the key of a new machine. */
-const patientLimitMs = 180_000;
+const interactiveLimitMs = 180_000;
 
 export function sshShell(
   connection: SshConnectionOptions,
   { print, warn, signal }: { print: PrintText; warn: PrintText; signal?: AbortSignal | undefined },
 ): RemoteShell {
-  const timeoutMs = connection.batchMode === true ? questionLimitMs : patientLimitMs;
+  const timeoutMs = connection.batchMode === true ? questionLimitMs : interactiveLimitMs;
   const commandOptions = { progress: print, error: (text: string) => warn(plainLines(text)), ...(signal && { signal }) };
   return {
     query: (command) => runSshCommand(connection, command, { ...commandOptions, timeoutMs }),

@@ -33,14 +33,14 @@ const connectionArgs = ({ sshPort, identityFile, batchMode }: SshConnectionOptio
 /**
  * What the owner has set up for his own sessions there: a command beside this one is refused, and a port that one of them holds ends it.
  */
-const withoutOwnerSettings = ['RemoteCommand=none', 'PermitLocalCommand=no', 'ClearAllForwardings=yes'].flatMap((option) => ['-o', option]);
+const ownerSettingsOff = ['RemoteCommand=none', 'PermitLocalCommand=no', 'ClearAllForwardings=yes'].flatMap((option) => ['-o', option]);
 
 export const buildRemoteSshArgs = (options: SshConnectionOptions, command: string): string[] => [
   '-T',
   '-o',
   'ConnectTimeout=10',
   ...keepAlive,
-  ...withoutOwnerSettings,
+  ...ownerSettingsOff,
   ...connectionArgs(options),
   options.destination,
   command,
@@ -51,7 +51,7 @@ export const buildRemoteSshArgs = (options: SshConnectionOptions, command: strin
 const MAX_SSH_OUTPUT_BYTES = 1_048_576;
 const attempts = 3;
 const retryDelayMs = 750;
-const lastWordsMs = 1000;
+const outputGraceMs = 1000;
 
 export class SshCommandError extends Error {
   override name = 'SshCommandError';
@@ -144,7 +144,7 @@ export function runSshCommandOnce(
     else stopped.addEventListener('abort', onStop, { signal: limits.signal });
     child.on('error', (error) => settle(() => failed(error)));
     // An older `ssh` that goes on in the background, for the owner's next session, never lets go of it.
-    child.on('exit', () => setTimeout(() => child.stderr?.destroy(), lastWordsMs).unref());
+    child.on('exit', () => setTimeout(() => child.stderr?.destroy(), outputGraceMs).unref());
     child.on('close', (code, endedBy) =>
       settle(() => {
         if (code === 0) done(texts().stdout);

@@ -303,7 +303,7 @@ export class WebRelay {
       return;
     }
     if (surface !== undefined) {
-      await this.#toTarget(incoming, outgoing, true);
+      await this.#forwardToTarget(incoming, outgoing, true);
       return;
     }
     const refusal = isMutation(incoming) ? await refusalOfChange(incoming) : undefined;
@@ -314,12 +314,13 @@ export class WebRelay {
     const path = pathOf(incoming, this.#origin);
     outgoing.setHeader('cache-control', 'no-store');
     if (path.startsWith('/relay/') && this.#options.target === undefined) await this.#answer(incoming, outgoing, path);
-    else if (path.startsWith('/api/') || path === '/mcp' || path.startsWith('/mcp/')) await this.#toTarget(incoming, outgoing, false);
+    else if (path.startsWith('/api/') || path === '/mcp' || path.startsWith('/mcp/'))
+      await this.#forwardToTarget(incoming, outgoing, false);
     else if (this.#devUi !== undefined) await forward(incoming, outgoing, developmentDestination(this.#devUi), this.#targetPeriod.signal);
     else await sendInterfaceFile(this.#options.uiRoot ?? interfaceRoot(this.#options.env), path, outgoing);
   }
 
-  async #toTarget(incoming: IncomingMessage, outgoing: ServerResponse, isSurface: boolean): Promise<void> {
+  async #forwardToTarget(incoming: IncomingMessage, outgoing: ServerResponse, isSurface: boolean): Promise<void> {
     const target = this.#target;
     if (target === undefined) {
       sendJson(outgoing, 503, { error: 'No running NerithProject is connected to this relay.' });

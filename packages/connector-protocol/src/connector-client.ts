@@ -43,17 +43,17 @@ export interface ConnectorClaim<T> {
   items: T[];
 }
 
-const claimed = { claimId: someText };
+const claimFields = { claimId: someText };
 const queuedMessageSchema = inboundOwnerMessageSchema.extend({ queueId: someText });
 /** A message of the owner; its `queueId` is what settles it. */
 export type QueuedOwnerMessage = z.infer<typeof queuedMessageSchema>;
-const messageClaimSchema = z.object({ ...claimed, messages: z.array(queuedMessageSchema) });
-const fileClaimSchema = connectorArtifactRequestListSchema.extend(claimed);
-const utaClaimSchema = connectorUtaRequestListSchema.extend(claimed);
+const messageClaimSchema = z.object({ ...claimFields, messages: z.array(queuedMessageSchema) });
+const fileClaimSchema = connectorArtifactRequestListSchema.extend(claimFields);
+const utaClaimSchema = connectorUtaRequestListSchema.extend(claimFields);
 
-const shortMs = 5000;
+const serviceLimitMs = 5000;
 /** For what waits until the chat platform has taken it. */
-const longMs = 15_000;
+const platformLimitMs = 15_000;
 
 export type ConnectorClient = ReturnType<typeof createConnectorClient>;
 
@@ -90,10 +90,10 @@ export function createConnectorClient({ baseUrl, project }: { baseUrl: string; p
     if (!isRecord(body)) throw new Error('The connector service gave an answer that is not its own');
     return body;
   };
-  const send = async (path: string, record: object, signal?: AbortSignal, limitMs = shortMs): Promise<void> => {
+  const send = async (path: string, record: object, signal?: AbortSignal, limitMs = serviceLimitMs): Promise<void> => {
     await post(path, record, limitMs, signal);
   };
-  const settling = (queue: string, how: 'ack' | 'release') => (claimId: string, itemIds: readonly string[], signal?: AbortSignal) =>
+  const settleClaim = (queue: string, how: 'ack' | 'release') => (claimId: string, itemIds: readonly string[], signal?: AbortSignal) =>
     send(`${queue}/${encodeURIComponent(claimId)}/${how}`, { itemIds }, signal);
 
   return {
@@ -103,37 +103,41 @@ export function createConnectorClient({ baseUrl, project }: { baseUrl: string; p
       { isKept = false, remaining }: { isKept?: boolean; remaining?: readonly string[] | undefined } = {},
     ): Promise<string[] | undefined> {
       const headers = { ...(isKept && { [KEPT_HEADER]: '1' }), ...(remaining && { [REMAINING_HEADER]: remaining.join() }) };
-      const { cutOff } = await post('/v1/notifications/inbox', notification, shortMs, undefined, headers);
+      const { cutOff } = await post('/v1/notifications/inbox', notification, serviceLimitMs, undefined, headers);
       return Array.isArray(cutOff) ? cutOff.filter((id) => typeof id === 'string') : undefined;
     },
     /** With `isKept` it is refused with `CUT_OFF_STATUS`, and surely not sent, while there is no way to the chat. */
     async sendOwnerMessage(message: OwnerChatMessage, { isKept = false } = {}): Promise<void> {
-      await post('/v1/notifications/owner-chat', message, shortMs, undefined, isKept ? { [KEPT_HEADER]: '1' } : {});
+      await post('/v1/notifications/owner-chat', message, serviceLimitMs, undefined, isKept ? { [KEPT_HEADER]: '1' } : {});
     },
 
     async claimInbound(signal?: AbortSignal): Promise<ConnectorClaim<QueuedOwnerMessage>> {
-      const { claimId, messages } = messageClaimSchema.parse(await post(`/v1/inbound/claim?taker=${taker}`, undefined, shortMs, signal));
+      const { claimId, messages } = messageClaimSchema.parse(
+        await post(`/v1/inbound/claim?taker=${taker}`, undefined, serviceLimitMs, signal),
+      );
       return { claimId, items: messages };
     },
-    ackInbound: settling('/v1/inbound', 'ack'),
-    releaseInbound: settling('/v1/inbound', 'release'),
+    ackInbound: settleClaim('/v1/inbound', 'ack'),
+    releaseInbound: settleClaim('/v1/inbound', 'release'),
 
     async claimActions(signal?: AbortSignal): Promise<ConnectorClaim<ConnectorArtifactRequest>> {
-      const { claimId, requests } = fileClaimSchema.parse(await post('/v1/actions/claim', undefined, shortMs, signal));
+      const { claimId, requests } = fileClaimSchema.parse(await post('/v1/actions/claim', undefined, serviceLimitMs, signal));
       return { claimId, items: requests };
     },
-    ackActions: settling('/v1/actions', 'ack'),
-    releaseActions: settling('/v1/actions', 'release'),
-    deliverArtifact: (delivery: ConnectorArtifactDelivery, signal?: AbortSignal) => send('/v1/artifacts/deliver', delivery, signal, longMs),
+    ackActions: settleClaim('/v1/actions', 'ack'),
+    releaseActions: settleClaim('/v1/actions', 'release'),
+    deliverArtifact: (delivery: ConnectorArtifactDelivery, signal?: AbortSignal) =>
+      send('/v1/artifacts/deliver', delivery, signal, platformLimitMs),
     failArtifact: (failure: ConnectorArtifactFailure, signal?: AbortSignal) => send('/v1/artifacts/fail', failure, signal),
 
     async claimUtaActions(signal?: AbortSignal): Promise<ConnectorClaim<ConnectorUtaRequest>> {
-      const { claimId, requests } = utaClaimSchema.parse(await post('/v1/actions/uta/claim', undefined, shortMs, signal));
+      const { claimId, requests } = utaClaimSchema.parse(await post('/v1/actions/uta/claim', undefined, serviceLimitMs, signal));
       return { claimId, items: requests };
     },
-    ackUtaActions: settling('/v1/actions/uta', 'ack'),
-    releaseUtaActions: settling('/v1/actions/uta', 'release'),
-    presentUta: (presentation: ConnectorUtaPresentation, signal?: AbortSignal) => send('/v1/uta/present', presentation, signal, longMs),
+    ackUtaActions: settleClaim('/v1/actions/uta', 'ack'),
+    releaseUtaActions: settleClaim('/v1/actions/uta', 'release'),
+    presentUta: (presentation: ConnectorUtaPresentation, signal?: AbortSignal) =>
+      send('/v1/uta/present', presentation, signal, platformLimitMs),
     failUta: (failure: ConnectorUtaFailure, signal?: AbortSignal) => send('/v1/uta/fail', failure, signal),
   };
 }

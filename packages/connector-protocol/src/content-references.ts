@@ -44,7 +44,7 @@ export const isFileReference = (path: string): boolean =>
  */
 export function parseContentReferences(text: string): ContentReferences {
   const result: ContentReferences = { references: [], silent: false };
-  const code = codeFinder(text);
+  const code = codeEndFinder(text);
   const openings = /`+|~{3,}|\\\[\[|\[\[/g;
   const closings = /[\]\r\n]/g;
   let closing = -1;
@@ -81,7 +81,7 @@ interface BacktickRun {
 }
 
 /** Tells where the code ends that a run of backticks or tildes opens; to be asked from the front to the back. */
-function codeFinder(text: string) {
+function codeEndFinder(text: string) {
   const lastBreak = text.lastIndexOf('\n');
   let run = backtickRuns(text);
 

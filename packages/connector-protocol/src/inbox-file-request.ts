@@ -7,16 +7,16 @@ import { instant, text } from './record-fields.ts';
 export const MAX_CONNECTOR_DOC_INDEX = 999;
 
 /** `docIndex` counts the files that the entry refers to, in the order of `inboxFiles`. */
-const fileIds = { ...requestIds, entryId: text(128), docIndex: z.int().min(0).max(MAX_CONNECTOR_DOC_INDEX) };
+const fileRequestIds = { ...requestIds, entryId: text(128), docIndex: z.int().min(0).max(MAX_CONNECTOR_DOC_INDEX) };
 
-export const connectorArtifactRequestSchema = z.object({ ...fileIds, createdAt: instant });
+export const connectorArtifactRequestSchema = z.object({ ...fileRequestIds, createdAt: instant });
 export type ConnectorArtifactRequest = z.infer<typeof connectorArtifactRequestSchema>;
 
 export const connectorArtifactRequestListSchema = z.object({
   requests: z.array(connectorArtifactRequestSchema).max(MAX_CONNECTOR_ACTION_REQUESTS),
 });
 
-export const connectorArtifactDeliverySchema = z.object({ ...fileIds, attachment: connectorAttachmentSchema });
+export const connectorArtifactDeliverySchema = z.object({ ...fileRequestIds, attachment: connectorAttachmentSchema });
 export type ConnectorArtifactDelivery = z.infer<typeof connectorArtifactDeliverySchema>;
 
 export const connectorArtifactFailureReasonSchema = z.enum([
@@ -34,7 +34,7 @@ export type ConnectorArtifactFailureReason = z.infer<typeof connectorArtifactFai
 
 /** The owner reads the message as it is. */
 export const connectorArtifactFailureSchema = z.object({
-  ...fileIds,
+  ...fileRequestIds,
   reason: connectorArtifactFailureReasonSchema,
   message: text(500),
 });

@@ -63,9 +63,9 @@ function exchange(endpoint: string, request: string, timeoutMs: number): Promise
       act();
     };
     const fail = (code: string, message: string) => settle(() => failed(new ControlError(code, message)));
-    const late = () => fail('ETIMEDOUT', `Timed out waiting for Brivora Guardian at ${endpoint}`);
-    const limit = setTimeout(late, exchangeLimitMs);
-    socket.setTimeout(timeoutMs, late);
+    const timeOut = () => fail('ETIMEDOUT', `Timed out waiting for Brivora Guardian at ${endpoint}`);
+    const limit = setTimeout(timeOut, exchangeLimitMs);
+    socket.setTimeout(timeoutMs, timeOut);
     socket.on('error', (error) => settle(() => failed(error)));
     socket.on('end', () => fail('EUNEXPECTEDEND', 'Brivora Guardian closed the control connection without a response'));
     socket.on('data', (piece) => {

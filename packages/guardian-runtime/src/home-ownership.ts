@@ -50,7 +50,7 @@ export const acquireGuardianRuntime = (options: OwnershipOptions): Promise<Owner
   diskReserve(options.launcherRoot).use(() => acquireHomeLocks('guardian', 'runtime', options));
 
 /** How often the locks are touched: another computer that opens the home reads from them when it was last open here. */
-const signOfLifeMs = 5 * 60_000;
+const lockTouchMs = 5 * 60_000;
 
 async function acquireHomeLocks(
   role: 'runtime' | 'guardian',
@@ -79,7 +79,7 @@ async function acquireHomeLocks(
     await rm(directory, { recursive: true, force: true });
   }
 
-  const original = role === 'guardian' && !options.takeover ? await openOriginal(options.userDataHome) : undefined;
+  const original = role === 'guardian' && !options.takeover ? await originalHomeInUse(options.userDataHome) : undefined;
   if (original !== undefined) {
     const sentence = `${original.warning} If you want that, start once with BRIVORA_TAKEOVER=1.`;
     throw new RuntimeAlreadyRunningError(options.userDataHome, runtimeOwner(original.holder), { sentence });
@@ -137,7 +137,7 @@ async function acquireHomeLocks(
     return false;
   };
   const timer = setInterval(() => void isHeld(), checkEveryMs).unref();
-  const touchTimer = setInterval(() => locks.forEach((lock) => lock.touch()), signOfLifeMs).unref();
+  const touchTimer = setInterval(() => locks.forEach((lock) => lock.touch()), lockTouchMs).unref();
   return {
     isHeld,
     release: async () => {
@@ -148,7 +148,7 @@ async function acquireHomeLocks(
 }
 
 /** For a copied home that has not run yet: who has its original open at present, and what would come of running both. */
-export async function openOriginal(home: string): Promise<{ holder: LockOwner; warning: string } | undefined> {
+export async function originalHomeInUse(home: string): Promise<{ holder: LockOwner; warning: string } | undefined> {
   const original = await originalHome(home);
   const holder = original === undefined ? undefined : await lockHolder(resolve(original, 'state/guardian.lock'));
   if (holder === undefined) return undefined;

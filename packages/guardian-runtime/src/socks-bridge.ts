@@ -7,7 +7,7 @@ import { connect, type AddressInfo, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { connectionHeaders, forwardRequest, headersWithout } from '@corvask/base/forward-request.ts';
 
-const wayLimitMs = 8000;
+const connectLimitMs = 8000;
 
 /** In variables that name proxies, a bridge takes the place of each SOCKS proxy, until `close`. */
 export async function withSocksBridges(env: Record<string, string | undefined>) {
@@ -37,7 +37,7 @@ export async function openSocksBridge(socksProxy: string): Promise<{ url: string
       client.end('HTTP/1.1 407 Proxy Authentication Required\r\n\r\n');
       return;
     }
-    void goOn(socksProxy, url, client, head);
+    void forwardTunnel(socksProxy, url, client, head);
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -53,7 +53,7 @@ export async function openSocksBridge(socksProxy: string): Promise<{ url: string
 /** An address without TLS is asked for in the open, by its whole address. */
 async function forward(socksProxy: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const address = URL.parse(request.url ?? '');
-  const connection = address?.protocol === 'http:' ? await openWay(socksProxy, address.host).catch(() => undefined) : undefined;
+  const connection = address?.protocol === 'http:' ? await connectThroughProxy(socksProxy, address.host).catch(() => undefined) : undefined;
   if (address === null || connection === undefined) {
     response.writeHead(502).end();
     return;
@@ -68,8 +68,8 @@ async function forward(socksProxy: string, request: IncomingMessage, response: S
   });
 }
 
-async function goOn(socksProxy: string, target: string, client: Duplex, head: Buffer): Promise<void> {
-  const way = await openWay(socksProxy, target).catch(() => undefined);
+async function forwardTunnel(socksProxy: string, target: string, client: Duplex, head: Buffer): Promise<void> {
+  const way = await connectThroughProxy(socksProxy, target).catch(() => undefined);
   if (way === undefined) {
     client.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
     return;
@@ -86,12 +86,12 @@ async function goOn(socksProxy: string, target: string, client: Duplex, head: Bu
 const withoutBrackets = (hostname: string): string => hostname.replace(/^\[|\]$/g, '');
 
 /** Asks the proxy, by version 5 of the protocol, for a way to "host:port". The name is looked up there. */
-async function openWay(socksProxy: string, target: string): Promise<Socket> {
+async function connectThroughProxy(socksProxy: string, target: string): Promise<Socket> {
   const { hostname, port, username, password } = new URL(socksProxy);
   const socket = connect(Number(port) || 1080, withoutBrackets(hostname));
-  const signal = AbortSignal.timeout(wayLimitMs);
+  const signal = AbortSignal.timeout(connectLimitMs);
   let received = Buffer.alloc(0);
-  const answer = async (length: number): Promise<Buffer> => {
+  const readAnswer = async (length: number): Promise<Buffer> => {
     while (received.length < length) {
       const next = once(socket, 'data', { signal });
       socket.resume();
@@ -107,19 +107,19 @@ async function openWay(socksProxy: string, target: string): Promise<Socket> {
     await once(socket, 'connect', { signal });
     const [user, secret] = [username, password].map((text) => Buffer.from(decodeURIComponent(text)));
     socket.write(username === '' ? Buffer.from([5, 1, 0]) : Buffer.from([5, 2, 0, 2]));
-    const [, method] = await answer(2);
+    const [, method] = await readAnswer(2);
     if (method === 2 && user && secret) {
       socket.write(Buffer.concat([Buffer.from([1, user.length]), user, Buffer.from([secret.length]), secret]));
-      if ((await answer(2))[1] !== 0) throw new Error('The SOCKS proxy refuses the login');
+      if ((await readAnswer(2))[1] !== 0) throw new Error('The SOCKS proxy refuses the login');
     } else if (method !== 0) throw new Error('The SOCKS proxy wants a login');
     const { hostname: name, port: number } = new URL(`http://${target}`);
     const host = Buffer.from(withoutBrackets(name));
     const place = Buffer.alloc(2);
     place.writeUInt16BE(Number(number) || 80);
     socket.write(Buffer.concat([Buffer.from([5, 1, 0, 3, host.length]), host, place]));
-    const [, refusal, , kind] = await answer(4);
+    const [, refusal, , kind] = await readAnswer(4);
     if (refusal !== 0) throw new Error(`The SOCKS proxy finds no way (${refusal})`);
-    await answer((kind === 4 ? 16 : kind === 1 ? 4 : ((await answer(1))[0] ?? 0)) + 2);
+    await readAnswer((kind === 4 ? 16 : kind === 1 ? 4 : ((await readAnswer(1))[0] ?? 0)) + 2);
     if (received.length > 0) socket.unshift(received);
     return socket;
   } catch (error) {

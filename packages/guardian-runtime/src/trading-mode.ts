@@ -14,7 +14,7 @@ export interface GuardianTradingMode {
 }
 
 /** The names of lists of accounts that were set aside since they didn't open begin so. */
-export const ACCOUNTS_WITHOUT_KEY = 'accounts.json.sealed-unreadable-';
+export const UNREADABLE_ACCOUNTS_PREFIX = 'accounts.json.sealed-unreadable-';
 
 type Env = Record<string, string | undefined>;
 
@@ -52,7 +52,7 @@ export async function hasTradingAccounts(home: string): Promise<boolean> {
   const directory = join(home, 'data/config');
   if (hasAccount(await loadJsonFile(join(directory, 'accounts.json')).catch(() => undefined))) return true;
   const names = await readdir(directory).catch(() => []);
-  return names.some((name) => name.startsWith(ACCOUNTS_WITHOUT_KEY));
+  return names.some((name) => name.startsWith(UNREADABLE_ACCOUNTS_PREFIX));
 }
 
 function hasAccount(list: unknown): boolean {

@@ -76,7 +76,9 @@ export const bls = (): Provider => ({
     BlsSearch: supply(z.object({ query: text, limit: optionalCount }), async ({ query, limit = 100 }) => {
       const words = query.toLowerCase().split(/\s+/);
       return blsSeries
-        .filter(({ symbol, title, also = '' }) => words.every((word) => `${symbol} ${title} ${also}`.toLowerCase().includes(word)))
+        .filter(({ symbol, title, searchWords = '' }) =>
+          words.every((word) => `${symbol} ${title} ${searchWords}`.toLowerCase().includes(word)),
+        )
         .slice(0, limit)
         .map(({ symbol, title }) => ({ symbol, title, frequency: symbol.startsWith('PRS') ? 'quarterly' : 'monthly' }));
     }),

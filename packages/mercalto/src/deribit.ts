@@ -1,6 +1,6 @@
 // Futures and options on coins.
 import * as z from 'zod';
-import { dayNamed } from './periods.ts';
+import { dayWithMonthName } from './periods.ts';
 import { supply, type Provider, type ProviderCall, type Row } from './provider.ts';
 import { text } from './query-fields.ts';
 
@@ -37,12 +37,12 @@ const instrumentSchema = z.object({
   ),
 });
 
-const one = z.object({ symbol: text.transform((symbol) => symbol.toUpperCase()) });
+const symbolQuery = z.object({ symbol: text.transform((symbol) => symbol.toUpperCase()) });
 /** Contracts on other coins are settled in a stablecoin and listed with it. */
-const ownBooks = ['BTC', 'ETH'];
+const coinSettled = ['BTC', 'ETH'];
 
-function summaries(symbol: string, kind: 'future' | 'option', call: ProviderCall) {
-  const own = ownBooks.includes(symbol);
+function fetchSummaries(symbol: string, kind: 'future' | 'option', call: ProviderCall) {
+  const own = coinSettled.includes(symbol);
   const url = `${api}/get_book_summary_by_currency?currency=${own ? symbol : 'USDC'}&kind=${kind}`;
   const underlying = own ? symbol : `${symbol}_USDC`;
   return call.json(url, summarySchema).then(({ result }) =>
@@ -56,15 +56,15 @@ function summaries(symbol: string, kind: 'future' | 'option', call: ProviderCall
 /** "27DEC30" as 2030-12-27. */
 function expiryOf(term = ''): string | undefined {
   const [, day = '', month = '', year = ''] = /^(\d{1,2})([A-Z]{3})(\d\d)$/.exec(term) ?? [];
-  return dayNamed(`20${year}`, month, day);
+  return dayWithMonthName(`20${year}`, month, day);
 }
 
 export const deribit = (): Provider => ({
   name: 'deribit',
   website: 'https://www.deribit.com',
   models: {
-    DerivativesFuturesCurve: supply(one, async ({ symbol }, call) =>
-      (await summaries(symbol, 'future', call)).flatMap(({ summary, terms }): Row[] => {
+    DerivativesFuturesCurve: supply(symbolQuery, async ({ symbol }, call) =>
+      (await fetchSummaries(symbol, 'future', call)).flatMap(({ summary, terms }): Row[] => {
         const expiration = terms[0] === 'PERPETUAL' ? terms[0] : expiryOf(terms[0]);
         return expiration === undefined ? [] : [{ expiration, price: summary.mark_price ?? summary.last ?? null }];
       }),
@@ -82,8 +82,8 @@ export const deribit = (): Provider => ({
       }));
     }),
 
-    DerivativesOptionsChains: supply(one, async ({ symbol }, call) =>
-      (await summaries(symbol, 'option', call)).flatMap(({ summary, terms: [expiry, strike = '', right] }): Row[] => {
+    DerivativesOptionsChains: supply(symbolQuery, async ({ symbol }, call) =>
+      (await fetchSummaries(symbol, 'option', call)).flatMap(({ summary, terms: [expiry, strike = '', right] }): Row[] => {
         const expiration = expiryOf(expiry);
         if (expiration === undefined || (right !== 'C' && right !== 'P')) return [];
         return [

@@ -10,14 +10,14 @@ import { optionalChoice, optionalDate } from './query-fields.ts';
 const keyField = 'eia_api_key';
 
 // Not confirmed by an answer yet: all but Brent of the outlook, and all but the crude stocks of the report.
-const outlook = {
+const outlookSeries = {
   crude_oil_price: ['WTIPUUS', 'BREPUUS'],
   gasoline_price: ['MGRARUS'],
   natural_gas_price: ['NGHHUUS'],
   crude_oil_production: ['COPRPUS'],
   petroleum_consumption: ['PATCPUSX'],
 };
-const report = {
+const reportSeries = {
   crude_oil_stocks: 'PET.WCESTUS1.W',
   gasoline_stocks: 'PET.WGTSTUS1.W',
   distillate_stocks: 'PET.WDISTUS1.W',
@@ -65,7 +65,7 @@ async function fetchData(
   return rows.toSorted((a, b) => a.date.localeCompare(b.date));
 }
 
-const window = z.object({ start_date: optionalDate, end_date: optionalDate });
+const periodQuery = z.object({ start_date: optionalDate, end_date: optionalDate });
 
 export const eia = (): Provider => ({
   name: 'eia',
@@ -73,10 +73,10 @@ export const eia = (): Provider => ({
   keys: { [keyField]: 'the key "eia" (free at eia.gov/opendata)' },
   models: {
     ShortTermEnergyOutlook: supply(
-      window.extend({ category: optionalChoice(categoriesOf(outlook)) }),
+      periodQuery.extend({ category: optionalChoice(categoriesOf(outlookSeries)) }),
       async ({ category = 'crude_oil_price', start_date, end_date }, call) => {
         const start = `${(start_date ?? daysBefore(call.now(), 3653)).slice(0, 7)}-01`;
-        const facets = Object.fromEntries(outlook[category].map((id, index) => [`facets[seriesId][${index}]`, id]));
+        const facets = Object.fromEntries(outlookSeries[category].map((id, index) => [`facets[seriesId][${index}]`, id]));
         const query = { frequency: 'monthly', 'data[0]': 'value', ...facets, start: start.slice(0, 7), length: 5000 };
         const thisMonth = daysBefore(call.now(), 0).slice(0, 7);
         const rows = await fetchData('steo/data', query, [start, end_date], call);
@@ -84,8 +84,10 @@ export const eia = (): Provider => ({
         return rows.map((row) => ({ ...row, forecast: row.date.slice(0, 7) >= thisMonth }));
       },
     ),
-    PetroleumStatusReport: supply(window.extend({ category: z.enum(categoriesOf(report)) }), ({ category, start_date, end_date }, call) =>
-      fetchData(`seriesid/${report[category]}`, {}, [start_date ?? daysBefore(call.now(), 1826), end_date], call),
+    PetroleumStatusReport: supply(
+      periodQuery.extend({ category: z.enum(categoriesOf(reportSeries)) }),
+      ({ category, start_date, end_date }, call) =>
+        fetchData(`seriesid/${reportSeries[category]}`, {}, [start_date ?? daysBefore(call.now(), 1826), end_date], call),
     ),
   },
 });

@@ -3,7 +3,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { MarketDataError } from './market-data-error.ts';
-import { providerFetch, successOf, RequestLimiter, unknownFormError } from './provider-requests.ts';
+import { providerFetch, requireSuccess, RequestLimiter, unknownFormError } from './provider-requests.ts';
 import type { Provider, ProviderCall, Row, VendorMeta } from './provider.ts';
 import { createProviders } from './providers.ts';
 import { sourceNames } from './source-names.ts';
@@ -71,14 +71,14 @@ export function createExecutor({ fetch, clock = systemClock, providers = createP
       const call: ProviderCall = {
         fetch: limitedFetch,
         json: async (url, schema, init) => {
-          const text = await (await successOf(name, await limitedFetch(url, init))).text();
+          const text = await (await requireSuccess(name, await limitedFetch(url, init))).text();
           const answer = jsonValue(text);
           if (answer === undefined) throw unknownFormError(name, text, 'no JSON');
           const parsed = schema.safeParse(answer);
           if (parsed.success) return parsed.data;
           throw unknownFormError(name, answer, errorMessage(parsed.error));
         },
-        text: async (url, init) => (await successOf(name, await limitedFetch(url, init))).text(),
+        text: async (url, init) => (await requireSuccess(name, await limitedFetch(url, init))).text(),
         key: (field) => keyOf(provider, field, credentials),
         optionalKey: (field) => credentials[field] || undefined,
         pause: (ms) =>

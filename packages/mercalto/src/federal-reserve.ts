@@ -39,14 +39,14 @@ const fetchFred = <S extends z.ZodType>(path: string, query: Query, schema: S, c
   );
 
 /** More series at once than this are asked for one after another: the service refuses many requests in one second. */
-const atOnce = 4;
+const maxImmediateRequests = 4;
 
 /** One row a date, the oldest first, with a member for each series that has a value then. */
 async function fetchSeries(ids: readonly string[], window: Query, call: ProviderCall, form = (rows: Row[]) => rows): Promise<Row[]> {
-  const others = Math.max(ids.length - atOnce, 1);
+  const others = Math.max(ids.length - maxImmediateRequests, 1);
   const spacingMs = hubOf(call.key(keyField)) === undefined ? Math.min(500, 6000 / others) : 0;
   const fetchOneSeries = async (id: string, index: number) => {
-    if (index >= atOnce && spacingMs > 0) await call.pause((index - atOnce + 1) * spacingMs);
+    if (index >= maxImmediateRequests && spacingMs > 0) await call.pause((index - maxImmediateRequests + 1) * spacingMs);
     return fetchFred('fred/series/observations', { series_id: id, ...window }, observationsSchema, call);
   };
   return fetchEach(ids, fetchOneSeries, (answers) => form(rowsByDate(answers)));
@@ -73,7 +73,7 @@ const seriesQuery = z.object({
   frequency: optionalChoice(['d', 'w', 'bw', 'm', 'q', 'sa', 'a']),
 });
 
-const holdings = {
+const holdingSeries = {
   total_assets: 'WALCL',
   treasury_holding_value: 'TREAST',
   mbs_holding_value: 'WSHOMCB',
@@ -124,8 +124,8 @@ export const federalReserve = (): Provider => ({
     /** In millions of dollars, as of Wednesdays. With a date, the week that was the latest then. */
     CentralBankHoldings: supply(z.object({ date: optionalDate }), async ({ date }, call) => {
       const start = daysBefore(date === undefined ? call.now() : Date.parse(date), date === undefined ? 730 : 14);
-      return fetchSeries(Object.values(holdings), { observation_start: start, observation_end: date }, call, (rows) =>
-        rows.slice(date === undefined ? 0 : -1).map((row) => ({ date: row['date'], ...namedFields(holdings, row) })),
+      return fetchSeries(Object.values(holdingSeries), { observation_start: start, observation_end: date }, call, (rows) =>
+        rows.slice(date === undefined ? 0 : -1).map((row) => ({ date: row['date'], ...namedFields(holdingSeries, row) })),
       );
     }),
 

@@ -23,7 +23,7 @@ const maxDaysAsked = 800;
 const fullAnswer = 3000;
 
 /** All of a calendar between two days: one request gives no more than 90 of them, and cuts a full answer short. */
-async function between(path: string, from: string, to: string, call: ProviderCall): Promise<Row[]> {
+async function fetchCalendarDays(path: string, from: string, to: string, call: ProviderCall): Promise<Row[]> {
   const days = Math.round((Date.parse(to) - Date.parse(from)) / dayMs);
   if (days < 0) return [];
   if (days > maxDaysAsked) throw new MarketDataError('invalid_query', `fmp gives at most ${maxDaysAsked} days of a calendar at once`);
@@ -33,17 +33,19 @@ async function between(path: string, from: string, to: string, call: ProviderCal
   }
   const middle = daysBefore(Date.parse(to), Math.ceil(days / 2));
   const next = daysBefore(Date.parse(middle), -1);
-  return (await Promise.all([between(path, from, middle, call), between(path, next, to, call)])).flat();
+  return (await Promise.all([fetchCalendarDays(path, from, middle, call), fetchCalendarDays(path, next, to, call)])).flat();
 }
 
-const window = z.object({ start_date: optionalDate, end_date: optionalDate });
+const periodQuery = z.object({ start_date: optionalDate, end_date: optionalDate });
 
-const daysOf = ({ start_date, end_date }: z.infer<typeof window>, call: ProviderCall) => {
+const daysOf = ({ start_date, end_date }: z.infer<typeof periodQuery>, call: ProviderCall) => {
   const from = start_date ?? daysBefore(call.now(), 0);
   return [from, end_date ?? daysBefore(Date.parse(from), -14)] as const;
 };
 const calendar = (path: string, names: FieldNames) =>
-  supply(window, async (days, call) => (await between(path, ...daysOf(days, call), call)).map((row) => namedFields(names, row)));
+  supply(periodQuery, async (days, call) =>
+    (await fetchCalendarDays(path, ...daysOf(days, call), call)).map((row) => namedFields(names, row)),
+  );
 
 const earningsFields = {
   symbol: 'symbol',
@@ -133,10 +135,10 @@ function ratiosOf(record: Row, more: Row = {}): Row {
   return { ...Object.fromEntries(others), ...more, ...namedFields(ratioFields, plain) };
 }
 
-const one = z.object({ symbol: text });
+const symbolQuery = z.object({ symbol: text });
 
 /** Others are asked when this provider has nothing, so that an empty list must not look like an answer. */
-function someOf(rows: Row[], what: string): Row[] {
+function requireRows(rows: Row[], what: string): Row[] {
   if (rows.length === 0) throw new MarketDataError('refused', `fmp has no ${what}`);
   return rows;
 }
@@ -146,11 +148,11 @@ export const fmp = (): Provider => ({
   website: 'https://site.financialmodelingprep.com',
   keys: { [keyField]: 'the key "fmp" (free at site.financialmodelingprep.com)' },
   models: {
-    EquityCalendarEarnings: supply(window.extend({ symbol: optionalText }), async ({ symbol, ...days }, call) => {
+    EquityCalendarEarnings: supply(periodQuery.extend({ symbol: optionalText }), async ({ symbol, ...days }, call) => {
       const { start_date = '', end_date = '9999' } = days;
       const found =
         symbol === undefined
-          ? await between('earnings-calendar', ...daysOf(days, call), call)
+          ? await fetchCalendarDays('earnings-calendar', ...daysOf(days, call), call)
           : (await fetchRows('earnings', { symbol }, call)).filter(
               ({ date = start_date }) => String(date) >= start_date && String(date) <= end_date,
             );
@@ -161,7 +163,7 @@ export const fmp = (): Provider => ({
       (await calendar('dividends-calendar', dividendFields)(query, call)).map((row) => asFraction(row, 'dividend_yield')),
 
     EquityFundamentalRatios: supply(
-      one.extend({
+      symbolQuery.extend({
         period: optionalChoice(['annual', 'quarter']),
         limit: optionalCount,
         ttm: optionalChoice(['include', 'exclude', 'only']),
@@ -176,24 +178,24 @@ export const fmp = (): Provider => ({
         const rows = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
         const failed = answers.find((answer) => answer.status === 'rejected');
         if (rows.length === 0 && failed !== undefined) throw failed.reason;
-        return someOf(rows, `ratios of ${symbol}`); // a plan may have only one of the two kinds
+        return requireRows(rows, `ratios of ${symbol}`); // a plan may have only one of the two kinds
       },
     ),
 
-    EquityProfile: supply(one, async ({ symbol }, call) =>
+    EquityProfile: supply(symbolQuery, async ({ symbol }, call) =>
       (await fetchRows('profile', { symbol }, call)).map((row) => ({ symbol, ...namedFields(profileFields, row) })),
     ),
-    EquityOwnershipInsiderTrading: supply(one.extend({ limit: optionalCount }), async ({ symbol, limit = 20 }, call) => {
+    EquityOwnershipInsiderTrading: supply(symbolQuery.extend({ limit: optionalCount }), async ({ symbol, limit = 20 }, call) => {
       const rows = await fetchRows('insider-trading/search', { symbol, page: 0, limit }, call);
-      return someOf(rows, `insider trades of ${symbol}`).map((row) => ({ symbol, ...namedFields(insiderFields, row) }));
+      return requireRows(rows, `insider trades of ${symbol}`).map((row) => ({ symbol, ...namedFields(insiderFields, row) }));
     }),
-    EtfHoldings: supply(one, async ({ symbol }, call) =>
-      someOf(await fetchRows('etf/holdings', { symbol }, call), `holdings of ${symbol}`).map((row) =>
+    EtfHoldings: supply(symbolQuery, async ({ symbol }, call) =>
+      requireRows(await fetchRows('etf/holdings', { symbol }, call), `holdings of ${symbol}`).map((row) =>
         asFraction(namedFields(holdingFields, row), 'weight'),
       ),
     ),
-    EtfSectors: supply(one, async ({ symbol }, call) =>
-      someOf(await fetchRows('etf/sector-weightings', { symbol }, call), `sectors of ${symbol}`).map((row) =>
+    EtfSectors: supply(symbolQuery, async ({ symbol }, call) =>
+      requireRows(await fetchRows('etf/sector-weightings', { symbol }, call), `sectors of ${symbol}`).map((row) =>
         asFraction(namedFields(sectorFields, row), 'weight'),
       ),
     ),

@@ -1,6 +1,6 @@
 // What the committee that sets US interest rates has published. There is one page of links, which covers about five years.
 import * as z from 'zod';
-import { ownName, unknownFormError } from './provider-requests.ts';
+import { ownNameHeader, unknownFormError } from './provider-requests.ts';
 import { supply } from './provider.ts';
 import { optionalDate } from './query-fields.ts';
 
@@ -17,7 +17,7 @@ const kinds = new Map([
 
 export const fomcDocuments = supply(z.object({ start_date: optionalDate }), async ({ start_date: start = '' }, call) => {
   const documents = new Map<string, { date: string; title: string; type: string; url: string }>();
-  for (const [, link = ''] of (await call.text(page, { headers: ownName })).matchAll(/href="([^"]{1,300})"/g)) {
+  for (const [, link = ''] of (await call.text(page, { headers: ownNameHeader })).matchAll(/href="([^"]{1,300})"/g)) {
     const [, name = '', year = '', month = '', day = '', rest = '', form] =
       /\/([a-z]+)(\d{4})(\d\d)(\d\d)(\w{0,2})\.(html?|pdf)$/.exec(link) ?? [];
     const type = kinds.get(`${name} ${rest}`);

@@ -12,23 +12,28 @@ const address = 'https://services9.arcgis.com/weJ1QsnbMYJlCHdG/arcgis/rest/servi
 const maxPages = 20;
 
 const place = z.looseObject({ portid: z.string(), portname: z.string() });
-const visits = place.extend({ year: z.number(), month: z.number(), day: z.number() });
+const dayRecord = place.extend({ year: z.number(), month: z.number(), day: z.number() });
 interface Page<T> {
   features: { attributes: T }[];
   exceededTransferLimit?: boolean | undefined;
 }
-const pageOf = <T>(attributes: z.ZodType<T>) =>
+const pageSchema = <T>(attributes: z.ZodType<T>) =>
   z.object({ features: z.array(z.object({ attributes })), exceededTransferLimit: z.boolean().optional() });
-const [places, days] = [pageOf(place), pageOf(visits)];
+const [places, days] = [pageSchema(place), pageSchema(dayRecord)];
 
 /** A condition on the place. Whatever is no letter or digit stands for any sign, so that no word can end the condition. */
-function isPlace(words: string): string {
+function placeCondition(words: string): string {
   const word = words.toLowerCase();
   if (/^(port|chokepoint)\d+$/.test(word)) return `portid = '${word}'`;
   return `LOWER(portname) LIKE '%${word.replace(/[^\p{L}\p{N}]/gu, '_')}%'`;
 }
 
-async function ask<T>(service: string, query: Record<string, string>, page: z.ZodType<Page<T>>, call: ProviderCall): Promise<T[]> {
+async function fetchAllPages<T>(
+  service: string,
+  query: Record<string, string>,
+  page: z.ZodType<Page<T>>,
+  call: ProviderCall,
+): Promise<T[]> {
   const rows: T[] = [];
   for (let read = 0; read < maxPages; read += 1) {
     const params = { ...query, outFields: '*', returnGeometry: 'false', outSR: '4326', f: 'json', resultOffset: String(rows.length) };
@@ -47,33 +52,33 @@ interface Days {
 
 function fetchDays(service: string, words: string | undefined, { start_date, end_date }: Days, call: ProviderCall) {
   const where = [
-    ...(words === undefined ? [] : [isPlace(words)]),
+    ...(words === undefined ? [] : [placeCondition(words)]),
     `date >= DATE '${start_date ?? daysBefore(Date.parse(end_date ?? '') || call.now(), 90)}'`,
     ...(end_date === undefined ? [] : [`date <= DATE '${end_date}'`]),
   ];
-  return ask(service, { where: where.join(' AND '), orderByFields: 'date,portname' }, days, call);
+  return fetchAllPages(service, { where: where.join(' AND '), orderByFields: 'date,portname' }, days, call);
 }
 
-const two = (part: number): string => String(part).padStart(2, '0');
+const twoDigits = (part: number): string => String(part).padStart(2, '0');
 /** Its parts belong to no time zone. */
-const dateOf = ({ year, month, day }: z.infer<typeof visits>): string => `${year}-${two(month)}-${two(day)}`;
+const dateOf = ({ year, month, day }: z.infer<typeof dayRecord>): string => `${year}-${twoDigits(month)}-${twoDigits(day)}`;
 
-const types = ['container', 'dry_bulk', 'general_cargo', 'roro', 'tanker'] as const;
+const shipTypes = ['container', 'dry_bulk', 'general_cargo', 'roro', 'tanker'] as const;
 /** Our name for a figure of each type of ship, by theirs. */
-const byType = (ours: string, theirs: string): FieldNames =>
-  Object.fromEntries(types.map((type) => [`${ours}_${type}`, `${theirs}_${type}`]));
+const fieldsByShipType = (ours: string, theirs: string): FieldNames =>
+  Object.fromEntries(shipTypes.map((type) => [`${ours}_${type}`, `${theirs}_${type}`]));
 
-const straitFields = { volume: 'capacity', ...byType('vessels', 'n'), ...byType('volume', 'capacity') };
+const straitFields = { volume: 'capacity', ...fieldsByShipType('vessels', 'n'), ...fieldsByShipType('volume', 'capacity') };
 const portFields = {
   country: 'country',
   port_calls: 'portcalls',
   import: 'import',
   export: 'export',
-  ...byType('port_calls', 'portcalls'),
-  ...byType('import', 'import'),
-  ...byType('export', 'export'),
+  ...fieldsByShipType('port_calls', 'portcalls'),
+  ...fieldsByShipType('import', 'import'),
+  ...fieldsByShipType('export', 'export'),
 };
-const portFacts = {
+const portInfoFields = {
   port_id: 'portid',
   name: 'portname',
   full_name: 'fullname',
@@ -94,39 +99,39 @@ const portFacts = {
   locode: 'LOCODE',
 };
 
-const window = z.object({ start_date: optionalDate, end_date: optionalDate });
+const periodQuery = z.object({ start_date: optionalDate, end_date: optionalDate });
 /** All ships; nothing when those of a type are not told. */
-function shipsIn(row: Row): number | undefined {
+function shipCount(row: Row): number | undefined {
   const total = figureOf(row['n_total']);
-  const byTypes = types.flatMap((type) => figureOf(row[`n_${type}`]) ?? []);
-  return total ?? (byTypes.length === types.length ? byTypes.reduce((sum, ships) => sum + ships) : undefined);
+  const byTypes = shipTypes.flatMap((type) => figureOf(row[`n_${type}`]) ?? []);
+  return total ?? (byTypes.length === shipTypes.length ? byTypes.reduce((sum, ships) => sum + ships) : undefined);
 }
 
 export const imf = (): Provider => ({
   name: 'imf',
   website: 'https://portwatch.imf.org',
   models: {
-    ShippingChokepointVolume: supply(window.extend({ chokepoint: optionalText }), async ({ chokepoint, ...dates }, call) => {
+    ShippingChokepointVolume: supply(periodQuery.extend({ chokepoint: optionalText }), async ({ chokepoint, ...dates }, call) => {
       const rows = await fetchDays('Daily_Chokepoints_Data', chokepoint, dates, call);
       return rows.map((row) => ({
         date: dateOf(row),
         chokepoint: row.portname,
         chokepoint_id: row.portid,
-        vessels_total: shipsIn(row),
+        vessels_total: shipCount(row),
         ...namedFields(straitFields, row),
       }));
     }),
 
     ShippingPortInfo: supply(z.object({ port: optionalText }), async ({ port }, call) => {
       const query = {
-        where: port === undefined ? '1=1' : isPlace(port),
+        where: port === undefined ? '1=1' : placeCondition(port),
         orderByFields: 'vessel_count_total DESC',
         resultRecordCount: '50',
       };
-      return (await ask('PortWatch_ports_database', query, places, call)).map((row) => namedFields(portFacts, row));
+      return (await fetchAllPages('PortWatch_ports_database', query, places, call)).map((row) => namedFields(portInfoFields, row));
     }),
 
-    ShippingPortVolume: supply(window.extend({ port: text }), async ({ port, ...dates }, call) => {
+    ShippingPortVolume: supply(periodQuery.extend({ port: text }), async ({ port, ...dates }, call) => {
       // It has two names, and which of them lasts is not confirmed by an answer yet.
       const rows = await fetchDays('Daily_Trade_Data', port, dates, call).catch((error: unknown) => {
         if (!(error instanceof MarketDataError) || error.code !== 'refused') throw error;

@@ -2,8 +2,8 @@
 import * as z from 'zod';
 import { fetchEach } from './fetch-each.ts';
 import { figureOf } from './figure.ts';
-import { dayNamed } from './periods.ts';
-import { ownName, unknownFormError } from './provider-requests.ts';
+import { dayWithMonthName } from './periods.ts';
+import { ownNameHeader, unknownFormError } from './provider-requests.ts';
 import { supply, type Provider, type ProviderCall } from './provider.ts';
 import { optionalDate, texts } from './query-fields.ts';
 
@@ -19,12 +19,12 @@ const names = Object.keys(pages) as [SeriesName, ...SeriesName[]];
 
 async function fetchRows(name: SeriesName, call: ProviderCall) {
   const [path, scale] = pages[name];
-  const page = await call.text(`https://www.multpl.com/${path}/table/by-month`, { headers: ownName });
+  const page = await call.text(`https://www.multpl.com/${path}/table/by-month`, { headers: ownNameHeader });
   const [, table = ''] = page.split(/<table[^<>]{0,200}id="?datatable/i);
   const rows = (table.split(/<\/table/i)[0] ?? '').split(/<tr/i).flatMap((row) => {
     const [, day = '', written = '', ...more] = row.split(/<td/i).map(textOf);
     const [, month = '', dayOfMonth = '', year = ''] = /([A-Z][a-z]{2,8}) (\d{1,2}), (\d{4})/.exec(day) ?? [];
-    const date = dayNamed(year, month, dayOfMonth);
+    const date = dayWithMonthName(year, month, dayOfMonth);
     const value = figureOf(/-?\d[\d,]{0,12}(\.\d{1,9})?/.exec(written)?.[0]);
     // With a further column, the second one may be something else.
     return date === undefined || value === undefined || more.length > 0 ? [] : [{ name, date, value: value / scale }];

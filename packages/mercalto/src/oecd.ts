@@ -7,7 +7,7 @@ import { optionalChoice, optionalDate, texts } from './query-fields.ts';
 import { statisticsTable } from './statistics-table.ts';
 
 // Not confirmed by an answer yet, as a whole.
-const codes = new Map(
+const countryCodes = new Map(
   (
     'australia AUS austria AUT belgium BEL brazil BRA canada CAN chile CHL china CHN colombia COL costa_rica CRI czech_republic CZE ' +
     'denmark DNK estonia EST finland FIN france FRA germany DEU greece GRC hungary HUN iceland ISL india IND indonesia IDN ireland IRL ' +
@@ -18,15 +18,15 @@ const codes = new Map(
     .match(/\S+ \S+/g)
     ?.map((pair) => pair.split(' ') as [slug: string, code: string]),
 );
-const groups = new Map([
+const countryGroups = new Map([
   ['g20', 'G20'],
   ['g7', 'G7'],
 ]);
 
-const prices = 'OECD.SDD.TPS,DSD_PRICES@DF_PRICES_ALL,1.0';
-const finance = 'OECD.SDD.STES,DSD_STES@DF_FINMARK,'; // without a number, the newest version
-const cycle = 'OECD.SDD.STES,DSD_STES@DF_CLI,';
-const houses = 'OECD.ECO.MPD,DSD_AN_HOUSE_PRICES@DF_HOUSE_PRICES,1.0';
+const priceTable = 'OECD.SDD.TPS,DSD_PRICES@DF_PRICES_ALL,1.0';
+const financeTable = 'OECD.SDD.STES,DSD_STES@DF_FINMARK,'; // without a number, the newest version
+const cycleTable = 'OECD.SDD.STES,DSD_STES@DF_CLI,';
+const housePriceTable = 'OECD.ECO.MPD,DSD_AN_HOUSE_PRICES@DF_HOUSE_PRICES,1.0';
 
 /** The rest of a key after country and frequency. The order of its places is not confirmed by an answer yet. */
 const consumerPrices = { yoy: 'N.CPI.PA._T.N.GY', index: 'N.CPI.IX._T.N._Z', period: 'N.CPI.PC._T.N.G1' };
@@ -44,10 +44,10 @@ interface Table {
 }
 
 async function fetchRows({ country, start_date }: Query, table: Table, call: ProviderCall): Promise<Row[]> {
-  const { flow, key, frequency = 'M', scale = 1, areas = codes } = table;
+  const { flow, key, frequency = 'M', scale = 1, areas = countryCodes } = table;
   const names = new Map(country.map((slug) => [codeOf(slug, areas), nameOf(slug)]));
   // Australia and New Zealand count consumer prices by the quarter.
-  const often = flow === prices && (names.has('AUS') || names.has('NZL')) ? 'M+Q' : frequency;
+  const often = flow === priceTable && (names.has('AUS') || names.has('NZL')) ? 'M+Q' : frequency;
   const since = start_date === undefined ? '' : `startPeriod=${start_date.slice(0, 7)}&`;
   const url = `https://sdmx.oecd.org/public/rest/data/${flow}/${[...names.keys()].join('+')}.${often}.${key}?${since}dimensionAtObservation=AllDimensions&format=csvfile`;
   const found = await statisticsTable('oecd', url, ['REF_AREA', 'FREQ'], call);
@@ -75,7 +75,7 @@ function codeOf(slug: string, areas: ReadonlyMap<string, string>): string {
 const nameOf = (slug: string): string =>
   slug.toLowerCase().replace(/(^|_)([a-z])/g, (_, gap, letter: string) => (gap && ' ') + letter.toUpperCase());
 
-const one = (table: Table) => supply(query, (wanted, call) => fetchRows(wanted, table, call));
+const tableSupply = (table: Table) => supply(query, (wanted, call) => fetchRows(wanted, table, call));
 
 export const oecd = (): Provider => ({
   name: 'oecd',
@@ -83,17 +83,17 @@ export const oecd = (): Provider => ({
   models: {
     Cpi: supply(
       query.extend({ transform: optionalChoice(['yoy', 'index', 'period']), frequency: optionalChoice(['monthly']) }),
-      ({ transform = 'index', ...wanted }, call) => fetchRows(wanted, { flow: prices, key: consumerPrices[transform] }, call),
+      ({ transform = 'index', ...wanted }, call) => fetchRows(wanted, { flow: priceTable, key: consumerPrices[transform] }, call),
     ),
     /** Consumer prices are the retail prices of a country: there is no other table of them. */
-    RetailPrices: one({ flow: prices, key: consumerPrices.index }),
+    RetailPrices: tableSupply({ flow: priceTable, key: consumerPrices.index }),
     InterestRates: supply(query.extend({ duration: optionalChoice(['short', 'long']) }), ({ duration = 'short', ...wanted }, call) =>
-      fetchRows(wanted, { flow: finance, key: rates[duration], scale: 100 }, call),
+      fetchRows(wanted, { flow: financeTable, key: rates[duration], scale: 100 }, call),
     ),
-    SharePriceIndex: one({ flow: finance, key: 'SHARE.IX.....' }),
+    SharePriceIndex: tableSupply({ flow: financeTable, key: 'SHARE.IX.....' }),
     CompositeLeadingIndicator: supply(query.extend({ country: texts.default(['g20']) }), (wanted, call) =>
-      fetchRows(wanted, { flow: cycle, key: 'LI...AA...H', areas: new Map([...groups, ...codes]) }, call),
+      fetchRows(wanted, { flow: cycleTable, key: 'LI...AA...H', areas: new Map([...countryGroups, ...countryCodes]) }, call),
     ),
-    HousePriceIndex: one({ flow: houses, key: 'RHP.IX', frequency: 'Q' }),
+    HousePriceIndex: tableSupply({ flow: housePriceTable, key: 'RHP.IX', frequency: 'Q' }),
   },
 });

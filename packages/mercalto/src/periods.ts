@@ -1,8 +1,8 @@
 // The ways in which providers write days, months and quarters.
 
-const two = (number: number | string): string => String(number).padStart(2, '0');
+const twoDigits = (number: number | string): string => String(number).padStart(2, '0');
 const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
-const monthsOf = new Map([
+const monthsIn = new Map([
   ['', 1],
   ['M', 1],
   ['Q', 3],
@@ -13,16 +13,16 @@ const monthsOf = new Map([
 /** The first day of "2025", "2025-10", "2025-M10", "2025-Q3" or "2025-S2"; undefined for anything else, such as a thirteenth month. */
 export function firstDayOf(period: string): string | undefined {
   const [, year, kind = '', number = '1', day = '01'] = /^(\d{4})(?:-([MQSA]?)(\d\d?))?(?:-(\d\d))?$/.exec(period) ?? [];
-  const month = (Number(number) - 1) * (monthsOf.get(kind) ?? 0) + 1;
-  return year === undefined || month < 1 || month > 12 ? undefined : `${year}-${two(month)}-${day}`;
+  const month = (Number(number) - 1) * (monthsIn.get(kind) ?? 0) + 1;
+  return year === undefined || month < 1 || month > 12 ? undefined : `${year}-${twoDigits(month)}-${day}`;
 }
 
 export const quarterOf = (day: string): string => `${day.slice(0, 4)}-Q${Math.ceil(Number(day.slice(5, 7)) / 3)}`;
 
 /** A day whose month is given by its English name, or by the beginning of it. */
-export function dayNamed(year: string, month: string, day: string): string | undefined {
+export function dayWithMonthName(year: string, month: string, day: string): string | undefined {
   const number = months.indexOf(month.slice(0, 3).toLowerCase()) + 1;
-  return number === 0 ? undefined : `${year}-${two(number)}-${two(day)}`;
+  return number === 0 ? undefined : `${year}-${twoDigits(number)}-${twoDigits(day)}`;
 }
 
 export const daysBefore = (now: number, days: number): string => new Date(now - days * 86_400_000).toISOString().slice(0, 10);

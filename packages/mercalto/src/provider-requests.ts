@@ -8,9 +8,9 @@ import { bodyUpTo } from '@corvask/base/response-body.ts';
 import { MarketDataError } from './market-data-error.ts';
 
 /** For providers that turn away programs without a name of their own. */
-export const ownName = { 'User-Agent': 'Mozilla/5.0 (compatible; Brivora/1.0)' };
+export const ownNameHeader = { 'User-Agent': 'Mozilla/5.0 (compatible; Brivora/1.0)' };
 
-const atOnce = 4;
+const maxParallelRequests = 4;
 /** The longest lists that providers have are a tenth of this. */
 const maxMegabytes = 20;
 
@@ -22,7 +22,7 @@ export class RequestLimiter {
   /** `onWait` is told when the task has to wait, and gives what to do when its turn comes. */
   async run<T>(signal: AbortSignal, task: () => Promise<T>, onWait: () => () => void): Promise<T> {
     signal.throwIfAborted();
-    if (this.#running < atOnce) this.#running += 1;
+    if (this.#running < maxParallelRequests) this.#running += 1;
     else {
       const onTurn = onWait();
       await this.#turn(signal);
@@ -97,7 +97,7 @@ export function providerFetch({ provider, fetch, limiter: turns, signal, onWait 
 }
 
 /** The answer if it is a success; fails with the provider's own reason if not. */
-export async function successOf(provider: string, response: Response): Promise<Response> {
+export async function requireSuccess(provider: string, response: Response): Promise<Response> {
   const { ok, status, statusText } = response;
   if (ok) return response;
   const reason = reasonOf(await response.text()) ?? statusText;

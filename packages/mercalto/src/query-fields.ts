@@ -1,13 +1,14 @@
 // Fields of queries. Callers may be programs, tools or web requests, so numbers come as texts too and an empty text means nothing.
 import * as z from 'zod';
 
-const orNothing = <S extends z.ZodType>(schema: S) => z.preprocess((value) => (value === '' || value === null ? undefined : value), schema);
+const emptyAsUndefined = <S extends z.ZodType>(schema: S) =>
+  z.preprocess((value) => (value === '' || value === null ? undefined : value), schema);
 
 export const text = z.string().trim().min(1);
-export const optionalText = orNothing(text.optional());
-export const optionalDate = orNothing(z.iso.date().optional());
-export const optionalCount = orNothing(z.coerce.number().int().positive().optional());
-export const optionalChoice = <const T extends readonly [string, ...string[]]>(choices: T) => orNothing(z.enum(choices).optional());
+export const optionalText = emptyAsUndefined(text.optional());
+export const optionalDate = emptyAsUndefined(z.iso.date().optional());
+export const optionalCount = emptyAsUndefined(z.coerce.number().int().positive().optional());
+export const optionalChoice = <const T extends readonly [string, ...string[]]>(choices: T) => emptyAsUndefined(z.enum(choices).optional());
 /** Texts between commas, or a list of them. */
 export const texts = z.preprocess(
   (value) => (typeof value === 'string' ? value.split(',').map((part) => part.trim()) : value),

@@ -2,7 +2,7 @@
 import { turn } from '@corvask/base/turns.ts';
 import { figureOf } from './figure.ts';
 import { firstDayOf } from './periods.ts';
-import { unknownFormError, ownName, successOf } from './provider-requests.ts';
+import { unknownFormError, ownNameHeader, requireSuccess } from './provider-requests.ts';
 import type { ProviderCall } from './provider.ts';
 
 /** A value with the first day of its period, and the cells of the columns that were asked for. */
@@ -20,14 +20,14 @@ export async function statisticsTable<C extends string>(
   columns: readonly C[],
   call: ProviderCall,
 ): Promise<Observation<C>[]> {
-  const response = await call.fetch(url, { headers: ownName });
+  const response = await call.fetch(url, { headers: ownNameHeader });
   if (response.status === 204) return [];
   if (response.status === 404) {
     const reason = await response.clone().text();
     // A table that has moved answers 404, too. These words are expected where nothing was found; no answer has confirmed them yet.
     if (reason.trim() === '' || /no\s?(records|results)\s?(found|match)/i.test(reason)) return [];
   }
-  const text = await (await successOf(provider, response)).text();
+  const text = await (await requireSuccess(provider, response)).text();
   const table = await csvRows(text);
   if (table === undefined) throw unknownFormError(provider, text, 'no table');
   const [names = [], ...rows] = table;

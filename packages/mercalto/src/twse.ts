@@ -22,19 +22,19 @@ const table = (url: string, code: string) =>
     return new Map(rows);
   });
 
-const listed = 'https://openapi.twse.com.tw/v1';
-const overTheCounter = 'https://www.tpex.org.tw/openapi/v1';
+const exchangeAddress = 'https://openapi.twse.com.tw/v1';
+const otcAddress = 'https://www.tpex.org.tw/openapi/v1';
 
 /** What the two exchanges call the same things. The second's addresses and names are not confirmed by an answer yet. */
 const markets = () => [
   {
     suffix: '.TW',
     exchange: 'TWSE',
-    quotes: table(`${listed}/exchangeReport/STOCK_DAY_ALL`, 'Code'),
+    quotes: table(`${exchangeAddress}/exchangeReport/STOCK_DAY_ALL`, 'Code'),
     name: 'Name',
-    metrics: table(`${listed}/exchangeReport/BWIBBU_ALL`, 'Code'),
+    metrics: table(`${exchangeAddress}/exchangeReport/BWIBBU_ALL`, 'Code'),
     metricFields: { pe_ratio: 'PEratio', dividend_yield: 'DividendYield', price_to_book: 'PBratio' },
-    companies: table(`${listed}/opendata/t187ap03_L`, '公司代號'),
+    companies: table(`${exchangeAddress}/opendata/t187ap03_L`, '公司代號'),
     companyFields: {
       name: '公司名稱',
       short_name: '公司簡稱',
@@ -51,11 +51,11 @@ const markets = () => [
   {
     suffix: '.TWO',
     exchange: 'TPEx',
-    quotes: table(`${overTheCounter}/tpex_mainboard_quotes`, 'SecuritiesCompanyCode'),
+    quotes: table(`${otcAddress}/tpex_mainboard_quotes`, 'SecuritiesCompanyCode'),
     name: 'CompanyName',
-    metrics: table(`${overTheCounter}/tpex_mainboard_peratio_analysis`, 'SecuritiesCompanyCode'),
+    metrics: table(`${otcAddress}/tpex_mainboard_peratio_analysis`, 'SecuritiesCompanyCode'),
     metricFields: { pe_ratio: 'PriceEarningRatio', dividend_yield: 'YieldRatio', price_to_book: 'PriceBookRatio' },
-    companies: table(`${overTheCounter}/mopsfin_t187ap03_O`, 'SecuritiesCompanyCode'),
+    companies: table(`${otcAddress}/mopsfin_t187ap03_O`, 'SecuritiesCompanyCode'),
     companyFields: {
       name: 'CompanyName',
       short_name: 'CompanyAbbreviation',
@@ -73,7 +73,7 @@ function isoDay(written: unknown): string | undefined {
 }
 
 const codeOf = (symbol: string): string => symbol.trim().replace(/\.two?$/i, '');
-const one = z.object({ symbol: text });
+const symbolQuery = z.object({ symbol: text });
 
 /** `prices` are those of a provider that knows the same symbols: the exchange itself gives one month of one share at a time. */
 export function twse(prices: Supply): Provider {
@@ -106,7 +106,7 @@ export function twse(prices: Supply): Provider {
 
       EquityPriceHistorical: prices,
 
-      EquityProfile: supply(one, async ({ symbol }, call) => {
+      EquityProfile: supply(symbolQuery, async ({ symbol }, call) => {
         const { companies, companyFields } = marketOf(symbol);
         const company = (await companies(call)).get(codeOf(symbol));
         if (company === undefined) return [];
@@ -114,7 +114,7 @@ export function twse(prices: Supply): Provider {
         return [{ symbol, ...facts, founded: isoDay(founded), listed: isoDay(since) }];
       }),
 
-      EquityFundamentalMetrics: supply(one, async ({ symbol }, call) => {
+      EquityFundamentalMetrics: supply(symbolQuery, async ({ symbol }, call) => {
         const { metrics, metricFields } = marketOf(symbol);
         const found = (await metrics(call)).get(codeOf(symbol));
         // A company with a loss has "-" for a ratio.

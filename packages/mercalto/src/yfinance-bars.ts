@@ -127,14 +127,14 @@ async function fetchBars(session: YfinanceSession, wanted: Query, call: Provider
       return value !== null && isPrice(value) ? value : null;
     };
     const prices = { open: priceAt('open'), high: priceAt('high'), low: priceAt('low'), close: priceAt('close'), volume: at('volume') };
-    const bar = enclosed({ date: barDate(interval, day, time, seconds), ...prices, ...(currency && { currency }) });
+    const bar = withConsistentRange({ date: barDate(interval, day, time, seconds), ...prices, ...(currency && { currency }) });
     const last = bars.at(-1);
     // The latest trades may come as a row of their own, beside the bar that they belong to.
     const sameBar = last !== undefined && (last.date === bar.date || seconds - began < (intervalSeconds[interval] ?? 0));
     if (!sameBar) {
       bars.push(bar);
       began = seconds;
-    } else if (interval !== '1d') bars[bars.length - 1] = joined(last, bar);
+    } else if (interval !== '1d') bars[bars.length - 1] = joinBars(last, bar);
     else if (bar.close !== null) bars[bars.length - 1] = bar; // a day is told whole each time
   }
   return bars;
@@ -167,31 +167,31 @@ function barDate(interval: Interval, day: string, time: string, seconds: number)
   if (interval === '1d') return day;
   if (interval === '1w') return isoDay(mondayOf(Date.parse(day)));
   const minutes = Math.round((Date.parse(`${day}T${time}Z`) / 1000 - seconds) / 60);
-  return `${day}T${time}${minutes < 0 ? '-' : '+'}${two(Math.abs(minutes) / 60)}:${two(Math.abs(minutes) % 60)}`;
+  return `${day}T${time}${minutes < 0 ? '-' : '+'}${twoDigits(Math.abs(minutes) / 60)}:${twoDigits(Math.abs(minutes) % 60)}`;
 }
 
-const two = (part: number): string => String(Math.trunc(part)).padStart(2, '0');
+const twoDigits = (part: number): string => String(Math.trunc(part)).padStart(2, '0');
 const isoDay = (ms: number): string => new Date(ms).toISOString().slice(0, 10);
 const mondayOf = (ms: number): number => ms - ((new Date(ms).getUTCDay() + 6) % 7) * dayMs;
 
 /** The service rounds each price by itself, so that a close can lie above the high. */
-function enclosed(bar: Bar): Bar {
+function withConsistentRange(bar: Bar): Bar {
   const { open, high, low, close } = bar;
   if (open === null || high === null || low === null || close === null) return bar;
   return { ...bar, high: Math.max(open, high, low, close), low: Math.min(open, high, low, close) };
 }
 
-const both = (choose: (a: number, b: number) => number, a: number | null, b: number | null) =>
+const chooseKnown = (choose: (a: number, b: number) => number, a: number | null, b: number | null) =>
   a === null || b === null ? (a ?? b) : choose(a, b);
 
 /** One bar of two rows that follow each other. */
-function joined(bar: Bar, later: Bar): Bar {
+function joinBars(bar: Bar, later: Bar): Bar {
   return {
     ...bar,
     open: bar.open ?? later.open,
-    high: both(Math.max, bar.high, later.high),
-    low: both(Math.min, bar.low, later.low),
+    high: chooseKnown(Math.max, bar.high, later.high),
+    low: chooseKnown(Math.min, bar.low, later.low),
     close: later.close ?? bar.close,
-    volume: both((a, b) => a + b, bar.volume, later.volume),
+    volume: chooseKnown((a, b) => a + b, bar.volume, later.volume),
   };
 }

@@ -7,9 +7,9 @@ import { optionalChoice, optionalCount, text } from './query-fields.ts';
 import { latestRatios, ratiosOf } from './yfinance-ratios.ts';
 import type { YfinanceSession } from './yfinance-session.ts';
 
-const one = z.object({ symbol: text });
-const some = one.extend({ limit: optionalCount });
-const periods = one.extend({ period: optionalChoice(['annual', 'quarter']), limit: optionalCount });
+const symbolQuery = z.object({ symbol: text });
+const symbolsQuery = symbolQuery.extend({ limit: optionalCount });
+const periodsQuery = symbolQuery.extend({ period: optionalChoice(['annual', 'quarter']), limit: optionalCount });
 
 const profileFields: FieldNames = {
   name: 'longName',
@@ -110,7 +110,7 @@ const statements = {
 };
 
 /** Where shares are quoted in pence and the like, what companies and funds are worth is told in pounds. Not confirmed by an answer yet. */
-const wholeUnits = new Map<unknown, string>([
+const currencyOfSubunit = new Map<unknown, string>([
   ['GBp', 'GBP'],
   ['ZAc', 'ZAR'],
   ['ILA', 'ILS'],
@@ -134,14 +134,14 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
   };
   /** A model that answers one row of named fields. */
   const facts = (names: FieldNames, ...modules: string[]) =>
-    supply(one, async ({ symbol }, call) => {
+    supply(symbolQuery, async ({ symbol }, call) => {
       const found = await summary(symbol, modules.join(','), call);
       const row = namedFields(names, ...modules.map((module) => found[module]));
-      const whole = wholeUnits.get(row['currency']);
+      const whole = currencyOfSubunit.get(row['currency']);
       return [{ symbol, ...row, ...(whole && { currency_of_totals: whole }) }];
     });
 
-  async function periodsOf(lines: string, { symbol, period = 'annual', limit = 5 }: z.infer<typeof periods>, call: ProviderCall) {
+  async function periodsOf(lines: string, { symbol, period = 'annual', limit = 5 }: z.infer<typeof periodsQuery>, call: ProviderCall) {
     const kind = period === 'annual' ? 'annual' : 'quarterly';
     const types = lines.split(' ').map((line) => kind + line);
     const window = { period1: 0, period2: Math.ceil(call.now() / 1000) };
@@ -162,7 +162,7 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
     const dates = [...byDate.keys()].toSorted().toReversed();
     return dates.slice(0, limit).map((date) => byDate.get(date) ?? {});
   }
-  const statement = (lines: string) => supply(periods, (query, call) => periodsOf(lines, query, call));
+  const statement = (lines: string) => supply(periodsQuery, (query, call) => periodsOf(lines, query, call));
 
   const figures = facts(metricFields, 'summaryDetail', 'defaultKeyStatistics', 'financialData');
   /** The service tells the debt in percent, which is not confirmed by an answer yet. */
@@ -173,7 +173,7 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
     }));
 
   return {
-    EquityProfile: supply(one, async ({ symbol }, call) => {
+    EquityProfile: supply(symbolQuery, async ({ symbol }, call) => {
       const { price, assetProfile } = await summary(symbol, 'price,assetProfile', call);
       const officers = isRecord(assetProfile) && Array.isArray(assetProfile['companyOfficers']) ? assetProfile['companyOfficers'] : [];
       const chief = (officers as unknown[]).find(
@@ -187,7 +187,7 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
     EquityFundamentalIncome: statement(statements.income),
     EquityFundamentalBalance: statement(statements.balance),
     EquityFundamentalCash: statement(statements.cash),
-    EquityFundamentalRatios: supply(periods.extend({ ttm: optionalChoice(['include', 'exclude', 'only']) }), async (query, call) => {
+    EquityFundamentalRatios: supply(periodsQuery.extend({ ttm: optionalChoice(['include', 'exclude', 'only']) }), async (query, call) => {
       const { symbol, ttm = 'exclude' } = query;
       const [latest, history] = await Promise.all([
         ttm === 'exclude' ? [] : metrics({ symbol }, call),
@@ -195,19 +195,19 @@ export function yfinanceCompanies(session: YfinanceSession): Record<string, Supp
       ]);
       return [...latest.map(latestRatios), ...history.map(ratiosOf)];
     }),
-    EquityOwnershipInsiderTrading: supply(some, async ({ symbol, limit = 20 }, call) => {
+    EquityOwnershipInsiderTrading: supply(symbolsQuery, async ({ symbol, limit = 20 }, call) => {
       const { insiderTransactions } = await summary(symbol, 'insiderTransactions', call);
       const transactions = isRecord(insiderTransactions) ? insiderTransactions['transactions'] : [];
       return rowsOf(transactions, limit).map((transaction) => ({ symbol, ...namedFields(insiderFields, transaction) }));
     }),
 
     EtfInfo: facts(fundFields, 'price', 'fundProfile', 'summaryDetail', 'defaultKeyStatistics'),
-    EtfHoldings: supply(one, async ({ symbol }, call) => {
+    EtfHoldings: supply(symbolQuery, async ({ symbol }, call) => {
       const { topHoldings } = await summary(symbol, 'topHoldings', call);
       const holdings = isRecord(topHoldings) ? topHoldings['holdings'] : [];
       return rowsOf(holdings).map((holding) => namedFields({ symbol: 'symbol', name: 'holdingName', weight: 'holdingPercent' }, holding));
     }),
-    EtfSectors: supply(one, async ({ symbol }, call) => {
+    EtfSectors: supply(symbolQuery, async ({ symbol }, call) => {
       const { topHoldings } = await summary(symbol, 'topHoldings', call);
       // One record a sector, whose only member is the weight under the sector's name.
       const weights = rowsOf(isRecord(topHoldings) ? topHoldings['sectorWeightings'] : []);

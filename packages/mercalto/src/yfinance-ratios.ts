@@ -28,7 +28,7 @@ export function ratiosOf(row: Row): Row {
   return { symbol: row['symbol'], period_ending: row['period_ending'], currency: row['currency'], ...Object.fromEntries(ratioFields) };
 }
 
-const latest = [
+const latestRatioNames = [
   'pe_ratio',
   'price_to_book',
   'price_to_sales',
@@ -47,6 +47,6 @@ const latest = [
 /** The ratios of the last twelve months, from the metrics. */
 export function latestRatios(metrics: Row): Row {
   const { symbol, currency } = metrics;
-  const known = latest.flatMap((name) => (metrics[name] === undefined ? [] : [[name, metrics[name]]]));
+  const known = latestRatioNames.flatMap((name) => (metrics[name] === undefined ? [] : [[name, metrics[name]]]));
   return { symbol, period: 'TTM', currency, ...Object.fromEntries(known) };
 }

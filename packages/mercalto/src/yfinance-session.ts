@@ -1,19 +1,19 @@
 // Requests to the service behind "yfinance". Some of its addresses want the cookie and the token of a visitor.
 import { MarketDataError } from './market-data-error.ts';
-import { ownName as headers, successOf } from './provider-requests.ts';
+import { ownNameHeader as headers, requireSuccess } from './provider-requests.ts';
 import type { ProviderCall } from './provider.ts';
 import type * as z from 'zod';
 
 const host = 'https://query2.finance.yahoo.com';
-const silent = () => undefined;
-const logger = { info: silent, warn: silent, error: silent, debug: silent, dir: silent };
+const ignore = () => undefined;
+const logger = { info: ignore, warn: ignore, error: ignore, debug: ignore, dir: ignore };
 
 type Query = Readonly<Record<string, string | number>>;
-type Visit = (url: URL, call: ProviderCall) => Promise<Record<string, string>>;
+type RequestSigner = (url: URL, call: ProviderCall) => Promise<Record<string, string>>;
 
 export class YfinanceSession {
   /** Signs a request: gives its cookie, and puts the token into its address. Begun anew when it is refused. */
-  #visit: Promise<Visit> | undefined;
+  #visit: Promise<RequestSigner> | undefined;
 
   /** What an address answers. Words of a caller in `path` must have gone through `encodeURIComponent`. */
   async request<S extends z.ZodType>(
@@ -26,13 +26,13 @@ export class YfinanceSession {
     const url = new URL(path, host);
     for (const [name, value] of Object.entries(query)) url.searchParams.set(name, String(value));
     if (!signed) return call.json(url, schema, { headers });
-    this.#visit ??= beginVisit();
-    const visit = this.#visit;
+    this.#visit ??= loadRequestSigner();
+    const signRequest = this.#visit;
     try {
-      return await call.json(url, schema, { headers: { ...headers, ...(await (await visit)(url, call)) } });
+      return await call.json(url, schema, { headers: { ...headers, ...(await (await signRequest)(url, call)) } });
     } catch (error) {
       if (!(error instanceof MarketDataError) || error.status !== 401) throw error;
-      if (this.#visit === visit) this.#visit = beginVisit();
+      if (this.#visit === signRequest) this.#visit = loadRequestSigner();
       const again = await this.#visit;
       return call.json(url, schema, { headers: { ...headers, ...(await again(url, call)) } });
     }
@@ -40,7 +40,7 @@ export class YfinanceSession {
 }
 
 /** The library for this takes a while to load, so it is loaded when first needed. */
-async function beginVisit(): Promise<Visit> {
+async function loadRequestSigner(): Promise<RequestSigner> {
   const [{ ExtendedCookieJar }, { default: getCrumb }] = await Promise.all([
     import('yahoo-finance2/lib/cookieJar'),
     import('yahoo-finance2/lib/getCrumb'),
@@ -50,9 +50,9 @@ async function beginVisit(): Promise<Visit> {
     // The pages that give the cookie may answer any status, the address that gives the token may not.
     const fetch: typeof globalThis.fetch = async (input, init) => {
       const response = await call.fetch(input, init);
-      return typeof input === 'string' && input.includes('/getcrumb') ? successOf('yfinance', response) : response;
+      return typeof input === 'string' && input.includes('/getcrumb') ? requireSuccess('yfinance', response) : response;
     };
-    const crumb = await getCrumb(jar, fetch, { headers }, logger, { show: silent } as unknown as Parameters<typeof getCrumb>[4]).catch(
+    const crumb = await getCrumb(jar, fetch, { headers }, logger, { show: ignore } as unknown as Parameters<typeof getCrumb>[4]).catch(
       (error: unknown) => {
         if (error instanceof MarketDataError) throw error;
         throw new MarketDataError('refused', 'yfinance lets no visitor in now: it may be closed for a while', { cause: error });

@@ -8,8 +8,8 @@ import { acquireGuardianRuntime, type OwnershipLock } from '@corvask/guardian-ru
 import type { NerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { withSocksBridges } from '@corvask/guardian-runtime/socks-bridge.ts';
 import { resolveGuardianTradingMode, type GuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
-import { makeInterface } from './made-interface.ts';
-import { serverPrograms } from './made-programs.ts';
+import { buildInterface } from './interface-build.ts';
+import { serverPrograms } from './program-build.ts';
 import { portClaims } from './port-claims.ts';
 import { selectPorts, webUrlOf, type SelectedPorts } from './ports.ts';
 import { startRuntimeControl, type RuntimeControlOptions } from './runtime-control.ts';
@@ -96,7 +96,7 @@ export function localSystem(options: LocalSystemOptions) {
   let period = new AbortController();
   let isOver = false;
 
-  const acquire = async <T>(step: () => Promise<T>): Promise<T> => {
+  const runStartStep = async <T>(step: () => Promise<T>): Promise<T> => {
     const { signal } = period;
     signal.throwIfAborted();
     const running = step();
@@ -112,7 +112,7 @@ export function localSystem(options: LocalSystemOptions) {
 
   /** Makes this process the home's only supervisor. */
   const acquireHome = ({ takeover = false } = {}): Promise<void> =>
-    acquire(async () => {
+    runStartStep(async () => {
       const { onOwnershipLost, provider, mode = 'foreground', onStopRequest: stop } = options;
       ownership = await acquireGuardianRuntime({ userDataHome: home, launcherRoot, launcher, takeover, onOwnershipLost });
       stopControl = await startRuntimeControl({ home, appHome, project, launcher, mode, provider, status, stop });
@@ -122,11 +122,11 @@ export function localSystem(options: LocalSystemOptions) {
   const prepare = async (): Promise<{ trading: GuardianTradingMode; ports: SelectedPorts; toolSocket: string }> => {
     const trading = await resolveGuardianTradingMode(env, home);
     const isHttp = web.transport === 'http';
-    const selectedPorts = await acquire(() => selectPorts({ home, env, tradingMode: trading.mode, web: isHttp, claims }));
+    const selectedPorts = await runStartStep(() => selectPorts({ home, env, tradingMode: trading.mode, web: isHttp, claims }));
     ports = selectedPorts;
-    const tools = await acquire(async () => (toolSocket = await openToolSocket(home)));
-    const proxies = await acquire(async () => (socksBridges = await withSocksBridges(await web.proxyEnv())));
-    const [programOf] = await Promise.all([serverPrograms(appHome), makeInterface(appHome)]);
+    const tools = await runStartStep(async () => (toolSocket = await openToolSocket(home)));
+    const proxies = await runStartStep(async () => (socksBridges = await withSocksBridges(await web.proxyEnv())));
+    const [programOf] = await Promise.all([serverPrograms(appHome), buildInterface(appHome)]);
     children = serverChildren({
       ...web,
       programOf,
@@ -186,7 +186,7 @@ export function localSystem(options: LocalSystemOptions) {
     signal.throwIfAborted();
   };
 
-  const pause = async (): Promise<void> => {
+  const stopServers = async (): Promise<void> => {
     state = 'stopping';
     period.abort(new SystemStoppedError());
     await servers?.stopAll();
@@ -226,7 +226,7 @@ export function localSystem(options: LocalSystemOptions) {
     /** Rests while the window is at another system: others may have the home and the ports. */
     async suspend(): Promise<void> {
       web.onLostRequests?.('The desktop window is changing its backend connection.');
-      await pause();
+      await stopServers();
       note('[guardian] local services stopped; releasing local ownership');
       await release();
       note('[guardian] local ownership released');
@@ -241,7 +241,7 @@ export function localSystem(options: LocalSystemOptions) {
     /** Comes back when every process has ended, and lets none start again. The home stays this process's. */
     stop(): Promise<void> {
       isOver = true;
-      return pause();
+      return stopServers();
     },
     release,
   };

@@ -27,7 +27,7 @@ export function portClaims({ log = console.log, signal = () => undefined }: Port
   let deadline: number | undefined;
 
   /** False when another program listens there. Without one, an outgoing connection has the port or had it a moment ago. */
-  const becomesFree = async (port: number): Promise<boolean> => {
+  const waitUntilFree = async (port: number): Promise<boolean> => {
     for (let isFirst = true; !(await isPortFree(port)); isFirst = false) {
       if (await hasListener(port)) return false;
       deadline ??= performance.now() + RELEASE_MS;
@@ -51,7 +51,7 @@ export function portClaims({ log = console.log, signal = () => undefined }: Port
       }
       let isFree = false;
       try {
-        isFree = await becomesFree(port);
+        isFree = await waitUntilFree(port);
       } finally {
         if (!isFree) await lock?.release();
       }
@@ -72,12 +72,12 @@ export function portClaims({ log = console.log, signal = () => undefined }: Port
 
 /** Without a directory of this user's own, systems cannot tell each other, and the probe alone counts. */
 async function lockPort(port: number): Promise<DirectoryLock | undefined> {
-  const path = join(sharedDirectory(), `port-${port}${network()}.lock`);
+  const path = join(sharedDirectory(), `port-${port}${networkSuffix()}.lock`);
   return (await isOwnEndpoint(path, { make: true })) ? acquireDirectoryLock(path) : undefined;
 }
 
 /** Containers may share the directory, but have ports of their own. */
-function network(): string {
+function networkSuffix(): string {
   try {
     return `-${readlinkSync('/proc/self/ns/net').replace(/\D/g, '')}`;
   } catch {

@@ -21,7 +21,7 @@ export function parsePort(raw: unknown, origin: string): number {
 const MAX_BYTES = 1 << 20;
 
 /** What a configuration file holds, undefined when that is nothing of use: the runtime sets a damaged file aside, and tells. */
-function readObject(home: string, name: string): { path: string; members: Record<string, unknown> } | undefined {
+function readConfigObject(home: string, name: string): { path: string; members: Record<string, unknown> } | undefined {
   const path = resolve(home, 'data/config', name);
   try {
     const members: unknown = JSON.parse(readForeignText(path, MAX_BYTES));
@@ -32,7 +32,7 @@ function readObject(home: string, name: string): { path: string; members: Record
 }
 
 export function readPortsFile(home: string): Partial<Record<PortNames, number>> {
-  const file = readObject(home, 'ports.json');
+  const file = readConfigObject(home, 'ports.json');
   const ports: Partial<Record<PortNames, number>> = {};
   if (file === undefined) return ports;
   for (const name of ['web', 'mcp', 'uta', 'connector'] as const) {
@@ -42,7 +42,7 @@ export function readPortsFile(home: string): Partial<Record<PortNames, number>> 
 }
 
 export function readMcpConfigFile(home: string): { enabled: boolean; port?: number } {
-  const file = readObject(home, 'mcp.json');
+  const file = readConfigObject(home, 'mcp.json');
   if (file === undefined) return { enabled: false };
   const enabled = file.members['enabled'] === true;
   return Object.hasOwn(file.members, 'port') ? { enabled, port: parsePort(file.members['port'], `${file.path} ("port")`) } : { enabled };

@@ -20,9 +20,9 @@ export async function probeFreePort(
 export async function isPortFree(port: number): Promise<boolean> {
   const isAsked = process.platform === 'darwin' || process.platform === 'win32';
   for (const host of isAsked ? loopbacks : ['0.0.0.0', '::', ...loopbacks]) {
-    if (!(await bindable(port, host))) return false;
+    if (!(await canListen(port, host))) return false;
   }
-  return !isAsked || !(await connections(port, QUICK_MS)).includes('open');
+  return !isAsked || !(await connectionStates(port, QUICK_MS)).includes('open');
 }
 
 const loopbacks = ['127.0.0.1', '::1'];
@@ -31,7 +31,7 @@ const loopbacks = ['127.0.0.1', '::1'];
 const QUICK_MS = 300;
 
 /** Whether a listener opens there; an address family that the machine lacks is no obstacle. */
-export function bindable(port: number, host: string): Promise<boolean> {
+export function canListen(port: number, host: string): Promise<boolean> {
   return new Promise((resolve) => {
     const server = createServer();
     server.once('error', (error) => resolve(['EAFNOSUPPORT', 'EADDRNOTAVAIL'].includes(errorCode(error) ?? '')));
@@ -40,10 +40,11 @@ export function bindable(port: number, host: string): Promise<boolean> {
 }
 
 /** Whether a program listens on a port of this machine. One that is too busy to answer counts as well. */
-export const hasListener = async (port: number): Promise<boolean> => (await connections(port, 3000)).some((state) => state !== 'refused');
+export const hasListener = async (port: number): Promise<boolean> =>
+  (await connectionStates(port, 3000)).some((state) => state !== 'refused');
 
 /** What becomes of a connection to each loopback address. */
-const connections = (port: number, timeout: number): Promise<('open' | 'refused' | 'silent')[]> =>
+const connectionStates = (port: number, timeout: number): Promise<('open' | 'refused' | 'silent')[]> =>
   Promise.all(
     loopbacks.map(
       (host) =>

@@ -26,13 +26,13 @@ export function watchRestartFlags(
   let watchedInode: number | undefined;
   let trouble = '';
 
-  const touched = (name: string) => {
+  const onFlagTouched = (name: string) => {
     const handler = byName.get(name);
     if (handler === undefined) return;
     clearTimeout(timers.get(name));
     timers.set(name, setTimeout(handler, settleMs));
   };
-  const look = (isFirst = false) => {
+  const watchDirectory = (isFirst = false) => {
     try {
       if (isFirst) mkdirSync(directory, { recursive: true });
       const inode = statSync(directory, { throwIfNoEntry: false })?.ino;
@@ -42,12 +42,12 @@ export function watchRestartFlags(
       if (inode === undefined) return;
       watcher = watch(directory, (_event, name) => {
         if (name === null || name === basename(directory)) watchedInode = undefined; // the directory itself has gone
-        else touched(name);
+        else onFlagTouched(name);
       });
       watcher.on('error', () => (watchedInode = undefined));
       watchedInode = inode;
       // The owner may have put a backup in the place of his data. A restart flag may already lie in the new directory.
-      if (!isFirst) for (const name of readdirSync(directory)) touched(name);
+      if (!isFirst) for (const name of readdirSync(directory)) onFlagTouched(name);
       trouble = '';
     } catch (error) {
       if (trouble !== errorMessage(error)) log(`[guardian] restart flags cannot be watched: ${errorMessage(error)}`);
@@ -55,8 +55,8 @@ export function watchRestartFlags(
     }
   };
 
-  look(true);
-  const timer = setInterval(() => look(), lookMs);
+  watchDirectory(true);
+  const timer = setInterval(() => watchDirectory(), lookMs);
   signal.addEventListener('abort', () => {
     clearInterval(timer);
     watcher?.close();

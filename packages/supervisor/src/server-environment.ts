@@ -29,7 +29,7 @@ export interface SharedEnvironment {
  * The environment that the owner's shell had. Agents and terminals inherit it: what npm adds for its scripts would give them
  * this installation's tools in place of the owner's. The wish to take the home over was for this process alone.
  */
-function withoutStarter(env: SharedEnvironment['env']): SharedEnvironment['env'] {
+function ownersShellEnvironment(env: SharedEnvironment['env']): SharedEnvironment['env'] {
   const { BRIVORA_TAKEOVER: _, ...rest } = withoutAppImage(env);
   if (env['npm_lifecycle_event'] === undefined) return rest;
   const own = Object.entries(rest).filter(([name]) => !/^(?:npm_.*|INIT_CWD|NODE|COLOR)$/.test(name));
@@ -54,7 +54,7 @@ function withoutNpmPaths(path: string): string {
 }
 
 /** A checkout brings the broker engines along, so they need not be installed as packs. */
-const ownEngines = (appHome: string): Record<string, string> =>
+const checkoutEngineVariables = (appHome: string): Record<string, string> =>
   existsSync(join(appHome, 'packages/uta-broker-ccxt/src/index.ts')) ? { BRIVORA_BROKER_PACK_ALLOW_WORKSPACE: '1' } : {};
 
 /** The environment of one server process: where everything lies and how the processes reach each other. */
@@ -78,8 +78,8 @@ export function childEnvironment(name: ServerName, shared: SharedEnvironment): R
     },
   };
   return {
-    ...ownEngines(shared.appHome),
-    ...withoutStarter(shared.env),
+    ...checkoutEngineVariables(shared.appHome),
+    ...ownersShellEnvironment(shared.env),
     ...own[name],
     BRIVORA_LAUNCHER: shared.launcher,
     BRIVORA_GUARDIAN_PID: String(process.pid),

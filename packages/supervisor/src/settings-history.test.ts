@@ -12,7 +12,7 @@ async function run(home: Awaited<ReturnType<typeof tempHome>>, ...texts: string[
   await history.follow();
   for (const text of texts) {
     await writeFile(home.path(tools), text);
-    await history.look();
+    await history.noteChanges();
   }
   await history.close();
   return (await ownerNotices(home.root).list()).map(({ text }) => text);

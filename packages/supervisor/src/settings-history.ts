@@ -97,7 +97,7 @@ export class SettingsHistory {
   /** Whoever has put another file there has done what the notice asks for. If that one can't be used either, its store tells so. */
   #withdrawMended(closedAt: number): Promise<void> {
     return ownerNotices(this.#home).withdraw((text) =>
-      pathsIn(text, this.#home).some((path) => timesOf(path).changed >= closedAt || isReadAgain(text, path)),
+      pathsIn(text, this.#home).some((path) => timesOf(path).changed >= closedAt || isReadableAgain(text, path)),
     );
   }
 
@@ -133,11 +133,11 @@ export class SettingsHistory {
 
   /** To be called once the servers have read their files: what the owner reads about one already isn't told again. */
   async follow(): Promise<void> {
-    this.#timer = setInterval(() => void this.look(), LOOK_MS).unref();
+    this.#timer = setInterval(() => void this.noteChanges(), LOOK_MS).unref();
     const notices = ownerNotices(this.#home);
     const current = await notices.list();
     for (const { path, text } of this.#losses) if (!current.some((notice) => notice.text.includes(path))) await notices.tell(text);
-    await this.look();
+    await this.noteChanges();
   }
 
   /** To be called when the servers have ended. */
@@ -146,11 +146,11 @@ export class SettingsHistory {
     clearInterval(this.#timer);
     this.#history.closedAt = Date.now();
     this.#isStored = false;
-    await this.look();
+    await this.noteChanges();
   }
 
   /** Takes in what the files hold now. One that is missing may just be written anew, so it's left to the next start. */
-  async look(): Promise<void> {
+  async noteChanges(): Promise<void> {
     for (const name of names) {
       const path = join(this.#home, name);
       const stamp = fileStamp(path);
@@ -175,7 +175,8 @@ const pathsIn = (text: string, home: string): string[] =>
     .slice(1)
     .map((rest) => join(home, /^[^\s,:]*/.exec(rest)![0].replace(/\.$/, '')));
 
-const isReadAgain = (text: string, path: string): boolean => text.startsWith(`${path} could not be read`) && hashOf(path) !== UNREADABLE;
+const isReadableAgain = (text: string, path: string): boolean =>
+  text.startsWith(`${path} could not be read`) && hashOf(path) !== UNREADABLE;
 
 /** A file also changes when it gets its place or its rights. 0 for what isn't there, or is another user's. */
 function timesOf(path: string): { changed: number; written: number } {

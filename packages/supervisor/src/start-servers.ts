@@ -27,7 +27,7 @@ export function startServers(
     void servers.reconcileUTA('lite');
   } else {
     servers.start('uta');
-    void reportUTA(servers, signal);
+    void warnIfUTALate(servers, signal);
   }
   if (readConnectorServiceEnabled(home)) servers.start('connector');
   else void servers.reconcileConnector(false);
@@ -36,7 +36,7 @@ export function startServers(
   servers.start('nerith');
 }
 
-async function reportUTA(servers: ServerProcesses, stopping: AbortSignal): Promise<void> {
+async function warnIfUTALate(servers: ServerProcesses, stopping: AbortSignal): Promise<void> {
   if ((await servers.waitForUTA()) || stopping.aborted || !servers.isRunning('uta')) return;
   console.warn(`[guardian] UTA did not become ready within ${UTA_READY_TIMEOUT_MS / 1000}s — continuing with trading offline`);
 }

@@ -15,7 +15,7 @@ import { RuntimeAlreadyRunningError } from '@corvask/guardian-runtime/runtime-lo
 import { rememberStartSettings } from '@corvask/guardian-runtime/start-settings.ts';
 import { assertTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { localSystem, READY_TIMEOUT_MS } from './local-system.ts';
-import { cacheDirectory } from './made-programs.ts';
+import { cacheDirectory } from './program-build.ts';
 import { resolveManagedRuntimeEnv } from './managed-runtime-env.ts';
 import { limitedServerLog, openServerLog, serverLog, terminalOutput } from './terminal-output.ts';
 

@@ -5,7 +5,7 @@ import type { IssueBoardSnapshot } from '#src/workspaces/issues/issue-board.ts';
 import { runInPage, type PageTools, type PageWindow } from '../page-script.ts';
 import { ACCEPTANCE, SCHEDULED_ISSUE_ID, SHELL_ISSUE_ID, TYPED_LINES } from './typed-lines.ts';
 
-const GIVEN = { ...ACCEPTANCE, shellIssueId: SHELL_ISSUE_ID, scheduledIssueId: SCHEDULED_ISSUE_ID, lines: TYPED_LINES };
+const RUN_INPUT = { ...ACCEPTANCE, shellIssueId: SHELL_ISSUE_ID, scheduledIssueId: SCHEDULED_ISSUE_ID, lines: TYPED_LINES };
 
 export type WorkspaceAcceptanceReceipt = Awaited<ReturnType<typeof useWorkspace>>;
 
@@ -20,14 +20,14 @@ export async function runRendererWorkspaceAcceptanceSmoke(window: PageWindow, en
     process.exitCode = 1; // the process was started for this check alone, so it fails with it
     throw new Error('AI base URL or receipt path missing');
   }
-  const receipt = await runInPage(window, useWorkspace, { ...GIVEN, aiBaseUrl });
+  const receipt = await runInPage(window, useWorkspace, { ...RUN_INPUT, aiBaseUrl });
   await writeFile(receiptPath, `${JSON.stringify(receipt, null, 2)}\n`);
   const failed = Object.entries(receipt.checks).flatMap(([name, passed]) => (passed ? [] : name));
   if (failed.length > 0) throw new Error(`${receipt.error ?? 'Workspace acceptance failed'}; failed checks: ${failed.join(', ')}`);
   return ` ${JSON.stringify(receipt)}`;
 }
 
-async function useWorkspace({ page, send, requestJson, parsed, until }: PageTools, given: typeof GIVEN & { aiBaseUrl: string }) {
+async function useWorkspace({ page, send, requestJson, parsed, until }: PageTools, given: typeof RUN_INPUT & { aiBaseUrl: string }) {
   const started = Date.now();
   const { pty } = page.brivora ?? {};
   if (!pty) throw new Error('window.brivora.pty missing');

@@ -84,11 +84,11 @@ export async function checkCompanion(window: BrowserWindow, directory: string) {
   const mouse = (type: 'mouseDown' | 'mouseUp') => window.webContents.sendInputEvent({ type, ...point, button: 'left', clickCount: 1 });
   mouse('mouseDown');
   await delay(280);
-  await soon(async () => assert((await runInPage(window, readPress)).pressed.includes('pressed')));
+  await waitUntilPasses(async () => assert((await runInPage(window, readPress)).pressed.includes('pressed')));
   await picture('pressed.png');
   mouse('mouseUp');
   await delay(650);
-  await soon(async () => {
+  await waitUntilPasses(async () => {
     const { isOpen, ...press } = await runInPage(window, readPress);
     assert(isOpen, JSON.stringify(press));
     assert(!press.pressed.includes('pressed'));
@@ -103,7 +103,7 @@ export async function checkCompanion(window: BrowserWindow, directory: string) {
   await delay(50);
   await picture('bubble-light.png');
   await flip(true);
-  await soon(async () => assert(await runInPage(window, async () => mirror.classList.contains('flipped'))));
+  await waitUntilPasses(async () => assert(await runInPage(window, async () => mirror.classList.contains('flipped'))));
   await picture('flipped.png');
 
   for (const size of COMPANION_SIZES) {
@@ -111,14 +111,14 @@ export async function checkCompanion(window: BrowserWindow, directory: string) {
     resizeCompanionWindow(window, width, height);
     for (const flipped of [false, true]) {
       await flip(flipped);
-      await soon(async () => checkLayout(await runInPage(window, readLayout), size, flipped));
+      await waitUntilPasses(async () => checkLayout(await runInPage(window, readLayout), size, flipped));
     }
   }
   return probe;
 }
 
 /** A busy machine takes its time with what the page is to show. */
-async function soon(check: () => Promise<void>): Promise<void> {
+async function waitUntilPasses(check: () => Promise<void>): Promise<void> {
   for (const end = Date.now() + 5000; Date.now() < end; await delay(50)) {
     if (
       await check().then(

@@ -13,7 +13,7 @@ import { companionExtent, settleCompanion, type CompanionSize } from './placemen
 import { companionPreferenceWriter, readCompanionPreferences, type CompanionPreferences } from './preferences.ts';
 import { createCompanionSoundStore, DEFAULT_SOUND } from './sound.ts';
 import type { CompanionSound } from '../renderer-bridge.ts';
-import { scriptBeside } from '../script-beside.ts';
+import { preloadScript } from '../preload-script.ts';
 
 export { resizeCompanionWindow } from './movement.ts';
 
@@ -75,7 +75,7 @@ function openWindow(bounds: Rectangle): BrowserWindow {
     alwaysOnTop: true,
     ...(process.platform === 'win32' && { useContentSize: true, thickFrame: false, type: 'toolbar' }),
     webPreferences: {
-      preload: scriptBeside('companion-bridge'),
+      preload: preloadScript('companion-bridge'),
       contextIsolation: true,
       nodeIntegration: false,
       sandbox: false,
@@ -85,7 +85,7 @@ function openWindow(bounds: Rectangle): BrowserWindow {
   if (process.platform === 'darwin') {
     window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
   }
-  ignorePresses(window);
+  passPressesThrough(window);
   window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
   window.webContents.on('will-navigate', (event) => event.preventDefault());
   // A page that goes wrong before it is ready is never seen.
@@ -97,7 +97,7 @@ function openWindow(bounds: Rectangle): BrowserWindow {
 }
 
 /** Presses go to the windows beneath; the page still hears of the pointer. */
-const ignorePresses = (window: BrowserWindow) => window.setIgnoreMouseEvents(true, { forward: true });
+const passPressesThrough = (window: BrowserWindow) => window.setIgnoreMouseEvents(true, { forward: true });
 
 interface Companion {
   owner: BrowserWindow;
@@ -185,7 +185,7 @@ function runCompanion({ owner, window, flipped, preferences: { size, enabled }, 
           interactive(interactive) {
             if (typeof interactive !== 'boolean') return;
             if (interactive || movement.isDragged()) window.setIgnoreMouseEvents(false);
-            else ignorePresses(window);
+            else passPressesThrough(window);
           },
           'begin-drag': () => {
             movement.beginDrag();

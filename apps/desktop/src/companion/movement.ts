@@ -1,7 +1,7 @@
 // The companion in motion: dragged by its owner, gliding to an edge, and kept on a screen that is there.
 import type { Clock } from '@corvask/base/clock.ts';
 import { screen, type BrowserWindow, type Point, type Rectangle } from 'electron';
-import { settleCompanion, snapEase, whole, type Extent } from './placement.ts';
+import { settleCompanion, snapEase, wholePixels, type Extent } from './placement.ts';
 
 const SNAP_MS = 160;
 const SNAP_STEP_MS = 16;
@@ -10,7 +10,7 @@ const STILL_PIXELS = 3;
 
 /** The work area of the screen with the window's centre, or of the nearest screen. */
 export function workAreaOf({ x, y, width, height }: Rectangle): Rectangle {
-  return screen.getDisplayNearestPoint({ x: whole(x + width / 2), y: whole(y + height / 2) }).workArea;
+  return screen.getDisplayNearestPoint({ x: wholePixels(x + width / 2), y: wholePixels(y + height / 2) }).workArea;
 }
 
 /** So that the page has the same size on every system. */
@@ -41,7 +41,7 @@ export function companionMovement({ window, extent, clock, onSettled, onFlip }: 
   let stopGliding: (() => void) | undefined;
   let isReduced = false;
   // With its size: on a scaled screen the window tells a larger one than it was given, and would grow with each step.
-  const moveTo = (x: number, y: number) => window.setBounds({ x: whole(x), y: whole(y), ...extent() });
+  const moveTo = (x: number, y: number) => window.setBounds({ x: wholePixels(x), y: wholePixels(y), ...extent() });
 
   const settle = ({ snap }: { snap: boolean }) => {
     stopGliding?.();
@@ -98,7 +98,7 @@ export function companionMovement({ window, extent, clock, onSettled, onFlip }: 
     resized() {
       const { width, height } = extent();
       const old = window.getBounds();
-      place(window, { x: whole(old.x + (old.width - width) / 2), y: old.y + old.height - height, width, height });
+      place(window, { x: wholePixels(old.x + (old.width - width) / 2), y: old.y + old.height - height, width, height });
       settle({ snap: false });
     },
     stop: () => stopGliding?.(),

@@ -9,12 +9,12 @@ export type Extent = Pick<Rectangle, 'width' | 'height'>;
 
 // In hundredths, since 1.65 times 170 is to be 280.5.
 export const companionExtent = (size: CompanionSize): Extent => ({
-  width: whole((size * 270) / 100),
-  height: whole((size * 165) / 100),
+  width: wholePixels((size * 270) / 100),
+  height: wholePixels((size * 165) / 100),
 });
 
 /** Halves go up. The toolkit refuses -0. */
-export const whole = (value: number): number => Math.round(value) + 0;
+export const wholePixels = (value: number): number => Math.round(value) + 0;
 
 const limited = (value: number, from: number, to: number) => Math.max(from, Math.min(value, to));
 
@@ -32,7 +32,7 @@ export function settleCompanion(bounds: Rectangle, area: Rectangle, snap = true)
     if (centreY > area.y + area.height * 0.85) y = farthestY;
   }
   const flipped = x + bounds.width / 2 < area.x + area.width / 2;
-  return { bounds: { ...bounds, x: whole(x), y: whole(y) }, flipped };
+  return { bounds: { ...bounds, x: wholePixels(x), y: wholePixels(y) }, flipped };
 }
 
 /** One coordinate of a cubic curve from 0 to 1 with these two control values. */

@@ -47,7 +47,7 @@ await writeFileAtomic(join(home, 'data/inbox/entries.jsonl'), INBOX.map((entry) 
 const inbox = await openInboxStore({ home, log: { warn: console.warn, tellOwner: console.warn } });
 
 const UNPREPARED_PAGES: ActivityPageId[] = ['verdane', 'prediction', 'office', 'connectors', 'tracked', 'market', 'automation', 'dev'];
-const look = interfacePreferencesPath(home);
+const preferencesPath = interfacePreferencesPath(home);
 const answers: Record<string, object> = {
   '/auth/status': { authed: true, tokenConfigured: false, passthrough: 'localhost' },
   '/ui-layout': { ...defaultUiLayout(), hidden: UNPREPARED_PAGES } satisfies UiLayout,
@@ -94,9 +94,9 @@ const app = new Hono().onError(errorHandler('demo'));
 for (const [path, answer] of Object.entries(answers)) app.get(`/api${path}`, (c) => c.json(answer));
 for (const { id, quote } of portfolio.BOOK_ANSWERS) app.post(`/api/trading/uta/${id}/quote`, (c) => c.json(quote));
 app
-  .get('/api/preferences/interface', async (c) => c.json(await readInterfacePreferences(look)))
+  .get('/api/preferences/interface', async (c) => c.json(await readInterfacePreferences(preferencesPath)))
   .patch('/api/preferences/interface', async (c) =>
-    c.json(await changeInterfacePreferences(await readBody(c, interfaceChangeSchema), look)),
+    c.json(await changeInterfacePreferences(await readBody(c, interfaceChangeSchema), preferencesPath)),
   )
   .post('/api/updates/activate', (c) => c.json({}))
   .get('/api/inquiries/*', (c) => c.json({ inquiries: [] }))

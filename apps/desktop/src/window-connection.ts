@@ -8,7 +8,7 @@ import type { DesktopDiagnostics } from './desktop-diagnostics.ts';
 import { handleBrivoraIpcMessage } from './runtime-messages.ts';
 import { cancelBrivoraWebRequests, fetchNerithWebRequest } from './web-channel.ts';
 
-export const windowWay = (env: NodeJS.ProcessEnv, diagnostics: Pick<DesktopDiagnostics, 'write'>): WebConnection => ({
+export const windowConnection = (env: NodeJS.ProcessEnv, diagnostics: Pick<DesktopDiagnostics, 'write'>): WebConnection => ({
   transport: 'ipc',
   proxyEnv: () => resolveChildProxyEnv(env),
   onRuntimeError: (line) => diagnostics.write('nerith:stderr', line),

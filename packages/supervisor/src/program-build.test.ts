@@ -5,7 +5,7 @@ import { runningProcesses } from '@corvask/testing/machine-tools.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
-import { serverPrograms } from './made-programs.ts';
+import { serverPrograms } from './program-build.ts';
 
 /** The compiler processes that this one has started. */
 const compilers = () => runningProcesses().filter(({ parent, command }) => parent === process.pid && command.includes('esbuild'));

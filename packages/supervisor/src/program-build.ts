@@ -12,7 +12,7 @@ import { currentProcessStartedAt, processAlive } from '@corvask/base/process-ide
 import type { BuildOptions } from 'esbuild';
 import type { ServerName } from './server-environment.ts';
 
-const servers: Record<ServerName, string> = {
+const serverSources: Record<ServerName, string> = {
   uta: 'services/uta/src/main.ts',
   connector: 'services/connector/src/main.ts',
   nerith: 'src/main.ts',
@@ -20,7 +20,7 @@ const servers: Record<ServerName, string> = {
 
 /** The servers and, beside them, what they start threads from. */
 export const SERVER_SOURCES = {
-  ...servers,
+  ...serverSources,
   'foreign-worker': 'src/foreign-worker.ts',
   'mirror-worker': 'src/workspaces/terminal/mirror-worker.ts',
 };
@@ -86,7 +86,7 @@ export async function buildPrograms<Name extends string>(
     // A system that starts at the same moment waits for these programs instead of building them too.
     set ??= await withDirectoryLock(`${recordFile}.lock`, async () => {
       const current = (await currentSet(appHome, recordFile)) ?? (await buildSet(appHome, builds, recordFile));
-      await removeUnused(root, current);
+      await removeUnusedSets(root, current);
       return current;
     });
     const directory = join(root, set);
@@ -123,7 +123,7 @@ export const isCurrent = (appHome: string, { sources, versions }: SourceRecord):
 const TICK_MS = 20;
 
 /** Undefined when one of them has changed since `started`: it may or may not be in what was made. */
-export const recordOf = (appHome: string, sources: string[], started: number): SourceRecord | undefined =>
+export const sourceRecordOf = (appHome: string, sources: string[], started: number): SourceRecord | undefined =>
   sources.every((path) => statSync(resolve(appHome, path)).mtimeMs < started - TICK_MS)
     ? { sources, versions: versionsOf(appHome, sources) }
     : undefined;
@@ -194,18 +194,18 @@ async function buildSet(appHome: string, builds: readonly ReturnType<typeof prog
   const inputs = made.flatMap(({ metafile }) => Object.keys(metafile.inputs));
   const set = digest(outputFiles.map(({ path, hash }) => `${basename(path)} ${hash}`).join('\n'));
   for (const { path, contents } of outputFiles) await writeFileAtomic(join(recordFile, '..', set, basename(path)), contents);
-  const record = recordOf(appHome, [...inputs, import.meta.filename], started);
+  const record = sourceRecordOf(appHome, [...inputs, import.meta.filename], started);
   if (record !== undefined) await writeJson(recordFile, { set, ...record } satisfies ProgramRecord);
   return set;
 }
 
 /** Another system may be at its start, between making its programs and saying so. */
-const undisturbedMs = 60 * 60_000;
+const minUnusedMs = 60 * 60_000;
 
-async function removeUnused(root: string, current: string): Promise<void> {
+async function removeUnusedSets(root: string, current: string): Promise<void> {
   for (const entry of readdirSync(root, { withFileTypes: true })) {
     const directory = join(root, entry.name);
-    if (!entry.isDirectory() || entry.name === current || Date.now() - statSync(directory).mtimeMs < undisturbedMs) continue;
+    if (!entry.isDirectory() || entry.name === current || Date.now() - statSync(directory).mtimeMs < minUnusedMs) continue;
     if ((await usersOf(directory)) === 0) await rm(directory, { recursive: true, force: true });
   }
 }

@@ -8,7 +8,7 @@ import { withDirectoryLock } from '@corvask/base/directory-lock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import type { Metafile } from 'esbuild';
-import { cacheDirectory, isCurrent, recordOf, withBundler, type SourceRecord } from './made-programs.ts';
+import { cacheDirectory, isCurrent, sourceRecordOf, withBundler, type SourceRecord } from './program-build.ts';
 
 const PAGE = 'ui/index.html';
 const SCRIPT = 'ui/src/main.tsx';
@@ -16,25 +16,25 @@ const SCRIPT = 'ui/src/main.tsx';
 const PUBLIC = 'ui/public';
 
 /** Makes the interface unless it is there and no source has changed since. Without one, the system runs all the same. */
-export async function makeInterface(appHome: string): Promise<void> {
+export async function buildInterface(appHome: string): Promise<void> {
   if (!existsSync(resolve(appHome, SCRIPT))) return; // a release brings it along
   const recordFile = join(cacheDirectory(appHome), 'interface.json');
   const target = resolve(appHome, 'ui/dist');
-  const isMade = async () => {
+  const isBuilt = async () => {
     const record = (await loadJsonFile(recordFile).catch(() => undefined)) as SourceRecord | undefined;
     return record !== undefined && existsSync(join(target, 'index.html')) && isCurrent(appHome, record);
   };
   try {
-    if (await isMade()) return;
+    if (await isBuilt()) return;
     await withDirectoryLock(`${recordFile}.lock`, async () => {
-      if (!(await isMade())) await make(appHome, target, recordFile);
+      if (!(await isBuilt())) await bundleInterface(appHome, target, recordFile);
     });
   } catch (error) {
     console.warn(`[guardian] the browser interface could not be made: ${errorMessage(error)}`);
   }
 }
 
-async function make(appHome: string, target: string, recordFile: string): Promise<void> {
+async function bundleInterface(appHome: string, target: string, recordFile: string): Promise<void> {
   const started = Date.now();
   const { outputFiles, metafile } = await withBundler(({ build }) =>
     build({
@@ -66,11 +66,11 @@ async function make(appHome: string, target: string, recordFile: string): Promis
   ]);
   for (const { path, contents } of bundledFiles) await writeFileAtomic(path, contents);
   for (const path of shipped) await writeFileAtomic(join(target, path), await readFile(resolve(appHome, PUBLIC, path)));
-  const entry = (ending: string) =>
+  const mainFile = (ending: string) =>
     outputFiles.map(({ path }) => basename(path)).find((name) => name.startsWith('main-') && name.endsWith(ending));
-  const script = entry('.js');
+  const script = mainFile('.js');
   const tags = [
-    `<link rel="stylesheet" href="/${entry('.css')}" />`,
+    `<link rel="stylesheet" href="/${mainFile('.css')}" />`,
     // Named here, they are fetched at once instead of one after the other.
     ...importedBy(metafile.outputs, `ui/dist/${script}`).map((path) => `<link rel="modulepreload" href="/${basename(path)}" />`),
     `<script type="module" src="/${script}"></script>`,
@@ -80,7 +80,7 @@ async function make(appHome: string, target: string, recordFile: string): Promis
   const currentFiles = new Set(['index.html', ...shipped, ...bundledFiles.map(({ path }) => relative(target, path))]);
   for (const path of await filesBelow(target)) if (!currentFiles.has(path)) await rm(join(target, path));
   const sources = [...Object.keys(metafile.inputs), PAGE, ...shipped.map((path) => `${PUBLIC}/${path}`), import.meta.filename];
-  const record = recordOf(appHome, sources, started);
+  const record = sourceRecordOf(appHome, sources, started);
   if (record !== undefined) await writeJson(recordFile, record);
 }
 
