@@ -1,5 +1,5 @@
 // The approval flow of the accounts: commit what is staged, push it where agents may, or reject it.
-import { isWaiting } from '@corvask/uta-protocol/ledger.ts';
+import { awaitsDecision } from '@corvask/uta-protocol/ledger.ts';
 import * as z from 'zod';
 import type { InboxAuthor } from '../core/inbox-store.ts';
 import { tool } from '../core/tool-center.ts';
@@ -41,7 +41,7 @@ const statusAnswer = async ({ account, status }: { account: UTAAccountSDK; statu
   ...compactStatus(status),
   ...refusals(status),
   ...(status.stagedBy && { stagedBy: status.stagedBy.map((author) => authorName(author, by)) }),
-  ...(status.pendingHash && { awaitingApproval: isWaiting(status) ? pendingCommit(status, by) : null }),
+  ...(status.pendingHash && { awaitingApproval: awaitsDecision(status) ? pendingCommit(status, by) : null }),
   ...(status.sending && { onItsWayToTheBroker: { message: status.sending.message, hash: status.sending.hash } }),
   ...(status.asideBy && { draftsThatComeBackAfterIt: status.asideBy.map((author) => authorName(author, by)) }),
   ...(status.staged.length > 0 && (await readWithWarnings(account, status.staged))),

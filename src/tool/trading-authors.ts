@@ -1,6 +1,6 @@
 // Whose the drafts and the waiting commit of an account are: agents commit, send and drop only their own, the owner any.
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import { isWaiting, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 
 type Status = JsonForm<WalletStatus>;
 
@@ -31,7 +31,7 @@ export function othersWork(status: Status, by: string | undefined): { others?: s
 /** Says which commit blocks the account, and who can decide on it. */
 export function pendingNotice(status: Status, by: string | undefined): string {
   const { pendingMessage, pendingBy, pendingSince } = status;
-  if (!isWaiting(status))
+  if (!awaitsDecision(status))
     return `The commit ${JSON.stringify(pendingMessage)} is on its way to the broker. Look at tradingStatus in some seconds.`;
   const whose = `A commit is awaiting approval: ${JSON.stringify(pendingMessage)}, by ${authorName(pendingBy, by)}, ${pendingSince}.`;
   const isOwn = by === undefined || pendingBy === by;

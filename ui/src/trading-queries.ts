@@ -4,7 +4,7 @@ import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.t
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import { isWaiting, type GitCommit, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import { awaitsDecision, type GitCommit, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import type { BUILTIN_BROKER_PRESETS } from '@corvask/uta-protocol/presets.ts';
 import { useQuery } from '@tanstack/preact-query';
 import type { SimulatorState } from '../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
@@ -96,7 +96,7 @@ export interface WaitingWallet {
   wallet: JsonForm<WalletStatus>;
 }
 
-const isPending = ({ wallet }: WaitingWallet) => isWaiting(wallet);
+const isPending = ({ wallet }: WaitingWallet) => awaitsDecision(wallet);
 
 /** What a broker tells of an instrument. It stays so for as long as a page is open. */
 export const detailsQuery = (nerithId: string | undefined) => ({

@@ -2,7 +2,7 @@
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { abilityProblem, changedOrder, changeProblem, type OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
+import { abilityProblem, withChanges, changeProblem, type OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { acceptedResult, orderProblem, refuse } from '@corvask/uta-protocol/order-sending.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
@@ -126,7 +126,7 @@ export function changeRequest(asset: Asset, told: trading.Order, changes: OrderC
     if (value === undefined || allowed.has(name) || String(value) === String(order[name as keyof Order])) continue;
     refuse(`The ${name} of this order cannot be changed: cancel it and place another`);
   }
-  const wanted = changedOrder(order, changes);
+  const wanted = withChanges(order, changes);
   // The others that belong to it would stay as large as they are.
   if (told.orderClass && told.orderClass !== 'simple' && !wanted.totalQuantity.eq(order.totalQuantity)) {
     refuse('The quantity of an order with exits cannot be changed: cancel it and place another');

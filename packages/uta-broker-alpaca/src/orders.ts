@@ -9,7 +9,7 @@ import {
   retryUntilSent,
   cancelOrder,
   changeOrder,
-  closeWhole,
+  closeWholePosition,
   hasEnded,
   readUntil,
   newClientId,
@@ -159,7 +159,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     const tif = held.contract.secType === 'CRYPTO' ? 'GTC' : 'DAY';
     const send = (totalQuantity: Decimal) =>
       place(symbol, copyOrder({ action, orderType: 'MKT', tif, totalQuantity }), undefined, clientId);
-    const result = await (quantity === undefined ? closeWhole({ held: held.quantity, step, send }) : send(quantity));
+    const result = await (quantity === undefined ? closeWholePosition({ size: held.quantity, step, send }) : send(quantity));
     if (result.success) return result;
     const isOther = ({ contract }: OpenOrder) => symbolOf(contract) === symbol;
     const others = (await listOpen().catch(() => [])).filter(isOther);

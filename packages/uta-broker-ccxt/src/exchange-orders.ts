@@ -11,7 +11,7 @@ import {
   sendAfterQuestions,
   cancelOrder,
   changeOrder,
-  closeWhole,
+  closeWholePosition,
   hasEnded,
   readUntil,
   orderIdOf,
@@ -235,7 +235,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const action = endingSide(position);
     const send = (size: Decimal) => place(symbol, marketOrder(action, size), { clientId, reduceOnly: true });
     return quantity === undefined
-      ? closeWhole({ held: position.quantity, step: stepsOf(client, market).quantityStep, send })
+      ? closeWholePosition({ size: position.quantity, step: stepsOf(client, market).quantityStep, send })
       : send(quantity);
   }
 

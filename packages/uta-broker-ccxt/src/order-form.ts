@@ -2,7 +2,7 @@
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { abilityProblem, changeProblem, changedOrder as changed, fieldProblem } from '@corvask/uta-protocol/order-abilities.ts';
+import { abilityProblem, changeProblem, withChanges as changed, fieldProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { orderIdOf, orderProblem, refuse, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
 import type { Exchange, MarketInterface, Order as LibraryOrder } from 'ccxt';
 import { TICK_SIZE } from '@corvask/uta-broker-ccxt/exchange-library.ts';

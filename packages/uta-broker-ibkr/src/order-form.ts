@@ -3,7 +3,7 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { abilityProblem, changedOrder, changeProblem, type OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
+import { abilityProblem, withChanges, changeProblem, type OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { refuse } from '@corvask/uta-protocol/order-sending.ts';
 import type { Order as LibraryOrder } from '@stoqey/ib';
 import { Decimal } from 'decimal.js';
@@ -146,7 +146,7 @@ export function changeOf({ contract, order }: OpenOrder, changes: OrderChanges):
     refuse('The type of a waiting order cannot be changed: cancel it and place another');
   const problem = changeProblem(orderAbilities, { contract, order }, changes);
   if (problem !== undefined) refuse(problem);
-  return changedOrder(order, changes);
+  return withChanges(order, changes);
 }
 
 export type Exit = 'takeProfit' | 'stopLoss';

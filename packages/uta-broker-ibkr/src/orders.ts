@@ -10,7 +10,7 @@ import {
   sendAfterQuestions,
   cancelOrder,
   changeOrder,
-  closeWhole,
+  closeWholePosition,
   hasEnded,
   readUntil,
   orderProblem,
@@ -317,7 +317,7 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
       place(contract, copyOrder({ action, orderType: 'MKT', tif, totalQuantity }), undefined, clientId);
     if (quantity !== undefined) return send(quantity);
     const { quantityStep: step } = await instruments.stepsOf(await instrumentOf(contract));
-    return closeWhole({ held: held.size.abs(), step, send });
+    return closeWholePosition({ size: held.size.abs(), step, send });
   }
 
   async function readInQuotedUnit(orderId: string): Promise<OpenOrder | undefined> {

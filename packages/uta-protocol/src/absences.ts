@@ -15,7 +15,7 @@ export class Absences {
     this.#clock = clock;
   }
 
-  /** To be asked at each look that doesn't find it. */
+  /** To be called at each look that doesn't find it. True once it counts as gone. */
   noteMissing(name: string): boolean {
     const now = this.#clock.elapsed();
     const { since, looks } = this.#missing.get(name) ?? { since: now, looks: 0 };
@@ -23,7 +23,7 @@ export class Absences {
     return looks + 1 >= minLooks && now - since >= minAbsenceMs;
   }
 
-  /** It is there again, or its end is recorded. */
+  /** To be called when it is there again, or its end is recorded. */
   forget(name: string): void {
     this.#missing.delete(name);
   }

@@ -2,7 +2,7 @@
 import type { ContractDetails } from '@corvask/ibkr/contract.ts';
 import type { AccountInfo, OpenOrder, Quote } from './broker.ts';
 import { needsRate, type DollarRates } from './currency-worth.ts';
-import { givenAmount, positionOf, restOf, signedSize, type HeldPosition, type WaitingOrder } from './holding.ts';
+import { decimalIfSet, positionOf, unfilledQuantity, signedSize, type HeldPosition, type WaitingOrder } from './holding.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation } from './ledger.ts';
 import type { LimitSetting } from './limits.ts';
@@ -19,13 +19,13 @@ export interface AccountReadings {
   openOrders: Reading<readonly BrokerOrder[]>;
   /** The orders that operations cancel or change, whatever has become of them. */
   namedOrders: Reading<readonly BrokerOrder[]>;
-  worth: Reading<Pick<AccountInfo, 'baseCurrency' | 'netLiquidation' | 'totalCashValue'>>;
+  accountInfo: Reading<Pick<AccountInfo, 'baseCurrency' | 'netLiquidation' | 'totalCashValue'>>;
   /** Of all currencies that `currenciesIn` gives. */
   rates: Reading<DollarRates>;
   /** By `nerithId`, of all that `instrumentsToPrice` gives. */
   quotes: ReadonlyMap<string, Reading<JsonForm<Quote>>>;
   /** The smallest part that orders are for, by `nerithId`, of all that `closesWithFraction` gives. */
-  steps?: ReadonlyMap<string, Reading<string>>;
+  quantitySteps?: ReadonlyMap<string, Reading<string>>;
   limits: readonly LimitSetting[];
   /** By symbol, how many seconds the pause after the last order goes on. */
   cooldownSeconds?: ReadonlyMap<string, number>;
@@ -58,12 +58,12 @@ export function instrumentsToPrice(operations: readonly JsonOperation[], context
 /** The currencies whose worth in dollars counts. */
 export function currenciesIn(
   operations: readonly JsonOperation[],
-  { positions, worth, ...context }: Omit<AccountReadings, 'rates'>,
+  { positions, accountInfo, ...context }: Omit<AccountReadings, 'rates'>,
 ): string[] {
   const traded = instrumentsToPrice(operations, context);
   const symbols = new Set(traded.map(({ symbol }) => symbol));
   const held = (valueOf(positions) ?? []).filter(({ contract }) => symbols.has(contract.symbol));
-  const own = valueOf(worth)?.baseCurrency ?? '';
+  const own = valueOf(accountInfo)?.baseCurrency ?? '';
   const used = new Set([...traded, ...held].map(({ currency }) => currency).filter((currency) => currency !== own));
   return used.size === 0 ? [] : [...used, own].filter(needsRate);
 }
@@ -81,11 +81,12 @@ export function closesWithFraction(operations: readonly JsonOperation[], positio
 
 /** The step in the details of an instrument; "0" where the broker names none. */
 export const quantityStepOf = (details: ContractDetails | null): string =>
-  givenAmount(String(details?.['sizeIncrement']))?.toFixed() ?? '0';
+  decimalIfSet(String(details?.['sizeIncrement']))?.toFixed() ?? '0';
 
 /**
- * What operations end of that which is held, so that the owner decides about as much as he has read: a close without a quantity takes all
- * that is held by then, and an order that sells what he holds would owe it once a stop has sold it. Of coins nothing can be owed.
+ * Which positions the operations end, as a text. When it is another one by the time they are sent, the owner has to decide anew: a close
+ * without a quantity takes all that is held by then, and a sale opens a short position where a stop has sold the shares before it. Coins
+ * are never short. Undefined while the positions aren't known.
  */
 export function closedSizesOf(operations: readonly JsonOperation[], positions: AccountReadings['positions']): string | undefined {
   const contracts = wholeCloses(operations);
@@ -94,7 +95,7 @@ export function closedSizesOf(operations: readonly JsonOperation[], positions: A
   const sizeOf = (contract: HeldPosition['contract']) => signedSize(positionOf(positions.value, contract));
   const ending = orders.filter(({ contract, order }) => {
     const size = sizeOf(contract).mul(order.action === 'SELL' ? 1 : -1);
-    return size.gt(0) && restOf(order).lte(size);
+    return size.gt(0) && unfilledQuantity(order).lte(size);
   });
   return [
     ...contracts.map((contract) => `${contract.nerithId} ${sizeOf(contract).toFixed()}`),
@@ -105,7 +106,7 @@ export function closedSizesOf(operations: readonly JsonOperation[], positions: A
 export interface MissingReadings {
   /** Something that the words or warnings need is still on its way. */
   isLoading: boolean;
-  /** What could not be read of it. */
+  /** What of that could not be read. */
   failedReadings: string[];
 }
 
@@ -120,9 +121,9 @@ export function missingReadings(operations: readonly JsonOperation[], readings: 
     ['the orders that wait', readings.openOrders.state],
   ];
   const measures: typeof needed = [
-    ['the price', trades && stateOf(instrumentsToPrice(operations, readings).map(({ nerithId = '' }) => readings.quotes.get(nerithId)))],
-    ['the worth of the account', trades && readings.worth.state],
-    ['the smallest amount', stateOf(closesWithFraction(operations, readings.positions).map((id) => readings.steps?.get(id)))],
+    ['the price', trades && jointState(instrumentsToPrice(operations, readings).map(({ nerithId = '' }) => readings.quotes.get(nerithId)))],
+    ['the worth of the account', trades && readings.accountInfo.state],
+    ['the smallest amount', jointState(closesWithFraction(operations, readings.positions).map((id) => readings.quantitySteps?.get(id)))],
     ['the exchange rates', trades && currenciesIn(operations, readings).length > 0 && readings.rates.state],
   ];
   return {
@@ -132,5 +133,5 @@ export function missingReadings(operations: readonly JsonOperation[], readings: 
   };
 }
 
-const stateOf = (readings: readonly (Reading<unknown> | undefined)[]): Reading<unknown>['state'] =>
+const jointState = (readings: readonly (Reading<unknown> | undefined)[]): Reading<unknown>['state'] =>
   (['coming', 'failed'] as const).find((state) => readings.some((reading) => (reading?.state ?? 'coming') === state)) ?? 'there';

@@ -1,4 +1,5 @@
 // What one trading account and one brokerage connection say to each other. Money, prices and quantities are never numbers.
+// An installed engine may come from an older release, so members keep their names, also those of `OrderAbility`.
 import type { Contract, ContractDescription, ContractDetails } from '@corvask/ibkr/contract.ts';
 import type { Order, OrderState } from '@corvask/ibkr/order.ts';
 import type { Decimal } from 'decimal.js';

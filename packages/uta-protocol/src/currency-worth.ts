@@ -17,8 +17,8 @@ export const needsRate = (currency: string): boolean => !isDollar(currency) && c
 const one = new Decimal(1);
 
 /** What one unit of a currency is worth in an account that counts in `own`. Nothing where only a guess could be given. */
-export function currencyWorth(currency: string, own: string, rates: DollarRates): Decimal | undefined {
-  if (currency === own) return one;
-  const [theirs, ours] = [currency, own].map((code) => (needsRate(code) ? rates.get(code) : 1));
+export function currencyWorth(currency: string, baseCurrency: string, rates: DollarRates): Decimal | undefined {
+  if (currency === baseCurrency) return one;
+  const [theirs, ours] = [currency, baseCurrency].map((code) => (needsRate(code) ? rates.get(code) : 1));
   return theirs === undefined || ours === undefined ? undefined : new Decimal(theirs).div(ours);
 }

@@ -10,8 +10,8 @@ type InstrumentName = Partial<Pick<Contract, 'secType' | 'symbol' | 'nerithId'>>
 /** As the trading service has it, or as it arrives from there. */
 export type Amount = Decimal | string;
 
-/** Names what a trade of an instrument changes in its account: a coin is one holding, whatever it was paid with. */
-export const holdingOf = ({ secType, symbol, nerithId = '' }: InstrumentName): string =>
+/** Tells one holding of an account from another. Trades of a coin change the same one, whatever it was paid with. */
+export const holdingKey = ({ secType, symbol, nerithId = '' }: InstrumentName): string =>
   secType === 'CRYPTO' && symbol ? `coin ${symbol}` : nerithId;
 
 /** What is held of an instrument. */
@@ -20,14 +20,14 @@ export const positionOf = <P extends { contract: InstrumentName; avgCostSource?:
   contract: InstrumentName,
 ): P | undefined =>
   positions.find((held) => held.contract.nerithId === contract.nerithId) ??
-  positions.find((held) => held.avgCostSource === 'wallet' && holdingOf(held.contract) === holdingOf(contract));
+  positions.find((held) => held.avgCostSource === 'wallet' && holdingKey(held.contract) === holdingKey(contract));
 
 /** What an order has to do to end a position. Without one it is a sale. */
 export const endingSide = (position: { side: 'long' | 'short' } | null | undefined): 'BUY' | 'SELL' =>
   position?.side === 'short' ? 'BUY' : 'SELL';
 
 /** An open order, also as it arrives from the trading service. */
-interface Waiting {
+interface AnyOpenOrder {
   contract: InstrumentName;
   order: { action: string; totalQuantity?: Amount; filledQuantity?: Amount; ocaGroup?: string; parentId?: number };
   orderId?: string;
@@ -41,12 +41,12 @@ export type WaitingOrder = Pick<
   'contract' | 'order' | 'orderId' | 'tpsl' | 'endsWithPosition' | 'attachedTo' | 'cancelledWith'
 >;
 
-/** Some venues hold an order back, or are still busy with its cancellation: it can fill as long as they say so. */
+/** Whether an order can still fill. It can, too, while its venue holds it back or is busy with its cancellation. */
 export const isWorking = ({ orderState }: { orderState: { status: string } }): boolean =>
   /^(?:Submitted|PreSubmitted|ApiPending|Pending.*)$/.test(orderState.status);
 
 /** It ends with its position, or begins with its entry: alone it never opens one. */
-export const cannotOpenPosition = ({ endsWithPosition, attachedTo }: Pick<Waiting, 'endsWithPosition' | 'attachedTo'>): boolean =>
+export const cannotOpenPosition = ({ endsWithPosition, attachedTo }: Pick<AnyOpenOrder, 'endsWithPosition' | 'attachedTo'>): boolean =>
   endsWithPosition === true || attachedTo !== undefined;
 
 /** Many brokers cancel the exits of one entry together, and those of a position. */
@@ -54,11 +54,11 @@ export const isCancelledWith = ({ cancelledWith }: { cancelledWith?: readonly st
   cancelledWith?.includes(orderId) === true;
 
 /** What of an order can still be filled. */
-export const restOf = ({ totalQuantity, filledQuantity }: Pick<Waiting['order'], 'totalQuantity' | 'filledQuantity'>) =>
-  amountOf(totalQuantity).sub(amountOf(filledQuantity));
+export const unfilledQuantity = ({ totalQuantity, filledQuantity }: Pick<AnyOpenOrder['order'], 'totalQuantity' | 'filledQuantity'>) =>
+  decimalOrZero(totalQuantity).sub(decimalOrZero(filledQuantity));
 
-/** Nothing for one that was never set, and for a text of a broker that is no number. */
-export function givenAmount(amount: Amount | undefined): Decimal | undefined {
+/** Undefined for an amount that was never set, and for a broker's text that is no number. */
+export function decimalIfSet(amount: Amount | undefined): Decimal | undefined {
   if (typeof amount !== 'string') return amount && readAmount(amount);
   if (!readAmounts.has(amount)) {
     if (readAmounts.size === maxReadAmounts) readAmounts.clear();
@@ -81,9 +81,9 @@ function readAmount(amount: Amount): Decimal | undefined {
 }
 
 const zero = new Decimal(0);
-const amountOf = (amount?: Amount) => givenAmount(amount) ?? zero;
+const decimalOrZero = (amount?: Amount) => decimalIfSet(amount) ?? zero;
 
-type GroupedOrder = Pick<Waiting, 'order' | 'orderId' | 'attachedTo' | 'cancelledWith'>;
+type GroupedOrder = Pick<AnyOpenOrder, 'order' | 'orderId' | 'attachedTo' | 'cancelledWith'>;
 
 /** Orders of one side in groups of which one ends the others: those of one name, and those that came with one order. */
 export function exitGroups<O extends GroupedOrder>(orders: readonly O[]): O[][] {
@@ -109,14 +109,15 @@ export const largestOf = ([first = zero, ...others]: readonly Decimal[]): Decima
 export const sumOfGroups = <O extends GroupedOrder>(orders: readonly O[], amountIn: (order: O) => Decimal): Decimal =>
   exitGroups(orders).reduce((sum, group) => sum.add(largestOf(group.map(amountIn))), zero);
 
-/** The same for what they can still fill. */
-export const restOfAll = (orders: readonly GroupedOrder[]): Decimal => sumOfGroups(orders, ({ order }) => restOf(order));
+/** How much orders can still fill together, of each group no more than its largest. */
+export const unfilledSumOfGroups = (orders: readonly GroupedOrder[]): Decimal =>
+  sumOfGroups(orders, ({ order }) => unfilledQuantity(order));
 
 /**
  * The orders that go on once a position has shrunk to `rest`, although there is less for them to end: they would open a position in
  * the other direction, or sell what is bought later. `action` is what ends the position: "SELL" for a long one.
  */
-export const ordersOutliving = <O extends Waiting>(
+export const ordersOutliving = <O extends AnyOpenOrder>(
   orders: readonly O[],
   { contract, action, rest }: { contract: InstrumentName; action: string; rest: Amount },
 ): O[] =>
@@ -124,39 +125,39 @@ export const ordersOutliving = <O extends Waiting>(
     (one) =>
       !cannotOpenPosition(one) &&
       one.order.action === action &&
-      holdingOf(one.contract) === holdingOf(contract) &&
-      restOf(one.order).gt(rest),
+      holdingKey(one.contract) === holdingKey(contract) &&
+      unfilledQuantity(one.order).gt(rest),
   );
 
 /** The orders that end a position already, when one more would end more of it than there is. Many brokers refuse that one. */
-export function competingExits<O extends Waiting>(
+export function competingExits<O extends AnyOpenOrder>(
   orders: readonly O[],
-  { contract, order }: Waiting,
+  { contract, order }: AnyOpenOrder,
   position: { side: 'long' | 'short'; quantity: Amount } | null | undefined,
 ): O[] {
   if (!position || order.action !== endingSide(position)) return [];
   const ending = ordersOutliving(orders, { contract, action: order.action, rest: '0' });
   const isTied = (other: O) => exitGroups<GroupedOrder>([other, { order }]).length === 1;
-  return restOfAll([...ending, { order }]).gt(amountOf(position.quantity)) ? ending.filter((other) => !isTied(other)) : [];
+  return unfilledSumOfGroups([...ending, { order }]).gt(decimalOrZero(position.quantity)) ? ending.filter((other) => !isTied(other)) : [];
 }
 
 /** Waits for a price before it is in the market. */
-const isTriggered = (orderType: string) => /^(?:STP|TRAIL)/.test(orderType);
+const waitsForTrigger = (orderType: string) => /^(?:STP|TRAIL)/.test(orderType);
 
-interface Priced extends Waiting {
-  order: Waiting['order'] & { orderType: string; lmtPrice?: Amount };
+interface Priced extends AnyOpenOrder {
+  order: AnyOpenOrder['order'] & { orderType: string; lmtPrice?: Amount };
   orderId?: string;
 }
 
 /** The open orders that a new one would trade with: the owner would buy from himself, which many brokers refuse. */
 export function crossingOrders<O extends Priced>(orders: readonly O[], { contract, order }: Priced): O[] {
-  const isInMarket = (one: Priced) => !isTriggered(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
+  const isInMarket = (one: Priced) => !waitsForTrigger(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
   if (!isInMarket({ contract, order })) return [];
   return orders.filter((other) => {
     if (other.contract.nerithId !== contract.nerithId || other.order.action === order.action) return false;
     if (!isInMarket(other)) return false;
     const [buying, selling] = order.action === 'BUY' ? [order, other.order] : [other.order, order];
-    const [most, least] = [buying.lmtPrice, selling.lmtPrice].map(givenAmount);
+    const [most, least] = [buying.lmtPrice, selling.lmtPrice].map(decimalIfSet);
     return most === undefined || least === undefined || most.gte(least);
   });
 }
@@ -218,22 +219,22 @@ function exitsOf({
 
 /** It is filled as soon as there is a market. */
 export const isAtMarket = ({ orderType, parentId, totalQuantity }: Priced['order']): boolean =>
-  orderType === 'MKT' && !parentId && givenAmount(totalQuantity) !== undefined;
+  orderType === 'MKT' && !parentId && decimalIfSet(totalQuantity) !== undefined;
 
-function withFill(positions: readonly HeldPosition[], { contract, order }: { contract: JsonForm<Contract>; order: Waiting['order'] }) {
+function withFill(positions: readonly HeldPosition[], { contract, order }: { contract: JsonForm<Contract>; order: AnyOpenOrder['order'] }) {
   const position = positionOf(positions, contract);
-  const size = signedSize(position).add(order.action === 'SELL' ? restOf(order).neg() : restOf(order));
+  const size = signedSize(position).add(order.action === 'SELL' ? unfilledQuantity(order).neg() : unfilledQuantity(order));
   const isCoin = contract.secType === 'CRYPTO';
   const others = positions.filter((one) => one !== position);
   if (size.isZero() || (isCoin && size.lt(0))) return others; // coins are never short
   const fresh = { contract, currency: contract.currency, avgCost: '', marketPrice: '', multiplier: contract.multiplier || '1' };
   const held = { ...fresh, ...(isCoin && { avgCostSource: 'wallet' as const }), ...position };
-  const price = givenAmount(held.marketPrice);
+  const price = decimalIfSet(held.marketPrice);
   const marketValue = price
     ? size
         .abs()
         .mul(price)
-        .mul(givenAmount(held.multiplier) ?? 1)
+        .mul(decimalIfSet(held.multiplier) ?? 1)
         .toFixed()
     : '';
   return [...others, { ...held, side: size.lt(0) ? ('short' as const) : ('long' as const), quantity: size.abs().toFixed(), marketValue }];
@@ -241,16 +242,16 @@ function withFill(positions: readonly HeldPosition[], { contract, order }: { con
 
 /** Below zero for a short position. */
 export const signedSize = (position: { side: 'long' | 'short'; quantity: Amount } | null | undefined): Decimal =>
-  amountOf(position?.quantity).mul(position?.side === 'short' ? -1 : 1);
+  decimalOrZero(position?.quantity).mul(position?.side === 'short' ? -1 : 1);
 
 /** The orders that would go on once a position is closed, or a part of it. */
-export function ordersLeftBehind<O extends Waiting>(
+export function ordersOutlivingClose<O extends AnyOpenOrder>(
   orders: readonly O[],
   { contract, quantity }: { contract: InstrumentName; quantity?: Amount },
   position: { side: 'long' | 'short'; quantity: Amount } | undefined,
 ): O[] {
   if (position === undefined) return [];
-  const held = amountOf(position.quantity);
-  const rest = Decimal.max(0, held.sub(quantity === undefined ? held : amountOf(quantity)));
+  const held = decimalOrZero(position.quantity);
+  const rest = Decimal.max(0, held.sub(quantity === undefined ? held : decimalOrZero(quantity)));
   return ordersOutliving(orders, { contract, action: endingSide(position), rest });
 }

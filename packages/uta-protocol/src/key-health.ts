@@ -14,10 +14,10 @@ export function keyHealth(clock: Pick<Clock, 'elapsed'>) {
       hasWorked = true;
     },
     /** `isOwn`: the broker itself has refused it. A proxy may have written any other refusal, and is believed after a while. */
-    codeOfRefusal(isOwn: boolean): 'CONFIG' | 'NETWORK' {
+    codeOfRefusal(isFromBroker: boolean): 'CONFIG' | 'NETWORK' {
       if (hasWorked) return 'NETWORK';
       refusedSince ??= clock.elapsed();
-      return isOwn || clock.elapsed() - refusedSince >= doubtedForMs ? 'CONFIG' : 'NETWORK';
+      return isFromBroker || clock.elapsed() - refusedSince >= doubtedForMs ? 'CONFIG' : 'NETWORK';
     },
   };
 }

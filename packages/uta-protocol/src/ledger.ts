@@ -21,20 +21,20 @@ type SentinelDecimalField = (typeof SENTINEL_DECIMAL_FIELDS)[number];
 export type WireOrder = Omit<Order, SentinelDecimalField> & Partial<Pick<Order, SentinelDecimalField>>;
 
 /** What an order that goes out is found by at the broker, should the answer be lost. */
-interface Sent {
+interface ClientOrderReference {
   clientOrderId?: string;
 }
 
 /** One staged or recorded action. `Operation<WireOrder>` is one that has left the ledger. */
 export type Operation<O extends WireOrder = Order> =
-  | ({ action: 'placeOrder'; contract: Contract; order: O; tpsl?: Tpsl } & Sent)
+  | ({ action: 'placeOrder'; contract: Contract; order: O; tpsl?: Tpsl } & ClientOrderReference)
   | { action: 'modifyOrder'; orderId: string; changes: OrderChanges }
-  | ({ action: 'closePosition'; contract: Contract; quantity?: Decimal } & Sent)
+  | ({ action: 'closePosition'; contract: Contract; quantity?: Decimal } & ClientOrderReference)
   /** `filledQuantity`: what the order had filled when this was staged, as far as the broker told. */
   | { action: 'cancelOrder'; orderId: string; filledQuantity?: Decimal }
   | { action: 'syncOrders' }
   /** With an id that was sent, it is that order, whose answer was lost. */
-  | ({ action: 'observeExternalOrder'; contract: Contract; order: O } & Sent)
+  | ({ action: 'observeExternalOrder'; contract: Contract; order: O } & ClientOrderReference)
   | { action: 'reconcileBalance'; nerithId: string; quantityDelta: string; markPrice: string };
 
 export type OperationAction = Operation['action'];
@@ -136,7 +136,7 @@ export interface WalletStatus {
 }
 
 /** Whether a commit waits for the owner's decision: one that is being sent does no more. */
-export const isWaiting = ({ pendingHash, sending }: { pendingHash: string | null; sending?: { hash: string } }): boolean =>
+export const awaitsDecision = ({ pendingHash, sending }: { pendingHash: string | null; sending?: { hash: string } }): boolean =>
   pendingHash !== null && pendingHash !== sending?.hash;
 
 export interface AddResult {
@@ -195,7 +195,7 @@ export interface PendingOrderRef {
 }
 
 /** Begins the message of a commit that the owner never decided on. */
-export const droppedMark = '[dropped] ';
+export const droppedPrefix = '[dropped] ';
 
 /** The symbol that an operation concerns; "unknown" when it names no instrument. */
 export const getOperationSymbol = (operation: Operation<WireOrder> | JsonForm<Operation>): string =>

@@ -33,19 +33,22 @@ export interface LimitSetting {
 }
 
 /** A limit as a number. Anything else must not build: one that compares with NaN refuses nothing. */
-export function numberLimit(wanted: Exclude<LimitType, 'symbol-whitelist'>, options: Record<string, unknown> = {}): Decimal {
-  const { option, defaultValue } = limits.find(({ type }) => type === wanted) as Extract<(typeof limits)[number], { defaultValue: number }>;
+export function numberLimit(limitType: Exclude<LimitType, 'symbol-whitelist'>, options: Record<string, unknown> = {}): Decimal {
+  const { option, defaultValue } = limits.find(({ type }) => type === limitType) as Extract<
+    (typeof limits)[number],
+    { defaultValue: number }
+  >;
   const value = options[option] ?? defaultValue;
   try {
     if (typeof value === 'number' || typeof value === 'string') return parsePlainDecimal(value);
   } catch {
     // Said below.
   }
-  throw new Error(`${wanted} guard requires "${option}" in options to be a number`);
+  throw new Error(`${limitType} guard requires "${option}" in options to be a number`);
 }
 
 /** The only symbols that are traded. */
-export function listedSymbols(options: Record<string, unknown> = {}): ReadonlySet<string> {
+export function allowedSymbols(options: Record<string, unknown> = {}): ReadonlySet<string> {
   const { symbols } = options;
   if (Array.isArray(symbols) && symbols.length > 0 && symbols.every((symbol) => typeof symbol === 'string')) return new Set(symbols);
   throw new Error('symbol-whitelist guard requires a non-empty "symbols" array in options');
@@ -53,6 +56,6 @@ export function listedSymbols(options: Record<string, unknown> = {}): ReadonlySe
 
 /** Fails on options that the limit cannot work with. */
 export function assertLimit(type: LimitType, options: Record<string, unknown> = {}): void {
-  if (type === 'symbol-whitelist') listedSymbols(options);
+  if (type === 'symbol-whitelist') allowedSymbols(options);
   else numberLimit(type, options);
 }

@@ -8,20 +8,20 @@ export interface NumberFormats {
   share: (part: number) => string;
 }
 
-const most = { maximumFractionDigits: 100 };
+const allDigits = { maximumFractionDigits: 100 };
 /** As readers of this language write them; without one, as the machine does. */
 export function formatsOf(locale?: string, options: Intl.NumberFormatOptions = {}): NumberFormats {
   // Making one takes milliseconds, which every start would wait for.
-  const written = (given: Intl.NumberFormatOptions) => {
+  const lazyFormat = (given: Intl.NumberFormatOptions) => {
     let format: Intl.NumberFormat | undefined;
     return (decimal: number | string) =>
       (format ??= new Intl.NumberFormat(locale, { ...given, ...options })).format(decimal as Intl.StringNumericLiteral);
   };
   return {
-    number: written(most),
-    price: written({ ...most, minimumFractionDigits: 2 }),
-    money: written({ minimumFractionDigits: 2, maximumFractionDigits: 2 }),
-    share: written({ style: 'percent', minimumFractionDigits: 1, maximumFractionDigits: 1 }),
+    number: lazyFormat(allDigits),
+    price: lazyFormat({ ...allDigits, minimumFractionDigits: 2 }),
+    money: lazyFormat({ minimumFractionDigits: 2, maximumFractionDigits: 2 }),
+    share: lazyFormat({ style: 'percent', minimumFractionDigits: 1, maximumFractionDigits: 1 }),
   };
 }
 

@@ -2,7 +2,7 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import type { Tpsl } from './broker.ts';
-import { abilityProblem, changeProblem, exitProblem, stagedForce, type OrderAbility } from './order-abilities.ts';
+import { abilityProblem, changeProblem, exitProblem, stagedTimeInForce, type OrderAbility } from './order-abilities.ts';
 
 const abilities: OrderAbility[] = [
   { secTypes: ['STK'], orderTypes: ['MKT', 'LMT'], amounts: ['quantity'], forces: ['DAY', 'GTC'], outsideHours: true },
@@ -62,7 +62,7 @@ test.for<[ReturnType<typeof asked>, string]>([
   [asked('STK', 'MKT', {}, { stopLoss }), 'GTC'],
   [asked('STK', 'LMT', {}, { stopLoss }), 'DAY'], // refused: it would wait for longer than was asked
 ])('%o is staged as %s', ([order, force]) => {
-  expect(stagedForce(abilities, order)).toBe(force);
+  expect(stagedTimeInForce(abilities, order)).toBe(force);
 });
 
 const at = (price: string) => ({ price });

@@ -5,7 +5,7 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal, UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import { Decimal } from 'decimal.js';
 import type { OrderChanges, Tpsl } from './broker.ts';
-import { givenAmount, type Amount } from './holding.ts';
+import { decimalIfSet, type Amount } from './holding.ts';
 
 /** Every combination of what a row lists is carried out exactly. What a row leaves out, it doesn't hold. */
 export interface OrderAbility {
@@ -51,7 +51,7 @@ export interface PricedOrder {
  * knows it.
  */
 export function exitProblem({ action, orderType, lmtPrice, auxPrice }: PricedOrder, tpsl: Tpsl, last?: Decimal): string | undefined {
-  const entry = givenAmount({ LMT: lmtPrice, 'STP LMT': lmtPrice, STP: auxPrice }[orderType]) ?? last;
+  const entry = decimalIfSet({ LMT: lmtPrice, 'STP LMT': lmtPrice, STP: auxPrice }[orderType]) ?? last;
   const buys = action.toUpperCase() === 'BUY';
   const [profit, loss] = [tpsl.takeProfit, tpsl.stopLoss].map((exit) => exit && new Decimal(exit.price));
   for (const [name, price, isAbove] of [['stop loss', loss, !buys] as const, ['take profit', profit, buys] as const]) {
@@ -87,7 +87,7 @@ interface Aspect {
   needed: readonly string[];
   supported: (row: OrderAbility) => readonly string[];
   /** What to do where no row holds anything of the kind. */
-  otherwise: string;
+  advice: string;
 }
 
 const flag = (isOn: boolean | undefined, name: string) => (isOn ? [name] : []);
@@ -99,46 +99,46 @@ function aspectsOf({ contract: { secType }, order, tpsl: { takeProfit, stopLoss 
   const leaveOut = 'leave it out';
   const isPart = isSetDecimal(order.totalQuantity) && !order.totalQuantity.isInteger();
   return [
-    { name: 'kind of instrument', needed: flag(secType !== '', secType), supported: (row) => row.secTypes, otherwise: 'none is traded' },
-    { name: 'order type', needed: [orderType], supported: (row) => row.orderTypes, otherwise: 'none is taken' },
+    { name: 'kind of instrument', needed: flag(secType !== '', secType), supported: (row) => row.secTypes, advice: 'none is traded' },
+    { name: 'order type', needed: [orderType], supported: (row) => row.orderTypes, advice: 'none is taken' },
     {
       name: 'action',
       needed: [order.action.toUpperCase()],
       supported: (row) => row.actions ?? ['BUY', 'SELL'],
-      otherwise: 'none is taken',
+      advice: 'none is taken',
     },
     {
       name: 'amount',
       needed: [isSetDecimal(order.cashQty) ? 'cashQty' : 'totalQuantity'],
       supported: (row) => row.amounts.map((amount) => ({ quantity: 'totalQuantity', cash: 'cashQty' })[amount]),
-      otherwise: 'none is taken',
+      advice: 'none is taken',
     },
     {
       name: 'trailing field',
       needed: orderType.startsWith('TRAIL') ? trails : [],
       supported: (row) => row.trails ?? [],
-      otherwise: leaveOut,
+      advice: leaveOut,
     },
     {
       name: 'exit',
       needed: [...flag(takeProfit !== undefined, 'takeProfit'), ...flag(stopLoss !== undefined, stop)],
       supported: (row) => row.exits ?? [],
-      otherwise: 'place it as an order of its own once this one is filled',
+      advice: 'place it as an order of its own once this one is filled',
     },
     {
       name: 'tie to other orders',
       needed: [...flag(parentId !== 0, 'parentId'), ...flag(ocaGroup !== '', 'ocaGroup')],
       supported: (row) => (row.groups ? ['parentId', 'ocaGroup'] : []),
-      otherwise: leaveOut,
+      advice: leaveOut,
     },
-    { name: 'flag', needed: flag(outsideRth, 'outsideRth'), supported: (row) => flag(row.outsideHours, 'outsideRth'), otherwise: leaveOut },
+    { name: 'flag', needed: flag(outsideRth, 'outsideRth'), supported: (row) => flag(row.outsideHours, 'outsideRth'), advice: leaveOut },
     {
       name: 'quantity',
       needed: flag(isPart, order.totalQuantity.toFixed()),
       supported: (row) => flag(!row.inWhole, order.totalQuantity.toFixed()),
-      otherwise: `use a whole number${order.totalQuantity.gt(1) ? `, such as ${order.totalQuantity.floor().toFixed()}` : ''}`,
+      advice: `use a whole number${order.totalQuantity.gt(1) ? `, such as ${order.totalQuantity.floor().toFixed()}` : ''}`,
     },
-    { name: 'time in force', needed: [order.tif || 'DAY'], supported: (row) => row.forces, otherwise: 'none is taken' },
+    { name: 'time in force', needed: [order.tif || 'DAY'], supported: (row) => row.forces, advice: 'none is taken' },
   ];
 }
 
@@ -147,12 +147,12 @@ export const tradingProblem = (abilities: readonly OrderAbility[] | undefined): 
   abilities?.length === 0 ? "Its prices and worth can be read; orders aren't offered there yet." : undefined;
 
 /** Why the order would not be carried out as it reads, and what to ask for instead; nothing when it would. */
-export function abilityProblem(abilities: readonly OrderAbility[], asked: RequestedOrder): string | undefined {
-  const general = tradingProblem(abilities) ?? fieldProblem(asked.order, asked.tpsl);
+export function abilityProblem(abilities: readonly OrderAbility[], requested: RequestedOrder): string | undefined {
+  const general = tradingProblem(abilities) ?? fieldProblem(requested.order, requested.tpsl);
   if (general !== undefined) return general;
   let rows = abilities;
   const agreed: string[] = [];
-  for (const { name, needed: wanted, supported: held, otherwise } of aspectsOf(asked)) {
+  for (const { name, needed: wanted, supported: held, advice: otherwise } of aspectsOf(requested)) {
     const fitting = rows.filter((row) => wanted.every((value) => held(row).includes(value)));
     if (fitting.length === 0) {
       const instead = [...new Set(rows.flatMap(held))];
@@ -171,8 +171,8 @@ export function abilityProblem(abilities: readonly OrderAbility[], asked: Reques
  * "DAY" is also what an order gets that names no time. Where the broker knows no days, or has to keep a market order's exits for
  * longer, it becomes "GTC" before the owner reads it.
  */
-export function stagedForce(abilities: readonly OrderAbility[], { contract, order, tpsl }: RequestedOrder): string {
-  const isPossible = (tif: string) => abilityProblem(abilities, { contract, order: changedOrder(order, { tif }), tpsl }) === undefined;
+export function stagedTimeInForce(abilities: readonly OrderAbility[], { contract, order, tpsl }: RequestedOrder): string {
+  const isPossible = (tif: string) => abilityProblem(abilities, { contract, order: withChanges(order, { tif }), tpsl }) === undefined;
   if (order.tif !== 'DAY' || isPossible('DAY') || !isPossible('GTC')) return order.tif;
   const knowsDays = abilities.some(
     ({ secTypes, forces }) => (contract.secType === '' || secTypes.includes(contract.secType)) && forces.includes('DAY'),
@@ -181,7 +181,7 @@ export function stagedForce(abilities: readonly OrderAbility[], { contract, orde
 }
 
 /** The order as it is to be. */
-export function changedOrder(order: Order, changes: OrderChanges): Order {
+export function withChanges(order: Order, changes: OrderChanges): Order {
   const changed = Object.assign(copyOrder(order), changes);
   if (changed.orderType.startsWith('TRAIL')) {
     if (isSetDecimal(changes.auxPrice)) changed.trailingPercent = UNSET_DECIMAL;
@@ -204,6 +204,6 @@ export function changeProblem(
   changes: OrderChanges,
 ): string | undefined {
   const problemOf = (asked: Order) => (abilities ? abilityProblem(abilities, { order: asked, ...rest }) : fieldProblem(asked, rest.tpsl));
-  const problem = problemOf(changedOrder(order, changes));
+  const problem = problemOf(withChanges(order, changes));
   return isSameProblem(problemOf(order), problem) ? undefined : problem;
 }

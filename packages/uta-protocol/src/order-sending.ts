@@ -22,7 +22,7 @@ import { Decimal } from 'decimal.js';
 import { BrokerError } from './broker-error.ts';
 import type { OpenOrder, PlaceOrderResult, Tpsl } from './broker.ts';
 import { isWorking } from './holding.ts';
-import { closableQuantity, closeProblem, closeRest, stepProblem } from './order-steps.ts';
+import { closableQuantity, closeProblem, unclosableRestNote, stepProblem } from './order-steps.ts';
 
 /** What a broker cannot do exactly as it was approved. */
 export class OrderRefused extends Error {
@@ -58,16 +58,16 @@ export const acceptedResult = ({ orderId, orderState }: Pick<OpenOrder, 'orderId
 // Ids
 
 /** What an order id holds: the broker's own, the native key, and the kind of an order that is kept in a list of its own. */
-export interface OrderName {
+export interface OrderIdParts {
   id: string;
   key: string;
   kind?: string | undefined;
 }
 
 /** "1001@BTC/USDT", or "1001!trigger@BTC/USDT" with a kind. */
-export const orderIdOf = ({ id, key, kind }: OrderName): string => `${id}${kind ? `!${kind}` : ''}@${key}`;
+export const orderIdOf = ({ id, key, kind }: OrderIdParts): string => `${id}${kind ? `!${kind}` : ''}@${key}`;
 
-export function parseOrderId(orderId: string): OrderName | undefined {
+export function parseOrderId(orderId: string): OrderIdParts | undefined {
   const [, id, kind, key] = /^([^!@]+)(?:!([^@]+))?@(.+)$/s.exec(orderId) ?? [];
   return id === undefined || key === undefined ? undefined : { id, key, ...(kind !== undefined && { kind }) };
 }
@@ -127,7 +127,7 @@ const lookPauseMs = 1000;
 /** So many answers that there is no such order are believed. A broker that lags, or comes back from maintenance, may give one or two. */
 export const MIN_ABSENCES = 3;
 
-interface Request {
+interface AnswerRules {
   clock: Clock;
   /** Whether the broker itself said no, for a reason that lies in the order or the account. */
   isRefused: (error: unknown) => boolean;
@@ -142,7 +142,7 @@ interface Request {
   reasonOf?: (error: unknown) => string;
 }
 
-export interface OrderSending extends Request {
+export interface OrderSending extends AnswerRules {
   /** Given by the caller who wants to find the order again; else a new one. */
   clientId?: string | undefined;
   /** Sends the order, once. An answer that names no order is nothing. */
@@ -189,7 +189,7 @@ export async function sendOrder({
   throw new BrokerError('NETWORK', `The broker's answer to the order was lost: ${reason}`, { retryAfterMs: retryAfterMs(lost) });
 }
 
-export interface OrderChange extends Request {
+export interface OrderChange extends AnswerRules {
   /** Asks for the change, once. */
   send: () => Promise<unknown>;
   /** The order as it is now. */
@@ -249,14 +249,14 @@ export async function cancelOrder({ send, read, ...request }: Omit<OrderChange, 
 export async function readUntil<T>(
   clock: Clock,
   read: () => Promise<T | undefined>,
-  enough: (found: T | undefined) => boolean,
+  isEnough: (found: T | undefined) => boolean,
   { forMs = maxLookMs, everyMs = lookPauseMs }: { forMs?: number; everyMs?: number } = {},
 ): Promise<T | undefined> {
   const started = clock.elapsed();
   let last: T | undefined;
   for (;;) {
     last = (await read().catch(() => undefined)) ?? last;
-    if (enough(last) || clock.elapsed() - started + everyMs > forMs) return last;
+    if (isEnough(last) || clock.elapsed() - started + everyMs > forMs) return last;
     await pause(clock, everyMs);
   }
 }
@@ -306,19 +306,19 @@ export function orderProblem(order: Partial<Order>, tpsl: Tpsl | undefined, step
 }
 
 /** Closes a whole position as far as the broker's steps allow. Dividends and splits leave fractions that no order can have. */
-export async function closeWhole({
-  held,
+export async function closeWholePosition({
+  size,
   step,
   send,
 }: {
-  held: Decimal;
+  size: Decimal;
   step?: Amount | undefined;
   send: (quantity: Decimal) => Promise<PlaceOrderResult>;
 }): Promise<PlaceOrderResult> {
-  const problem = closeProblem(held, step);
+  const problem = closeProblem(size, step);
   if (problem !== undefined) return refusedResult(problem);
-  const result = await send(closableQuantity(held, step));
-  const rest = closeRest(held, step);
+  const result = await send(closableQuantity(size, step));
+  const rest = unclosableRestNote(size, step);
   if (!result.success || rest === undefined) return result;
   const remarks = [result.orderState?.warningText, rest].filter(Boolean);
   return { ...result, orderState: { status: 'Submitted', ...result.orderState, warningText: remarks.join('. ') } };

@@ -9,18 +9,18 @@ const Exact = Decimal.clone({ precision: 80 });
 export const floorToStep = (value: Amount, step: Amount): Decimal => new Decimal(new Exact(value).div(step).floor().mul(step));
 
 /** What of a position can be closed with one order. */
-export const closableQuantity = (held: Decimal, step: Amount = '0'): Decimal => (new Decimal(step).gt(0) ? floorToStep(held, step) : held);
+export const closableQuantity = (size: Decimal, step: Amount = '0'): Decimal => (new Decimal(step).gt(0) ? floorToStep(size, step) : size);
 
 const onlyAtBrokerText = (step: Amount = '0') =>
   `orders here are for multiples of ${new Decimal(step).toFixed()}, so it can be closed at the broker only`;
 
 /** Why no order can close any of a position. */
-export const closeProblem = (held: Decimal, step?: Amount): string | undefined =>
-  closableQuantity(held, step).isZero() ? `The position is ${held.toFixed()}: ${onlyAtBrokerText(step)}` : undefined;
+export const closeProblem = (size: Decimal, step?: Amount): string | undefined =>
+  closableQuantity(size, step).isZero() ? `The position is ${size.toFixed()}: ${onlyAtBrokerText(step)}` : undefined;
 
 /** What a close of a whole position leaves. */
-export function closeRest(held: Decimal, step?: Amount): string | undefined {
-  const rest = held.sub(closableQuantity(held, step));
+export function unclosableRestNote(size: Decimal, step?: Amount): string | undefined {
+  const rest = size.sub(closableQuantity(size, step));
   return rest.isZero() ? undefined : `A rest of ${rest.toFixed()} stays: ${onlyAtBrokerText(step)}`;
 }
 

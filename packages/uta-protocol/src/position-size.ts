@@ -4,13 +4,13 @@ import { Decimal } from 'decimal.js';
 import type { AccountInfo } from './broker.ts';
 import { currencyWorth, type DollarRates } from './currency-worth.ts';
 import {
-  givenAmount,
-  holdingOf,
+  decimalIfSet,
+  holdingKey,
   isAtMarket,
   cannotOpenPosition,
   largestOf,
   positionOf,
-  restOf,
+  unfilledQuantity,
   signedSize,
   sumOfGroups,
   type HeldPosition,
@@ -21,26 +21,26 @@ import type { JsonForm } from './json-form.ts';
 import type { Operation } from './ledger.ts';
 import { multiplierOf } from './order-money.ts';
 
-/** An order as it would be at the broker. */
-export type Trade = Pick<WaitingOrder, 'contract' | 'order'> & Partial<WaitingOrder> & { isLarger: boolean };
+/** An order as it would be at the broker. `addsQuantity`: it is new there, or for more than before. */
+export type ResultingOrder = Pick<WaitingOrder, 'contract' | 'order'> & Partial<WaitingOrder> & { addsQuantity: boolean };
 
 /** Nothing for what places no order, and for a change of one that isn't known. */
-export function tradeOf(operation: JsonForm<Operation>, changed: WaitingOrder | undefined): Trade | undefined {
-  if (operation.action === 'placeOrder') return { ...operation, isLarger: true };
+export function resultingOrderOf(operation: JsonForm<Operation>, changed: WaitingOrder | undefined): ResultingOrder | undefined {
+  if (operation.action === 'placeOrder') return { ...operation, addsQuantity: true };
   if (operation.action !== 'modifyOrder' || changed === undefined) return undefined;
-  const isLarger = givenAmount(operation.changes.totalQuantity)?.gt(givenAmount(changed.order.totalQuantity) ?? 0) === true;
-  return { ...changed, order: { ...changed.order, ...operation.changes }, isLarger };
+  const addsQuantity = decimalIfSet(operation.changes.totalQuantity)?.gt(decimalIfSet(changed.order.totalQuantity) ?? 0) === true;
+  return { ...changed, order: { ...changed.order, ...operation.changes }, addsQuantity };
 }
 
 /** The orders that wait on the same side, and those at the market, which fill as soon as there is one. */
-function otherOrdersOf({ orderId, contract, order }: Trade, orders: readonly WaitingOrder[]) {
+function otherOrdersOf({ orderId, contract, order }: ResultingOrder, orders: readonly WaitingOrder[]) {
   const others = orders.filter(
     (one) => !cannotOpenPosition(one) && one.contract.symbol === contract.symbol && (!orderId || one.orderId !== orderId),
   );
   return {
     sameSide: others.filter((one) => one.order.action === order.action),
     filling: others.filter(
-      (one) => one.order.action !== order.action && isAtMarket(one.order) && holdingOf(one.contract) === holdingOf(contract),
+      (one) => one.order.action !== order.action && isAtMarket(one.order) && holdingKey(one.contract) === holdingKey(contract),
     ),
   };
 }
@@ -53,26 +53,26 @@ const signOf = ({ order }: Pick<WaitingOrder, 'order'>) => (order.action === 'SE
  * Whether an order ends or protects a position: together with those that wait beside it, it is for no more than is held. Undefined where
  * that isn't known.
  */
-export function endsPosition(trade: Trade, { positions, orders }: Situation): boolean | undefined {
-  const { contract, order } = trade;
-  if (!trade.isLarger && cannotOpenPosition(trade)) return true; // an exit, whose position may be yet to come
+export function endsPosition(resultingOrder: ResultingOrder, { positions, orders }: Situation): boolean | undefined {
+  const { contract, order } = resultingOrder;
+  if (!resultingOrder.addsQuantity && cannotOpenPosition(resultingOrder)) return true; // an exit, whose position may be yet to come
   if (positions === undefined || orders === undefined) return undefined;
   const position = positionOf(positions, contract);
-  const { sameSide, filling } = otherOrdersOf(trade, orders);
-  const size = filling.reduce((sum, one) => sum.add(restOf(one.order).mul(signOf(one))), signedSize(position));
-  if (size.mul(signOf(trade)).gte(0)) return false;
+  const { sameSide, filling } = otherOrdersOf(resultingOrder, orders);
+  const size = filling.reduce((sum, one) => sum.add(unfilledQuantity(one.order).mul(signOf(one))), signedSize(position));
+  if (size.mul(signOf(resultingOrder)).gte(0)) return false;
   const quantityOf = ({ order: one }: Pick<WaitingOrder, 'order'>) => {
-    const cash = givenAmount(one.cashQty);
-    const price = givenAmount(position?.marketPrice);
-    return cash && price?.gt(0) ? cash.div(price.mul(multiplierOf(position?.multiplier))) : restOf(one);
+    const cash = decimalIfSet(one.cashQty);
+    const price = decimalIfSet(position?.marketPrice);
+    return cash && price?.gt(0) ? cash.div(price.mul(multiplierOf(position?.multiplier))) : unfilledQuantity(one);
   };
-  const ending = [...sameSide.filter((one) => holdingOf(one.contract) === holdingOf(contract)), { ...trade, order }];
+  const ending = [...sameSide.filter((one) => holdingKey(one.contract) === holdingKey(contract)), { ...resultingOrder, order }];
   return sumOfGroups(ending, quantityOf).lte(size.abs());
 }
 
-/** What sizes are measured by. */
+/** By these, what an order is for becomes an amount in the account's money. */
 export interface Measures {
-  worth: Pick<AccountInfo, 'baseCurrency' | 'netLiquidation' | 'totalCashValue'>;
+  accountInfo: Pick<AccountInfo, 'baseCurrency' | 'netLiquidation' | 'totalCashValue'>;
   rates: DollarRates;
   /** Of an instrument, by its `nerithId`. */
   prices: ReadonlyMap<string, Decimal>;
@@ -83,7 +83,7 @@ export interface PositionShare {
   before: Decimal;
   after: Decimal;
   /** Orders that wait are part of it. */
-  isWithWaiting: boolean;
+  includesOpenOrders: boolean;
 }
 
 /** What is missing, in words that a refusal can end with. */
@@ -93,50 +93,54 @@ export class UnknownSize extends Error {}
  * The share of the account that one symbol has now, and once the order and all that waits on its side are filled. Nothing in an account
  * without worth. Throws `UnknownSize` where only a guess could be given.
  */
-export function positionShare(trade: Trade, { positions, orders }: Situation, measures: Measures): PositionShare | undefined {
+export function positionShare(
+  resultingOrder: ResultingOrder,
+  { positions, orders }: Situation,
+  measures: Measures,
+): PositionShare | undefined {
   if (positions === undefined) throw new UnknownSize('What is held could not be read');
   if (orders === undefined) throw new UnknownSize('The orders that wait could not be read');
-  const whole = givenAmount(measures.worth.netLiquidation) ?? new Decimal(0);
+  const whole = decimalIfSet(measures.accountInfo.netLiquidation) ?? new Decimal(0);
   if (whole.lte(0)) return undefined;
-  const { contract } = trade;
+  const { contract } = resultingOrder;
   const alike = positions.filter((position) => position.contract.symbol === contract.symbol);
   const own = positionOf(alike, contract);
   const valueOf = (position: HeldPosition) => {
-    const value = givenAmount(position.marketValue);
-    if (value && position.priceStatus !== 'unknown') return value.mul(worthOf(position.currency, positions, measures));
+    const value = decimalIfSet(position.marketValue);
+    if (value && position.priceStatus !== 'unknown') return value.mul(currencyOrCoinWorth(position.currency, positions, measures));
     const order = { action: 'SELL', orderType: 'MKT', totalQuantity: position.quantity } as WaitingOrder['order'];
     return orderValue({ contract: position.contract, order });
   };
   const orderValue = (one: Pick<WaitingOrder, 'contract' | 'order' | 'tpsl'>) => {
-    const cash = givenAmount(one.order.cashQty);
-    if (cash) return cash.mul(worthOf(one.contract.currency, positions, measures));
-    return restOf(one.order).mul(unitValue(one, positionOf(positions, one.contract), positions, measures));
+    const cash = decimalIfSet(one.order.cashQty);
+    if (cash) return cash.mul(currencyOrCoinWorth(one.contract.currency, positions, measures));
+    return unfilledQuantity(one.order).mul(unitValue(one, positionOf(positions, one.contract), positions, measures));
   };
-  const { sameSide, filling } = otherOrdersOf(trade, orders);
+  const { sameSide, filling } = otherOrdersOf(resultingOrder, orders);
   const others = alike.reduce((sum, position) => (position === own ? sum : sum.add(valueOf(position))), new Decimal(0));
   const held = own ? valueOf(own).mul(own.side === 'short' ? -1 : 1) : new Decimal(0);
   const then = filling.reduce((sum, one) => sum.add(orderValue(one).mul(signOf(one))), held);
-  const ordered = sumOfGroups([...sameSide, trade], orderValue);
+  const ordered = sumOfGroups([...sameSide, resultingOrder], orderValue);
   return {
     before: held.abs().add(others).div(whole),
     after: then
-      .add(ordered.mul(signOf(trade)))
+      .add(ordered.mul(signOf(resultingOrder)))
       .abs()
       .add(others)
       .div(whole),
-    isWithWaiting: sameSide.length + filling.length > 0,
+    includesOpenOrders: sameSide.length + filling.length > 0,
   };
 }
 
 /** What one unit of a currency is worth to the account. A coin may be paid with another one, which has a price itself. */
-export function worthOf(
+export function currencyOrCoinWorth(
   currency: string,
   positions: readonly HeldPosition[],
-  { worth: { baseCurrency }, rates }: Pick<Measures, 'worth' | 'rates'>,
+  { accountInfo: { baseCurrency }, rates }: Pick<Measures, 'accountInfo' | 'rates'>,
 ): Decimal {
   const coin = positions.find(({ contract }) => contract.secType === 'CRYPTO' && contract.symbol === currency);
   const isPriced = coin?.currency !== currency && coin?.priceStatus !== 'unknown';
-  const price = isPriced ? givenAmount(coin?.marketPrice) : undefined;
+  const price = isPriced ? decimalIfSet(coin?.marketPrice) : undefined;
   const money = (price && coin?.currency) || currency;
   const worth = currencyWorth(money, baseCurrency || 'USD', rates);
   if (worth === undefined) throw new UnknownSize(`Nobody tells what ${money} is worth in ${baseCurrency}`);
@@ -150,16 +154,18 @@ function unitValue(
   positions: readonly HeldPosition[],
   measures: Measures,
 ): Decimal {
-  const rate = worthOf(contract.currency, positions, measures);
+  const rate = currencyOrCoinWorth(contract.currency, positions, measures);
   const units = multiplierOf(contract.multiplier);
-  const limit = givenAmount(order.lmtPrice)?.mul(rate);
+  const limit = decimalIfSet(order.lmtPrice)?.mul(rate);
   if (limit && order.action !== 'SELL') return limit.mul(units);
   const isStop = order.orderType.startsWith('STP');
-  const stop = isStop ? givenAmount(order.auxPrice)?.mul(rate) : undefined;
-  const profit = isStop ? givenAmount(tpsl?.takeProfit?.price)?.mul(rate) : undefined; // some keep both exits as one order
-  const held = givenAmount(own?.marketPrice);
+  const stop = isStop ? decimalIfSet(order.auxPrice)?.mul(rate) : undefined;
+  const profit = isStop ? decimalIfSet(tpsl?.takeProfit?.price)?.mul(rate) : undefined; // some keep both exits as one order
+  const held = decimalIfSet(own?.marketPrice);
   const price =
-    own && held?.gt(0) ? held.mul(worthOf(own.currency, positions, measures)) : measures.prices.get(contract.nerithId ?? '')?.mul(rate);
+    own && held?.gt(0)
+      ? held.mul(currencyOrCoinWorth(own.currency, positions, measures))
+      : measures.prices.get(contract.nerithId ?? '')?.mul(rate);
   if (price === undefined) throw new UnknownSize(`Nobody tells a price of ${contract.symbol}`);
   return largestOf([price, limit ?? zero, stop ?? zero, profit ?? zero]).mul(units);
 }

@@ -17,8 +17,8 @@ export interface BrokerPreset {
 }
 
 /** Copied from a page, a key often brings a blank along, and would then count as another one. */
-const pasted = z.string().trim();
-const secret = pasted.min(1);
+const trimmedText = z.string().trim();
+const secret = trimmedText.min(1);
 /** Who names no port trades no real money. */
 const paperGatewayPort = 7497;
 
@@ -82,7 +82,7 @@ const presets: readonly BrokerPreset[] = [
     label: 'Hyperliquid',
     description: 'On-chain perpetuals, signed with a wallet key.',
     engine: 'ccxt',
-    form: z.object({ mode: z.enum(['live', 'testnet']).default('live'), walletAddress: pasted.min(1), privateKey: secret }),
+    form: z.object({ mode: z.enum(['live', 'testnet']).default('live'), walletAddress: trimmedText.min(1), privateKey: secret }),
     identity: ['mode', 'walletAddress'],
     toEngineConfig: ({ mode, ...keys }) => ({ exchange: 'hyperliquid', sandbox: mode === 'testnet', demoTrading: false, ...keys }),
   }),
@@ -104,11 +104,11 @@ const presets: readonly BrokerPreset[] = [
       exchange: z.string().overwrite(exchangeId).min(1).meta({ examples: otherExchanges }),
       sandbox: z.boolean().default(false),
       demoTrading: z.boolean().default(false),
-      apiKey: pasted.optional(),
-      secret: pasted.optional(),
-      password: pasted.optional(),
-      walletAddress: pasted.optional(),
-      privateKey: pasted.optional(),
+      apiKey: trimmedText.optional(),
+      secret: trimmedText.optional(),
+      password: trimmedText.optional(),
+      walletAddress: trimmedText.optional(),
+      privateKey: trimmedText.optional(),
     }),
     identity: ['exchange', 'sandbox', 'demoTrading', 'apiKey', 'walletAddress'],
     toEngineConfig: (form) => form,
@@ -131,7 +131,7 @@ const presets: readonly BrokerPreset[] = [
       host: z.string().min(1).optional(),
       port: z.coerce.number().int().min(1).max(65_535).optional(),
       clientId: z.coerce.number().int().min(0).optional(),
-      accountId: pasted.optional(),
+      accountId: trimmedText.optional(),
     }),
     identity: ['host', 'port', 'accountId'],
     toEngineConfig: ({ host = '127.0.0.1', port = paperGatewayPort, ...form }) => ({ host, port, ...form }),

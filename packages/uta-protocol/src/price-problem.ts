@@ -2,7 +2,7 @@ import { Decimal } from 'decimal.js';
 import type { Quote, Tpsl } from './broker.ts';
 import type { JsonForm } from './json-form.ts';
 import { exitProblem, type PricedOrder } from './order-abilities.ts';
-import { givenAmount } from './holding.ts';
+import { decimalIfSet } from './holding.ts';
 
 /** Without offers beside it, an older trade says nothing of the price now. */
 const oldTradeMs = 5 * 60_000;
@@ -12,10 +12,10 @@ type PricedQuote = Pick<Quote | JsonForm<Quote>, 'last' | 'timestamp'> & { bid?:
 /** What the price may be now. The last trade may have been yesterday, and the price have gone far since: then only offers tell of it. */
 export function pricesNow({ last, bid, ask, timestamp, isDelayed }: PricedQuote, now: number): Decimal[] {
   if (isDelayed) return [];
-  const offers = [bid, ask].flatMap((price) => givenAmount(price) ?? []).filter((price) => price.gt(0));
+  const offers = [bid, ask].flatMap((price) => decimalIfSet(price) ?? []).filter((price) => price.gt(0));
   const [buying, selling] = offers;
   const isRecent = now - new Date(timestamp).getTime() <= oldTradeMs;
-  const traded = selling || isRecent ? givenAmount(last) : undefined;
+  const traded = selling || isRecent ? decimalIfSet(last) : undefined;
   const offered = buying && selling?.gte(buying) ? [buying.add(selling).div(2)] : offers;
   return [...(traded?.gt(0) ? [traded] : []), ...offered];
 }
@@ -36,7 +36,7 @@ export function priceProblem(trade: OrderWithExits, prices: readonly Decimal[]):
 
 /** Whether a stop would not wait for its price any more. */
 export function isStopReached({ action, orderType, auxPrice }: PricedOrder, price: Decimal): boolean {
-  const stop = orderType.startsWith('STP') ? givenAmount(auxPrice) : undefined;
+  const stop = orderType.startsWith('STP') ? decimalIfSet(auxPrice) : undefined;
   return stop !== undefined && (action === 'BUY' ? stop.lte(price) : stop.gte(price));
 }
 
@@ -44,6 +44,6 @@ function problemAt(price: Decimal, { order, tpsl = {} }: OrderWithExits): string
   if (order.orderType === 'MKT') return exitProblem(order, tpsl, price);
   if (!isStopReached(order, price)) return undefined;
   const buys = order.action === 'BUY';
-  const stop = givenAmount(order.auxPrice)?.toFixed();
+  const stop = decimalIfSet(order.auxPrice)?.toFixed();
   return `the price is ${price.toFixed()} now, so a stop at ${stop} would ${buys ? 'buy' : 'sell'} at once: it belongs ${buys ? 'above' : 'below'} the price.`;
 }

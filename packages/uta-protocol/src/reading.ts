@@ -2,13 +2,13 @@
 export type Reading<T> = { state: 'there'; value: T } | { state: 'coming' } | { state: 'failed' };
 
 export const readingWith = <T>(value: T): Reading<T> => ({ state: 'there', value });
-export const failed = { state: 'failed' } as const;
+export const failedReading = { state: 'failed' } as const;
 
 export const valueOf = <T>(reading: Reading<T> | undefined): T | undefined => (reading?.state === 'there' ? reading.value : undefined);
 
 /** Never rejects. What answers with nothing doesn't know it either. */
 export const readingOf = <T>(answer: Promise<T | undefined>): Promise<Reading<T>> =>
   answer.then(
-    (value) => (value === undefined ? failed : readingWith(value)),
-    () => failed,
+    (value) => (value === undefined ? failedReading : readingWith(value)),
+    () => failedReading,
   );

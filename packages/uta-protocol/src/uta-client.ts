@@ -25,11 +25,11 @@ export function createUTAClient({ baseUrl, project }: { baseUrl: string; project
       for (const [name, value] of Object.entries(query)) {
         if (value !== undefined) url.searchParams.set(name, String(value));
       }
-      return decoded(await call(url, { headers, signal: AbortSignal.timeout(readLimitMs) }));
+      return successBody(await call(url, { headers, signal: AbortSignal.timeout(readLimitMs) }));
     },
     async post(path, body = {}) {
       const held = isVenueWrite('POST', path) ? { ...headers, ...validUntilHeader(Date.now()) } : headers;
-      return decoded(await call(root + path, { method: 'POST', json: body, headers: held, signal: AbortSignal.timeout(writeLimitMs) }));
+      return successBody(await call(root + path, { method: 'POST', json: body, headers: held, signal: AbortSignal.timeout(writeLimitMs) }));
     },
   };
 }
@@ -41,7 +41,7 @@ const call: typeof callLoopback = (url, options) =>
     throw Object.assign(new Error(`The trading service ${failure}`, { cause }), { code });
   });
 
-function decoded({ status, body }: LoopbackAnswer): unknown {
+function successBody({ status, body }: LoopbackAnswer): unknown {
   if (status < 200 || status > 299) throw new UTAHttpError(status, body);
   if (typeof body === 'string') throw new Error('The trading service gave an answer that is not JSON');
   return body;

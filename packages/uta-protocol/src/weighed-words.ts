@@ -1,6 +1,6 @@
 // What chat and agents read of weighed operations besides their words. The page lays the same out by itself.
 import { plainFormats, type NumberFormats } from './number-formats.ts';
-import { nameOf } from './order-words.ts';
+import { shortNameOf } from './order-words.ts';
 import type { Weighed } from './weigh.ts';
 
 /** What could not be read, and what that may lead to. */
@@ -13,7 +13,9 @@ export function failedReadingWords({ operations, failedReadings }: Weighed): str
 /** All warnings, a line each. With several operations each says which one it is about. */
 export const warningLines = ({ operations }: Weighed): string[] => [
   ...new Set(
-    operations.flatMap(({ words, warnings }) => warnings.map((text) => (operations.length === 1 ? text : `${nameOf(words)}: ${text}`))),
+    operations.flatMap(({ words, warnings }) =>
+      warnings.map((text) => (operations.length === 1 ? text : `${shortNameOf(words)}: ${text}`)),
+    ),
   ),
 ];
 

@@ -12,10 +12,10 @@ import {
 } from '@corvask/connector-protocol/uta-review.ts';
 import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import { isWaiting, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import { formatsOf } from '@corvask/uta-protocol/number-formats.ts';
 import { inOneLine as inPlainLine } from '@corvask/uta-protocol/one-line.ts';
-import { inWords, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
+import { operationInWords, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { readingOf } from '@corvask/uta-protocol/reading.ts';
 import { closedSizesOf } from '@corvask/uta-protocol/account-readings.ts';
 import { moneyWords, failedReadingWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
@@ -53,7 +53,7 @@ export async function buildUtaReview(accounts: ReviewedAccounts, { mode }: Pick<
       }
     }),
   );
-  const waits = ({ status }: (typeof wallets)[number]) => status !== undefined && isWaiting(status);
+  const waits = ({ status }: (typeof wallets)[number]) => status !== undefined && awaitsDecision(status);
   const shown = wallets.toSorted((a, b) => Number(waits(b)) - Number(waits(a))).slice(0, MAX_CONNECTOR_UTA_ACCOUNTS);
   const reviewed = await Promise.all(
     shown.map(async ({ named, account, status, failure }): Promise<ConnectorUtaAccountReview | undefined> => {
@@ -123,7 +123,7 @@ const nothingWaiting: Pick<JsonForm<WalletStatus>, 'pendingMessage' | 'pendingHa
 
 export async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount) {
   const { sending, dropped } = status;
-  const { pendingMessage, pendingHash, staged } = sending && !isWaiting(status) ? nothingWaiting : status;
+  const { pendingMessage, pendingHash, staged } = sending && !awaitsDecision(status) ? nothingWaiting : status;
   const listed = staged.slice(0, MAX_CONNECTOR_UTA_OPERATIONS);
   const weighed = await weighForAccount(account, listed);
   let length = 0;
@@ -159,6 +159,6 @@ export async function reviewOf(status: JsonForm<WalletStatus>, account: Reviewed
 
 async function droppedWords({ hash, message }: NonNullable<WalletStatus['dropped']>, account: ReviewedAccount): Promise<string> {
   const commit = await account.show(hash).catch(() => undefined);
-  const orders = commit?.operations.map((operation) => inWords(operation)) ?? [message];
+  const orders = commit?.operations.map((operation) => operationInWords(operation)) ?? [message];
   return shortLine(`Not sent, since it still waited when this account was connected anew: ${orders.join('; ')}`, maxLine);
 }

@@ -38,7 +38,7 @@ async function readHoldings(account: WeighingAccount, operations: ShownOperation
     trades ? readingOf(account.getPositions()) : unasked,
     operations.length > 0 ? readingOf(account.getOrders()) : unasked,
   ]);
-  const later = { worth: unasked, rates: unasked, quotes: new Map() };
+  const later = { accountInfo: unasked, rates: unasked, quotes: new Map() };
   return { namedOrders, positions, openOrders, ...later, limits: account.guards, isPaper: account.simulated, now: systemClock.now() };
 }
 
@@ -63,9 +63,15 @@ export async function weighForAccount(account: WeighingAccount, operations: Show
   );
   const isPriced = operations.some(({ action }) => action !== 'cancelOrder');
   const [worth, ...priced] = await Promise.all([isPriced ? inTime(account.getAccount()) : unasked, ...quotes]);
-  const currencies = currenciesIn(operations, { ...readings, worth });
+  const currencies = currenciesIn(operations, { ...readings, accountInfo: worth });
   const rates = currencies.length === 0 ? readingWith(new Map()) : await inTime(account.getDollarRates(currencies));
-  return weighInTurns(operations, { ...readings, worth, rates, quotes: new Map(priced), steps: new Map(await Promise.all(steps)) });
+  return weighInTurns(operations, {
+    ...readings,
+    accountInfo: worth,
+    rates,
+    quotes: new Map(priced),
+    quantitySteps: new Map(await Promise.all(steps)),
+  });
 }
 
 const notFound = ' [unclear: the account shows no such order or position, or could not be read]';

@@ -1,5 +1,5 @@
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
-import { sentenceOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
+import { sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts';
 import { wordFormats } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import type { Account } from '../trading-queries.ts';
@@ -31,7 +31,7 @@ export function OnItsWay({ account, hash, title, operations }: OnItsWayProps) {
               const order = named && { contract: named.contract, order: named.order }; // its state changes at this moment
               return (
                 <p key={index} class="quiet">
-                  {sentenceOf(wordsOf(operation, { order, formats: wordFormats(), isPaper: account.simulated }))}.
+                  {sentenceOf(operationWords(operation, { order, formats: wordFormats(), isPaper: account.simulated }))}.
                 </p>
               );
             })}

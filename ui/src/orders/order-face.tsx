@@ -161,7 +161,7 @@ function Share({ of }: { of: NonNullable<Weighed['share']> }) {
         </div>
         <b>{before > 0.0005 ? `${percentage(before)} → ${percentage(after)}` : percentage(after)}</b>{' '}
         <span class={isOver ? 'needs' : 'quiet'}>
-          {of.isWithWaiting ? 'after this order and those that wait' : 'after this order'}
+          {of.includesOpenOrders ? 'after this order and those that wait' : 'after this order'}
           {limit !== undefined && (isOver ? ` · over your limit of ${percentage(limit)}` : ` · your limit ${percentage(limit)}`)}
         </span>
       </dd>

@@ -1,11 +1,11 @@
 // What became of a commit, as the account's ledger tells it. It follows its orders for as long as it is shown.
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
-import { historyOf, type OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import { orderHistoryEntryOf, type OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import { droppedMark, type OperationResult } from '@corvask/uta-protocol/ledger.ts';
+import { droppedPrefix, type OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
-import { nameOf, orderInWords, sentenceOf, wordsOf } from '@corvask/uta-protocol/order-words.ts';
-import { wasKeptBack, reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
+import { shortNameOf, orderInWords, sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts';
+import { wasNeverSent, reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, get, SOON } from '../api.ts';
@@ -47,10 +47,10 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel }: O
   return (
     <MoneyCard account={account} labelledBy={id} note={clock(Date.parse(timestamp))} isOutcome>
       <div ref={card} id={id} role="status" tabIndex={-1}>
-        {message.startsWith(droppedMark) && <p class="why">{quotedText(message.slice(droppedMark.length))}</p>}
+        {message.startsWith(droppedPrefix) && <p class="why">{quotedText(message.slice(droppedPrefix.length))}</p>}
         {operations.map((operation, index) => {
           const result = results[index];
-          const row = historyOf(history.data?.orders ?? [], operation, result);
+          const row = orderHistoryEntryOf(history.data?.orders ?? [], operation, result);
           const ownOrderId = row?.orderId ?? result?.orderId; // after a lost answer only the order history has the id
           const open = working?.orders.find(({ orderId }) => orderId === ownOrderId);
           return (
@@ -87,7 +87,7 @@ interface OutcomeProps {
 }
 
 function Outcome({ account, operation, order, result, row, open, cancel }: OutcomeProps) {
-  const words = wordsOf(operation, { order, formats: wordFormats(), isPaper: account.simulated });
+  const words = operationWords(operation, { order, formats: wordFormats(), isPaper: account.simulated });
   const isOrder = 'contract' in operation;
   const status = (isOrder ? row?.status : undefined) ?? result?.status ?? 'unknown';
   const error = reasonWords(row?.error ?? result?.error ?? '');
@@ -105,7 +105,7 @@ function Outcome({ account, operation, order, result, row, open, cancel }: Outco
         {account.simulated && orderId !== undefined && !isAtMarket(operation) && (
           <p class="quiet">It is filled once you set a price that reaches it, on the account’s page.</p>
         )}
-        {status === 'rejected' && !wasKeptBack(error) && error !== '' && plainWords(error) === undefined && (
+        {status === 'rejected' && !wasNeverSent(error) && error !== '' && plainWords(error) === undefined && (
           <details>
             <summary>Why</summary>
             {error}
@@ -123,7 +123,7 @@ function Outcome({ account, operation, order, result, row, open, cancel }: Outco
 }
 
 type OutcomeFacts = Pick<OutcomeProps, 'operation' | 'result' | 'row' | 'open'> & {
-  words: ReturnType<typeof wordsOf>;
+  words: ReturnType<typeof operationWords>;
   status: OperationResult['status'];
   /** Why it was refused, in the words of the broker or of the trading service. */
   error: string;
@@ -182,9 +182,9 @@ function outcomeInWords({
     case 'withdrawn':
       return ['refused', 'quiet', 'The agent has withdrawn it', `Nothing was sent. ${whole}`];
     case 'rejected':
-      if (wasKeptBack(error)) {
+      if (wasNeverSent(error)) {
         const why = plain(error).replace(/^Not sent: (.)/, (_, first: string) => first.toUpperCase());
-        return ['refused', 'loss', `Not sent: ${nameOf(words)}`, why];
+        return ['refused', 'loss', `Not sent: ${shortNameOf(words)}`, why];
       }
       return [
         'refused',

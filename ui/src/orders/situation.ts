@@ -10,6 +10,7 @@ import {
   closesWithFraction,
   instrumentsToPrice,
   quantityStepOf,
+  type AccountReadings,
   type JsonOperation,
 } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
@@ -94,11 +95,11 @@ export function useWeighed(account: Account, operations: readonly JsonOperation[
   const details = useQueries({
     queries: fractions.map((nerithId) => ({ ...detailsQuery(nerithId), select: quantityStepOf })),
   });
-  const readings = {
+  const readings: Omit<AccountReadings, 'rates'> = {
     ...context,
     positions,
-    steps: new Map(details.map((step, index) => [fractions[index] ?? '', readingIn(step, (data) => data)])),
-    worth: readingIn(useWorth(account.id), (worth) => worth),
+    quantitySteps: new Map(details.map((step, index) => [fractions[index] ?? '', readingIn(step, (data) => data)])),
+    accountInfo: readingIn(useWorth(account.id), (info) => info),
     quotes: new Map(quotes.map((quote, index) => [ids[index] ?? '', readingIn(quote, (data) => data)])),
     limits: account.guards,
     isPaper: account.simulated === true,

@@ -4,9 +4,9 @@ import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { Contract, ContractDetails } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { IBroker, OpenOrder, Position, Quote, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { holdingOf, isWorking } from '@corvask/uta-protocol/holding.ts';
+import { holdingKey, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
-import { changedOrder, exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
+import { withChanges, exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { orderProblem, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
 import { closeProblem } from '@corvask/uta-protocol/order-steps.ts';
 import { dependsOnPrice, priceProblem, pricesNow } from '@corvask/uta-protocol/price-problem.ts';
@@ -38,7 +38,7 @@ const answersOf =
 /** Refuses, before the owner reads it, what would be refused after he has approved it, or would trade otherwise than it reads. */
 export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...read }: TradeReadings): Promise<void> {
   const inTime = answersOf(clock);
-  const earlier = drafts.filter((draft) => 'contract' in draft && holdingOf(draft.contract) === holdingOf(trade.contract));
+  const earlier = drafts.filter((draft) => 'contract' in draft && holdingKey(draft.contract) === holdingKey(trade.contract));
   const totalQuantity = trade.action === 'closePosition' ? trade.quantity : trade.order.totalQuantity;
   const [positions, details, prices] = await Promise.all([
     trade.action === 'closePosition' || trade.tpsl ? inTime(read.readPositions()) : undefined,
@@ -112,7 +112,7 @@ export async function assertChangeFeasible(
 
 const ordersAfter = (orders: OpenOrder[], change: Operation): OpenOrder[] =>
   change.action === 'modifyOrder'
-    ? orders.map((one) => (one.orderId === change.orderId ? { ...one, order: changedOrder(one.order, change.changes) } : one))
+    ? orders.map((one) => (one.orderId === change.orderId ? { ...one, order: withChanges(one.order, change.changes) } : one))
     : change.action === 'cancelOrder'
       ? orders.filter(({ orderId }) => orderId !== change.orderId)
       : orders;

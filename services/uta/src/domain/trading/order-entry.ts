@@ -3,10 +3,10 @@ import { Order } from '@corvask/ibkr/order.ts';
 import type { IBroker, OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
 import {
   abilityProblem,
-  changedOrder,
+  withChanges,
   changeProblem,
   fieldProblem,
-  stagedForce,
+  stagedTimeInForce,
   type RequestedOrder,
 } from '@corvask/uta-protocol/order-abilities.ts';
 import { placeOrderSchema, modifyOrderSchema, closePositionSchema, cancelOrderSchema } from '@corvask/uta-protocol/order-params.ts';
@@ -58,8 +58,8 @@ export function orderToStage(
     return order;
   }
   const endsAtOnce = order.orderType === 'MKT' && tpsl === undefined; // then the time in force says nothing
-  const tif = keepsForce && !endsAtOnce ? order.tif : stagedForce(abilities, { contract, order, tpsl });
-  const staged = changedOrder(order, { tif });
+  const tif = keepsForce && !endsAtOnce ? order.tif : stagedTimeInForce(abilities, { contract, order, tpsl });
+  const staged = withChanges(order, { tif });
   const problem = abilityProblem(abilities, { contract, order: staged, tpsl });
   if (problem !== undefined) throw new Error(`placeOrder (${order.orderType}): ${problem}`);
   return staged;

@@ -1,6 +1,6 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { IBroker, Position } from '@corvask/uta-protocol/broker.ts';
-import { holdingOf } from '@corvask/uta-protocol/holding.ts';
+import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import { Decimal } from 'decimal.js';
 import { isOption } from './contract-discipline.ts';
 
@@ -86,6 +86,6 @@ export function positionIn(broker: Pick<IBroker, 'getNativeKey'>, contract: Cont
   const key = broker.getNativeKey(contract);
   return (
     positions.find((held) => broker.getNativeKey(held.contract) === key) ??
-    positions.find((held) => held.avgCostSource === 'wallet' && holdingOf(held.contract) === holdingOf(contract))
+    positions.find((held) => held.avgCostSource === 'wallet' && holdingKey(held.contract) === holdingKey(contract))
   );
 }

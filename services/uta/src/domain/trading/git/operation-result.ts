@@ -1,6 +1,6 @@
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.ts';
-import { givenAmount } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import { isOutcomeUnknown, type OperationAction, type OperationResult, type OperationStatus } from '@corvask/uta-protocol/ledger.ts';
 import { throughJson } from './commit-record.ts';
 
@@ -55,7 +55,7 @@ function legsOf(value: unknown): OrderLeg[] {
 }
 
 /** Plain decimal text; an order that has gone out is never lost over an unreadable price. */
-const decimalText = (value: unknown): string | undefined => givenAmount(text(value))?.toFixed();
+const decimalText = (value: unknown): string | undefined => decimalIfSet(text(value))?.toFixed();
 
 /** The answer as the ledger can store it. Some engines add objects that lead back to themselves: those fields are dropped. */
 function storable(answer: unknown): unknown {

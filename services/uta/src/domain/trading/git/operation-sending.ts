@@ -1,6 +1,6 @@
 // The only way out of the ledger: what is approved goes to the broker here, each operation once and in order.
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { holdingOf } from '@corvask/uta-protocol/holding.ts';
+import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import type { Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import type { Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
 import { parseOperationResult, failedResult } from './operation-result.ts';
@@ -74,7 +74,7 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
       results.push(failedResult(operation.action, `Not sent: ${stopped}.`));
       continue;
     }
-    const isOvertaken = 'contract' in operation && approved.wasTradedMeanwhile(holdingOf(operation.contract));
+    const isOvertaken = 'contract' in operation && approved.wasTradedMeanwhile(holdingKey(operation.contract));
     const problem = isOvertaken ? 'Not sent: the owner has traded the same meanwhile.' : await replacements.problemOf(index, results);
     const context: CommitContext = {
       laterOperations: operations.slice(index + 1),

@@ -1,6 +1,6 @@
 // What the ledger file does not hold yet: the steps of a push that is running, and the newest commits.
 import { readJsonLines } from '@corvask/base/json-lines.ts';
-import { droppedMark, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { droppedPrefix, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
 import { lastKnownState, reviveCommit } from './commit-record.ts';
 import { failedResult } from './operation-result.ts';
@@ -108,7 +108,7 @@ const undecidedText = 'Not sent: it still waited for you when this account was c
 const droppedCommit = ({ hash, message, operations, timestamp }: StartedPush, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
   hash,
   parentHash: before.at(-1)?.hash ?? null,
-  message: `${droppedMark}${message}`,
+  message: `${droppedPrefix}${message}`,
   operations,
   results: operations.map(({ action }) => failedResult(action, undecidedText)),
   stateAfter: lastKnownState(before),

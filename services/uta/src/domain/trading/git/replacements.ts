@@ -1,9 +1,9 @@
 // Carries out, while a commit goes to the broker, the rule for orders that take the place of others: it stands in `replaced-orders.ts` of the
 // protocol.
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
-import { holdingOf, isWorking } from '@corvask/uta-protocol/holding.ts';
+import { holdingKey, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts';
-import { filledSince, mustBeUnfilled, type Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
+import { filledSince, cancellationsToCheckForFills, type Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
 import { isAccepted } from './operation-result.ts';
 
 export interface ReplacementReadings {
@@ -33,7 +33,7 @@ export class Replacements {
     );
     if (missing && (await this.#mayHavePosition(missing.holding)))
       return results[missing.placedIndex]?.status === 'unknown' ? oldOrderStaysUntilKnown : oldOrderStays;
-    for (const place of mustBeUnfilled(index, this.#replacements)) {
+    for (const place of cancellationsToCheckForFills(index, this.#replacements)) {
       if (!this.#problems.has(place)) this.#problems.set(place, await this.#problemOfReplacing(place));
       const problem = this.#problems.get(place);
       if (problem === undefined) continue;
@@ -66,7 +66,7 @@ export class Replacements {
   /** Without a position, an order that was to end one would open another. */
   async #mayHavePosition(holding: string): Promise<boolean> {
     const state = await this.#broker.getGitState().catch(() => undefined);
-    return state === undefined || state.positions.some(({ contract }) => holdingOf(contract) === holding);
+    return state === undefined || state.positions.some(({ contract }) => holdingKey(contract) === holding);
   }
 }
 

@@ -6,7 +6,7 @@ import { isDiskFull } from '@corvask/base/disk-reserve.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import {
-  droppedMark,
+  droppedPrefix,
   type AddResult,
   type CommitPrepareResult,
   type GitCommit,
@@ -22,7 +22,7 @@ import {
   type WalletStatus,
   type WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
-import { holdingOf } from '@corvask/uta-protocol/holding.ts';
+import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
 import {
@@ -120,8 +120,8 @@ export class TradingGit extends LedgerReader {
     if (config.history === undefined) for (const commit of state.commits) git.history.add(reviveCommit(commit));
     git.head = state.head;
     const { hash, message = '', timestamp } = state.commits.findLast(isDecision) ?? {};
-    if (hash && timestamp && message.startsWith(droppedMark)) {
-      git.#dropped = { hash, timestamp, message: message.slice(droppedMark.length) };
+    if (hash && timestamp && message.startsWith(droppedPrefix)) {
+      git.#dropped = { hash, timestamp, message: message.slice(droppedPrefix.length) };
     }
     return git;
   }
@@ -352,7 +352,7 @@ export class TradingGit extends LedgerReader {
     });
     if (!isPending) {
       for (const [index, one] of sent.entries()) {
-        if ('contract' in one && answers[index]?.status !== 'rejected') this.#tradedMeanwhile.add(holdingOf(one.contract));
+        if ('contract' in one && answers[index]?.status !== 'rejected') this.#tradedMeanwhile.add(holdingKey(one.contract));
       }
     }
     const { results, stateAfter } = await this.#withStateAfter(operations, answers, stops);

@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { givenAmount } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { limits, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { CommitContext } from '../git/operation-sending.ts';
@@ -37,7 +37,7 @@ export function createGuardPipeline(
       if (refusal !== undefined) return { success: false, error: `[guard:${guard.name}] ${refusal}` };
     }
     const answer = await dispatch(operation, context);
-    const quantity = isRecord(answer) ? givenAmount(String(answer['filledQty'])) : undefined;
+    const quantity = isRecord(answer) ? decimalIfSet(String(answer['filledQty'])) : undefined;
     last = { fill: quantity?.gt(0) ? { operation, quantity } : undefined, at: clock.elapsed() };
     return answer;
   };

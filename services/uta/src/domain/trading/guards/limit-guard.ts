@@ -51,7 +51,7 @@ export class LimitGuard {
       positions: { state: 'coming' },
       openOrders: { state: 'coming' },
       namedOrders: { state: 'coming' },
-      worth: { state: 'coming' },
+      accountInfo: { state: 'coming' },
       rates: { state: 'coming' },
       quotes: new Map(),
       limits: [{ type: this.name, options: this.#options }],
@@ -59,7 +59,7 @@ export class LimitGuard {
       isPaper: false,
       now: this.#clock.now(),
     };
-    const steps = [readHoldings, readWorth, readQuotes];
+    const steps = [readHoldings, readAccountInfo, readQuotes];
     for (;;) {
       const { verdict } = weigh([operation], readings).operations[0]!;
       const read = steps.shift();
@@ -136,10 +136,10 @@ function orderOf(context: GuardContext, open: OpenOrder): BrokerOrder {
   }) as BrokerOrder;
 }
 
-const readWorth: ReadingStep = async ({ broker, fx }, operation, readings) => {
-  const worth = await readingOf(broker.getAccount());
-  const currencies = currenciesIn([operation], { ...readings, worth });
-  return { worth, rates: await readingOf(readDollarRates(currencies, fx)) };
+const readAccountInfo: ReadingStep = async ({ broker, fx }, operation, readings) => {
+  const accountInfo = await readingOf(broker.getAccount());
+  const currencies = currenciesIn([operation], { ...readings, accountInfo });
+  return { accountInfo, rates: await readingOf(readDollarRates(currencies, fx)) };
 };
 
 const readQuotes: ReadingStep = async (context, operation, readings) => {
