@@ -56,9 +56,7 @@ async function openChats() {
     names,
     /** Waits until all bots are well, but the one that is lost. */
     areWell: (lost?: string) =>
-      expect
-        .poll(() => health('status'), { timeout: 60_000 })
-        .toEqual(Object.fromEntries(names.map((name) => [name, name === lost ? 'degraded' : 'healthy']))),
+      expect.poll(() => health('status')).toEqual(Object.fromEntries(names.map((name) => [name, name === lost ? 'degraded' : 'healthy']))),
     lastErrors: () => health('lastError'),
     /** Sends a report, which has to arrive in all chats, once: in one that is lost as soon as it is back. */
     report: async (title: string, lost?: string) => {
@@ -68,7 +66,10 @@ async function openChats() {
       await expect.poll(received).toEqual(expected);
       if (lost !== undefined) expected[lost]?.push(`Report ${title}`);
     },
-    arrived: () => expect.poll(received, { timeout: 20_000 }).toEqual(expected),
+    /** Presses a button on the settings page, for all bots. */
+    press: (button: 'test' | 'reconnect') =>
+      Promise.all(names.map(async (name) => (await service.post(`/v1/connectors/${name}/${button}`)).status)),
+    arrived: () => expect.poll(received).toEqual(expected),
     /** All that the service has written and answered. */
     told: async () => [service.output(), ...answers, await readFile(home.path('data/logs/connector-io.jsonl'), 'utf8')].join('\n'),
     [Symbol.asyncDispose]: () => opened.disposeAsync(),
@@ -92,17 +93,18 @@ test('a bot that loses its platform leaves the others alone, says so, and comes 
     platform.loginRefused = true;
     platform.cut();
   }
-  await expect.poll(chats.lastErrors, { timeout: 60_000 }).toEqual({
+  await expect.poll(chats.lastErrors).toEqual({
     discord: expect.stringContaining('Unauthorized'),
     telegram: expect.stringContaining('Unauthorized'),
     slack: expect.stringContaining('invalid_auth'),
     feishu: expect.stringContaining('secret is wrong'),
   });
   for (const platform of Object.values(platforms)) platform.loginRefused = false;
+  expect(await chats.press('reconnect')).toEqual([200, 200, 200, 200]);
   await areWell();
 
   for (const platform of Object.values(platforms)) platform.lostAnswers = 1;
-  await report('cut');
+  expect(await chats.press('test')).toEqual([400, 400, 400, 400]);
   await areWell();
   await report('last');
   const told = await chats.told();

@@ -45,7 +45,8 @@ test('the owner links his chat, approves an order there, and reads that it was s
   await telegram.tap(owner, 'Push');
   await expect.poll(shown).toMatch(/Last: Pushed Paper · \w+ · 1 submitted/);
   await system.post(`/api/simulator/uta/${account.id}/mark-price`, { nativeKey: 'AAPL', price: '95' });
-  expect((await system.post(`${uta}/sync`)).body).toMatchObject({ updates: [{ currentStatus: 'filled', filledQty: '2' }] });
+  await system.post(`${uta}/sync`);
+  expect((await system.get(`${uta}/trade-history`)).body.trades).toMatchObject([{ quantity: '2', price: '95' }]);
 
   // A page that the bot no longer knows, since it was started anew, decides about nothing.
   await system.post(`${uta}/wallet/stage-place-order`, order);

@@ -95,9 +95,12 @@ test('a paper account over the whole API, and again after a restart', async () =
   expect((await service.post(`${simulator}/mark-price`, { nativeKey: 'AAPL', price: 90 })).body).toEqual({
     filled: [dip.body.submitted[0].orderId],
   });
-  expect((await service.post(`${uta}/paper/sync`)).body.updates).toMatchObject([
-    { currentStatus: 'filled', filledQty: '2', filledPrice: '90' },
-  ]);
+  await service.post(`${uta}/paper/sync`); // tells only what the service has not found out by itself before
+  expect((await service.get(`${uta}/paper/order-history`)).body.orders[0]).toMatchObject({
+    status: 'filled',
+    filledQty: '2',
+    avgFillPrice: '90',
+  });
   await service.post(`${simulator}/mark-price`, { nativeKey: 'AAPL', price: '120' });
   expect(
     (await service.post(`${wallet}/close-position`, { nerithId: contract.nerithId, qty: '13.5', message: 'Too much' })).body,
