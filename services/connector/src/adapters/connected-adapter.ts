@@ -9,12 +9,18 @@ import type { InboxNotification } from '@corvask/connector-protocol/inbox-notifi
 import { NoChat } from '../core/adapter-error.ts';
 import { AdapterHealthTracker } from '../core/adapter-health.ts';
 import { decodeConnectorAttachment, decodeInboxAttachments, type DecodedAttachment } from '../core/attachment-content.ts';
-import type { CommandContext, ConnectorAdapter, ConnectorAdapterContext, FilePresentation } from '../core/connector-adapter.ts';
+import type {
+  CommandContext,
+  ConnectorAdapter,
+  ConnectorAdapterContext,
+  ConnectorAdapterRegistration,
+  FilePresentation,
+} from '../core/connector-adapter.ts';
 import { escapeMarkdown, formatInboxNotification, formatPlainInboxNotification } from '../core/inbox-message.ts';
 import { MAX_CONNECTION_RETRY_DELAY_MS, superviseLongConnection } from '../core/long-connection.ts';
 import { createOwnerLink, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import type { ConnectorProxyTransport } from '../core/proxy-transport.ts';
-import type { CallOptions, Haste, PacedCall, SendingLine } from '../core/sending-line.ts';
+import { SendingLine, type CallOptions, type Haste, type PacedCall, type SendingLineOptions } from '../core/sending-line.ts';
 
 const READY_LIMIT_MS = 15_000;
 const CLOSE_LIMIT_MS = 3000;
@@ -76,6 +82,19 @@ interface Writers {
   writeFile: (file: DecodedAttachment, presentation: FilePresentation) => Promise<void>;
 }
 
+type LineOf<Link> = SendingLine<LinkedBot<Link>>;
+
+/** `errors` tells what the platform's errors mean. */
+export function connectedRegistration<Link extends Connection, Chat>(
+  definition: ConnectorDefinition,
+  Adapter: new (definition: ConnectorDefinition, options: ConnectedAdapterOptions, line: LineOf<Link>) => ConnectedAdapter<Link, Chat>,
+  options: ConnectedAdapterOptions,
+  errors: Pick<SendingLineOptions, 'retryDelayOf' | 'isUnanswered'>,
+): ConnectorAdapterRegistration {
+  const line: LineOf<Link> = new SendingLine({ bot: `${definition.label} client`, clock: options.clock, ...errors });
+  return { definition, create: () => new Adapter(definition, options, line) };
+}
+
 /** `Chat` is how the platform names a chat that is written to. */
 export abstract class ConnectedAdapter<Link extends Connection, Chat = string> implements ConnectorAdapter {
   readonly id: string;
@@ -84,14 +103,14 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
   readonly #definition: ConnectorDefinition;
   readonly #clock: Clock;
   readonly #health: AdapterHealthTracker;
-  readonly #line: SendingLine<LinkedBot<Link>>;
+  readonly #line: LineOf<Link>;
   #bot: Bot | undefined;
   /** Set while the bot is connected. */
   #linked: LinkedBot<Link> | undefined;
   /** Replaces the connection, as after a call without an answer, though the connection itself reports no fault. */
   #giveUp: (reason: unknown) => void = () => undefined;
 
-  constructor(definition: ConnectorDefinition, options: ConnectedAdapterOptions, line: SendingLine<LinkedBot<Link>>) {
+  constructor(definition: ConnectorDefinition, options: ConnectedAdapterOptions, line: LineOf<Link>) {
     this.id = definition.id;
     this.#definition = definition;
     this.#line = line;

@@ -3,17 +3,15 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { DISCORD_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
 import * as z from 'zod';
-import type { ConnectorAdapterRegistration } from '../core/connector-adapter.ts';
 import { escapeSigns } from '../core/inbox-message.ts';
 import { textSetting } from '../core/owner-link.ts';
-import { SendingLine } from '../core/sending-line.ts';
 import {
   ConnectedAdapter,
+  connectedRegistration,
   type ConnectedAdapterOptions,
   type Connection,
   type ConnectionRequest,
   type Destination,
-  type LinkedBot,
   type OwnerAccount,
 } from './connected-adapter.ts';
 import { withTablesAsCode } from './markdown-table.ts';
@@ -23,15 +21,11 @@ import { openDiscordGateway } from './discord-gateway.ts';
 const definition = DISCORD_CONNECTOR_DEFINITION;
 const textMax = 2000;
 
-export function discordConnectorRegistration(options: ConnectedAdapterOptions): ConnectorAdapterRegistration {
-  const line = new SendingLine<LinkedBot<DiscordLink>>({
-    bot: `${definition.label} client`,
+export const discordConnectorRegistration = (options: ConnectedAdapterOptions) =>
+  connectedRegistration(definition, DiscordConnectorAdapter, options, {
     retryDelayOf: (error) => (error instanceof DiscordRefusal ? error.waitMs : undefined),
     isUnanswered: (error) => !(error instanceof DiscordRefusal),
-    clock: options.clock,
   });
-  return { definition, create: () => new DiscordConnectorAdapter(definition, options, line) };
-}
 
 /** A command in the private chat: one given elsewhere has no `user`. */
 const commandSchema = z.object({

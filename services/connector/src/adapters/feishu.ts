@@ -1,19 +1,18 @@
 // The owner's bot on Feishu or its twin Lark: reports, files and a talk with his desk's agent in his private chat.
 import { FEISHU_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
-import type { ConnectorAdapterRegistration, FilePresentation } from '../core/connector-adapter.ts';
+import type { FilePresentation } from '../core/connector-adapter.ts';
 import { textSetting } from '../core/owner-link.ts';
-import { SendingLine } from '../core/sending-line.ts';
 import { unreadMediaText } from '../core/unread-media.ts';
 import {
   ConnectedAdapter,
+  connectedRegistration,
   SettingError,
   type Bot,
   type ConnectedAdapterOptions,
   type Connection,
   type ConnectionRequest,
   type Destination,
-  type LinkedBot,
   type OwnerAccount,
 } from './connected-adapter.ts';
 import {
@@ -33,15 +32,11 @@ const rememberedMessages = 500;
 /** For the answer to a sign of life, which the platform wants every two minutes. */
 const pongLimitS = 10;
 
-export function feishuConnectorRegistration(options: ConnectedAdapterOptions): ConnectorAdapterRegistration {
-  const line = new SendingLine<LinkedBot<FeishuLink>>({
-    bot: `${definition.label} client`,
+export const feishuConnectorRegistration = (options: ConnectedAdapterOptions) =>
+  connectedRegistration(definition, FeishuConnectorAdapter, options, {
     retryDelayOf: (error) => (error instanceof FeishuRefusal ? error.waitMs : undefined),
     isUnanswered: (error) => !(error instanceof FeishuRefusal),
-    clock: options.clock,
   });
-  return { definition, create: () => new FeishuConnectorAdapter(definition, options, line) };
-}
 
 interface FeishuLink extends Connection {
   api: FeishuApi;

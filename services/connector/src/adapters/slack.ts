@@ -5,17 +5,15 @@ import { SLACK_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connecto
 import type { Logger, LogLevel, WebClient, WebClientOptions } from '@slack/web-api';
 import { refuseNetworksPage } from '../core/adapter-error.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
-import type { ConnectorAdapterRegistration } from '../core/connector-adapter.ts';
 import { escapeSigns } from '../core/inbox-message.ts';
 import { textSetting } from '../core/owner-link.ts';
-import { SendingLine } from '../core/sending-line.ts';
 import {
   ConnectedAdapter,
+  connectedRegistration,
   type ConnectedAdapterOptions,
   type Connection,
   type ConnectionRequest,
   type Destination,
-  type LinkedBot,
   type OwnerAccount,
 } from './connected-adapter.ts';
 
@@ -25,16 +23,12 @@ const callLimitMs = 60_000;
 /** Slack's limit for Markdown. */
 const textMax = 12_000;
 
-export function slackConnectorRegistration(options: ConnectedAdapterOptions): ConnectorAdapterRegistration {
-  const line = new SendingLine<LinkedBot<SlackLink>>({
-    bot: `${definition.label} client`,
+export const slackConnectorRegistration = (options: ConnectedAdapterOptions) =>
+  connectedRegistration(definition, SlackConnectorAdapter, options, {
     retryDelayOf: (error) =>
       errorCode(error) === 'slack_webapi_rate_limited_error' ? (error as { retryAfter: number }).retryAfter * 1000 : undefined,
     isUnanswered: (error) => errorCode(error) === 'slack_webapi_request_error',
-    clock: options.clock,
   });
-  return { definition, create: () => new SlackConnectorAdapter(definition, options, line) };
-}
 
 interface SlackLink extends Connection {
   web: WebClient;
