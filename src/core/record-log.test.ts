@@ -49,6 +49,14 @@ test('whoever follows `before` through a list gets each wanted record once, and 
   expect(pages.map(({ items }) => ids(items))).toEqual(['jhg', 'edc']);
 });
 
+test('a page past any end is empty, and no reason to make the index anew', async () => {
+  await using home = await tempHome();
+  const { log, taken } = await opened(home.path('runs.jsonl'));
+  await log.put({ id: 'a', at: 1, of: 'x' });
+  expect([1, 2, 1e300].map((page) => ids(log.page('x', { page }).entries))).toEqual(['a', '', '']);
+  expect(taken()).toEqual([]);
+});
+
 test('records are found by id and in their lists, whatever has become of them and of the index', async () => {
   await using home = await tempHome();
   const path = home.path('runs.jsonl');

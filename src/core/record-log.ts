@@ -205,7 +205,7 @@ export class RecordLog<T extends object> {
   page(list: string | undefined, request: PageRequest): Page<T> {
     const page = Math.max(1, request.page ?? 1);
     const pageSize = Math.max(1, request.pageSize ?? 100);
-    const skip = (page - 1) * pageSize;
+    const skip = Math.min((page - 1) * pageSize, Number.MAX_SAFE_INTEGER); // the index takes no larger number
     const entries =
       this.#unindexed.size === 0
         ? this.#recordsAt(this.#index.newest(list ?? '', undefined, pageSize, skip))

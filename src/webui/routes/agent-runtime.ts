@@ -2,7 +2,7 @@ import { Hono } from 'hono';
 import * as z from 'zod';
 import { readBody } from '../../core/http-error.ts';
 import { isAgentRuntimeEventType, type ActivityPayload, type ProductActivityJournal } from '../../workspaces/activity-journal.ts';
-import { positiveInteger } from './page-query.ts';
+import { wholeNumber } from '../whole-number.ts';
 
 type Journal = Pick<ProductActivityJournal, 'read' | 'query' | 'lastSeq' | 'record' | 'registerTypes'>;
 
@@ -17,7 +17,7 @@ export function createAgentRuntimeLogRoutes(journal: Journal): Hono {
       const type = isAgentRuntimeEventType(named) ? named : undefined;
       if (afterSeq !== undefined) {
         const after = Math.max(0, Number.parseInt(afterSeq, 10) || 0);
-        const entries = journal.read({ afterSeq: after, limit: Math.min(500, positiveInteger(limit, 100)), type });
+        const entries = journal.read({ afterSeq: after, limit: wholeNumber(limit, 100, 500), type });
         return c.json({ entries, lastSeq: journal.lastSeq() });
       }
       const known = types
@@ -25,9 +25,8 @@ export function createAgentRuntimeLogRoutes(journal: Journal): Hono {
         .map((name) => name.trim())
         .filter(isAgentRuntimeEventType);
       const filter = type !== undefined ? { type } : known.length > 0 ? { types: known } : { family: family?.trim() || undefined };
-      const size = Math.min(100, positiveInteger(pageSize, 50));
       return c.json({
-        ...journal.query({ page: positiveInteger(page, 1), pageSize: size, ...filter }),
+        ...journal.query({ page: wholeNumber(page, 1), pageSize: wholeNumber(pageSize, 50, 100), ...filter }),
         lastSeq: journal.lastSeq(),
       });
     })

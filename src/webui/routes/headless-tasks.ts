@@ -6,7 +6,7 @@ import { runFinding } from '../../workspaces/issues/run-finding.ts';
 import { readStoredOutput } from '../../workspaces/headless/stored-output.ts';
 import { resumeObstacle, type ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
-import { numberUpTo } from '../number-up-to.ts';
+import { wholeNumber } from '../whole-number.ts';
 
 const MAX_PAGE = 500;
 const DEFAULT_PAGE = 100;
@@ -43,7 +43,7 @@ export function createHeadlessRoutes({ headlessTasks, headlessLogsDir, headlessC
       const { wsId = '', status: asked, limit: wished, cursor, issues, brief } = c.req.query();
       const isIssueWork = issues === '1';
       const status = statuses.find((known) => known === asked);
-      const limit = numberUpTo(MAX_PAGE, wished, DEFAULT_PAGE);
+      const limit = wholeNumber(wished, DEFAULT_PAGE, MAX_PAGE);
       const { items, before } = headlessTasks.pageOf({ wsId, status, isIssueWork, before: cursor, limit });
       const count = (counted: (typeof statuses)[number]) =>
         status === undefined || status === counted ? headlessTasks.count({ wsId, isIssueWork, status: counted }) : 0;
@@ -62,7 +62,7 @@ export function createHeadlessRoutes({ headlessTasks, headlessLogsDir, headlessC
         taskId,
         live: headlessTasks.liveOutput(taskId),
         decoders: adapters.get(agent),
-        tailBytes: numberUpTo(MAX_TAIL_BYTES, c.req.query('tailBytes'), DEFAULT_TAIL_BYTES),
+        tailBytes: wholeNumber(c.req.query('tailBytes'), DEFAULT_TAIL_BYTES, MAX_TAIL_BYTES),
       });
       return c.json({ taskId, status, ...output });
     });

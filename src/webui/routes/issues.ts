@@ -14,7 +14,7 @@ import type { IssueRefusal } from '../../workspaces/issues/issue-file.ts';
 import type { IssueRunRecord } from '../../workspaces/issues/issue-runs.ts';
 import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { ScheduledIssueRunNowError } from '../../workspaces/schedule/schedule-scanner.ts';
-import { numberUpTo } from '../number-up-to.ts';
+import { wholeNumber } from '../whole-number.ts';
 import { dispatchRefusal } from './dispatch-refusal.ts';
 import { parseIssueEdit, type IssueEditOptions } from './issue-edit.ts';
 import { safeJson, validIds } from './session-request.ts';
@@ -162,7 +162,7 @@ const shownRuns = (c: Context, runs: IssueRunRecord[]) =>
 /** Pages show the newest of what has happened. */
 const shownIn = (c: Context) => ({ isBrief: c.req.query('brief') === '1' });
 
-const limitOf = (c: Context): number => numberUpTo(500, c.req.query('limit'), 50);
+const limitOf = (c: Context): number => wholeNumber(c.req.query('limit'), 50, 500);
 
 function runRefusal(error: unknown, unexpected: string): HttpError {
   if (!(error instanceof ScheduledIssueRunNowError)) return dispatchRefusal(error, { capacity: 'capacity_reached', unexpected });

@@ -5,7 +5,7 @@ import { projectPublicSession } from '../../workspaces/sessions/public-session.t
 import { SHOWN_SESSIONS } from '../../workspaces/service/public-view.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { isAvailable, sessionPresence } from '../../workspaces/sessions/resume-registry.ts';
-import { numberUpTo } from '../number-up-to.ts';
+import { wholeNumber } from '../whole-number.ts';
 import { deleteSession, pauseSession, resumeSession } from './session-actions.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
 import { assertAvailable } from './session-refusals.ts';
@@ -26,7 +26,7 @@ export function sessionRoutes(options: SessionRouteOptions) {
       })
       .get('/:id/sessions', (c) => {
         const { id } = validIds(c.req.param());
-        const limit = numberUpTo(500, c.req.query('limit'), SHOWN_SESSIONS);
+        const limit = wholeNumber(c.req.query('limit'), SHOWN_SESSIONS, 500);
         const { items, before } = service.sessionRegistry.pageOf(id, { before: c.req.query('before'), limit, isWanted: isListed });
         return longAnswer({ sessions: items.map(launch.publicSession), hasMore: before !== undefined, before });
       })
