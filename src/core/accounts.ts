@@ -3,8 +3,8 @@ import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { setAside, writeFileAtomic } from '@corvask/base/atomic-file.ts';
-import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
+import { setAside } from '@corvask/base/atomic-file.ts';
+import { exclusively, InvalidFileError, loadJsonFile } from '@corvask/base/json-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { UNREADABLE_ACCOUNTS_PREFIX } from '@corvask/guardian-runtime/trading-mode.ts';
 import * as z from 'zod';
@@ -12,7 +12,8 @@ import { noteAccountBans, noteEarlierAccountBans, withAccountBans } from './acco
 import { guardConfigSchema } from './config-sections.ts';
 import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
 import { readStored, noticeLog } from './stored-file.ts';
-import { isSealedEnvelope, seal, SEALED_UNREADABLE, unseal, UnsealError } from './sealing.ts';
+import { writeSealedJson } from './sealed-file.ts';
+import { isSealedEnvelope, SEALED_UNREADABLE, unseal, UnsealError } from './sealing.ts';
 
 /** One broker account. `presetConfig` holds what the owner filled in for the preset, its keys among them. */
 export const utaConfigSchema = z
@@ -201,7 +202,7 @@ const hasLegacy = (content: unknown): content is unknown[] => Array.isArray(cont
 
 async function convert(content: unknown[], home: string): Promise<UTAConfig[]> {
   const backup = `${listPath(home)}.backup-pre-preset`;
-  await writeSealed(backup, content, home);
+  await writeSealedJson(backup, content, home);
   const skipped: string[] = [];
   let converted = 0;
   const accounts = content.flatMap((record) => {
@@ -227,10 +228,6 @@ function parseAccounts(content: unknown, home: string): UTAConfig[] {
 
 async function store(accounts: UTAConfig[], home: string): Promise<UTAConfig[]> {
   await noteAccountBans(accounts, home);
-  await writeSealed(listPath(home), accounts, home);
+  await writeSealedJson(listPath(home), accounts, home);
   return accounts;
-}
-
-async function writeSealed(path: string, content: unknown, home: string): Promise<void> {
-  await writeFileAtomic(path, jsonText(await seal(content, home)), { mode: 0o600 });
 }

@@ -1,10 +1,8 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
-import { mkdir, readdir, readlink } from 'node:fs/promises';
-import { join, relative } from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { fileExists, syncDirectory, syncTree } from '@corvask/base/atomic-file.ts';
 import { movePath } from '@corvask/base/move-path.ts';
+import { hasFilesOf } from '@corvask/base/same-files.ts';
 import { brokerPackReleasesRoot } from './pack-layout.ts';
 import type { InstalledBrokerPackManifest } from './pack-records.ts';
 import { resolveActiveBrokerPack, resolveBrokerPackRelease, type ResolvedBrokerPack } from './resolve-pack.ts';
@@ -18,7 +16,7 @@ export async function placeRelease(payload: string, manifest: InstalledBrokerPac
   const isSame = async (release: ResolvedBrokerPack | undefined) =>
     release !== undefined &&
     (['contentId', 'entry', 'version'] as const).every((field) => release.manifest[field] === manifest[field]) &&
-    (await hasFilesOf(payload, release.root));
+    (await hasFilesOf(payload, release.root, ['broker-pack.json'])); // which tells when it was installed
 
   const active = await resolveActiveBrokerPack(engine, home).catch(() => undefined);
   if (active !== undefined && (await isSame(active))) return active.pointer.release;
@@ -36,22 +34,4 @@ export async function placeRelease(payload: string, manifest: InstalledBrokerPac
     return id;
   }
   throw new Error(`Unable to allocate a repair release for ${engine}`);
-}
-
-/** Whether every file of a fresh pack is in a release, byte for byte. The manifest differs: it tells when it was installed. */
-async function hasFilesOf(fresh: string, release: string): Promise<boolean> {
-  for (const entry of await readdir(fresh, { recursive: true, withFileTypes: true })) {
-    const path = join(entry.parentPath, entry.name);
-    const name = relative(fresh, path);
-    if (entry.isDirectory() || name === 'broker-pack.json') continue;
-    const contentOf = entry.isSymbolicLink() ? readlink : digestOf;
-    if ((await contentOf(path)) !== (await contentOf(join(release, name)).catch(() => undefined))) return false;
-  }
-  return true;
-}
-
-async function digestOf(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(path), hash);
-  return hash.digest('hex');
 }

@@ -1,3 +1,4 @@
+import { compareVersions } from '#src/core/version.ts';
 import type { BrokerPackAsset } from './pack-catalog.ts';
 
 export interface Machine {
@@ -11,18 +12,9 @@ export function assertBrokerPackRequirements({ engine, requirements }: BrokerPac
   const needed = requirements?.libc?.minVersion;
   if (needed === undefined) return;
   const { platform, glibc } = machine();
-  if (platform === 'linux' && glibc !== undefined && compareNumericVersions(glibc, needed) >= 0) return;
+  if (platform === 'linux' && glibc !== undefined && compareVersions(glibc, needed) >= 0) return;
   const found = platform === 'linux' ? (glibc ?? 'an unknown libc') : `${platform} (no glibc runtime)`;
   throw new Error(`${engine} requires glibc ${needed}+; this system reports ${found}`);
-}
-
-function compareNumericVersions(a: string, b: string): number {
-  const [left, right] = [a, b].map((version) => version.split('.').map(Number)) as [number[], number[]];
-  for (let index = 0; index < Math.max(left.length, right.length); index += 1) {
-    const difference = (left[index] ?? 0) - (right[index] ?? 0);
-    if (difference !== 0) return difference;
-  }
-  return 0;
 }
 
 function thisMachine(): Machine {
