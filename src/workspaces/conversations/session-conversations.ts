@@ -15,7 +15,7 @@
 // To go on here: where two Sessions remain possible, ask the owner sooner. Don't add another way to reckon with times, clocks or first
 // words: each one that is here has exceptions, and a wrong guess costs more than a question. An agent that can name its conversation
 // needs no more than `readLiveSession` and `extractHeadlessSessionId` in its adapter.
-import { CLOCK_PLAY_MS, systemClock, type Clock } from '@corvask/base/clock.ts';
+import { CLOCK_PLAY_MS } from '@corvask/base/clock.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { ResumeIntent } from '../cli-adapter.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
@@ -42,24 +42,23 @@ export interface SessionConversationsOptions {
   isUnownedConversation: (agentSessionId: string) => boolean;
   /** Whether the terminal of that row has had neither a prompt nor input. */
   isUnusedTerminal: (recordId: string) => boolean;
-  clock?: Pick<Clock, 'now'> | undefined;
 }
 
 export type SessionConversations = ReturnType<typeof createSessionConversations>;
 
 export function createSessionConversations(options: SessionConversationsOptions) {
   const { adapters, executions, sessionRegistry, resumeRegistry, firstPrompts, ownerQuestions } = options;
-  const { rememberConversation, isUnownedConversation, isUnusedTerminal, clock = systemClock } = options;
+  const { rememberConversation, isUnownedConversation, isUnusedTerminal } = options;
 
   const lacksAgentSessionId = (resumeId: string): boolean => resumeRegistry.get(resumeId)?.agentSessionId === undefined;
   const ranAt =
     (time: number) =>
-    ({ requestedAt, startedAt = requestedAt, finishedAt = clock.now() }: SessionExecutionRecord): boolean =>
+    ({ requestedAt, startedAt = requestedAt, finishedAt = Date.now() }: SessionExecutionRecord): boolean =>
       time >= startedAt && time <= finishedAt;
   /** Like `ranAt`, but allows for corrections of the machine's clock. */
   const mayHaveRunAt =
     (time: number) =>
-    ({ requestedAt, startedAt = requestedAt, finishedAt = clock.now() }: SessionExecutionRecord): boolean =>
+    ({ requestedAt, startedAt = requestedAt, finishedAt = Date.now() }: SessionExecutionRecord): boolean =>
       time >= Math.min(startedAt, finishedAt) - CLOCK_PLAY_MS && time <= Math.max(startedAt, finishedAt) + CLOCK_PLAY_MS;
 
   const pendingFirstPrompt = (resumeId: string): string | undefined =>

@@ -1,5 +1,4 @@
 // What follows when a recorded run has ended, however it ended: its record, then the chats, comments and logs that report it.
-import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
@@ -36,7 +35,6 @@ export interface DispatchCompletionOptions {
   lastSaid: Pick<LastSaid, 'add'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   log: StructuredLogger;
-  clock?: Pick<Clock, 'now' | 'elapsed'> | undefined;
 }
 
 /** A run that is recorded. */
@@ -56,7 +54,6 @@ export type DispatchCompletion = ReturnType<typeof createDispatchCompletion>;
 export function createDispatchCompletion(options: DispatchCompletionOptions) {
   const { registry, headlessTasks, executions, delivery, conversationLog, activityJournal, tracker, observation, log } = options;
   const { provenanceStore, sessionRegistry, lastSaid } = options;
-  const { now, elapsed } = options.clock ?? systemClock;
 
   async function completionOf(task: HeadlessTaskRecord, end: TurnEnd): Promise<HeadlessCompletion & { status: HeadlessTaskStatus }> {
     if ('result' in end) return completionOfResult(end.result);
@@ -79,7 +76,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
 
   /** To be called as soon as the run's record tells its end. Each step is taken, whatever became of the others. */
   async function follow({ task, workspace, conversation, subject }: DispatchedTurn, end: TurnEnd): Promise<void> {
-    const { taskId, trigger, communication, status, error, durationMs, finishedAt = now() } = task;
+    const { taskId, trigger, communication, status, error, durationMs, finishedAt = Date.now() } = task;
     const result = 'result' in end ? end.result : undefined;
     const assistantText = result?.assistantText ?? null;
     const attempt = async (failure: string, step: () => unknown) => {
@@ -122,7 +119,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
         const answer = () => recordIssueCommentReply({ issueWorkspace, ...where, task, assistantText }, provenanceStore);
         await attempt('issue.comment_reply_record_failed', () =>
           answer().catch((err: unknown) => {
-            unwrittenReplies.set(answer, elapsed() + REPLY_RETRY_MS);
+            unwrittenReplies.set(answer, performance.now() + REPLY_RETRY_MS);
             throw err;
           }),
         );
@@ -154,7 +151,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
   return {
     /** Settles once the run's record tells its end; from then on the run counts as over. */
     async record({ task }: Pick<DispatchedTurn, 'task'>, end: TurnEnd): Promise<void> {
-      await headlessTasks.complete(task.taskId, { ...(await completionOf(task, end)), finishedAt: now() });
+      await headlessTasks.complete(task.taskId, { ...(await completionOf(task, end)), finishedAt: Date.now() });
     },
     follow,
     /** Writes down what could not be written before; to be called now and then. Never fails. */
@@ -162,7 +159,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
       for (const [answer, until] of unwrittenReplies) {
         const isDone = await answer().then(
           () => true,
-          () => elapsed() > until,
+          () => performance.now() > until,
         );
         if (isDone) unwrittenReplies.delete(answer);
       }

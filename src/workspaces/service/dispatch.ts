@@ -1,5 +1,5 @@
 // Every background turn of an agent starts here: it is admitted and recorded. The call returns then, and the turn is followed to its end.
-import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { systemClock } from '@corvask/base/clock.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { conversationCause, issueCause, type ProductActivityJournal } from '../activity-journal.ts';
@@ -56,7 +56,6 @@ export interface HeadlessDispatchOptions {
   claims: ResumeClaims;
   waits: SessionWaits;
   log: StructuredLogger;
-  clock?: Clock | undefined;
 }
 
 /** More than any agent takes. Templates can repeat a text a thousand times, and the records of all runs are one file. */
@@ -68,7 +67,7 @@ export type HeadlessDispatch = ReturnType<typeof createHeadlessDispatch>;
 
 export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   const { registry, catalog, sessionRegistry, resumeRegistry, headlessTasks, headlessSessions, executions, completion, delivery } = options;
-  const { places, claims, waits, log, clock = systemClock } = options;
+  const { places, claims, waits, log } = options;
   /** The turns that are not over, with all that follows them, by task. */
   const turns = new Map<string, { conversation: PromiseWithResolvers<void>; ended: Promise<void>; over: Promise<void> }>();
 
@@ -158,7 +157,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       model: runtime.binding.model,
       effort: runtime.binding.reasoningEffort,
       prompt,
-      startedAt: clock.now(),
+      startedAt: Date.now(),
       resumeId,
       parentTaskId: resumeRegistry.get(resumeId)?.latestTaskId ?? headlessTasks.latestForResumeId(resumeId)?.taskId,
       trigger,
@@ -186,7 +185,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       subject: turn.subject,
       record: (...event) => options.activityJournal.record(...event),
     });
-    const progress = createProgressPublisher({ publish: (step) => publish(task, step), clock });
+    const progress = createProgressPublisher({ publish: (step) => publish(task, step) });
     const end: TurnEnd = await options.headlessRuns
       .turn({
         ...request,
@@ -195,7 +194,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         onProgress: (step) => {
           headlessTasks.setLiveOutput(taskId, step.output);
           journal.offer(step);
-          progress.offer(() => projectTurnProgress(step.output(), clock.now()));
+          progress.offer(() => projectTurnProgress(step.output(), Date.now()));
         },
         onAgentSessionId: (id) => void recordAgentSessionId(task, id),
       })
@@ -300,7 +299,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
 
     /** Settles when all runs and their follow-up are done, at the latest after `limitMs`. The next start completes what is cut off then. */
     async settled(limitMs = Infinity): Promise<void> {
-      await endsWithin(Promise.all([...turns.values()].map(({ over }) => over)), limitMs, clock);
+      await endsWithin(Promise.all([...turns.values()].map(({ over }) => over)), limitMs, systemClock);
     },
   };
 }

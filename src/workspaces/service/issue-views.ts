@@ -1,6 +1,5 @@
 // The Issues of all workspaces as the owner and agents see them. The files are read each time, and changes found in them are credited
 // to their author on the way.
-import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { InboxEntry, InboxStore } from '#src/core/inbox-store.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
@@ -62,7 +61,6 @@ export interface IssueViewOptions {
   provenanceStore: Pick<ArtifactProvenanceStore, 'all' | 'pageOf'>;
   inboxStore: Pick<InboxStore, 'read'>;
   log: Pick<StructuredLogger, 'warn'>;
-  clock?: Pick<Clock, 'now'> | undefined;
 }
 
 /** The time, the installed agents and the latest runs, read once for all Issues of a view. */
@@ -75,7 +73,6 @@ interface Moment {
 
 export function createIssueViews(options: IssueViewOptions) {
   const { registry, sessionRegistry, resumeRegistry, headlessTasks, markers, scanner, adapters, detection, launch, claims, log } = options;
-  const { now } = options.clock ?? systemClock;
 
   /** Logs a failure and gives undefined, so that the view shows the workspace without this part. */
   const undefinedOnError = <T>(wsId: string, task: Promise<T>): Promise<T | undefined> =>
@@ -168,7 +165,7 @@ export function createIssueViews(options: IssueViewOptions) {
     async scheduleSnapshot(): Promise<ScheduleSnapshot> {
       const lastSnapshot = scanner.snapshot();
       if (lastSnapshot !== null) return lastSnapshot;
-      const at = now();
+      const at = Date.now();
       const rows = registry.list().map(async ({ id: wsId, tag, dir }): Promise<ScheduleSnapshot['workspaces'][number]> => {
         const issueFiles = await readWorkspaceIssues(dir);
         if (issueFiles.ok)
@@ -181,7 +178,7 @@ export function createIssueViews(options: IssueViewOptions) {
 
     async issuesSnapshot(): Promise<IssueBoardSnapshot> {
       const moment: Moment = {
-        now: now(),
+        now: Date.now(),
         agents: detection.detectAgents(),
         latestRun: (workspaceId, issueId) => headlessTasks.list({ issue: { workspaceId, issueId }, limit: 1 })[0],
       };
@@ -198,7 +195,7 @@ export function createIssueViews(options: IssueViewOptions) {
       const { items: runs, before } = headlessTasks.pageOf({ issue: { workspaceId, issueId }, limit: RUNS_AT_ONCE });
       const agents = issue.when === undefined ? {} : detection.detectAgents();
       const [schedules, thread, olderParts, reports] = await Promise.all([
-        standings(workspace, [issue], { now: now(), agents, latestRun: () => runs[0] }),
+        standings(workspace, [issue], { now: Date.now(), agents, latestRun: () => runs[0] }),
         readIssueComments(workspace.dir, issueId),
         olderThreadParts(workspace.dir, issueId),
         undefinedOnError(workspaceId, issueReports(workspaceId, issueId, NEWEST_REPORTS)),

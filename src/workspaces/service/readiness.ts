@@ -1,4 +1,3 @@
-import type { Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { preferencesPath, readQuickChatPreferences, rememberRecentChatWorkspace } from '#src/core/preferences.ts';
 import { isAgentRuntime, prepareAgentRuntimeWorkspace, type AdapterRegistry } from '../adapter-registry.ts';
@@ -29,7 +28,6 @@ export interface AgentReadinessOptions {
   /** Told of each conversation that is begun for a trial; no Session goes on with it. */
   onUnownedConversation: (agentSessionId: string) => void;
   log: StructuredLogger;
-  clock?: Clock | undefined;
 }
 
 export type AgentReadiness = ReturnType<typeof createAgentReadiness>;
@@ -37,7 +35,6 @@ export type AgentReadiness = ReturnType<typeof createAgentReadiness>;
 /** Whether the agents answer. Each is asked for a greeting, with the access that the owner's chat would give it. */
 export function createAgentReadiness(options: AgentReadinessOptions) {
   const { home, config, adapters, detection, launch, executions, chatWorkspace, log } = options;
-  const clock = options.clock && { clock: options.clock };
   let resolving: Promise<WorkspaceMeta> | undefined;
 
   async function resolveWorkspace(): Promise<WorkspaceMeta> {
@@ -78,7 +75,6 @@ export function createAgentReadiness(options: AgentReadinessOptions) {
           misfitOf: (failure) => options.programFit.misfitOf(adapter, failure),
           onAgentSessionId: options.onUnownedConversation,
           log: log.child({ scope: 'runtime-readiness', agent: adapter.id }),
-          ...clock,
         }),
       (result) => headlessOutcome(result, 'probe-timeout'),
     );
@@ -89,7 +85,6 @@ export function createAgentReadiness(options: AgentReadinessOptions) {
     adapters: () => adapters.list().filter(isAgentRuntime),
     detect: (adapter) => detection.detectAgent(adapter),
     attempt,
-    ...clock,
   });
 
   return {

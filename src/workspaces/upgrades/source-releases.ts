@@ -1,6 +1,5 @@
 // The releases that workspaces of a template can be moved to: those that the template names, and others of the same repository.
 import { join } from 'node:path';
-import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { compareVersions } from '#src/core/version.ts';
 import type { Git } from '../git.ts';
 import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
@@ -20,27 +19,19 @@ export interface HarnessRelease {
 export const repositoryPlace = ({ templateDir }: Pick<TemplateMeta, 'templateDir'>, repository: string): string =>
   repository.startsWith(BUNDLED) ? join(templateDir, repository.slice(BUNDLED.length)) : repository;
 
-export function createSourceReleases({
-  templates,
-  git,
-  clock = systemClock,
-}: {
-  templates: Pick<TemplateRegistry, 'get'>;
-  git: Git;
-  clock?: Pick<Clock, 'elapsed'>;
-}) {
+export function createSourceReleases({ templates, git }: { templates: Pick<TemplateRegistry, 'get'>; git: Git }) {
   const lookups = new Map<string, { releases: Promise<HarnessRelease[]>; until: number }>();
 
   /** Callers share one request, and its answer for a while. */
   function discover(template: TemplateMeta, repository: string): Promise<HarnessRelease[]> {
     const place = repositoryPlace(template, repository);
     const recent = lookups.get(place);
-    if (recent !== undefined && clock.elapsed() < recent.until) return recent.releases;
+    if (recent !== undefined && performance.now() < recent.until) return recent.releases;
     const lookup = git.exec(['ls-remote', '--tags', '--', place], template.templateDir, GIT_LIMITS).then(({ exitCode, stdout, stderr }) => {
       if (exitCode !== 0) throw new Error(`Unable to discover Harness releases: ${stderr.slice(0, 800)}`);
       return stableTags(stdout);
     });
-    lookups.set(place, { releases: lookup, until: clock.elapsed() + KEPT_MS });
+    lookups.set(place, { releases: lookup, until: performance.now() + KEPT_MS });
     lookup.catch(() => lookups.delete(place));
     return lookup;
   }

@@ -1,5 +1,4 @@
 // Keeps the workspaces of the built-in harness templates on the newest release that their template vouches for.
-import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { createPump } from '#src/core/pump.ts';
 import { readUpdatePreferences, updatePreferencesPath } from '#src/core/update-preferences.ts';
@@ -26,10 +25,9 @@ export interface WorkspaceUpdateOptions {
   home: string;
   registry: Pick<WorkspaceRegistry, 'list'>;
   sourceUpgrades: Pick<SourceUpgrades, 'latest' | 'plan' | 'apply'>;
-  clock?: Clock;
 }
 
-export function createWorkspaceUpdates({ home, registry, sourceUpgrades, clock = systemClock }: WorkspaceUpdateOptions) {
+export function createWorkspaceUpdates({ home, registry, sourceUpgrades }: WorkspaceUpdateOptions) {
   const states = new Map<string, WorkspaceUpdateState>();
   let scanning: Promise<void> | undefined;
   let stopped = false;
@@ -63,12 +61,12 @@ export function createWorkspaceUpdates({ home, registry, sourceUpgrades, clock =
       const outcome = preferences[switches[template]]
         ? await update(workspace).catch((error: unknown) => ({ phase: 'failed' as const, reason: errorMessage(error) }))
         : { phase: 'disabled' as const };
-      states.set(workspaceId, { ...state, phase: 'checking', checkedAt: new Date(clock.now()).toISOString(), ...outcome });
+      states.set(workspaceId, { ...state, phase: 'checking', checkedAt: new Date().toISOString(), ...outcome });
     }
   }
 
   const check = (): Promise<void> => (scanning ??= scan().finally(() => (scanning = undefined)));
-  const checks = createPump({ name: 'workspace-updates', every: CHECK_INTERVAL_MS, onTick: check, clock });
+  const checks = createPump({ name: 'workspace-updates', every: CHECK_INTERVAL_MS, onTick: check });
 
   return {
     /** The state of each workspace that was checked since the start. */

@@ -11,12 +11,12 @@ export interface CurrencyClient {
 
 export interface FxServiceOptions {
   currencyClient?: CurrencyClient;
-  cacheMs?: number;
   hub?: HubSettings;
   clock?: Pick<Clock, 'now' | 'elapsed'>;
   warn?: (line: string) => void;
 }
 
+const cacheMs = 5 * 60_000;
 /** No market is closed for so long. */
 const oldMs = 5 * 86_400_000;
 /** By how many times a rate may differ from the built-in one. Beyond lies a rate the wrong way round, or a point in the wrong place. */
@@ -28,16 +28,14 @@ const maxTimes = 10;
  */
 export class FxService implements FxConverter {
   readonly #client: CurrencyClient | undefined;
-  readonly #cacheMs: number;
   readonly #clock: Pick<Clock, 'now' | 'elapsed'>;
   readonly #warn: (line: string) => void;
   readonly #askHub: ((code: string) => Promise<HubRate | undefined>) | undefined;
   readonly #cache = new Map<string, HubRate & { fetchedAt: number }>();
   readonly #warned = new Set<string>();
 
-  constructor({ currencyClient, cacheMs = 5 * 60_000, hub, clock = systemClock, warn = console.warn }: FxServiceOptions = {}) {
+  constructor({ currencyClient, hub, clock = systemClock, warn = console.warn }: FxServiceOptions = {}) {
     this.#client = currencyClient;
-    this.#cacheMs = cacheMs;
     this.#clock = clock;
     this.#warn = warn;
     this.#askHub = hub && fxHub(hub, clock);
@@ -47,7 +45,7 @@ export class FxService implements FxConverter {
     const code = currency.toUpperCase();
     if (code === 'USD') return { rate: 1, source: 'live', updatedAt: this.#now() };
     const known = this.#cache.get(code);
-    if (known !== undefined && this.#clock.elapsed() - known.fetchedAt < this.#cacheMs) return live(known);
+    if (known !== undefined && this.#clock.elapsed() - known.fetchedAt < cacheMs) return live(known);
     const found = plausible(code, await this.#askHub?.(code)) ?? plausible(code, await this.#askVendor(code));
     if (found !== undefined) {
       this.#cache.set(code, { ...found, fetchedAt: this.#clock.elapsed() });
