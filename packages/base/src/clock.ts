@@ -28,3 +28,15 @@ export const systemClock: Clock = {
     return () => clearTimeout(timer);
   },
 };
+
+/** Settles after `ms`, or as soon as the signal comes. */
+export async function pause(ms: number, clock: Clock, signal?: AbortSignal): Promise<void> {
+  if (signal?.aborted) return;
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const wake = () => resolve();
+  const cancel = clock.after(ms, wake);
+  signal?.addEventListener('abort', wake);
+  await promise;
+  cancel();
+  signal?.removeEventListener('abort', wake);
+}

@@ -1,3 +1,4 @@
+import { pause } from '@corvask/base/clock.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch } from '@corvask/testing/peer-fetch.ts';
 import { setImmediate as settled } from 'node:timers/promises';
@@ -95,7 +96,7 @@ test('a provider gets four requests at once, and a silent one gives its places b
 
 test('the time of an answer begins with its request, and a line that is too long says so', async () => {
   const clock = manualClock();
-  const answered = async () => (await new Promise<void>((resolve) => clock.after(6000, resolve)), { ok: true });
+  const answered = async () => (await pause(6000, clock), { ok: true });
   const { execute } = createExecutor({ fetch: peerFetch(answered).fetch, clock, providers: [quotes] });
   const calls = Array.from({ length: 24 }, () => execute('quotes', 'Open', {}, {}).catch((error: Error) => error.message));
   for (let second = 0; second < 36; second += 1) {

@@ -1,6 +1,6 @@
 // The same day at every family of exchanges: connect, worth, order, lost answer, read back, list, cancel.
 import { isDeepStrictEqual } from 'node:util';
-import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch, type PeerRequest } from '@corvask/testing/peer-fetch.ts';
@@ -173,7 +173,7 @@ test('an order that was filled at Bybit during a long absence was not cancelled'
   clock.set(absenceMs);
   for (let look = 0; look < 4; look += 1) {
     expect((await broker.getOrder(orderId))?.orderState.status).toBe(look < 3 ? undefined : 'Filled');
-    await new Promise<void>((resolve) => void clock.after(2 * 60_000, resolve));
+    await pause(2 * 60_000, clock);
   }
 });
 

@@ -1,4 +1,5 @@
 // What accounts are worth, by what exchanges answer.
+import { pause } from '@corvask/base/clock.ts';
 import { generateKeyPairSync } from 'node:crypto';
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch, type PeerRequest } from '@corvask/testing/peer-fetch.ts';
@@ -162,7 +163,7 @@ test('a key that is refused is wrong, unless it has worked before', async () => 
   // The first such answer may be that of a proxy.
   for (const code of ['NETWORK', 'CONFIG']) {
     await expect(broker.getAccount()).rejects.toMatchObject({ code, message: expect.stringMatching(/refuses the key.*401/) });
-    await new Promise<void>((resolve) => void clock.after(60_000, resolve));
+    await pause(60_000, clock);
   }
   isRefused = false;
   expect(await broker.getAccount()).toMatchObject({ netLiquidation: '5' });

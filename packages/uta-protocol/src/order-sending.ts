@@ -14,7 +14,7 @@
 // An id that an engine gives out is all that it gets back after a restart, so `orderIdOf` puts what else the broker wants to
 // know into it. A change goes through `changeOrder`, a cancellation through `cancelOrder`.
 import { randomUUID } from 'node:crypto';
-import type { Clock } from '@corvask/base/clock.ts';
+import { pause, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
@@ -77,7 +77,6 @@ export function parseOrderId(orderId: string): OrderIdParts | undefined {
 /** A silent broker is asked once more, one that breaks off several times. */
 const maxRetryMs = 16_000;
 const firstPauseMs = 500;
-const pause = (clock: Clock, ms: number) => new Promise<void>((resolve) => void clock.after(ms, resolve));
 
 /**
  * Runs what asks first and sends then, and begins anew when a question was lost on its way: the stop of a position may just have been
@@ -91,7 +90,7 @@ export async function retryUntilSent<T>(clock: Clock, act: () => Promise<T>, has
     } catch (error) {
       const isLost = !(error instanceof OrderRefused) && BrokerError.from(error).code === 'NETWORK';
       if (!isLost || hasSent() || clock.elapsed() - started + pauseMs > maxRetryMs) throw error;
-      await pause(clock, pauseMs);
+      await pause(pauseMs, clock);
     }
   }
 }
@@ -234,7 +233,7 @@ export const hasEnded = ({ orderState }: Pick<PlaceOrderResult, 'orderState'>): 
 export async function cancelOrder({ send, read, ...request }: Omit<OrderChange, 'isDone'>): Promise<PlaceOrderResult> {
   const sendAgain = async (lost: unknown) => {
     if (request.isRefused(lost)) throw lost;
-    await pause(request.clock, firstPauseMs);
+    await pause(firstPauseMs, request.clock);
     await send().catch(() => {
       throw lost;
     });
@@ -257,7 +256,7 @@ export async function readUntil<T>(
   for (;;) {
     last = (await read().catch(() => undefined)) ?? last;
     if (isEnough(last) || clock.elapsed() - started + everyMs > forMs) return last;
-    await pause(clock, everyMs);
+    await pause(everyMs, clock);
   }
 }
 

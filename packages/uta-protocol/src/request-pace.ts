@@ -1,4 +1,4 @@
-import type { Clock } from '@corvask/base/clock.ts';
+import { pause, type Clock } from '@corvask/base/clock.ts';
 
 /**
  * Keeps an account's requests below the exchange's limit. The library's own queue gives no credit for quiet times, lets an order
@@ -20,6 +20,6 @@ export function requestPace({
     const now = clock.elapsed();
     const wait = paid - now;
     paid = Math.max(paid, now - credit) + weight * msPerRequest;
-    if (wait > 0 && !isUrgent) await new Promise<void>((resolve) => void clock.after(wait, resolve));
+    if (wait > 0 && !isUrgent) await pause(wait, clock);
   };
 }

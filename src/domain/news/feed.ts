@@ -1,6 +1,6 @@
 import { bodyUpTo } from '@corvask/base/response-body.ts';
 import { turn } from '@corvask/base/turns.ts';
-import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
 import { attributeOf, decodeEntities, elementText, feedItems, startTags, withoutTags } from './feed-markup.ts';
 import { instantOf } from './instant.ts';
 
@@ -35,7 +35,7 @@ export async function fetchAndParseFeed(url: string, { fetch, clock = systemCloc
       return { items: await readInTurns(document), version };
     } catch (error) {
       if (attempt === attempts) throw error;
-      await new Promise<void>((resolve) => void clock.after(pauseMs, resolve));
+      await pause(pauseMs, clock);
     }
   }
 }

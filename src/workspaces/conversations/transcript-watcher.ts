@@ -1,4 +1,4 @@
-import type { Clock } from '@corvask/base/clock.ts';
+import { pause, type Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import type { SessionRegistry } from '../session-registry.ts';
@@ -121,8 +121,7 @@ export class TranscriptWatcher {
     let listed = await this.#list(group);
     // Without an answer, every old conversation would seem new later on. One that stays silent is asked ever more rarely.
     while (listed === undefined && isWatched()) {
-      const pause = Math.max(PAUSE_MS, (clock.elapsed() - from) / 10);
-      await new Promise<void>((resolve) => void clock.after(pause, resolve));
+      await pause(Math.max(PAUSE_MS, (clock.elapsed() - from) / 10), clock);
       listed = await this.#list(group);
     }
     // While the list was made, the terminal may have begun its own.

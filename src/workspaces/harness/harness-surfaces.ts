@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type AddressInfo } from 'node:net';
 import type { Readable } from 'node:stream';
-import type { Clock } from '@corvask/base/clock.ts';
+import { pause, type Clock } from '@corvask/base/clock.ts';
 import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
@@ -258,7 +258,7 @@ export class HarnessSurfaceManager {
         surface.readyAt = new Date(clock.now()).toISOString();
         log.info('harness_surface.ready', logFields(surface));
       } else {
-        await new Promise<void>((resolve) => clock.after(PAUSE_MS, resolve));
+        await pause(PAUSE_MS, clock);
       }
     }
     if (!this.#isStarting(surface)) return;

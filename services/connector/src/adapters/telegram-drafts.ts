@@ -1,11 +1,10 @@
 // Shows in the owner's chat that an agent works on his message, and what it has said so far. It all vanishes by itself: the
 // answer arrives as an ordinary message.
 import { createHash } from 'node:crypto';
-import type { Clock } from '@corvask/base/clock.ts';
+import { pause, type Clock } from '@corvask/base/clock.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { TELEGRAM_PLAIN_TEXT_MAX } from '@corvask/connector-protocol/owner-chat.ts';
 import type { Api } from 'grammy';
-import { pause } from '../core/long-connection.ts';
 import { toRichMessage } from './telegram-blocks.ts';
 import { clientSignal } from './telegram-chat.ts';
 import { remember } from './telegram-form.ts';
@@ -100,12 +99,12 @@ export class TelegramDrafts {
       draft.textChanged = new AbortController();
       try {
         await this.#send(draft);
-        await pause(TELEGRAM_TYPING_HEARTBEAT_MS, AbortSignal.any([signal, draft.textChanged.signal]), clock);
+        await pause(TELEGRAM_TYPING_HEARTBEAT_MS, clock, AbortSignal.any([signal, draft.textChanged.signal]));
       } catch (error) {
         if (signal.aborted) return;
         const waitMs = telegramWait(error);
         if (waitMs === undefined) failed(error);
-        await pause(waitMs ?? TELEGRAM_TYPING_HEARTBEAT_MS, signal, clock);
+        await pause(waitMs ?? TELEGRAM_TYPING_HEARTBEAT_MS, clock, signal);
       }
     }
   }

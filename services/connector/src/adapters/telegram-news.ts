@@ -1,10 +1,9 @@
 // The bot's connection to Telegram: one long request for updates after another. The client library's own loop goes on for ever
 // without reporting that it gets no answer, and forgets what it has handled when it is started anew.
-import type { Clock } from '@corvask/base/clock.ts';
+import { pause, type Clock } from '@corvask/base/clock.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { Api } from 'grammy';
 import type { Update } from 'grammy/types';
-import { pause } from '../core/long-connection.ts';
 import { clientSignal } from './telegram-chat.ts';
 import { telegramRefusal } from './telegram-rich-text.ts';
 
@@ -95,7 +94,7 @@ export class TelegramNews {
         if (failed || isFinal(error)) throw new TelegramStartupError('polling', 'failed', error);
         failed = true;
         holdS = 0;
-        await pause(SECOND_TRY_MS, signal, clock);
+        await pause(SECOND_TRY_MS, clock, signal);
         continue;
       }
       const answeredAt = clock.now();
@@ -139,7 +138,7 @@ const isFinal = (error: unknown): boolean => [401, 404, 409].includes(telegramRe
 async function failAfterSleep(signal: AbortSignal, clock: Clock): Promise<void> {
   while (!signal.aborted) {
     const due = clock.now() + TELEGRAM_RESUME_CHECK_INTERVAL_MS;
-    await pause(TELEGRAM_RESUME_CHECK_INTERVAL_MS, signal, clock);
+    await pause(TELEGRAM_RESUME_CHECK_INTERVAL_MS, clock, signal);
     if (!signal.aborted && clock.now() - due >= TELEGRAM_RESUME_GAP_MS) {
       throw new Error('Host resumed after sleep; reconnecting Telegram polling');
     }

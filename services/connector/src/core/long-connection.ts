@@ -1,4 +1,4 @@
-import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { AdapterHealthTracker } from './adapter-health.ts';
 
 export const DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS = 30_000;
@@ -52,24 +52,12 @@ export async function superviseLongConnection(connection: LongConnection): Promi
     log(`[connector] ${label} session failed: ${health.describe(failure)}`);
     // The session is over, so its connection is closed in any state, even when its client still waits for the platform.
     const disconnected = (async () => disconnect())().catch(() => undefined);
-    await Promise.race([disconnected, pause(DISCONNECT_LIMIT_MS, signal, clock)]);
+    await Promise.race([disconnected, pause(DISCONNECT_LIMIT_MS, clock, signal)]);
     if (signal.aborted) return;
     const delay = Math.min(retryDelayMs * 2 ** (failures - 1), maxRetryDelayMs);
     const spread = Math.round(delay * (1 + (2 * random() - 1) * jitterRatio));
     health.retryScheduled(spread, failures);
     log(`[connector] ${label} reconnect in ${spread}ms`);
-    await pause(spread, signal, clock);
+    await pause(spread, clock, signal);
   }
-}
-
-/** Settles after `ms`, or as soon as the signal comes. */
-export async function pause(ms: number, signal?: AbortSignal, clock: Clock = systemClock): Promise<void> {
-  if (signal?.aborted) return;
-  const { promise, resolve } = Promise.withResolvers<void>();
-  const wake = () => resolve();
-  const disarm = clock.after(ms, wake);
-  signal?.addEventListener('abort', wake, { once: true });
-  await promise;
-  disarm();
-  signal?.removeEventListener('abort', wake);
 }

@@ -1,10 +1,9 @@
 // The one line in which messages go into the owner's chat. Platforms refuse what comes too fast, and say for how long, and now and then
 // there is no way to them at all. Such a message has surely not arrived, so it is sent once they take it.
-import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
 import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { NoChat } from './adapter-error.ts';
-import { pause } from './long-connection.ts';
 
 /** Answers go before reports. `now` is for answers to a press or command: it is sent at once or fails soon. */
 export type Haste = 'report' | 'answer' | 'now';
@@ -114,7 +113,7 @@ export class SendingLine<Link> {
       signal?.throwIfAborted();
       const leftMs = until - this.#clock.elapsed();
       if (this.#link === undefined && haste !== 'now' && leftMs > 0) {
-        await pause(leftMs, AbortSignal.any([this.#connected.signal, ...(signal ? [signal] : [])]), this.#clock);
+        await pause(leftMs, this.#clock, AbortSignal.any([this.#connected.signal, ...(signal ? [signal] : [])]));
         continue;
       }
       const { link } = this;
@@ -128,7 +127,7 @@ export class SendingLine<Link> {
         const waitMs = waitOf(error) ?? (haste === 'now' ? undefined : againMs);
         if (waitMs === undefined || this.#clock.elapsed() + waitMs > until) throw error;
         if (isLost) unansweredMs *= 2;
-        await pause(waitMs, signal, this.#clock);
+        await pause(waitMs, this.#clock, signal);
       }
     }
   }

@@ -1,4 +1,5 @@
 // What a broker tells late, wrongly for a while, or never.
+import { pause, type Clock } from '@corvask/base/clock.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { startOrderSyncPoller } from '../../src/domain/trading/order-sync-poller.ts';
@@ -12,13 +13,13 @@ const stop = { action: 'SELL', orderType: 'STP', totalQuantity: '2', auxPrice: '
 
 interface Opened {
   account: UnifiedTradingAccount;
-  clock: { after: (ms: number, task: () => void) => unknown };
+  clock: Clock;
 }
 
 /** Lets the account look after its orders for so long. */
 async function pass({ account, clock }: Opened, minutes: number): Promise<void> {
-  const poller = startOrderSyncPoller(() => [account], { clock: clock as never, observeIntervalMs: 2 * minute, log: () => {} });
-  await new Promise<void>((resolve) => void clock.after(minutes * minute, resolve));
+  const poller = startOrderSyncPoller(() => [account], { clock, observeIntervalMs: 2 * minute, log: () => {} });
+  await pause(minutes * minute, clock);
   await poller.stop();
 }
 

@@ -1,4 +1,5 @@
 // Troubles that end by themselves: the account is there again without the owner.
+import { pause } from '@corvask/base/clock.ts';
 import { okxBroker } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test, vi } from 'vitest';
@@ -16,7 +17,7 @@ test('a key that Alpaca refuses for some minutes is good again afterwards', asyn
   alpaca.fail({ request: /./, act: unauthorized, times: Infinity });
   for (let look = 0; look < 6; look += 1) await account.reader.getPositions().catch(() => undefined);
   expect(account.health).toBe('offline');
-  await new Promise<void>((resolve) => void clock.after(120_000, resolve));
+  await pause(120_000, clock);
   expect(account.connection.disabled).toBe(false);
   alpaca.heal();
   await vi.waitFor(() => expect(account.health).toBe('healthy'), patience);

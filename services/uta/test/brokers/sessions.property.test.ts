@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { openAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
 import { openGateway } from '@corvask/uta-broker-ibkr/opened-gateway-fixture.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
-import type { Clock } from '@corvask/base/clock.ts';
+import { pause, type Clock } from '@corvask/base/clock.ts';
 import { Decimal } from 'decimal.js';
 import * as fc from 'fast-check';
 import { eventually } from '@corvask/testing/eventually.ts';
@@ -219,7 +219,7 @@ class Session {
     this.#venue.heal();
     for (let looks = 0; looks < 4; looks += 1) {
       await this.look();
-      await new Promise<void>((resolve) => void this.#venue.clock.after(130_000, resolve));
+      await pause(130_000, this.#venue.clock);
     }
   }
 

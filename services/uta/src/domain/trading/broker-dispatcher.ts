@@ -1,5 +1,5 @@
 // Turns each staged operation of a push into one call to the broker. Nothing that may have arrived is ever sent a second time.
-import type { Clock } from '@corvask/base/clock.ts';
+import { pause, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
@@ -126,7 +126,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     if (!broker.findSentOrder || !('contract' in operation) || !operation.clientOrderId) return false;
     const { clientOrderId, contract } = operation;
     const order = 'order' in operation ? operation.order : undefined;
-    await new Promise<void>((resolve) => void clock.after(pauseMs, resolve));
+    await pause(pauseMs, clock);
     let absences = 0;
     const look = async () => {
       const [orderId] = await broker.findSentOrder!(clientOrderId, contract, order);

@@ -1,3 +1,4 @@
+import { pause } from '@corvask/base/clock.ts';
 import { expect, test, vi } from 'vitest';
 import { startOrderSyncPoller } from '../../../src/domain/trading/order-sync-poller.ts';
 import { openAccount } from './alpaca-account-fixture.ts';
@@ -33,7 +34,7 @@ test('an account comes through a bad day by itself, and no order is doubled or f
     alpaca.fail({ request: /POST/, act: 'drop', when: 'after' });
     alpaca.fail({ request: /./, act: 'drop', when: 'after', times: Infinity });
     await buy();
-    await new Promise<void>((resolve) => void clock.after(minute, resolve));
+    await pause(minute, clock);
     const waiting = prepare();
     await expect(account.push(waiting)).rejects.toThrow('is offline');
     alpaca.heal();

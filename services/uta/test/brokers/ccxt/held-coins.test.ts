@@ -1,4 +1,5 @@
 // What coins have cost, which no exchange knows: the ledger tells it, whatever the balance says for a while.
+import { pause } from '@corvask/base/clock.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { openAccount } from './okx-account-fixture.ts';
@@ -24,7 +25,7 @@ async function openWithPrices(price: string) {
         .tradeHistory()
         .filter(({ contract }) => contract.symbol === 'SOL')
         .map(({ side, quantity, price: paid, source }) => `${side} ${quantity} at ${paid} ${source}`),
-    wait: (ms: number) => new Promise<void>((resolve) => void clock.after(ms, resolve)),
+    wait: (ms: number) => pause(ms, clock),
   };
 }
 

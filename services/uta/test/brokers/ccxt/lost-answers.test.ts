@@ -1,3 +1,4 @@
+import { pause } from '@corvask/base/clock.ts';
 import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
 import { okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { expect, test, vi } from 'vitest';
@@ -131,7 +132,7 @@ test.for([false, true])(
     okx.fail({ request: reading, act: { text: '{"code":"51603","msg":"Order does not exist","data":[]}' }, times: Infinity });
     opened.account.stagePlaceOrder({ ...limit, orderType: 'MKT', lmtPrice: undefined });
     expect((await push()).rejected).toMatchObject([{ error: 'Forbidden' }]);
-    await new Promise<void>((resolve) => void clock.after(30_000, resolve));
+    await pause(30_000, clock);
     if (restarts) await opened.restart();
     okx.heal();
     const bought = [{ side: 'BUY', quantity: '1', source: 'order' }];

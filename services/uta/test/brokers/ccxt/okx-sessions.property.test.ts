@@ -1,4 +1,5 @@
 // An agent, a market and a bad connection in random order: broker and ledger tell the same in the end.
+import { pause } from '@corvask/base/clock.ts';
 import type { PushResult } from '@corvask/uta-protocol/ledger.ts';
 import { Decimal } from 'decimal.js';
 import * as fc from 'fast-check';
@@ -116,7 +117,7 @@ function outliving({ okx }: Opened, instId: string): string[] {
 async function settle({ account, okx, clock }: Opened): Promise<void> {
   okx.heal();
   for (let look = 0; look < 8; look += 1) {
-    await new Promise<void>((resolve) => void clock.after(60_000, resolve));
+    await pause(60_000, clock);
     await account.orderSync.observeExternalOrders();
     await account.orderSync.sync();
     await account.reader.getPositions();

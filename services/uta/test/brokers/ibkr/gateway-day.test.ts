@@ -1,3 +1,4 @@
+import { pause } from '@corvask/base/clock.ts';
 import { expect, test, vi } from 'vitest';
 import { startOrderSyncPoller } from '../../../src/domain/trading/order-sync-poller.ts';
 import { openAccount } from './gateway-account-fixture.ts';
@@ -17,7 +18,7 @@ test('an account comes through a bad day and night by itself, and no order is do
     await vi.waitFor(() => expect(greetings()).toBeGreaterThan(before), patience);
     await untilHealthy();
   };
-  const pass = (minutes: number) => new Promise<void>((resolve) => void clock.after(minutes * minute, resolve));
+  const pass = (minutes: number) => pause(minutes * minute, clock);
   let tried = 0;
   /** What becomes of it is for the ledger to say. */
   const buy = () => {

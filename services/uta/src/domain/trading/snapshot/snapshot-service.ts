@@ -1,4 +1,4 @@
-import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isAccountId } from '#src/core/account-dir.ts';
 import type { EventLog } from '#src/core/event-log.ts';
@@ -69,7 +69,7 @@ export function createSnapshotService({ utaManager, eventLog, home, clock = syst
         trigger,
       );
       if (missed.length === 0) return;
-      await new Promise<void>((resolve) => void clock.after(RETRY_DELAY_MS, resolve));
+      await pause(RETRY_DELAY_MS, clock);
       await takeEach(missed, trigger);
     },
 
