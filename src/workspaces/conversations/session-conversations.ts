@@ -46,20 +46,21 @@ export interface SessionConversationsOptions {
 
 export type SessionConversations = ReturnType<typeof createSessionConversations>;
 
+const ranAt =
+  (time: number) =>
+  ({ requestedAt, startedAt = requestedAt, finishedAt = Date.now() }: SessionExecutionRecord): boolean =>
+    time >= startedAt && time <= finishedAt;
+/** Like `ranAt`, but allows for corrections of the machine's clock. */
+const mayHaveRunAt =
+  (time: number) =>
+  ({ requestedAt, startedAt = requestedAt, finishedAt = Date.now() }: SessionExecutionRecord): boolean =>
+    time >= Math.min(startedAt, finishedAt) - CLOCK_PLAY_MS && time <= Math.max(startedAt, finishedAt) + CLOCK_PLAY_MS;
+
 export function createSessionConversations(options: SessionConversationsOptions) {
   const { adapters, executions, sessionRegistry, resumeRegistry, firstPrompts, ownerQuestions } = options;
   const { rememberConversation, isUnownedConversation, isUnusedTerminal } = options;
 
   const lacksAgentSessionId = (resumeId: string): boolean => resumeRegistry.get(resumeId)?.agentSessionId === undefined;
-  const ranAt =
-    (time: number) =>
-    ({ requestedAt, startedAt = requestedAt, finishedAt = Date.now() }: SessionExecutionRecord): boolean =>
-      time >= startedAt && time <= finishedAt;
-  /** Like `ranAt`, but allows for corrections of the machine's clock. */
-  const mayHaveRunAt =
-    (time: number) =>
-    ({ requestedAt, startedAt = requestedAt, finishedAt = Date.now() }: SessionExecutionRecord): boolean =>
-      time >= Math.min(startedAt, finishedAt) - CLOCK_PLAY_MS && time <= Math.max(startedAt, finishedAt) + CLOCK_PLAY_MS;
 
   const pendingFirstPrompt = (resumeId: string): string | undefined =>
     ownerQuestions.has(resumeId) ? undefined : firstPrompts.pendingFirstPrompt(resumeId);
