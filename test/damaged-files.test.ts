@@ -81,6 +81,7 @@ const rows: Record<string, Row> = {
   'state/account-bans.json': worthless,
   'state/chat-bans.json': worthless,
   'state/order-bans.json': worthless,
+  'state/spare-room': worthless,
   'workspaces/workspaces.json': {},
   'workspaces/state/agent-runtime.jsonl': {},
   'workspaces/state/artifact-provenance.jsonl': {},

@@ -4,14 +4,14 @@ import { rm, statfs, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode } from './error-code.ts';
 
-/** The lists of workspaces and Sessions are written anew beside the old ones. */
+/** Some lists are written anew beside the old ones. */
 const SPARE_BYTES = 4 * 1024 * 1024;
 
 export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].includes(errorCode(error) ?? '');
 
-/** A file that only takes up room, so that a full disk has some left for a start, and for sending workspaces away. */
-export function diskReserve(launcherRoot: string) {
-  const file = join(launcherRoot, 'state', 'spare-room');
+/** A file that only takes up room, so that a full disk has some left for what must go on there. */
+export function diskReserve(root: string) {
+  const file = join(root, 'state', 'spare-room');
   return {
     /** Creates the file, unless the disk is nearly full already. */
     async reserve(): Promise<void> {
@@ -29,8 +29,8 @@ export function diskReserve(launcherRoot: string) {
       try {
         return await task();
       } catch (error) {
-        if (!isDiskFull(error) || !existsSync(file)) throw error;
-        await rm(file);
+        if (!isDiskFull(error)) throw error;
+        await rm(file, { force: true }); // another task may have given it up a moment ago
         return task();
       }
     },

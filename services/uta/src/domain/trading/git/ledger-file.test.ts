@@ -264,6 +264,43 @@ test('a full disk does not keep the owner from an account whose last push was cu
   expect(await readdir(home.path('data/trading/sim'))).toContain('commit.json');
 });
 
+test('the sale of a whole position is on the disk before it goes out, also while that is full', async () => {
+  await using home = await tempHome({ 'state/other': '', 'data/trading/sim/other': '' });
+  const [reserve, journal] = [home.path('state/spare-room'), `${fileOf(home)}.journal`];
+  let journalled = '';
+  const executeOperation = async () => {
+    journalled = await readFile(journal, 'utf8');
+    return { success: true, orderId: '1' };
+  };
+  await using opened = await openLedger(home, 'sim', { executeOperation });
+  const { git } = opened;
+  await symlink('/dev/full', reserve); // the journal has room once the reserve is given up
+  await symlink(reserve, journal);
+  git.add(placing('BUY', 1));
+  await expect(git.push(git.commit('buy').hash)).rejects.toThrow(/^Nothing was sent: .* the disk is full/);
+  await git.sendAheadOfPending([{ action: 'closePosition', contract: placing('SELL', 1).contract }], 'out', Infinity);
+  expect(journalled).toContain('"message":"out"');
+});
+
+test('a push whose end the full disk did not take stands before what went out after it', async () => {
+  await using home = await tempHome();
+  const first = await openLedger(home);
+  await pushAll(first.git, placing('BUY', 1));
+  await pushAll(first.git, placing('SELL', 1));
+  const [buy, sell] = first.git.exportState().commits;
+  await first.git.close();
+  const push = { ...buy, message: 'cut off' };
+  const lines = [
+    { push, after: 0 },
+    { commit: sell, index: 1 },
+  ];
+  await rm(fileOf(home));
+  await writeFile(`${fileOf(home)}.journal`, lines.map((line) => `${JSON.stringify(line)}\n`).join(''));
+  await using next = await openLedger(home);
+  expect(messagesOf(next)).toEqual(['cut off', sell?.message]);
+  expect(next.git.exportState().commits[0]?.results).toMatchObject([{ status: 'unknown' }]);
+});
+
 test('a ledger longer than one reading from the disk comes back whole, also when somebody has written it in another form', async () => {
   await using home = await tempHome();
   const first = await openLedger(home);

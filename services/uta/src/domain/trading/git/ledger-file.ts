@@ -1,5 +1,6 @@
 import { join, resolve } from 'node:path';
 import { setAside } from '@corvask/base/atomic-file.ts';
+import { diskReserve } from '@corvask/base/disk-reserve.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import { fileStamp } from '@corvask/base/own-file.ts';
@@ -84,6 +85,7 @@ export async function openLedgerFile(
       stored: stored?.commits ?? [],
       stamp,
       journalled,
+      reserve: diskReserve(home),
       warn: tell,
       onReplaced,
       onEnd: () => writers.delete(path),

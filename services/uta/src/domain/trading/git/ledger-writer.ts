@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { systemClock } from '@corvask/base/clock.ts';
+import type { diskReserve } from '@corvask/base/disk-reserve.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { JsonLinesWriter } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
@@ -8,6 +9,7 @@ import { fileStamp } from '@corvask/base/own-file.ts';
 import type { GitCommit, GitExportState, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { storedCommit } from './commit-record.ts';
 import { readLedger, type LedgerText } from './ledger-text.ts';
+import { isSafeToRepeat } from './operation-sending.ts';
 import type { JournalLine, PushJournal, StartedPush } from './push-journal.ts';
 
 /** While a ledger has fewer bytes, its file is there when a write answers. */
@@ -28,6 +30,8 @@ export interface LedgerWriterOptions {
   stamp: string | undefined;
   /** Commits that come after it, and that a crash has left in the journal alone. */
   journalled: readonly GitCommit<WireOrder>[];
+  /** Room for the records of what goes out although the disk is full. */
+  reserve: ReturnType<typeof diskReserve>;
   warn: (message: string) => void;
   /** Another program has put a ledger of its own in the place of this one. */
   onReplaced: (reason: string) => void;
@@ -103,10 +107,12 @@ export class LedgerWriter implements PushJournal {
         this.#isJournalIncomplete = true;
         throw error;
       });
+      await this.#options.reserve.reserve();
       return;
     }
     const { count } = this.#text;
     await this.#append(...lines);
+    await this.#options.reserve.reserve();
     this.#inJournal = Math.max(this.#inJournal, count);
     if (this.#text.size - this.#sizeInFile >= maxJournalledShare * this.#sizeInFile) this.#replaceFileSoon();
   }
@@ -119,10 +125,19 @@ export class LedgerWriter implements PushJournal {
   async beginBesidePush(aside: StartedPush): Promise<void> {
     const line = { aside };
     this.#besidePush.set(aside.hash, line);
-    await this.#append(line);
+    await this.#withRoomFor(aside, () => this.#append(line));
   }
 
-  async beginPush(push: StartedPush): Promise<void> {
+  beginPush(push: StartedPush): Promise<void> {
+    return this.#withRoomFor(push, () => this.#beginPush(push));
+  }
+
+  /** On a full disk only the owner's way out gets the room that is kept. */
+  #withRoomFor({ operations }: StartedPush, write: () => Promise<void>): Promise<void> {
+    return isSafeToRepeat(operations) ? this.#options.reserve.use(write) : write();
+  }
+
+  async #beginPush(push: StartedPush): Promise<void> {
     this.#assertOpen();
     await this.#checkFile();
     if (this.#replacedReason !== undefined) throw new Error(this.#replacedReason);

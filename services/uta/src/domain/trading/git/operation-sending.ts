@@ -1,7 +1,7 @@
 // The only way out of the ledger: what is approved goes to the broker here, each operation once and in order.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { holdingKey } from '@corvask/uta-protocol/holding.ts';
-import type { Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts';
+import type { Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Replacement } from '@corvask/uta-protocol/replaced-orders.ts';
 import { parseOperationResult, failedResult } from './operation-result.ts';
 import type { PushJournal } from './push-journal.ts';
@@ -44,7 +44,7 @@ interface Approved {
  * Cancellations and closes of whole positions do no harm when they are sent again after a crash. So they go out also while the disk takes no
  * record of them: half a way out would leave the position there without its stop.
  */
-export const isSafeToRepeat = (operations: readonly Operation[]): boolean =>
+export const isSafeToRepeat = (operations: readonly (Operation | Operation<WireOrder>)[]): boolean =>
   operations.every((one) => one.action === 'cancelOrder' || (one.action === 'closePosition' && one.quantity === undefined));
 
 /**

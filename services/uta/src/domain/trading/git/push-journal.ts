@@ -65,7 +65,10 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
       const { commit, index } = line;
       if (!hashes.has(commit.hash)) {
         isForeign ||= index < commits.length;
-        if (commit.parentHash !== (commits.at(-1)?.hash ?? null)) {
+        if (commit.parentHash === running?.push.hash) {
+          commits.push(interruptedCommit(running.push, running.sent, running.results, commits)); // the disk was full when it ended
+          running = undefined;
+        } else if (commit.parentHash !== (commits.at(-1)?.hash ?? null)) {
           isGapped = true;
           commits.push(gapCommit(commit, commits));
         }

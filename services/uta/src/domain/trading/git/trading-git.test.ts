@@ -206,6 +206,8 @@ test.for(['the disk is full', 'the account is closed'])('a cancellation is told 
 });
 
 const fullDisk = Object.assign(new Error('the disk is full'), { code: 'ENOSPC' });
+/** A result that comes without its push would be taken for that of the push before. */
+const unexpectedResult = () => expect.unreachable();
 const journalOnFullDisk: PushJournal = {
   notePending() {},
   async beginBesidePush() {},
@@ -225,7 +227,7 @@ test('a disk that fills up once the stop is cancelled does not keep the position
 });
 
 test('a whole position can be sold while the disk is full, and nothing else', async () => {
-  const git = ledger({ journal: { ...journalOnFullDisk, beginPush: () => Promise.reject(fullDisk) } });
+  const git = ledger({ journal: { ...journalOnFullDisk, beginPush: () => Promise.reject(fullDisk), noteResult: unexpectedResult } });
   const close = { action: 'closePosition', contract: stock('AAPL') } as const;
   expect((await git.sendAheadOfPending([{ action: 'cancelOrder', orderId: '1' }, close], 'out', Infinity)).submitted).toHaveLength(2);
   await expect(git.sendAheadOfPending([{ ...close, quantity: new Decimal(1) }], 'a part', Infinity)).rejects.toThrow(

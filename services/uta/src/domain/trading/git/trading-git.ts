@@ -337,12 +337,13 @@ export class TradingGit extends LedgerReader {
     const before = await this.#stateBefore(sent);
     const { journal, ...unfollowed } = this.#config;
     const started = { hash, message, operations, timestamp: since };
+    let isFollowed = !isBetween;
     await (isBetween ? journal?.beginBesidePush(started) : journal?.beginPush(started))?.catch((error: unknown) => {
-      if (isSafeToRepeat(sent) && isDiskFull(error)) return;
-      throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
+      if (!isSafeToRepeat(sent) || !isDiskFull(error)) throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
+      isFollowed = false; // its results would be taken for those of the push before
     });
     const stops = waitingStops(this.history.orders);
-    const answers = await sendOperations(isBetween ? unfollowed : this.#config, {
+    const answers = await sendOperations(isFollowed ? this.#config : unfollowed, {
       operations: sent,
       giveWay: isBetween ? undefined : () => this.#turns.runWaiting(),
       replacements: replacementsIn(sent, (orderId) => this.history.orders.placed(orderId), before.positions),
