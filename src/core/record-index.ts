@@ -41,7 +41,9 @@ const OWN_FILE = -1;
 const BASIS = -2;
 const CACHE_KB = 4096;
 const IN_MEMORY = ':memory:';
-/** A commit writes whole pages: some 30 KB for a single record in four lists, and hardly more for its neighbours with it. */
+/** A commit writes whole pages, so small ones spare the disk. An index that was made with larger ones keeps them. */
+const PAGE_BYTES = 1024;
+/** Still some 10 KB for a single record in four lists, and hardly more for its neighbours with it. */
 const CHANGES_PER_LATE_COMMIT = 1000;
 const LATE_COMMIT_MS = 300_000;
 /** While much is indexed, a change is a whole piece of the log. */
@@ -244,7 +246,8 @@ function openTables(path: string, version: number) {
   const database = new DatabaseSync(path);
   try {
     // A new index doesn't wait for the disk. If a power cut leaves only part of it, it is made anew.
-    database.exec(`PRAGMA synchronous = OFF; PRAGMA journal_mode = WAL; PRAGMA busy_timeout = 1000; PRAGMA cache_size = -${CACHE_KB}`);
+    database.exec(`PRAGMA page_size = ${PAGE_BYTES}; PRAGMA synchronous = OFF; PRAGMA journal_mode = WAL`);
+    database.exec(`PRAGMA busy_timeout = 1000; PRAGMA cache_size = -${CACHE_KB}`);
     const storedVersion = Number(database.prepare('PRAGMA user_version').get()?.['user_version']);
     if (storedVersion !== 0 && storedVersion !== version) throw new Error(`it is of version ${storedVersion}`);
     const inode = path === IN_MEMORY ? 0 : Number(BigInt.asUintN(32, statSync(path, { bigint: true }).ino));
