@@ -4,7 +4,7 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { createConnectorClient, resolveConnectorUrl } from '@corvask/connector-protocol/connector-client.ts';
 import { printLegacyDataNotice } from '@corvask/guardian-runtime/legacy-data-notice.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
-import { logBlockedProcess } from './core/at-work.ts';
+import { logBlockedProcess } from './core/tracked-work.ts';
 import { createCallerProofs } from './core/caller-proof.ts';
 import { loadConfig, readToolsConfig } from './core/config.ts';
 import { createEntityStore } from './core/entity-store.ts';
@@ -35,8 +35,8 @@ import { marketTools } from './tool/market.ts';
 import { createThinkingTools } from './tool/thinking.ts';
 import { createTradingTools } from './tool/trading.ts';
 import { workspaceToolFactories } from './tool/workspace-tool-factories.ts';
-import { createStarting } from './webui/starting.ts';
-import { openWeb } from './webui/web-server.ts';
+import { createStartingPage } from './webui/starting-page.ts';
+import { openWebServer } from './webui/web-server.ts';
 import { createWorkspaceService } from './workspaces/service/workspace-service.ts';
 import { readWorkspaceBytes } from './workspaces/workspace-files.ts';
 
@@ -62,8 +62,8 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   printLegacyDataNotice('[nerith]', { env, home });
   const project = resolveNerithProjectIdentity({ home, appRoot: roots.appHome, env });
   const config = await loadConfig(roots, env);
-  const starting = createStarting(project.id);
-  const web = await openWeb({ roots, project, env, stops, log, port: config.ports.web, starting });
+  const starting = createStartingPage(project.id);
+  const web = await openWebServer({ roots, project, env, stops, log, port: config.ports.web, starting });
   const toolCallLog = await openToolCallLog({ home, log, onProgress: starting.step('Reading what tools were called with') });
   stops.add('tool call log', () => toolCallLog.close());
 

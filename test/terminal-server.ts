@@ -3,8 +3,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { tmpdir } from 'node:os';
 import { systemClock } from '@corvask/base/clock.ts';
 import { openLogger } from '#src/core/logger.ts';
-import { attachWorkspacesWS } from '#src/webui/terminal-upgrades.ts';
-import { answerUpgrades } from '#src/webui/upgrades.ts';
+import { attachWorkspacesWS } from '#src/webui/terminal-websocket.ts';
+import { answerUpgrades } from '#src/webui/websocket-upgrades.ts';
 import { readWebSettings } from '#src/webui/web-settings.ts';
 import { shellAdapter } from '#src/workspaces/adapters/shell.ts';
 import { loadConfig } from '#src/workspaces/config.ts';

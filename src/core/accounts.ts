@@ -101,7 +101,7 @@ export function writeUTAsConfig(
     );
     const stored = await store(accounts, home);
     const isFreed = accounts.some((account) => mayTrade(account) && current.some((other) => other.id === account.id && !mayTrade(other)));
-    if (isFreed) await ownerNotices(home).withdraw((text) => text.startsWith(allowsForbidden(home)));
+    if (isFreed) await ownerNotices(home).withdraw((text) => text.startsWith(allowsForbiddenText(home)));
     return stored;
   });
 }
@@ -158,18 +158,18 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
   }
   const back = isEmpty(content) ? await reopenSetAsideList(home) : undefined;
   if (back !== undefined) return back;
-  if (hasLegacy(content)) return convert(content, home);
+  if (hasLegacy(content)) return convertLegacyAccounts(content, home);
   const accounts = parseAccounts(content, home);
   const inForce = await withAccountBans(accounts, home);
   if (inForce !== accounts) tellOlderAccounts(accounts, inForce, home);
   return !sealed || inForce !== accounts ? store(inForce, home) : accounts;
 }
 
-const allowsForbidden = (home: string): string => `${listPath(home)} allows what you have forbidden since`;
+const allowsForbiddenText = (home: string): string => `${listPath(home)} allows what you have forbidden since`;
 
 function tellOlderAccounts(accounts: UTAConfig[], inForce: UTAConfig[], home: string): void {
   const names = inForce.flatMap(({ id, label = id }, index) => (isDeepStrictEqual(accounts[index], inForce[index]) ? [] : [label]));
-  const message = `${allowsForbidden(home)}: it is an older copy, or was changed by hand or by an earlier release. Accounts that you have added since may be missing. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
+  const message = `${allowsForbiddenText(home)}: it is an older copy, or was changed by hand or by an earlier release. Accounts that you have added since may be missing. No orders go out from ${names.join(', ')} until you look at the limits in the trading settings and allow orders there again.`;
   noticeLog(home).tellOwner('accounts.list_older', message);
 }
 
@@ -189,7 +189,7 @@ async function reopenSetAsideList(home: string): Promise<UTAConfig[] | undefined
       .then((stored) => (isSealedEnvelope(stored) ? unseal(stored, home) : undefined))
       .catch(() => undefined);
     if (!hasLegacy(content) && !utasFileSchema.safeParse(content).success) continue;
-    const accounts = hasLegacy(content) ? await convert(content, home) : await store(parseAccounts(content, home), home);
+    const accounts = hasLegacy(content) ? await convertLegacyAccounts(content, home) : await store(parseAccounts(content, home), home);
     await rm(path);
     return accounts;
   }
@@ -200,7 +200,7 @@ const isEmpty = (content: unknown): boolean => Array.isArray(content) && content
 
 const hasLegacy = (content: unknown): content is unknown[] => Array.isArray(content) && content.some(isLegacyUTA);
 
-async function convert(content: unknown[], home: string): Promise<UTAConfig[]> {
+async function convertLegacyAccounts(content: unknown[], home: string): Promise<UTAConfig[]> {
   const backup = `${listPath(home)}.backup-pre-preset`;
   await writeSealedJson(backup, content, home);
   const skipped: string[] = [];

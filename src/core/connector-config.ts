@@ -51,13 +51,13 @@ async function readAndRepair(home: string): Promise<ConnectorConfig> {
   if (inForce === stored) return stored;
   const shut = Object.keys(inForce.adapters).filter((id) => !isDeepStrictEqual(inForce.adapters[id], stored.adapters[id]));
   const names = shut.map((id) => builtinConnector(id)?.label ?? id).join(', ');
-  const message = `${differsFromDecision(home)} on ${names}: it is an older copy, or was changed by hand or by an earlier release. The chat is off, and no order can be approved there, until you switch it on again on the page Connectors. If it then asks for a code, send that from your own chat.`;
+  const message = `${differsFromDecisionText(home)} on ${names}: it is an older copy, or was changed by hand or by an earlier release. The chat is off, and no order can be approved there, until you switch it on again on the page Connectors. If it then asks for a code, send that from your own chat.`;
   noticeLog(home).tellOwner('connectors.file_older', message);
   await writeConnectorConfig(inForce, home).catch(() => undefined); // a full disk keeps no system from starting
   return inForce;
 }
 
-const differsFromDecision = (home: string): string => `${connectorsPath(home)} does not say what you have last decided about your chat`;
+const differsFromDecisionText = (home: string): string => `${connectorsPath(home)} does not say what you have last decided about your chat`;
 
 const readConnectors = async (home: string): Promise<ConnectorConfig> =>
   (await readStored(connectorsPath(home), (stored) => parseConnectors(stored, home), noticeLog(home))) ?? noConnectors;
@@ -65,11 +65,11 @@ const readConnectors = async (home: string): Promise<ConnectorConfig> =>
 const noConnectors: ConnectorConfig = { version: 1, adapters: {} };
 
 async function parseConnectors(stored: unknown, home: string): Promise<ConnectorConfig> {
-  return connectorConfigSchema.parse(await openConnectors(stored, home, () => noConnectors));
+  return connectorConfigSchema.parse(await unsealConnectors(stored, home, () => noConnectors));
 }
 
 /** A file of an older release may still be plain. */
-const openConnectors = (stored: unknown, home: string, withoutKey: () => unknown): unknown =>
+const unsealConnectors = (stored: unknown, home: string, withoutKey: () => unknown): unknown =>
   isSealedEnvelope(stored)
     ? unseal(stored, home).catch((error: unknown) => {
         if (error instanceof UnsealError) return withoutKey();
@@ -80,7 +80,7 @@ const openConnectors = (stored: unknown, home: string, withoutKey: () => unknown
 /** Never replaces connectors that do not open with the key of now. */
 async function writeConnectorConfig(config: ConnectorConfig, home: string): Promise<void> {
   const path = connectorsPath(home);
-  await openConnectors(await loadJsonFile(path), home, () => setAside(path, SEALED_UNREADABLE));
+  await unsealConnectors(await loadJsonFile(path), home, () => setAside(path, SEALED_UNREADABLE));
   await writeSealedJson(path, config, home);
 }
 
@@ -141,7 +141,7 @@ export function mutatePublicConnectorAdapter(id: string, input: unknown, home: s
       const changed: ConnectorConfig = { ...config, adapters: { ...config.adapters, [id]: next } };
       await writeConnectorConfig(changed, home);
     }
-    if (mutation.enabled === true) await ownerNotices(home).withdraw((text) => text.startsWith(differsFromDecision(home)));
+    if (mutation.enabled === true) await ownerNotices(home).withdraw((text) => text.startsWith(differsFromDecisionText(home)));
     const serviceChanged = mutation.enabled === true && !serviceEnabled;
     if (serviceChanged) await writeServiceEnabled(true, home);
     return {

@@ -5,9 +5,9 @@ import { readText, UnfitFileError } from '@corvask/base/read-text.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import * as z from 'zod';
-import { MAX_ENTITIES, MAX_ENTITY_DESCRIPTION, MAX_ENTITY_NAME } from './door.ts';
+import { MAX_ENTITIES, MAX_ENTITY_DESCRIPTION, MAX_ENTITY_NAME } from './size-limits.ts';
 import type { StructuredLogger } from './logger.ts';
-import { keepAside, notReadable } from './stored-file.ts';
+import { setAsideAndTell, notReadableText } from './stored-file.ts';
 
 export const entityTypes = ['asset', 'topic'] as const;
 
@@ -44,9 +44,9 @@ export function createEntityStore({
   /** One that the system does not let this user read may be fine: it counts as empty for who only looks. */
   async function readLines(unreadable: 'told' | 'thrown'): Promise<{ line: string; entity: TrackedEntity | undefined }[]> {
     const text = await readText(path).catch(async (error: unknown) => {
-      if (error instanceof UnfitFileError) await keepAside(path, error, log);
+      if (error instanceof UnfitFileError) await setAsideAndTell(path, error, log);
       else if (unreadable === 'thrown') throw error;
-      else log.tellOwner('entity_store.not_readable', notReadable(path, error));
+      else log.tellOwner('entity_store.not_readable', notReadableText(path, error));
       return undefined;
     });
     const lines = (text ?? '').split('\n').filter((line) => line.trim() !== '');

@@ -34,20 +34,20 @@ export async function createEventLog({ logPath }: { logPath: string }) {
 }
 
 /** Lines that are appended at the same time may be out of order, so the highest number is sought among the last ones. */
-const LINES_LOOKED_AT = 100;
+const MAX_LINES_READ = 100;
 
 /**
  * The last number that was handed out in a log whose lines have a `seq`, 0 for a new one. A file that may not be read has none above
  * the clock. Where `isUsedUp`, that of a line that was cut short counts, too.
  */
-export async function highestSeq(path: string, isUsedUp = false): Promise<number> {
+export async function highestSeq(path: string, countsCutLine = false): Promise<number> {
   let [highest, linesRead] = [0, 0];
   for (const portion of portionsOf(path)) {
     if (!isOpenable(portion, constants.O_RDONLY)) return Math.max(highest, Date.now());
     for await (const line of readLinesBackwards(portion)) {
-      highest = Math.max(highest, seqOf(line, isUsedUp));
+      highest = Math.max(highest, seqOf(line, countsCutLine));
       if (line !== '') linesRead += 1;
-      if (linesRead === LINES_LOOKED_AT) return highest;
+      if (linesRead === MAX_LINES_READ) return highest;
     }
   }
   return highest;

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { trackWork } from './at-work.ts';
+import { trackWork } from './tracked-work.ts';
 import { foreignWork } from './foreign-work.ts';
 
 const search = (pattern: string, text = `${'a'.repeat(60)}!`) => ({ pattern, texts: [text], limit: 1 });

@@ -4,7 +4,7 @@ import { extname } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { CodedError } from '@corvask/base/error-code.ts';
 import type { ForeignJobs } from '../foreign-worker.ts';
-import { nameOfWork } from './at-work.ts';
+import { currentWorkName } from './tracked-work.ts';
 
 const MAX_THREADS = 4;
 /**
@@ -52,7 +52,7 @@ export async function foreignWork<Name extends keyof ForeignJobs>(
 ): Promise<Awaited<ReturnType<ForeignJobs[Name]>>> {
   signal?.throwIfAborted();
   const { promise, resolve } = Promise.withResolvers<ForeignResult>();
-  const call: Call = { task: { job, input }, caller: nameOfWork(), limitMs, settle: resolve };
+  const call: Call = { task: { job, input }, caller: currentWorkName(), limitMs, settle: resolve };
   const callOff = () => {
     const place = waiting.indexOf(call);
     if (place >= 0) waiting.splice(place, 1);

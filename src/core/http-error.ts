@@ -3,7 +3,7 @@ import type { Context, ErrorHandler } from 'hono';
 import * as z from 'zod';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { parseForeignJson, TooManyValuesError } from '@corvask/base/foreign-json.ts';
-import { isNestedTooDeeply, MAX_BODY_BYTES } from './door.ts';
+import { isNestedTooDeeply, MAX_BODY_BYTES } from './size-limits.ts';
 import { TooCostlyError } from './foreign-work.ts';
 
 /** Thrown by a handler to answer `{error, ...details}` with this status. */

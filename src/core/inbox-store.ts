@@ -60,7 +60,7 @@ export interface InboxReader {
 
 export type InboxStore = Awaited<ReturnType<typeof openInboxStore>>;
 
-type Marks = ReadonlyMap<string, number>;
+type ReadMarks = ReadonlyMap<string, number>;
 
 const entriesPath = (home: string) => join(home, 'data', 'inbox', 'entries.jsonl');
 const marksPath = (home: string) => join(home, 'data', 'inbox', 'read-state.json');
@@ -110,7 +110,7 @@ export async function openInboxStore({
   const appended = new Set<(entry: InboxEntry) => void>();
   const removed = new Set<(id: string) => void>();
 
-  const mark = async (entry: InboxEntry, change: (next: Map<string, number>) => void) => {
+  const changeMarks = async (entry: InboxEntry, change: (next: Map<string, number>) => void) => {
     const next = new Map(marks);
     const before = listsOf(entry);
     change(next);
@@ -165,14 +165,14 @@ export async function openInboxStore({
       writes.run(async () => {
         const entry = entries.get(id);
         if (entry === undefined) return false;
-        await mark(entry, (next) => next.set(id, readAt));
+        await changeMarks(entry, (next) => next.set(id, readAt));
         return true;
       }),
     markUnread: (id: string): Promise<boolean> =>
       writes.run(async () => {
         const entry = entries.get(id);
         if (entry === undefined) return false;
-        if (marks.has(id)) await mark(entry, (next) => next.delete(id));
+        if (marks.has(id)) await changeMarks(entry, (next) => next.delete(id));
         return true;
       }),
 
@@ -182,7 +182,8 @@ export async function openInboxStore({
         const entry = entries.get(id);
         if (entry === undefined || !(await entries.remove(id))) return false;
         // The entry is deleted, even when its mark can't be.
-        if (marks.has(id)) await mark(entry, (next) => next.delete(id)).catch((err: unknown) => log.warn('inbox.mark_left_over', { err }));
+        if (marks.has(id))
+          await changeMarks(entry, (next) => next.delete(id)).catch((err: unknown) => log.warn('inbox.mark_left_over', { err }));
         return true;
       });
       if (isDeleted) notifyListeners(removed, id);
@@ -207,7 +208,7 @@ const UNREAD = 'unread';
 const listOfWorkspace = (workspaceId: string): string => `in ${workspaceId}`;
 const listOfIssue = (workspaceId: string, issueId: string): string => `issue ${workspaceId} ${issueId}`;
 
-function readerOf(home: string, readMarks: () => Promise<Marks>): InboxReader {
+function readerOf(home: string, readMarks: () => Promise<ReadMarks>): InboxReader {
   async function* newestFirst() {
     for (const path of portionsOf(entriesPath(home))) {
       for await (const value of readJsonLinesBackwards(path)) if (isEntry(value)) yield value;
@@ -237,7 +238,7 @@ function readerOf(home: string, readMarks: () => Promise<Marks>): InboxReader {
   };
 }
 
-function withReadMark(entry: InboxEntry, marks: Marks): InboxEntry {
+function withReadMark(entry: InboxEntry, marks: ReadMarks): InboxEntry {
   const readAt = marks.get(entry.id);
   return readAt === undefined ? entry : { ...entry, readAt };
 }

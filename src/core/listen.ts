@@ -7,7 +7,7 @@ import { clearOversizedCookies } from '@corvask/base/oversized-cookies.ts';
 import { turn } from '@corvask/base/turns.ts';
 import { createAdaptorServer, type Http2Bindings, type HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
-import { trackWork } from './at-work.ts';
+import { trackWork } from './tracked-work.ts';
 
 /** What a handler returns when it has already written its answer. Only works when it is loaded before the first listener, which replaces `Response`. */
 export { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
@@ -29,7 +29,7 @@ const connectionsOf = new WeakMap<Server, Set<Socket>>();
 /** Serves an application there. Settles once the listener is open; a port or path that cannot be had throws. */
 export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Promise<Server> {
   if (where.path !== undefined && process.platform !== 'win32') await removeStaleSocket(where.path);
-  const server = createAdaptorServer({ fetch: namedAndInTurn(app), serverOptions }) as Server;
+  const server = createAdaptorServer({ fetch: handleInTurn(app), serverOptions }) as Server;
   clearOversizedCookies(server);
   const connections = new Set<Socket>();
   connectionsOf.set(server, connections);
@@ -65,7 +65,7 @@ export async function closeOnceAnswered(server: Server): Promise<void> {
  * The log can say then which request has held the process. What follows the path may be a secret. One connection can bring a thousand
  * requests at once: each waits for the answer to the one before it, as its own answer has to.
  */
-function namedAndInTurn(app: Pick<Hono, 'fetch'>) {
+function handleInTurn(app: Pick<Hono, 'fetch'>) {
   const latest = new WeakMap<object, Promise<unknown>>();
   return (request: Request, env: HttpBindings | Http2Bindings): Response | Promise<Response> => {
     const { method, url = '', socket } = env.incoming;

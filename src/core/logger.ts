@@ -29,17 +29,17 @@ export function createLogger(output: LogOutput, bindings: LogFields = {}): Struc
     if (toConsole) output.console(level, line);
     output.file(line);
   };
-  const at = (level: LogLevel): Write => {
+  const writerFor = (level: LogLevel): Write => {
     const shown = LEVELS[level] >= output.threshold;
     return (message, fields) => {
       if (shown) write(level, message, fields, true);
     };
   };
   return {
-    debug: at('debug'),
-    info: at('info'),
-    warn: at('warn'),
-    error: at('error'),
+    debug: writerFor('debug'),
+    info: writerFor('info'),
+    warn: writerFor('warn'),
+    error: writerFor('error'),
     tellOwner(event, message) {
       write('warn', event, { message }, true);
       output.owner?.(message);

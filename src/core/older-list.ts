@@ -47,7 +47,7 @@ async function importRows<T extends object>({ path, key, convert, into, log, onP
   let records: T[] = [];
   let unknown = 0;
   const writeBatch = async () => {
-    await Promise.all(records.map((record) => into.add(record)));
+    await Promise.all(records.map((record) => into.addMissing(record)));
     records = [];
   };
   for await (const row of rowsOf(path, key, list)) {

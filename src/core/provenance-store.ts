@@ -69,7 +69,7 @@ export class ArtifactProvenanceStore {
   /** Newest first; equal times keep the order of appending. */
   list({ limit, ...query }: ProvenanceQuery & { limit: number }): ProvenanceRecord[] {
     const { list, isWanted } = selectionOf(query);
-    return inOrder(this.#records.pageOf({ list, limit, isWanted }).items);
+    return oldestFirst(this.#records.pageOf({ list, limit, isWanted }).items);
   }
 
   /** Part of the acts on an artifact; `before` is the id of the record after which the list goes on. */
@@ -85,7 +85,7 @@ export class ArtifactProvenanceStore {
       await turn(); // a busy Issue has tens of thousands
       if (isWanted(record)) records.push(record);
     }
-    return inOrder(records);
+    return oldestFirst(records);
   }
 
   latest(query: ProvenanceQuery = {}): ProvenanceRecord | null {
@@ -97,7 +97,7 @@ export class ArtifactProvenanceStore {
   }
 }
 
-const inOrder = (newestFirst: ProvenanceRecord[]): ProvenanceRecord[] => newestFirst.toReversed().toSorted((a, b) => b.at - a.at);
+const oldestFirst = (newestFirst: ProvenanceRecord[]): ProvenanceRecord[] => newestFirst.toReversed().toSorted((a, b) => b.at - a.at);
 
 /** The shortest list that has all of them, and which of it are meant. */
 const selectionOf = ({ artifact, action, resumeId }: ProvenanceQuery) => ({

@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { parseDuration } from '@corvask/base/duration.ts';
-import { trackWork } from './at-work.ts';
+import { trackWork } from './tracked-work.ts';
 
 const MINUTE = 60_000;
 /** The pauses after the first, second, … failure in a row; the last one holds for every later failure. */

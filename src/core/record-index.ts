@@ -36,9 +36,9 @@ const tables = `
   CREATE TABLE lists(name TEXT, at REAL, seq INTEGER, PRIMARY KEY(name, at, seq)) WITHOUT ROWID;`;
 
 /** In the table of portions: the number of the file that the index was made in. */
-const OWN_FILE = -1;
+const FILE_NUMBER_ROW = -1;
 /** There, too: a number for what the lists depend on besides the records. */
-const BASIS = -2;
+const BASIS_ROW = -2;
 const CACHE_KB = 4096;
 const IN_MEMORY = ':memory:';
 /** A commit writes whole pages, so small ones spare the disk. An index that was made with larger ones keeps them. */
@@ -125,11 +125,11 @@ export class RecordIndex {
 
   /** What the lists were made with; 0 unless it was set. */
   get basis(): number {
-    return this.sizeOf(BASIS);
+    return this.sizeOf(BASIS_ROW);
   }
 
   setBasis(basis: number): void {
-    this.#database.setSize.run(BASIS, basis);
+    this.#database.setSize.run(BASIS_ROW, basis);
   }
 
   /** How much of a portion is indexed. */
@@ -252,11 +252,11 @@ function openTables(path: string, version: number) {
     if (storedVersion !== 0 && storedVersion !== version) throw new Error(`it is of version ${storedVersion}`);
     const inode = path === IN_MEMORY ? 0 : Number(BigInt.asUintN(32, statSync(path, { bigint: true }).ino));
     if (storedVersion === 0) {
-      database.exec(`BEGIN; ${tables} INSERT INTO portions VALUES(${OWN_FILE}, ${inode}); PRAGMA user_version = ${version}; COMMIT`);
+      database.exec(`BEGIN; ${tables} INSERT INTO portions VALUES(${FILE_NUMBER_ROW}, ${inode}); PRAGMA user_version = ${version}; COMMIT`);
     }
     database.exec('PRAGMA synchronous = NORMAL'); // what a power cut loses from here on is indexed again
     // A copy made while the system ran can mix pages of several moments. Only the file's number shows for sure that it is a copy.
-    const madeIn = database.prepare('SELECT size FROM portions WHERE number = ?').get(OWN_FILE)?.['size'];
+    const madeIn = database.prepare('SELECT size FROM portions WHERE number = ?').get(FILE_NUMBER_ROW)?.['size'];
     if (madeIn !== inode) throw new Error('it is a copy');
     // Such a copy may have been put back into the place of the original.
     if (!wasClosed && !isSound(database)) throw new Error('its parts do not fit each other');

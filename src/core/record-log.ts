@@ -11,16 +11,16 @@ import { JsonLinesWriter, type JsonLinesOptions } from '@corvask/base/json-lines
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { StructuredLogger } from './logger.ts';
-import { notReadable } from './stored-file.ts';
+import { notReadableText } from './stored-file.ts';
 import { RecordIndex, type IndexedPlace, type RecordPlace } from './record-index.ts';
 import {
   blankCutLine,
   blankLine,
-  bytesOf,
+  fileSize,
   isReplaced,
   isOpenable,
   OpenFiles,
-  pieceOf,
+  readPiece,
   PIECE_BYTES,
   portionCount,
   portionPath,
@@ -96,7 +96,7 @@ interface UnindexedRecord<T> {
 
 const PORTION_BYTES = 64 * 1024 * 1024;
 /** With more than this to index, the index gets more memory until it is done. */
-const MUCH_BYTES = 8 * PIECE_BYTES;
+const BULK_BYTES = 8 * PIECE_BYTES;
 const RECORDS_PER_READ = 500;
 const MAX_RECENTLY_READ = 1000;
 
@@ -117,7 +117,7 @@ export class RecordLog<T extends object> {
   /** Lines that are no JSON, as far as the files were read. */
   #damagedLines = 0;
   /** What the index had before it was made anew. */
-  #before = { records: 0, bytes: 0 };
+  #previousIndex = { records: 0, bytes: 0 };
   #hasToldLoss = false;
   #isEndChecked = false;
   /** The first portion that the index may not have whole. */
@@ -142,7 +142,7 @@ export class RecordLog<T extends object> {
       const portion = portionPath(path, number);
       const isReadable = isOpenable(portion, constants.O_RDONLY);
       this.hasAllRecords &&= isReadable;
-      if (!isReadable) log.tellOwner('record_log.not_readable', notReadable(portion, 'it is no file, or one of another user'));
+      if (!isReadable) log.tellOwner('record_log.not_readable', notReadableText(portion, 'it is no file, or one of another user'));
       this.#portions.push({ path: isReadable ? portion : '', indexed: this.#index.sizeOf(number) });
     }
     if (this.#index.basis !== this.#currentBasis()) this.#clearIndex('the lists depend on something that has changed');
@@ -163,7 +163,7 @@ export class RecordLog<T extends object> {
   }
 
   /** To be awaited before something that seems missing is created: a damaged part of the log or its index may be read anew at this moment. */
-  async caughtUp(): Promise<void> {
+  async catchUp(): Promise<void> {
     await this.#indexNewLines();
   }
 
@@ -260,7 +260,7 @@ export class RecordLog<T extends object> {
   }
 
   /** Puts a record that is not there yet. */
-  async add(record: T): Promise<void> {
+  async addMissing(record: T): Promise<void> {
     const id = this.#options.id(record);
     if (!this.#unindexed.has(id) && this.#index.find(id) === undefined) await this.put(record);
   }
@@ -353,9 +353,9 @@ export class RecordLog<T extends object> {
 
   #clearIndex(reason: unknown): void {
     this.#options.log.warn('record_log.index_made_anew', { path: this.#options.path, reason });
-    this.#before = {
-      records: Math.max(this.#before.records, this.#index.count('')),
-      bytes: Math.max(this.#before.bytes, this.#indexedBytes()),
+    this.#previousIndex = {
+      records: Math.max(this.#previousIndex.records, this.#index.count('')),
+      bytes: Math.max(this.#previousIndex.bytes, this.#indexedBytes()),
     };
     this.#damagedLines = 0;
     this.#index.clear();
@@ -380,11 +380,11 @@ export class RecordLog<T extends object> {
     try {
       if (this.#portions.slice(this.#portionToIndex).some(isReplaced)) this.#clearIndex('another file is in the place of the log');
       // The last line of an id counts, so no portion may be read after a later one.
-      const unread = this.#portions.findIndex(({ path, indexed }, number) => number >= this.#portionToIndex && bytesOf(path) > indexed);
+      const unread = this.#portions.findIndex(({ path, indexed }, number) => number >= this.#portionToIndex && fileSize(path) > indexed);
       if (unread >= 0 && this.#portions.slice(unread + 1).some(({ indexed }) => indexed > 0)) {
         this.#clearIndex('an earlier portion has more than it had');
       }
-      const isMuch = sum(this.#portions.slice(this.#portionToIndex).map(({ path, indexed }) => bytesOf(path) - indexed)) > MUCH_BYTES;
+      const isMuch = sum(this.#portions.slice(this.#portionToIndex).map(({ path, indexed }) => fileSize(path) - indexed)) > BULK_BYTES;
       if (isMuch) this.#index.setBulk(true);
       for (; ; this.#portionToIndex += 1) {
         while (this.#indexPiece(this.#portionToIndex)) {
@@ -412,7 +412,7 @@ export class RecordLog<T extends object> {
 
   #tellLoss(): void {
     const { path, log } = this.#options;
-    const { records, bytes } = this.#before;
+    const { records, bytes } = this.#previousIndex;
     const missing = Math.max(this.#damagedLines, records - this.#index.count(''));
     if (!this.hasAllRecords || this.#hasToldLoss || (missing <= 0 && this.#indexedBytes() >= bytes)) return;
     this.#hasToldLoss = true;
@@ -423,7 +423,7 @@ export class RecordLog<T extends object> {
   /** Indexes the next piece of a portion. False at its end. */
   #indexPiece(number: number): boolean {
     const portion = this.#portions[number]!;
-    const { bytes, isEnd } = pieceOf(portion.path, portion.indexed);
+    const { bytes, isEnd } = readPiece(portion.path, portion.indexed);
     if (bytes.length === 0) return false;
     this.#index.applyChanges(number, portion.indexed + bytes.length, () => {
       for (let start = 0; start < bytes.length;) {
@@ -502,7 +502,7 @@ export class RecordLog<T extends object> {
   #tellProgress(): void {
     const { onProgress } = this.#options;
     if (onProgress === undefined) return;
-    const [done, all] = [this.#portions.map(({ indexed }) => indexed), this.#portions.map(({ path }) => bytesOf(path))].map(sum);
+    const [done, all] = [this.#portions.map(({ indexed }) => indexed), this.#portions.map(({ path }) => fileSize(path))].map(sum);
     onProgress(Math.min(1, done! / Math.max(1, all!)));
   }
 }

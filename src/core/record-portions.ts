@@ -77,7 +77,7 @@ export function isOpenable(path: string, flags: number): boolean {
   }
 }
 
-export const bytesOf = (path: string): number => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+export const fileSize = (path: string): number => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
 
 function openIfAllowed(path: string, flags = 'r'): number | undefined {
   try {
@@ -89,7 +89,7 @@ function openIfAllowed(path: string, flags = 'r'): number | undefined {
 }
 
 /** Whole lines from `from` on, and whether the file ends there. A last line that a crash cut short is left out: the next write ends it. */
-export function pieceOf(path: string, from: number): { bytes: Buffer; isEnd: boolean } {
+export function readPiece(path: string, from: number): { bytes: Buffer; isEnd: boolean } {
   const file = openIfAllowed(path);
   if (file === undefined) return { bytes: Buffer.alloc(0), isEnd: true };
   try {
@@ -110,7 +110,7 @@ export function pieceOf(path: string, from: number): { bytes: Buffer; isEnd: boo
 /** Blanks what a killed writer has left of a line below `end`. Its write was never reported as done, so it is no loss. */
 export function blankCutLine(path: string, end: number): void {
   using files = new OpenFiles();
-  const length = bytesOf(path) - end;
+  const length = fileSize(path) - end;
   const text = length > 0 ? files.text(path, end, length) : '';
   const isCut = text !== '' && !/[\n\0]/.test(text) && jsonValue(text) === undefined;
   if (isCut) blankLine(path, { start: end, length });

@@ -17,8 +17,8 @@ export type FeedAnswer = { result: LatestRelease; error: null } | { result: null
 
 const endpoints: Record<FeedChannel, string> = { stable: `${DOWNLOAD_HOST}/manifest.json`, beta: `${DOWNLOAD_HOST}/beta/manifest.json` };
 const versions: Record<FeedChannel, RegExp> = { stable: /^\d+\.\d+\.\d+$/, beta: /^\d+\.\d+\.\d+-beta(\.[1-9]\d*)?$/ };
-const successLasts = 60 * 60_000;
-const errorLasts = 5 * 60_000;
+const successLifeMs = 60 * 60_000;
+const errorLifeMs = 5 * 60_000;
 
 function parseReleaseManifest(value: unknown, channel: FeedChannel): LatestRelease {
   const manifest = z.record(z.string(), z.unknown()).safeParse(value);
@@ -61,7 +61,7 @@ export function createReleaseFeed({
     async fetchLatestRelease(channel: FeedChannel, { force = false }: { force?: boolean } = {}): Promise<FeedAnswer> {
       const began = clock.elapsed();
       const last = answers.get(channel);
-      if (!force && last !== undefined && began - last.began < (last.answer.result ? successLasts : errorLasts)) return last.answer;
+      if (!force && last !== undefined && began - last.began < (last.answer.result ? successLifeMs : errorLifeMs)) return last.answer;
       const answer = await fetchManifest(channel);
       answers.set(channel, { began, answer });
       return answer;

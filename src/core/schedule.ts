@@ -25,7 +25,7 @@ export function isValidScheduleTimezone(zone: string): boolean {
  * An owner who travels takes his schedules along, but Node keeps the time zone of its start until it is told that one has changed.
  * Takes 40 microseconds. A zone that the environment names for this process stays.
  */
-export function followLocalTimezone(): void {
+export function refreshLocalTimezone(): void {
   localZone = undefined;
   if (process.env['TZ'] !== undefined) return;
   process.env['TZ'] = 'UTC';

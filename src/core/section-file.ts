@@ -6,14 +6,14 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
 import { hasTradingAccounts } from '@corvask/guardian-runtime/trading-mode.ts';
 import { sectionFiles, sectionSchemas, type ConfigSections, type SectionName } from './config-sections.ts';
-import { keepAside, readStored, noticeLog } from './stored-file.ts';
+import { setAsideAndTell, readStored, noticeLog } from './stored-file.ts';
 import { unsealFields, sealFields } from './sealed-fields.ts';
 
 /** Compiling a schema pays only when it is used often. These are used about once a start. */
 const withoutCompiling = { jitless: true };
 
 /** An address may hold a key as well, such as that of a feed that is paid for. */
-const ownerOnly: WriteOptions = { mode: 0o600 };
+const ownerOnlyFile: WriteOptions = { mode: 0o600 };
 
 /** The sections whose files may hold keys. */
 export const secretSections: ReadonlySet<SectionName> = new Set(['crypto', 'securities', 'marketData', 'aiProvider']);
@@ -74,7 +74,7 @@ export async function seedTradingSection(home: string, hasRunBefore: boolean): P
 /** Stores the defaults of a section that has no file; whatever has the name by then stays. Gives what the file holds. */
 export async function seedSection<N extends SectionName>(name: N, home: string, chosen: object = {}): Promise<ConfigSections[N]> {
   const section = sectionSchemas[name].parse(chosen, withoutCompiling) as ConfigSections[N];
-  const seeded = await writeFileAtomic(sectionPath(name, home), jsonText(section), { ...ownerOnly, onlyIfFree: true });
+  const seeded = await writeFileAtomic(sectionPath(name, home), jsonText(section), { ...ownerOnlyFile, onlyIfFree: true });
   return seeded
     ? section
     : readSection(name, home)
@@ -133,7 +133,7 @@ export function replaceSection<N extends SectionName>(
       invalid = error;
     }
     const next = await make(stored);
-    if (invalid !== undefined) await keepAside(path, invalid.cause, noticeLog(home));
+    if (invalid !== undefined) await setAsideAndTell(path, invalid.cause, noticeLog(home));
     await writeContent(name, next, content, home);
     return next;
   });
@@ -150,5 +150,5 @@ async function writeContent<N extends SectionName>(name: N, value: ConfigSection
   const pins = name === 'ports' && isRecord(stored) ? Object.entries(stored).filter(([member]) => shellPortNames.includes(member)) : [];
   const content = { ...value, ...Object.fromEntries(pins) };
   const sealed = secretSections.has(name) ? await sealFields(content, stored, home) : content;
-  await writeFileAtomic(sectionPath(name, home), jsonText(sealed), ownerOnly);
+  await writeFileAtomic(sectionPath(name, home), jsonText(sealed), ownerOnlyFile);
 }

@@ -66,13 +66,13 @@ function assertHomeExists(home: string): void {
 }
 
 // oxlint-disable-next-line no-control-regex
-const controls = /[\u0000-\u0008\u000a-\u001f\u007f-\u009f]+/g;
+const controlCharacters = /[\u0000-\u0008\u000a-\u001f\u007f-\u009f]+/g;
 
 /** What is logged holds words of brokers and agents: a line break in them must not begin a line that says something else. */
 function escapeLineBreaks(): void {
   for (const level of ['log', 'info', 'warn', 'error'] as const) {
     const write = console[level].bind(console);
-    console[level] = (...values: unknown[]) => write('%s', format(...values).replace(controls, ' '));
+    console[level] = (...values: unknown[]) => write('%s', format(...values).replace(controlCharacters, ' '));
   }
 }
 

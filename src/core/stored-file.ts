@@ -34,19 +34,19 @@ export async function readStored<T>(
   } catch (error) {
     if (!(error instanceof InvalidFileError) && errorCode(error) !== undefined) {
       if (unreadable === 'thrown') throw error;
-      log.tellOwner('store.not_readable', notReadable(path, error));
+      log.tellOwner('store.not_readable', notReadableText(path, error));
       return undefined;
     }
-    await keepAside(path, error instanceof InvalidFileError ? error.cause : error, log);
+    await setAsideAndTell(path, error instanceof InvalidFileError ? error.cause : error, log);
     return undefined;
   }
 }
 
-export const notReadable = (path: string, error: unknown): string =>
+export const notReadableText = (path: string, error: unknown): string =>
   `${path} could not be read, so what it holds is missing: ${errorMessage(error)}. Give your user the right to read and write it, then start Brivora again.`;
 
 /** Moves an unusable file to another name, so that a new one can take its place. Another process may have done so already. */
-export async function keepAside(path: string, reason: unknown, log: Pick<StructuredLogger, 'tellOwner'>): Promise<void> {
+export async function setAsideAndTell(path: string, reason: unknown, log: Pick<StructuredLogger, 'tellOwner'>): Promise<void> {
   const kept = await setAside(path).catch((error: unknown) => {
     if (errorCode(error) === 'ENOENT') return undefined;
     throw error;

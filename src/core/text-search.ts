@@ -7,7 +7,7 @@ import { findMatches, type TextMatch, type TextSearch } from './text-matches.ts'
 const PORTION_CHARS = 1 << 18;
 const LIMIT_MS = 3000;
 /** A few words, or a choice of them, cost hardly more than reading the text. */
-const plain = /^[\p{L}\p{N} _,;:'"&%@/|-]{0,40}$/u;
+const cheapPattern = /^[\p{L}\p{N} _,;:'"&%@/|-]{0,40}$/u;
 
 /** The first match in each text, up to `limit` of them. Throws a `SyntaxError` for what is no pattern, and a `TooCostlyError`. */
 export async function searchTexts({ texts, limit, ...how }: TextSearch, limitMs = LIMIT_MS): Promise<TextMatch[]> {
@@ -17,13 +17,13 @@ export async function searchTexts({ texts, limit, ...how }: TextSearch, limitMs 
     for (let chars = 0; end < texts.length && chars < PORTION_CHARS; end += 1) chars += texts[end]?.length ?? 0;
     const portion = { ...how, texts: texts.slice(begin, end), limit: limit - allMatches.length };
     await turn();
-    const matches = plain.test(how.pattern) ? findMatches(portion) : await searchElsewhere(portion, deadline - performance.now());
+    const matches = cheapPattern.test(how.pattern) ? findMatches(portion) : await searchInWorker(portion, deadline - performance.now());
     for (const match of matches) allMatches.push({ place: match.place + begin, start: match.start, end: match.end });
   }
   return allMatches;
 }
 
-async function searchElsewhere(search: TextSearch, limitMs: number): Promise<TextMatch[]> {
+async function searchInWorker(search: TextSearch, limitMs: number): Promise<TextMatch[]> {
   try {
     return await foreignWork('findMatches', search, { limitMs: Math.max(limitMs, 1) });
   } catch (cause) {

@@ -5,7 +5,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { InvalidFileError, jsonText, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { OwnFile } from '@corvask/base/own-file.ts';
-import { keepAside, noticeOfForeignChange, readStored, noticeLog } from '#src/core/stored-file.ts';
+import { setAsideAndTell, noticeOfForeignChange, readStored, noticeLog } from '#src/core/stored-file.ts';
 import { getCurrentVersion } from '#src/core/version.ts';
 import type { MigrationContext, MigrationRecord } from './migration.ts';
 import { REGISTRY } from './registry.ts';
@@ -80,7 +80,7 @@ async function apply(migration: MigrationRecord, ctx: MigrationContext): Promise
       return await migration.up(ctx);
     } catch (error) {
       if (!(error instanceof InvalidFileError)) throw error;
-      await keepAside(error.path, error.cause, noticeLog(ctx.userDataHome()));
+      await setAsideAndTell(error.path, error.cause, noticeLog(ctx.userDataHome()));
     }
   }
 }

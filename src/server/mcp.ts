@@ -1,6 +1,6 @@
 // The agents' tools for programs that speak the Model Context Protocol. Nothing is kept between their requests.
 import { Hono, type Context } from 'hono';
-import { describeWork } from '../core/at-work.ts';
+import { addWorkDetail } from '../core/tracked-work.ts';
 import type { Tool, ToolCenter } from '../core/tool-center.ts';
 import { toolInputSchema, wrapToolExecute } from '../core/tool-execution.ts';
 import { checkArguments } from './tool-call.ts';
@@ -41,7 +41,7 @@ export async function createMcpRoutes({ toolCenter, workspaceTools, progressEver
         };
       });
       server.setRequestHandler('tools/call', async ({ params }, { mcpReq: { signal, notify } }) => {
-        describeWork(params.name);
+        addWorkDetail(params.name);
         const tool = tools.get(params.name);
         if (tool === undefined) throw new ProtocolError(ProtocolErrorCode.InvalidParams, `Unknown tool: ${params.name}`);
         const checked = checkArguments(tool, params.arguments ?? {});

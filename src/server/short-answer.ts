@@ -23,8 +23,8 @@ export function shortAnswer(tool: Tool, args: unknown, content: McpContentBlock[
   if (block.text.length <= MAX_CHARACTERS || !/^[[{]/.test(block.text)) return { content };
 
   const answer: unknown = JSON.parse(block.text);
-  const wayOn = wayToTheRest(tool, answer);
-  const fits = (maxRows: number) => shortened(answer, maxRows, wayOn).text.length <= MAX_CHARACTERS;
+  const restAdvice = restAdviceFor(tool, answer);
+  const fits = (maxRows: number) => shorten(answer, maxRows, restAdvice).text.length <= MAX_CHARACTERS;
   let [most, tooMany] = [1, 2];
   // Doubled first, so that no try is much longer than what is given.
   while (tooMany < MAX_CHARACTERS && fits(tooMany)) [most, tooMany] = [tooMany, tooMany * 2];
@@ -33,12 +33,12 @@ export function shortAnswer(tool: Tool, args: unknown, content: McpContentBlock[
     if (fits(middle)) most = middle;
     else tooMany = middle;
   }
-  const { text, leftOut } = shortened(answer, most, wayOn);
+  const { text, leftOut } = shorten(answer, most, restAdvice);
   return { content: [{ type: 'text', text }], warnings: [leftOut] };
 }
 
 /** `--all` gives what the tool gave, which isn't everything where it ended at its own limit. */
-function wayToTheRest(tool: Tool, answer: unknown): string {
+function restAdviceFor(tool: Tool, answer: unknown): string {
   if (!isRecord(answer) || answer['hasMore'] !== true) return 'Add --all for everything.';
   const { limit } = (toolInputSchema(tool)['properties'] ?? {}) as { limit?: { maximum?: number } };
   const most = limit?.maximum;
@@ -47,7 +47,7 @@ function wayToTheRest(tool: Tool, answer: unknown): string {
 }
 
 /** The answer with at most `maxRows` rows in each list, and texts of a length that grows with it. `leftOut` says what was cut. */
-function shortened(answer: unknown, maxRows: number, wayOn: string): { text: string; leftOut: string } {
+function shorten(answer: unknown, maxRows: number, wayOn: string): { text: string; leftOut: string } {
   const maxText = 200 + 40 * maxRows;
   const cuts = new Map<string, string>();
 

@@ -2,8 +2,8 @@
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { HttpBindings } from '@hono/node-server';
 import type { Context } from 'hono';
-import { describeWork } from '../core/at-work.ts';
-import { argumentSizeProblem } from '../core/door.ts';
+import { addWorkDetail } from '../core/tracked-work.ts';
+import { argumentSizeProblem } from '../core/size-limits.ts';
 import { HttpError, readJson } from '../core/http-error.ts';
 import type { Tool, ToolCallOptions } from '../core/tool-center.ts';
 import { withCommandNames } from './cli-commands.ts';
@@ -25,7 +25,7 @@ export async function readToolCall(c: Context): Promise<ToolCall> {
   });
   const { tool, args, short } = isRecord(body) ? body : {};
   const name = typeof tool === 'string' ? tool : '';
-  describeWork(name);
+  addWorkDetail(name);
   return { name, args: args ?? {}, isShort: short === true };
 }
 

@@ -4,7 +4,7 @@ import { cors } from 'hono/cors';
 import { PROOF_HEADER, RUN_HEADER, SESSION_HEADER } from '../core/caller-proof.ts';
 import { errorHandler } from '../core/http-error.ts';
 import { listen } from '../core/listen.ts';
-import { ownerOnly, ownHomeOnly, refuseAgentChanges } from '../core/owner-door.ts';
+import { ownerOnly, ownHomeOnly, refuseAgentChanges } from '../core/owner-access.ts';
 import type { ToolCenter } from '../core/tool-center.ts';
 import { createMcpRoutes } from './mcp.ts';
 import { createProjectCliRoutes } from './project-cli.ts';

@@ -2,7 +2,7 @@
 import { errorCode } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '../ai-providers/model-semantics.ts';
-import { MAX_NAME } from '../core/door.ts';
+import { MAX_NAME } from '../core/size-limits.ts';
 import { sessionOriginFromInboxOrigin } from '../core/provenance.ts';
 import type { ToolCallOptions } from '../core/tool-center.ts';
 import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
@@ -221,7 +221,7 @@ export async function askAgent(
   const restMs = waitsUntil === undefined ? undefined : Math.max(0, waitsUntil - Date.now());
   const turn = await conversation.wait(taskId, { timeoutMs: shorterWait(limit, restMs), signal });
   if (turn === null) throw new ToolRefusal(`conversation task disappeared while awaiting: ${taskId}`, { ...about, taskId });
-  return { ...started, ...awaitedTurn(turn, 'await') };
+  return { ...started, ...turnAnswer(turn, 'await') };
 }
 
 /** Of two limits of which each may be missing. */
@@ -229,7 +229,7 @@ export const shorterWait = (one: number | undefined, other: number | undefined):
   one === undefined || other === undefined ? (one ?? other) : Math.min(one, other);
 
 /** A turn in short, and how to go on when it is not over yet. */
-export function awaitedTurn(turn: ConversationReadResult, next?: 'await' | 'read'): object {
+export function turnAnswer(turn: ConversationReadResult, next?: 'await' | 'read'): object {
   const awaited = turn.status !== 'running';
   const isFailed = turn.status === 'failed' || turn.status === 'interrupted';
   return {
@@ -277,7 +277,7 @@ export const conversationAwaitFactory = workspaceTool({
     waits.defer(context.beginWait.forTurn(taskId));
     const turn = await context.conversation.wait(taskId, { timeoutMs: shorterWait(budget, maxWaitMs), signal });
     if (turn === null) throw new ToolRefusal(unknownTask(taskId));
-    return awaitedTurn(turn, 'read');
+    return turnAnswer(turn, 'read');
   },
 });
 
@@ -297,19 +297,19 @@ export const conversationCollectFactory = workspaceTool({
     using waits = new DisposableStack();
     for (const id of ids) waits.defer(context.beginWait.forTurn(id));
     const turns = await Promise.all(ids.map((id) => context.conversation.wait(id, { timeoutMs: timeLimit, signal })));
-    const count = (is: (turn: ConversationReadResult | null) => boolean) => turns.filter(is).length;
-    const running = count((turn) => turn?.status === 'running');
-    const missing = count((turn) => turn === null);
+    const countTurns = (is: (turn: ConversationReadResult | null) => boolean) => turns.filter(is).length;
+    const running = countTurns((turn) => turn?.status === 'running');
+    const missing = countTurns((turn) => turn === null);
     return {
       ok: missing === 0,
       complete: missing + running === 0,
       count: ids.length,
       running,
-      failed: count((turn) => turn?.status === 'failed' || turn?.status === 'interrupted'),
+      failed: countTurns((turn) => turn?.status === 'failed' || turn?.status === 'interrupted'),
       missing,
       results: turns.map((turn, index) => {
         const taskId = ids[index] ?? '';
-        return turn === null ? { ok: false, taskId, error: unknownTask(taskId) } : { ...awaitedTurn(turn), ok: true };
+        return turn === null ? { ok: false, taskId, error: unknownTask(taskId) } : { ...turnAnswer(turn), ok: true };
       }),
     };
   },

@@ -7,7 +7,7 @@ import { researchTool, wholeNumber } from './research-tool.ts';
 
 type EquityClient = MarketDataClient<'equity'>;
 
-const findFirst = 'If you are not sure of the symbol, find it with marketSearchForResearch first.';
+const findSymbolAdvice = 'If you are not sure of the symbol, find it with marketSearchForResearch first.';
 const symbol = z.string().describe('Ticker symbol, e.g. "AAPL", "MSFT"');
 const period = z.enum(['annual', 'quarter']).optional();
 
@@ -15,10 +15,13 @@ const period = z.enum(['annual', 'quarter']).optional();
 const presentInputs = (input: Query): Row =>
   Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined && value !== ''));
 
-const taiwanese = /\d{3,6}[a-z]?\.two?$/i;
+const taiwaneseSymbol = /\d{3,6}[a-z]?\.two?$/i;
 
 /** The first row that one of the providers has, asked in order; null when none has any, with the reasons of those that failed. */
-async function firstRow(ask: (provider: string) => Promise<Row[]>, providers: readonly string[]): Promise<[Row | null, errors: string[]]> {
+async function firstProviderRow(
+  ask: (provider: string) => Promise<Row[]>,
+  providers: readonly string[],
+): Promise<[Row | null, errors: string[]]> {
   const errors: string[] = [];
   for (const provider of providers) {
     const [row] = await ask(provider).catch((error: unknown) => {
@@ -48,14 +51,14 @@ const rank = (row: Row, field: string): number => (typeof row[field] === 'number
 
 export const createEquityTools = (equity: EquityClient) => ({
   equityGetProfile: researchTool(
-    `Get a company overview (name, sector, industry, description, website, CEO, employees) together with its key metrics (market cap, PE, PB, EV/EBITDA, dividend yield).\n\n${findFirst}`,
+    `Get a company overview (name, sector, industry, description, website, CEO, employees) together with its key metrics (market cap, PE, PB, EV/EBITDA, dividend yield).\n\n${findSymbolAdvice}`,
     { symbol },
     { symbol: 'AAPL' },
     async (input) => {
-      const local = taiwanese.test(input.symbol);
+      const local = taiwaneseSymbol.test(input.symbol);
       const [[profile, ...noProfile], [metrics, ...noMetrics]] = await Promise.all([
-        firstRow((provider) => equity.getProfile({ symbol: input.symbol, provider }), local ? ['yfinance', 'twse'] : ['yfinance']),
-        firstRow(
+        firstProviderRow((provider) => equity.getProfile({ symbol: input.symbol, provider }), local ? ['yfinance', 'twse'] : ['yfinance']),
+        firstProviderRow(
           (provider) => equity.getKeyMetrics({ symbol: input.symbol, limit: 1, provider }),
           local ? ['twse', 'yfinance'] : ['yfinance'],
         ),
@@ -66,7 +69,7 @@ export const createEquityTools = (equity: EquityClient) => ({
   ),
 
   equityGetFinancials: researchTool(
-    `Get a company's income statement, balance sheet or cash-flow statement, as type says: one entry per fiscal period.\n\n${findFirst}`,
+    `Get a company's income statement, balance sheet or cash-flow statement, as type says: one entry per fiscal period.\n\n${findSymbolAdvice}`,
     {
       symbol,
       type: z.enum(['income', 'balance', 'cash']).describe('"income" (income statement), "balance" (balance sheet) or "cash" (cash flow)'),
@@ -81,7 +84,7 @@ export const createEquityTools = (equity: EquityClient) => ({
     [
       'Get profitability, liquidity, leverage and valuation ratios: a curated set with clean names, and any further ratios of the provider under their raw names.',
       'By default you get the trailing-twelve-month (TTM) snapshot plus `limit` historical periods. ttm "exclude" gives the history only; ttm "only" gives the single TTM snapshot and ignores period and limit.',
-      findFirst,
+      findSymbolAdvice,
     ].join('\n\n'),
     {
       symbol,
@@ -94,7 +97,7 @@ export const createEquityTools = (equity: EquityClient) => ({
   ),
 
   equityGetEarningsCalendar: researchTool(
-    `Get upcoming and recent earnings dates: of one symbol, or of the whole market over a date range when you omit it. Always check this before you hold a position through earnings.\n\n${findFirst}`,
+    `Get upcoming and recent earnings dates: of one symbol, or of the whole market over a date range when you omit it. Always check this before you hold a position through earnings.\n\n${findSymbolAdvice}`,
     {
       symbol: z.string().optional().describe('Ticker symbol to check (omit for market-wide calendar)'),
       start_date: z.string().optional().describe('Start date in YYYY-MM-DD format'),
@@ -105,21 +108,21 @@ export const createEquityTools = (equity: EquityClient) => ({
   ),
 
   equityGetInsiderTrading: researchTool(
-    `Get the recent buys and sells of a company's executives, directors and major holders.\n\n${findFirst}`,
+    `Get the recent buys and sells of a company's executives, directors and major holders.\n\n${findSymbolAdvice}`,
     { symbol, limit: wholeNumber.optional().describe('Number of transactions to return (default: 20)') },
     { symbol: 'AAPL', limit: 20 },
     (input) => fmpElseYfinance((provider) => equity.getInsiderTrading({ ...presentInputs(input), provider })),
   ),
 
   equityGetShortInterest: researchTool(
-    `Get shares outstanding, float, shares short (current and prior month), short percent of float (0.13 is 13%) and days to cover. Needs no key. Rising short interest with high days to cover reads as a crowded short.\n\n${findFirst}`,
+    `Get shares outstanding, float, shares short (current and prior month), short percent of float (0.13 is 13%) and days to cover. Needs no key. Rising short interest with high days to cover reads as a crowded short.\n\n${findSymbolAdvice}`,
     { symbol },
     { symbol: 'GME' },
     (input) => equity.getShareStatistics({ symbol: input.symbol, provider: 'yfinance' }),
   ),
 
   equityGetEstimates: researchTool(
-    `Get the sell-side price-target consensus: high, low, consensus and median. Needs no key.\n\n${findFirst}`,
+    `Get the sell-side price-target consensus: high, low, consensus and median. Needs no key.\n\n${findSymbolAdvice}`,
     { symbol },
     { symbol: 'AAPL' },
     (input) => equity.getEstimateConsensus({ symbol: input.symbol, provider: 'yfinance' }),

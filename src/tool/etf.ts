@@ -3,7 +3,7 @@ import * as z from 'zod';
 import type { MarketDataClient } from '../domain/market-data/clients/market-data-client.ts';
 import { researchTool, wholeNumber } from './research-tool.ts';
 
-const findFirst = 'If you are not sure of the symbol, find it with etfSearch first.';
+const findSymbolAdvice = 'If you are not sure of the symbol, find it with etfSearch first.';
 const symbol = z.string().describe('ETF ticker, e.g. "XLK", "SMH"');
 
 export function createEtfTools(etf: MarketDataClient<'etf'>) {
@@ -23,21 +23,21 @@ export function createEtfTools(etf: MarketDataClient<'etf'>) {
     ),
 
     etfGetInfo: researchTool(
-      `Get an ETF's issuer, category, inception date, assets under management (total_assets), NAV and average volume. Read the assets as a gauge of how much capital a theme has attracted.\n\n${findFirst}`,
+      `Get an ETF's issuer, category, inception date, assets under management (total_assets), NAV and average volume. Read the assets as a gauge of how much capital a theme has attracted.\n\n${findSymbolAdvice}`,
       { symbol: z.string().describe('ETF ticker, e.g. "XLK", "SMH", "BOTZ"') },
       { symbol: 'SMH' },
       async (input) => (await etf.getInfo({ symbol: input.symbol, provider: 'yfinance' }))[0] ?? null,
     ),
 
     etfGetHoldings: researchTool(
-      `Get the positions of an ETF and their weights. Use it to catch a concentration in single names.\n\n${findFirst}`,
+      `Get the positions of an ETF and their weights. Use it to catch a concentration in single names.\n\n${findSymbolAdvice}`,
       { symbol },
       { symbol: 'XLK' },
       fmpElseYfinance('getHoldings'),
     ),
 
     etfGetSectors: researchTool(
-      `Get an ETF's exposure by GICS sector.\n\n${findFirst}`,
+      `Get an ETF's exposure by GICS sector.\n\n${findSymbolAdvice}`,
       { symbol },
       { symbol: 'XLK' },
       fmpElseYfinance('getSectors'),

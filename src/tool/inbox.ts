@@ -4,7 +4,7 @@ import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
 import * as z from 'zod';
-import { MAX_REPORT, MAX_REPORT_REFERENCES } from '../core/door.ts';
+import { MAX_REPORT, MAX_REPORT_REFERENCES } from '../core/size-limits.ts';
 import { localTime } from '../core/local-time.ts';
 import type { InboxEntry } from '../core/inbox-store.ts';
 import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
@@ -96,7 +96,7 @@ export const inboxReadFactory = workspaceTool({
       return { count: 1, hasMore: false, entries: [await shownEntry(entry, context)] };
     }
     const isCut = isShort && limit === undefined;
-    const { entries, hasMore } = await inboxStore.read({ limit: limit ?? (isCut ? FEW : 20), ...(self && { workspaceId }) });
+    const { entries, hasMore } = await inboxStore.read({ limit: limit ?? (isCut ? SHORT_ENTRIES : 20), ...(self && { workspaceId }) });
     const room = isCut ? Math.max(200, Math.floor(MAX_TEXT / Math.max(1, entries.length))) : Infinity;
     const shown = entries.map(async (entry) => cutBody(await shownEntry(entry, context), room));
     return { count: entries.length, hasMore, entries: await Promise.all(shown) };
@@ -104,7 +104,7 @@ export const inboxReadFactory = workspaceTool({
 });
 
 /** The entries of a short answer, and the characters of all their bodies. */
-const FEW = 10;
+const SHORT_ENTRIES = 10;
 const MAX_TEXT = 4000;
 
 const cutBody = <T extends { id: string; body: string }>(entry: T, room: number): T & { cut?: string } =>

@@ -13,7 +13,7 @@ import type { IssueRunRecord } from '../workspaces/issues/issue-runs.ts';
 import { isTerminalStatus } from '../workspaces/issues/issue-document.ts';
 import { ISSUE_PRIORITIES, type IssuePriority, type IssueStatus } from '../workspaces/issues/issue-frontmatter.ts';
 import { readOneIssue } from '../workspaces/issues/workspace-issues.ts';
-import { awaitedTurn } from './conversations.ts';
+import { turnAnswer } from './conversations.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
 
 const DEFAULT_LIMIT = 8;
@@ -126,10 +126,10 @@ export const issueShowFactory = workspaceTool({
     const page = before === undefined ? undefined : context.board.earlierRuns(found[0]!.wsId, issue.id, before);
     const runs = page?.items ?? detail.runs;
     const next = page ? page.before : earlier.runs;
-    const shownRuns = mode === 'detailed' ? runs : runs.map(runInShort);
+    const shownRuns = mode === 'detailed' ? runs : runs.map(briefRun);
     const shown = page
       ? { issue: { id: issue.id, title: issue.title }, runs: shownRuns }
-      : { issue, ...(mode === 'detailed' ? history : historyInShort(history)), runs: shownRuns };
+      : { issue, ...(mode === 'detailed' ? history : briefHistory(history)), runs: shownRuns };
     return {
       mode,
       ...(next !== undefined && { hasMore: true, before: next }),
@@ -152,7 +152,7 @@ function withLocalTimes(value: unknown, key = ''): unknown {
   );
 }
 
-const runInShort = ({
+const briefRun = ({ taskId, resumeId, parentTaskId, agent, status, startedAt, durationMs, error, output, resumable }: IssueRunRecord) => ({
   taskId,
   resumeId,
   parentTaskId,
@@ -163,9 +163,9 @@ const runInShort = ({
   error,
   output,
   resumable,
-}: IssueRunRecord) => ({ taskId, resumeId, parentTaskId, agent, status, startedAt, durationMs, error, output, resumable });
+});
 
-const historyInShort = ({ inboxReports, provenance }: Pick<IssueDetail, 'inboxReports' | 'provenance'>) => ({
+const briefHistory = ({ inboxReports, provenance }: Pick<IssueDetail, 'inboxReports' | 'provenance'>) => ({
   inboxReports: inboxReports.map(({ id, workspaceId, workspaceLabel, ts, body, fileRevisions, origin }) => {
     return { id, workspaceId, workspaceLabel, ts, body, fileRevisions, origin };
   }),
@@ -228,5 +228,5 @@ async function runIssue(
   waits.defer(beginWait.forTurn(taskId));
   const run = await conversation.wait(taskId, { timeoutMs: maxWaitMs, signal });
   if (run === null) throw new ToolRefusal('Dispatched run is unavailable', { taskId });
-  return { ...started, ...awaitedTurn(run, 'await') };
+  return { ...started, ...turnAnswer(run, 'await') };
 }

@@ -13,11 +13,11 @@ const description =
   'Read normalized OHLCV bars with source, returned-window timestamps and freshness metadata. freshness.delay describes possible delay and its basis; recordAgeSeconds is not measured feed latency. Use the returned bars in local Python, JavaScript or other pipelines. barId selects an explicit source; symbol plus assetClass uses the configured vendor. meta.quality reports incomplete OHLC records excluded from the fetched window before count selection. meta.lastBarMayGrow: the time of the last bar is not over. Prices are adjusted for splits, not for dividends. No calculation is required.';
 
 /** How many bars a short answer has for a call that names no number. */
-const FEW = 30;
+const SHORT_BARS = 30;
 
-type Named = { barId?: string | undefined; symbol?: string | undefined; assetClass?: BarAssetClass | undefined };
+type BarArguments = { barId?: string | undefined; symbol?: string | undefined; assetClass?: BarAssetClass | undefined };
 
-function refOf({ barId, symbol, assetClass }: Named): BarRef {
+function refOf({ barId, symbol, assetClass }: BarArguments): BarRef {
   if (barId !== undefined && symbol !== undefined) throw new Error('Choose barId or symbol, not both');
   if (barId !== undefined) return { barId, assetClass };
   if (symbol === undefined || assetClass === undefined) throw new Error('Supply barId, or symbol and assetClass');
@@ -42,13 +42,13 @@ export const createMarketBarsTools = ({ barService }: { barService: BarService }
     async execute({ barId, symbol, assetClass, ...window }, { isShort }) {
       const series = await barService.getBars(refOf({ barId, symbol, assetClass }), window);
       const available = series.bars.length;
-      if (!isShort || window.count !== undefined || window.start !== undefined || available <= FEW) return series;
-      const bars = series.bars.slice(-FEW);
+      if (!isShort || window.count !== undefined || window.start !== undefined || available <= SHORT_BARS) return series;
+      const bars = series.bars.slice(-SHORT_BARS);
       const from = bars[0]?.date ?? '';
       const { delay, ...freshness } = { ...series.meta.freshness, earliestRecordAt: from };
-      const meta = { ...series.meta, from, bars: FEW, freshness: { ...freshness, delay: { ...delay, explanation: undefined } } };
+      const meta = { ...series.meta, from, bars: SHORT_BARS, freshness: { ...freshness, delay: { ...delay, explanation: undefined } } };
       return {
-        leftOut: `These are the newest ${FEW} of ${available} bars. --all gives every one, --count or --start some more.`,
+        leftOut: `These are the newest ${SHORT_BARS} of ${available} bars. --all gives every one, --count or --start some more.`,
         meta,
         bars,
       };

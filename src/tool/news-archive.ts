@@ -23,7 +23,7 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
     { pattern: z.string().describe('Regex to match against article titles'), lookback, metadataFilter, limit: searchLimit },
     { pattern: 'BTC|Bitcoin', lookback: '1d' },
     async ({ pattern, limit = SEARCH_DEFAULT_LIMIT, ...window }) => {
-      const items = await recent(provider, window, now);
+      const items = await recentItems(provider, window, now);
       const hits = await searchTexts({ pattern, texts: items.map(({ title }) => title), limit });
       const results = hits
         .flatMap(({ place }) => items[place] ?? [])
@@ -45,7 +45,7 @@ export const createNewsArchiveTools = (provider: NewsProvider, now: () => number
     },
     { pattern: 'interest rate', lookback: '2d' },
     async ({ pattern, contextChars, limit = SEARCH_DEFAULT_LIMIT, ...window }) => {
-      const items = await recent(provider, window, now);
+      const items = await recentItems(provider, window, now);
       const matches = await withSnippets(items, { pattern, limit, context: contextChars });
       const results = matches.map(([{ id, time, title, content, metadata }, matchedText]) => {
         return { id, time, title, matchedText, contentLength: content.length, metadata: preview(metadata) };
@@ -115,7 +115,11 @@ const withFeedWarning = (results: object[], provider: NewsProvider): object =>
 
 type Window = { lookback?: string | undefined; metadataFilter?: Record<string, string> | undefined };
 
-const recent = async (provider: NewsProvider, { lookback: span, metadataFilter: filter }: Window, now: () => number): Promise<NewsItem[]> =>
+const recentItems = async (
+  provider: NewsProvider,
+  { lookback: span, metadataFilter: filter }: Window,
+  now: () => number,
+): Promise<NewsItem[]> =>
   (await provider.getNewsV2({ endTime: new Date(now()), lookback: span })).filter((item) => matchesMetadataFilter(item, filter));
 
 const matchesMetadataFilter = ({ metadata }: NewsItem, filter: Record<string, string> = {}): boolean =>

@@ -1,11 +1,12 @@
 import { sessionOriginFromInboxOrigin, type ProvenanceOrigin, type SessionOrigin } from '../core/provenance.ts';
 import type { WorkspaceToolContext } from '../workspaces/workspace-tool-center.ts';
 
-type Called = Pick<WorkspaceToolContext, 'workspaceId' | 'origin'>;
+type CallerContext = Pick<WorkspaceToolContext, 'workspaceId' | 'origin'>;
 
 /** The Session that calls a tool, null when it cannot be told. */
-export const callingSession = ({ workspaceId, origin }: Called): SessionOrigin | null => sessionOriginFromInboxOrigin(workspaceId, origin);
+export const callingSession = ({ workspaceId, origin }: CallerContext): SessionOrigin | null =>
+  sessionOriginFromInboxOrigin(workspaceId, origin);
 
 /** The author of what a tool makes. */
-export const provenanceOriginOf = (called: Called): ProvenanceOrigin =>
+export const provenanceOriginOf = (called: CallerContext): ProvenanceOrigin =>
   callingSession(called) ?? { kind: 'unknown', reason: 'missing-session-origin' };

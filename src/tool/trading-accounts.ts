@@ -53,7 +53,7 @@ export async function settlePerAccount<T>(accounts: readonly UTAAccountSDK[], re
 }
 
 /** Names the accounts that are missing in an answer. */
-export const missingAccounts = ({ failed, connecting }: { failed: FailureMarker[]; connecting: FailureMarker[] }) => ({
+export const missingAccountFields = ({ failed, connecting }: { failed: FailureMarker[]; connecting: FailureMarker[] }) => ({
   ...(failed.length > 0 && { degraded: failed }),
   ...(connecting.length > 0 && { connecting }),
 });

@@ -8,7 +8,7 @@ import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { operationLines, readWithWarnings } from '../services/uta-client/worded-operations.ts';
 import {
   handleBrokerError,
-  missingAccounts,
+  missingAccountFields,
   requireAccounts,
   oneOrAll,
   optionalSource,
@@ -200,7 +200,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
           return { message: 'No pending orders to sync.', updatedCount: 0 };
         const hint = '`nerith-uta order list` shows the open orders, `order history` what became of the others.';
         const message = `Nothing has changed. ${open === 1 ? '1 order is' : `${open || 'No'} orders are`} open.`;
-        return { message, updatedCount: 0, hint, ...missingAccounts(missing) };
+        return { message, updatedCount: 0, hint, ...missingAccountFields(missing) };
       },
     }),
   };

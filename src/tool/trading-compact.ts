@@ -16,7 +16,7 @@ function textOfSet(value: unknown): string | undefined {
 }
 
 /** What is no number stays as it is. */
-function rounded(value: unknown, places: number): string | undefined {
+function roundText(value: unknown, places: number): string | undefined {
   const text = textOfSet(value);
   if (text === undefined) return undefined;
   try {
@@ -25,8 +25,8 @@ function rounded(value: unknown, places: number): string | undefined {
     return text;
   }
 }
-export const money = (value: unknown): string | undefined => rounded(value, 2);
-export const price = (value: unknown): string | undefined => rounded(value, 8);
+export const money = (value: unknown): string | undefined => roundText(value, 2);
+export const price = (value: unknown): string | undefined => roundText(value, 8);
 
 type Fields = Record<string, unknown>;
 
@@ -39,7 +39,7 @@ const recordView =
 /** The views of a list's items; of anything but a list there are none. */
 const listView = <T>(value: unknown, item: (value: unknown) => T): T[] => (Array.isArray(value) ? value.map((one) => item(one)) : []);
 
-const unlessUsual = (text: string | undefined, usual: string): string | undefined => (text === usual ? undefined : text);
+const unlessDefault = (text: string | undefined, usual: string): string | undefined => (text === usual ? undefined : text);
 const rights = new Map<unknown, string>([
   ['C', 'C'],
   ['CALL', 'C'],
@@ -56,9 +56,9 @@ export const compactContract = recordView((contract) => ({
   exchange: textOfSet(contract['exchange']),
   description: textOfSet(contract['description']),
   expiry: textOfSet(contract['lastTradeDateOrContractMonth']),
-  strike: unlessUsual(textOfSet(contract['strike']), '0'),
+  strike: unlessDefault(textOfSet(contract['strike']), '0'),
   right: rights.get(contract['right']),
-  multiplier: unlessUsual(textOfSet(contract['multiplier']), '1'),
+  multiplier: unlessDefault(textOfSet(contract['multiplier']), '1'),
 }));
 
 /** Of an order, or of the changes to one. */

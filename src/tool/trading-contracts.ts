@@ -11,7 +11,7 @@ import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import {
   contractIdDesc,
   handleBrokerError,
-  missingAccounts,
+  missingAccountFields,
   noAccountsError,
   oneOrAll,
   optionalSource,
@@ -89,7 +89,7 @@ export function createContractTools(manager: UTAManagerSDK) {
         const results = settled.ok.flat();
         if (results.length > 0) return results;
         const asked = settled.ok.length > 0 && { message: `No contracts found matching "${brokerPattern}" (input: "${pattern}").` };
-        return { results, ...asked, ...missingAccounts(settled) };
+        return { results, ...asked, ...missingAccountFields(settled) };
       },
     }),
 

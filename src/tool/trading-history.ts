@@ -7,7 +7,7 @@ import { handleBrokerError, requireAccounts, noAccountsError, optionalSource } f
 import { compactCommit } from './trading-compact.ts';
 
 /** How many rows of an account a short answer has. */
-const FEW = 20;
+const SHORT_ROWS = 20;
 
 const pageFields = {
   before: z
@@ -75,10 +75,10 @@ export function createHistoryTools(manager: UTAManagerSDK) {
         const accounts = await manager.resolve(source);
         if (accounts.length === 0) return noAccountsError(manager, source);
         try {
-          const newest = await newestRows(accounts, page, isShort ? FEW : 50, async (account, limit, before) =>
+          const newest = await newestRows(accounts, page, isShort ? SHORT_ROWS : 50, async (account, limit, before) =>
             (await read(account, limit, before)).map((row) => ({ account: account.id, ...row })),
           );
-          return newest.rows.length > 0 ? historyAnswer(name, newest) : { [name]: [], message: `No ${missing[name]} yet.` };
+          return newest.rows.length > 0 ? historyAnswer(name, newest) : { [name]: [], message: `No ${missingLists[name]} yet.` };
         } catch (error) {
           return handleBrokerError(error);
         }
@@ -100,7 +100,7 @@ export function createHistoryTools(manager: UTAManagerSDK) {
         .meta({ examples: [{ source: 'alpaca-paper', limit: 10 }] }),
       execute: async ({ source, symbol, ...page }) => {
         const accounts = await requireAccounts(manager, source, manager.resolve(source));
-        const { rows, before } = await newestRows(accounts, page, FEW, async (account, limit, olderThan) =>
+        const { rows, before } = await newestRows(accounts, page, SHORT_ROWS, async (account, limit, olderThan) =>
           (await account.log({ limit, before: olderThan, ...(symbol && { symbol }) })).map((entry) => ({ source: account.id, ...entry })),
         );
         const newestFirst = rows.toSorted((a, b) => Date.parse(b.timestamp) - Date.parse(a.timestamp));
@@ -137,4 +137,4 @@ export function createHistoryTools(manager: UTAManagerSDK) {
   };
 }
 
-const missing = { orders: 'order history', trades: 'trades' };
+const missingLists = { orders: 'order history', trades: 'trades' };

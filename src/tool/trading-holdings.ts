@@ -8,7 +8,7 @@ import * as z from 'zod';
 import { tool } from '../core/tool-center.ts';
 import type { FxRateRow, UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import {
-  missingAccounts,
+  missingAccountFields,
   requireAccounts,
   noAccountsError,
   oneOrAll,
@@ -160,7 +160,7 @@ export function createHoldingTools(manager: UTAManagerSDK) {
         const fxWarnings = rates
           .filter((rate) => rate.source === 'default' || rate.source === 'fallback')
           .map((rate) => `${rate.currency} rate using ${rate.source} table`);
-        const problems = { ...(fxWarnings.length > 0 && { fxWarnings: [...new Set(fxWarnings)] }), ...missingAccounts(settled) };
+        const problems = { ...(fxWarnings.length > 0 && { fxWarnings: [...new Set(fxWarnings)] }), ...missingAccountFields(settled) };
         const message = positionCount === 0 ? 'No open positions.' : `None of ${wantedSymbol}; other positions: ${positionCount}.`;
         if (Object.keys(problems).length > 0)
           return { positions, ...(positions.length === 0 && positionCount > 0 && { message }), ...problems };
@@ -193,7 +193,7 @@ export function createHoldingTools(manager: UTAManagerSDK) {
           return orders.map((order, index) => summarizeOrder(account.id, order, requested[index]));
         });
         const rows = settled.ok.flat();
-        const missing = missingAccounts(settled);
+        const missing = missingAccountFields(settled);
         const complete = Object.keys(missing).length === 0;
         if (complete && rows.length === 0 && orderIds.length > 0)
           return { orders: [], message: `No account knows ${orderIds.join(', ')}.` };

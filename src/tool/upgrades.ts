@@ -145,7 +145,7 @@ function statusOf({ template, blocked, fromVersion, toVersion, summary: { ready,
   return conflicts > 0 ? 'needs_resolution' : 'ready';
 }
 
-const RESOLVE =
+const CONFLICT_ADVICE =
   'Run with --mode detailed to compare Base, Workspace and incoming content. Edit conflicting files to retain user intent and adopt current CLI instructions, then re-run the preview. Use --keep-workspace <path> for your resolved file or --use-template <path> to replace it; add --apply to finish.';
 
 /** The form in which agents see a plan. */
@@ -170,7 +170,7 @@ function previewOf(plan: TemplateUpgradePlan, { id, mode }: UpgradeInput, projec
     changes: filesWithStatus('ready'),
     preserved: filesWithStatus('preserved'),
     conflicts: filesWithStatus('conflict'),
-    nextCommand: status === 'ready' ? command.join(' ') : status === 'needs_resolution' ? RESOLVE : null,
+    nextCommand: status === 'ready' ? command.join(' ') : status === 'needs_resolution' ? CONFLICT_ADVICE : null,
   };
 }
 

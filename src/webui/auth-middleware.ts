@@ -22,7 +22,7 @@ const isPublic = (method: string, path: string) =>
 /** Files that pages show by their address alone, as pictures and links do: such requests name the page's key in the address. */
 const isEmbeddedFile = (method: string, path: string) => method === 'GET' && /^\/api\/workspaces\/[^/]+\/content$/.test(path);
 
-const foreignOrigin =
+const foreignOriginText =
   'Forbidden: origin not allowed. If this is your own page behind a proxy, let the proxy hand on the Host header, or list the address of the page in BRIVORA_CSRF_TRUSTED_ORIGINS and start Brivora again.';
 
 /** Lets in the owner's own machine, other callers only with a login session, and pages of foreign sites never. */
@@ -34,7 +34,7 @@ export function createAuthMiddleware({ settings, sessions }: { settings: WebSett
     // A link on a foreign site may open a page or a file, but must not start anything.
     const isLinked = c.req.header('origin') === undefined && /^(cross|same)-site$/.test(c.req.header('sec-fetch-site') ?? '');
     if (path.startsWith('/api/') && (caller === 'foreign page' || (isLinked && !isEmbeddedFile(method, path)))) {
-      return c.json({ error: foreignOrigin, code: 'CSRF_ORIGIN' }, 403);
+      return c.json({ error: foreignOriginText, code: 'CSRF_ORIGIN' }, 403);
     }
     if (caller === 'owner' || settings.authDisabled || isPublic(method, path)) return next();
     const sid = readSessionCookie(c.req.header('cookie'));

@@ -7,7 +7,7 @@ import { HttpError } from '../core/http-error.ts';
 import { MAX_WORKSPACE_FILE_BYTES } from '../workspaces/workspace-files.ts';
 
 /** What the interface shows by itself; anything else is to be saved. */
-const shownTypes = new Map([
+const inlineTypes = new Map([
   ['png', 'image/png'],
   ['jpg', 'image/jpeg'],
   ['jpeg', 'image/jpeg'],
@@ -21,7 +21,7 @@ export function serveFile(c: Context, file: string, reference: string) {
   const { size, mtimeMs } = statSync(file);
   if (c.req.query('metadata') === '1') return c.json({ path: reference, size, modified: mtimeMs });
   if (size > MAX_WORKSPACE_FILE_BYTES) throw new HttpError(413, 'file_too_large');
-  const type = shownTypes.get(reference.slice(reference.lastIndexOf('.') + 1).toLowerCase());
+  const type = inlineTypes.get(reference.slice(reference.lastIndexOf('.') + 1).toLowerCase());
   // A browser's own viewer of PDF files is bound by the policy as well, and stays blank. Scripts in such a file never see the page.
   const policy = type !== 'application/pdf' && { 'content-security-policy': "sandbox; default-src 'none'" };
   const name = encodeURIComponent(basename(reference));

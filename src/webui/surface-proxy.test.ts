@@ -7,8 +7,8 @@ import { expect, test } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
 import { listen } from '../core/listen.ts';
 import { withSurfaces } from './surface-proxy.ts';
-import { attachHarnessSurfaceWS } from './surface-upgrades.ts';
-import { answerUpgrades } from './upgrades.ts';
+import { attachHarnessSurfaceWS } from './surface-websocket.ts';
+import { answerUpgrades } from './websocket-upgrades.ts';
 
 const host = 'bv-surface-0123456789abcdef01234567.localhost';
 

@@ -9,7 +9,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { generateToken } from '../services/auth/admin-token.ts';
 import { openLoginSessions } from '../services/auth/login-sessions.ts';
 import { listen } from '../core/listen.ts';
-import { answerUpgrades } from './upgrades.ts';
+import { answerUpgrades } from './websocket-upgrades.ts';
 import { createWebApp } from './web-app.ts';
 import { readWebSettings } from './web-settings.ts';
 

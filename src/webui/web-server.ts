@@ -22,11 +22,11 @@ import { firstTokenNotice, tradingPermissionNotice } from './terminal-notices.ts
 import { parentChannel } from './parent-channel.ts';
 import { webRoutes, type RouteInputs } from './routes.ts';
 import { surfaceNotFound, withSurfaces } from './surface-proxy.ts';
-import { attachHarnessSurfaceWS } from './surface-upgrades.ts';
+import { attachHarnessSurfaceWS } from './surface-websocket.ts';
 import { attachWorkspacesIpc } from './terminal-ipc.ts';
-import { attachWorkspacesWS } from './terminal-upgrades.ts';
-import { answerUpgrades } from './upgrades.ts';
-import type { Starting } from './starting.ts';
+import { attachWorkspacesWS } from './terminal-websocket.ts';
+import { answerUpgrades } from './websocket-upgrades.ts';
+import type { StartingPage } from './starting-page.ts';
 import { createWebApp, type WebApp } from './web-app.ts';
 import { attachWebIpc } from './web-ipc.ts';
 import { readWebSettings } from './web-settings.ts';
@@ -38,10 +38,10 @@ interface WebOptions {
   stops: StopList;
   log: StructuredLogger;
   port: number;
-  starting: Starting;
+  starting: StartingPage;
 }
 
-interface Served {
+interface ServedParts {
   context: PluginContext;
   notices: OwnerNotices;
   workspaces: WorkspaceService;
@@ -56,7 +56,7 @@ interface Served {
  * Opens what the web API keeps, and refuses a public address that has no login yet. Until `serve`, every request is answered with what the
  * runtime is doing.
  */
-export async function openWeb({ roots, project, env, stops, log, port, starting }: WebOptions) {
+export async function openWebServer({ roots, project, env, stops, log, port, starting }: WebOptions) {
   const { home } = roots;
   const settings = readWebSettings(env);
   const token = await getTokenInfo(home);
@@ -83,7 +83,7 @@ export async function openWeb({ roots, project, env, stops, log, port, starting 
 
   return {
     trustedOrigins: settings.trustedOrigins,
-    async serve({ context, notices, workspaces, entities, tools, chats, localCliOnWeb }: Served): Promise<void> {
+    async serve({ context, notices, workspaces, entities, tools, chats, localCliOnWeb }: ServedParts): Promise<void> {
       const surfaces = [attachHarnessSurfaceWS(workspaces)];
       let surfaceGateway: Server | undefined;
       const surfaceGatewayPort = () => (surfaceGateway?.address() as AddressInfo | null | undefined)?.port;

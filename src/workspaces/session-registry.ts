@@ -81,7 +81,7 @@ export class SessionRegistry {
 
   /** To be awaited before what seems missing is made. */
   caughtUp(): Promise<void> {
-    return this.#records.caughtUp();
+    return this.#records.catchUp();
   }
 
   /** The last active first. */

@@ -1,7 +1,7 @@
 import { FileWriteError } from '@corvask/base/atomic-file.ts';
 import { machineSteps } from '@corvask/cli/remote-plan.ts';
 import { describe, expect, test } from 'vitest';
-import { TelegramStartupError } from '../../services/connector/src/adapters/telegram-news.ts';
+import { TelegramStartupError } from '../../services/connector/src/adapters/telegram-updates.ts';
 import { formatAdapterError } from '../../services/connector/src/core/adapter-error.ts';
 import { launchError } from '../../src/workspaces/headless/agent-launch.ts';
 import { plain, plainWords } from './plain-words.ts';

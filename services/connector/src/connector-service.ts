@@ -8,7 +8,7 @@ import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtim
 import { readConnectorConfig, updateConnectorAdapterSettings } from '#src/core/connector-config.ts';
 import { createInboxReader, type InboxReader } from '#src/core/inbox-store.ts';
 import { closeOnceAnswered, listen } from '#src/core/listen.ts';
-import { refuseAgentChanges, ownerOnly } from '#src/core/owner-door.ts';
+import { refuseAgentChanges, ownerOnly } from '#src/core/owner-access.ts';
 import { dataPath, rootsFromEnv } from '#src/core/paths.ts';
 import { portFromEnv, runServerProcess } from '#src/core/server-process.ts';
 import type { StopList } from '#src/core/stop-list.ts';

@@ -68,7 +68,7 @@ describe.each(Object.keys(platforms) as (keyof typeof platforms)[])('%s', (id) =
     await service.answer('The answer');
     expect(service.clock.elapsed() - since).toBeGreaterThanOrEqual(270_000);
     platform.tooMany = 1;
-    await expect(service.host.use(id, (adapter) => adapter.sendOwnerText('too late'))).rejects.toThrow(/./);
+    await expect(service.host.callAdapter(id, (adapter) => adapter.sendOwnerText('too late'))).rejects.toThrow(/./);
     expect(service.chat.received()).toEqual(['The answer']);
   });
 });
@@ -83,7 +83,7 @@ test.for(Object.keys(platforms) as (keyof typeof platforms)[])(
     await expect.poll(status).toBe('degraded');
     service.report('Report');
     const answered = service.answer('The answer');
-    await expect(host.use(id, (adapter) => adapter.sendOwnerText('page'))).rejects.toThrow('is not ready');
+    await expect(host.callAdapter(id, (adapter) => adapter.sendOwnerText('page'))).rejects.toThrow('is not ready');
     await host.reconnect(id).catch(() => undefined);
     expect(chat.received()).toEqual([]);
     back();

@@ -122,7 +122,7 @@ class MemoryAdapter implements ConnectorAdapter {
   async #send(...messages: string[]): Promise<void> {
     const owner = this.#owner?.userId;
     if (owner === undefined) throw new Error('Memory owner is not linked');
-    await this.#health.sending(async () => {
+    await this.#health.recordSending(async () => {
       for (const message of messages) this.#chat.receive(this, message);
     });
   }

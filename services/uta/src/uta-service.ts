@@ -17,7 +17,7 @@ import { portFromEnv, runServerProcess } from '#src/core/server-process.ts';
 import type { StopList } from '#src/core/stop-list.ts';
 import { createCurrencyRates } from '#src/domain/market-data/clients/currency-rates.ts';
 import { closeOnceAnswered, listen } from '#src/core/listen.ts';
-import { refuseAgentChanges, ownerOnly } from '#src/core/owner-door.ts';
+import { refuseAgentChanges, ownerOnly } from '#src/core/owner-access.ts';
 import { brokerEngineLoader } from './domain/trading/brokers/engine-loader.ts';
 import { FxService } from './domain/trading/fx-service.ts';
 import { buildKeylessDataUTAs } from './domain/trading/keyless-data-utas.ts';

@@ -1,5 +1,5 @@
 import type { BarAssetClass, BarRef, BarService } from '../market-data/bars/bar.ts';
-import { simulated } from '../market-data/bars/bar-capability.ts';
+import { SIMULATED_CAPABILITY } from '../market-data/bars/bar-capability.ts';
 import { byFreshness } from '../market-data/bars/bar-search.ts';
 
 export interface SourceQuery {
@@ -24,12 +24,13 @@ export async function resolveBarSource(
   if (!query) return { error: 'Pass either query (a symbol) or barId.' };
   const candidates = await barService.searchBarSources(query, { limit: 12 });
   const matches = candidates.filter(
-    ({ barCapability, assetClass }) => barCapability !== simulated && (!asset || assetClass === asset || assetClass === 'unknown'),
+    ({ barCapability, assetClass }) =>
+      barCapability !== SIMULATED_CAPABILITY && (!asset || assetClass === asset || assetClass === 'unknown'),
   );
   const wanted = query.trim().toLowerCase();
   const named = matches.filter(({ symbol }) => symbol.toLowerCase() === wanted);
   const [picked] = (named.length > 0 ? named : matches).toSorted(byFreshness);
-  if (picked === undefined && candidates.some(({ barCapability }) => barCapability === simulated)) {
+  if (picked === undefined && candidates.some(({ barCapability }) => barCapability === SIMULATED_CAPABILITY)) {
     return {
       error: `Only simulated accounts answered for "${query}", and their prices are made up. The others have none or could not be asked.`,
     };

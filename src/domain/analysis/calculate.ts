@@ -20,14 +20,14 @@ function roundResult(result: number): number {
   return Math.abs(result) < 2 ** 39 ? Math.round(result * 10_000) / 10_000 : result;
 }
 
-const rank: Readonly<Record<string, number>> = { '(': 0, '+': 1, '-': 1, '*': 2, '/': 2, negate: 3 };
+const precedence: Readonly<Record<string, number>> = { '(': 0, '+': 1, '-': 1, '*': 2, '/': 2, negate: 3 };
 
 /** Keeps what is still to be done in a list, so that no depth of parentheses is too much. */
 function evaluate(expression: string): number {
   const values: number[] = [];
   const waiting: string[] = [];
   const applyOperators = (least: number) => {
-    while (waiting.length > 0 && rank[waiting.at(-1)!]! >= least) {
+    while (waiting.length > 0 && precedence[waiting.at(-1)!]! >= least) {
       const operator = waiting.pop()!;
       const right = values.pop()!;
       values.push(operator === 'negate' ? -right : arithmetic[operator as keyof typeof arithmetic](values.pop()!, right));
@@ -45,7 +45,7 @@ function evaluate(expression: string): number {
       applyOperators(1);
       if (waiting.pop() === undefined) throw new Error('Missing opening parenthesis');
     } else if (afterValue) {
-      applyOperators(rank[token]!);
+      applyOperators(precedence[token]!);
       waiting.push(token);
     } else if (token === '-') waiting.push('negate');
     afterValue = isValue || token === ')';

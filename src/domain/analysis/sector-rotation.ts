@@ -81,14 +81,17 @@ export async function fetchSectorRotation(
       return [symbol, rows.flatMap(dailyBar)];
     }),
   );
-  return { ...computeSectorRotation(new Map(sameDays(histories)), now), ...(errors.size > 0 && { errors: Object.fromEntries(errors) }) };
+  return {
+    ...computeSectorRotation(new Map(untilCommonDay(histories)), now),
+    ...(errors.size > 0 && { errors: Object.fromEntries(errors) }),
+  };
 }
 
 const dailyBar = ({ date, close, volume }: Row): DailyBar[] =>
   typeof date === 'string' && typeof close === 'number' ? [{ date, close, volume: typeof volume === 'number' ? volume : 0 }] : [];
 
 /** A source may have today's bar of some funds only. Then all are told as of the day before: two days can't be compared. */
-function sameDays(histories: [string, DailyBar[]][]): [string, DailyBar[]][] {
+function untilCommonDay(histories: [string, DailyBar[]][]): [string, DailyBar[]][] {
   const ends = histories.flatMap(
     ([, bars]) =>
       bars

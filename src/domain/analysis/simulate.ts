@@ -17,7 +17,7 @@ export interface SimulationOptions {
   now: number;
 }
 
-interface Walk {
+interface HoldingPeriod {
   /** The last bar that was held. */
   last: number;
   /** Why it was sold there, if it was. */
@@ -51,7 +51,7 @@ export async function simulate(barService: Pick<BarService, 'getBars'>, ref: Bar
     return { error: `No bars on/after ${entryDate} for ${meta.barId || meta.symbol} (${window}). Check the date and source.` };
   }
 
-  const { last, reason, favourable, adverse, peak, trough } = walk(bars, entryIndex, rule);
+  const { last, reason, favourable, adverse, peak, trough } = holdUntilExit(bars, entryIndex, rule);
   const end = bars[last]!;
   const asOf = meta.asOf ?? requestedAsOf ?? dayOf(now);
   const notes = [
@@ -95,7 +95,7 @@ function beginsTooLate(entry: OhlcvBar, index: number, entryDate: string, { trun
   return isFirstLeft || dayNumber(dayOf(entry.date)) - dayNumber(entryDate) > latestEntryDays;
 }
 
-function walk(bars: readonly OhlcvBar[], entryIndex: number, rule: ExitRule): Walk {
+function holdUntilExit(bars: readonly OhlcvBar[], entryIndex: number, rule: ExitRule): HoldingPeriod {
   const price = bars[entryIndex]!.close;
   const findReason = exitTest(bars, price, rule);
   let [highest, lowest, peakClose] = [price, price, price];

@@ -35,8 +35,8 @@ export async function getSnapshot(barService: Pick<BarService, 'getBars'>, ref: 
     ...(last && !isLatestActual && { freshnessWarning: staleWarning(dayOf(last.date), asOf, staleTradingDays) }),
     ...(meta.lastBarMayGrow && { lastBarMayGrow: true }),
     windowBars: bars.length,
-    latest: last ? latestOf(last, bars.at(-2)) : null,
-    levels: last ? levelsOf(bars, last.close) : null,
+    latest: last ? latestPrices(last, bars.at(-2)) : null,
+    levels: last ? priceLevels(bars, last.close) : null,
     bars: bars
       .slice(bars.length - Math.min(Math.max(barsOut, 0), bars.length))
       .map(({ date, open, high, low, close, volume }) => ({ date, open, high, low, close, volume })),
@@ -49,7 +49,7 @@ const staleWarning = (last: string, asOf: string, days: NonNullable<BarMeta['sta
 const price = (value: number): number | null => finiteOrNull(roundPrice(value));
 const percent = (value: number, base: number): number | null => finiteOrNull(percentAbove(value, base));
 
-function latestOf({ date, close, high, low }: OhlcvBar, before: OhlcvBar | undefined) {
+function latestPrices({ date, close, high, low }: OhlcvBar, before: OhlcvBar | undefined) {
   return {
     date,
     close: price(close),
@@ -61,7 +61,7 @@ function latestOf({ date, close, high, low }: OhlcvBar, before: OhlcvBar | undef
   };
 }
 
-function levelsOf(bars: readonly OhlcvBar[], close: number) {
+function priceLevels(bars: readonly OhlcvBar[], close: number) {
   const closes = bars.map((bar) => bar.close);
   const [high, low] = [MAX(bars.map((bar) => bar.high)), MIN(bars.map((bar) => bar.low))];
   return {

@@ -25,13 +25,13 @@ interface FeedRequest {
   fetch: typeof globalThis.fetch;
   clock?: Clock;
   /** A feed that is still of this version gives no items. */
-  known?: FeedVersion | undefined;
+  knownVersion?: FeedVersion | undefined;
 }
 
-export async function fetchAndParseFeed(url: string, { fetch, clock = systemClock, known = {} }: FeedRequest) {
+export async function fetchAndParseFeed(url: string, { fetch, clock = systemClock, knownVersion = {} }: FeedRequest) {
   for (let attempt = 1; ; attempt += 1) {
     try {
-      const { document, version } = await fetchFeed(url, fetch, known);
+      const { document, version } = await fetchFeed(url, fetch, knownVersion);
       return { items: await readInTurns(document), version };
     } catch (error) {
       if (attempt === attempts) throw error;
@@ -52,11 +52,11 @@ async function readInTurns(document: string): Promise<FeedItem[]> {
 async function fetchFeed(
   url: string,
   fetch: typeof globalThis.fetch,
-  known: FeedVersion,
+  knownVersion: FeedVersion,
 ): Promise<{ document: string; version: FeedVersion }> {
-  const headers = { 'user-agent': 'Brivora/1.0 NewsCollector', ...known };
+  const headers = { 'user-agent': 'Brivora/1.0 NewsCollector', ...knownVersion };
   const response = await fetch(url, { headers, signal: AbortSignal.timeout(timeLimitMs) });
-  if (response.status === 304) return { document: '', version: known };
+  if (response.status === 304) return { document: '', version: knownVersion };
   if (!response.ok) throw new Error(`RSS fetch failed: ${response.status} ${response.statusText}`);
   const bytes = await bodyUpTo(sizeLimit, response);
   if (bytes === undefined) throw new Error(`The feed is larger than ${sizeLimit / 1_000_000} MB`);

@@ -54,7 +54,7 @@ export async function openNewsArchive({ home, maxInMemory, retentionDays, clock 
     parse: (line) => (isNewsRecord(line) ? { ...line, pubTs: Math.min(line.pubTs, line.ts ?? Infinity) } : undefined),
     id: ({ seq }) => String(seq),
     at: ({ pubTs }) => pubTs,
-    lists: ({ dedupKey }) => [withKey(dedupKey)],
+    lists: ({ dedupKey }) => [listOfKey(dedupKey)],
     indexVersion: 2,
     log: { ...noticeLog(home), warn: (event, fields) => log(`news-collector-store: ${event} ${JSON.stringify(fields)}`) },
     onProgress,
@@ -77,7 +77,7 @@ export async function openNewsArchive({ home, maxInMemory, retentionDays, clock 
     ingestRecord: (item: Pick<NewsRecord, 'title' | 'content' | 'dedupKey' | 'metadata'> & { pubTime: Date }): Promise<NewsItem | null> =>
       ingests.run(async () => {
         const { pubTime, title, content, dedupKey, metadata } = item;
-        if (isKnown(records, item)) return null;
+        if (isStored(records, item)) return null;
         lastSeq += 1;
         const ts = clock.now();
         const record: NewsRecord = { seq: lastSeq, ts, pubTs: Math.min(pubTime.getTime(), ts), dedupKey, title, content, metadata };
@@ -109,14 +109,14 @@ export async function openNewsArchive({ home, maxInMemory, retentionDays, clock 
 const siteOf = ({ link }: NewsRecord['metadata']): string | undefined => URL.parse(link ?? '')?.hostname;
 
 /** A short number or word names an item within its site only: others have a number 1234 as well. */
-function isKnown(records: RecordLog<NewsRecord>, { dedupKey, metadata }: Pick<NewsRecord, 'dedupKey' | 'metadata'>): boolean {
-  const list = withKey(dedupKey);
+function isStored(records: RecordLog<NewsRecord>, { dedupKey, metadata }: Pick<NewsRecord, 'dedupKey' | 'metadata'>): boolean {
+  const list = listOfKey(dedupKey);
   const site = siteOf(metadata);
   if (site === undefined || !/^guid:[\w-]{1,20}$/.test(dedupKey)) return records.count(list) > 0;
   return records.newest({ list, limit: 1000 }).some((known) => (siteOf(known.metadata) ?? site) === site);
 }
 
-const withKey = (dedupKey: string): string => `key ${dedupKey}`;
+const listOfKey = (dedupKey: string): string => `key ${dedupKey}`;
 
 const isNewsRecord = (value: unknown): value is NewsRecord & Record<string, unknown> =>
   isRecord(value) &&

@@ -35,7 +35,7 @@ export function createNewsCollector(options: NewsCollectorOptions) {
   let cancel: (() => void) | undefined;
 
   async function fetchFeed({ url, source, categories }: NewsFeed, counts: PassCounts): Promise<void> {
-    const { items, version } = await fetchAndParseFeed(url, { fetch, clock, known: versions.get(url) });
+    const { items, version } = await fetchAndParseFeed(url, { fetch, clock, knownVersion: versions.get(url) });
     counts.total += items.length;
     let ofNow = 0;
     let isWhole = true;
@@ -60,7 +60,7 @@ export function createNewsCollector(options: NewsCollectorOptions) {
     else versions.delete(url);
   }
 
-  async function collectOnce() {
+  async function fetchFeeds() {
     const active = feeds.filter(({ enabled }) => enabled);
     const counts: PassCounts = { total: 0, new: 0 };
     const silent: string[] = [];
@@ -79,7 +79,7 @@ export function createNewsCollector(options: NewsCollectorOptions) {
   }
 
   /** Runs a pass, or joins the one that runs. */
-  const fetchAll = () => (running ??= collectOnce().finally(() => (running = undefined)));
+  const fetchAll = () => (running ??= fetchFeeds().finally(() => (running = undefined)));
   const tick = () => {
     cancel = clock.after(intervalMs, tick);
     void fetchAll();

@@ -32,14 +32,14 @@ export function startConnectorActionBridge(options: ActionBridgeOptions): { stop
       ack: client.ackActions,
       release: client.releaseActions,
       fulfil: createFileRequests({ ...options, clock, warn: warnFilesFailed }),
-      failed: warnFilesFailed,
+      onFailure: warnFilesFailed,
     }),
     requestHandler({
       claim: () => client.claimUtaActions(),
       ack: client.ackUtaActions,
       release: client.releaseUtaActions,
       fulfil: createUtaRequests({ ...options, clock, warn: warnUtaFailed }),
-      failed: warnUtaFailed,
+      onFailure: warnUtaFailed,
     }),
   ];
   // Both kinds run side by side: an approval is valid for a minute, and must not wait for files on their way to a slow chat.
@@ -72,11 +72,11 @@ interface RequestKind<T extends { requestId: string }> {
   release: (claimId: string, ids: readonly string[]) => Promise<void>;
   /** Whether the request is finished. One for "later" stays lent, and comes back when its time is over. */
   fulfil: (request: T) => Promise<boolean | 'later'>;
-  failed: (text: string) => void;
+  onFailure: (text: string) => void;
 }
 
 /** Handles one kind of request. An error that repeats is logged once. */
-function requestHandler<T extends { requestId: string }>({ claim, ack, release, fulfil, failed }: RequestKind<T>): () => Promise<void> {
+function requestHandler<T extends { requestId: string }>({ claim, ack, release, fulfil, onFailure }: RequestKind<T>): () => Promise<void> {
   let trouble = '';
   return async () => {
     try {
@@ -84,7 +84,7 @@ function requestHandler<T extends { requestId: string }>({ claim, ack, release, 
       const finished: string[] = [];
       const unfinished: string[] = [];
       for (const request of items) {
-        const isFinished = await fulfil(request).catch((error: unknown) => failed(errorMessage(error)));
+        const isFinished = await fulfil(request).catch((error: unknown) => onFailure(errorMessage(error)));
         if (isFinished !== 'later') (isFinished ? finished : unfinished).push(request.requestId);
       }
       if (finished.length > 0) await ack(claimId, finished);
@@ -92,7 +92,7 @@ function requestHandler<T extends { requestId: string }>({ claim, ack, release, 
       trouble = '';
     } catch (error) {
       const text = errorMessage(error);
-      if (text !== trouble) failed(text);
+      if (text !== trouble) onFailure(text);
       trouble = text;
     }
   };

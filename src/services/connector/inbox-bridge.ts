@@ -50,7 +50,7 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
   /** Another try for each report that waits for a way, oldest first. */
   const waiting = new Set<() => Promise<void>>();
   const onTick = async () => {
-    for (const tryAgain of waiting) await tryAgain();
+    for (const retry of waiting) await retry();
   };
   const pump = createPump({ name: 'waiting-reports', every: WAY_LOOK_MS, onTick });
   pump.start();

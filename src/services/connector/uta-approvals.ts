@@ -19,7 +19,7 @@ import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
-import { buildUtaReview, hashOf, shortLine, isAsReviewed, type ReviewedAccounts } from './uta-review.ts';
+import { buildUtaReview, commitHashOf, shortLine, isAsReviewed, type ReviewedAccounts } from './uta-review.ts';
 
 /** For so long the result of a decision is sent again when the owner's chat can't be reached. */
 const resultDeliveryMs = 60 * 60_000;
@@ -63,7 +63,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
     if (!utaId) throw new Refusal('not_found');
     const { pendingHash: reviewedHash } = request;
     if (!reviewedHash) throw new Refusal('conflict');
-    const pendingHash = hashOf(reviewedHash);
+    const pendingHash = commitHashOf(reviewedHash);
     const account = await accounts.get(utaId);
     if (account === undefined) throw new Refusal('not_found');
     const error = (message: string): ConnectorUtaResult => ({ kind: 'error', utaId, message });
@@ -85,12 +85,12 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
     try {
       if (action === 'reject') {
         const { hash } = await account.reject(undefined, pendingHash);
-        return rejectedOf(account, hash);
+        return rejectedResult(account, hash);
       }
       const { hash, submitted, rejected } = await account.push(pendingHash);
       const results = [...submitted, ...rejected];
       const isClear = results.every(({ status: became }) => became !== 'unknown');
-      return (isClear ? undefined : await outcomeOf(account, hash).catch(() => undefined)) ?? pushedOf(account, hash, results);
+      return (isClear ? undefined : await outcomeOf(account, hash).catch(() => undefined)) ?? pushedResult(account, hash, results);
     } catch (failure) {
       const done = await outcomeOf(account, pendingHash).catch(() => undefined);
       if (done === undefined) throw failure;
@@ -136,14 +136,14 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
   };
 }
 
-const decisionUnderway = 'What waits there is being sent or rejected at this moment. Open /uta again to see what came of it.';
-const conflicts = new Set<string | undefined>(['PENDING_HASH_CONFLICT', 'PENDING_HASH_REQUIRED']);
+const decisionUnderwayText = 'What waits there is being sent or rejected at this moment. Open /uta again to see what came of it.';
+const conflictCodes = new Set<string | undefined>(['PENDING_HASH_CONFLICT', 'PENDING_HASH_REQUIRED']);
 
 function refusalOf(error: unknown): Refusal {
   if (error instanceof Refusal) return error;
-  if (error instanceof UTAHttpError && error.busy) return new Refusal('conflict', decisionUnderway);
+  if (error instanceof UTAHttpError && error.busy) return new Refusal('conflict', decisionUnderwayText);
   if (errorCode(error) === WRITE_TOO_LATE) return new Refusal('expired');
-  if ((error instanceof UTAHttpError && error.status === 409) || conflicts.has(errorCode(error))) return new Refusal('conflict');
+  if ((error instanceof UTAHttpError && error.status === 409) || conflictCodes.has(errorCode(error))) return new Refusal('conflict');
   const message = shortLine(errorMessage(error), 400);
   if (/readonly/i.test(message)) return new Refusal('readonly', message);
   return new Refusal('delivery_failed', message || undefined);
@@ -169,21 +169,21 @@ async function outcomeOf(account: DecidedAccount, hash: string): Promise<Connect
     });
   }
   const allHaveStatus = (wanted: OperationStatus) => results.length > 0 && results.every(({ status }) => status === wanted);
-  if (allHaveStatus('withdrawn')) return rejectedOf(account, hash, 'Withdrawn by the agent:');
-  return allHaveStatus('user-rejected') ? rejectedOf(account, hash) : pushedOf(account, hash, results);
+  if (allHaveStatus('withdrawn')) return rejectedResult(account, hash, 'Withdrawn by the agent:');
+  return allHaveStatus('user-rejected') ? rejectedResult(account, hash) : pushedResult(account, hash, results);
 }
 
 type NamedAccount = Pick<DecidedAccount, 'id' | 'label'>;
 const commitLabel = ({ id, label }: NamedAccount, hash: string) => `${shortLine(label, 80) || id} · ${hash}`;
 
-const rejectedOf = (account: NamedAccount, hash: string, deed = 'Rejected'): ConnectorUtaResult => ({
+const rejectedResult = (account: NamedAccount, hash: string, deed = 'Rejected'): ConnectorUtaResult => ({
   kind: 'rejected',
   utaId: account.id,
   message: `${deed} ${commitLabel(account, hash)}`,
 });
 
 /** With what the broker warns of, and why it refused something. */
-function pushedOf(account: NamedAccount, hash: string, results: readonly JsonForm<OperationResult>[]): ConnectorUtaResult {
+function pushedResult(account: NamedAccount, hash: string, results: readonly JsonForm<OperationResult>[]): ConnectorUtaResult {
   const unknown = results.filter(({ status }) => status === 'unknown');
   const refused = results.filter(({ success, status }) => status !== 'unknown' && (!success || status === 'rejected'));
   const counts = [

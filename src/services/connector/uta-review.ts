@@ -95,7 +95,7 @@ const reviewedName = (hash: string, closes: string | undefined): string =>
 const digestOf = (text: string): string => createHash('sha256').update(text).digest('hex');
 
 /** The hash of the commit alone. */
-export const hashOf = (name: string): string => name.replace(/\..*/, '');
+export const commitHashOf = (name: string): string => name.replace(/\..*/, '');
 
 /** Whether a commit still closes as much as it did under this name. The owner can get out also while that can't be read. */
 export async function isAsReviewed(
@@ -103,7 +103,7 @@ export async function isAsReviewed(
   { pendingHash, staged }: JsonForm<WalletStatus>,
   account: Pick<UTAAccountSDK, 'getPositions'>,
 ): Promise<boolean> {
-  if (name === hashOf(name)) return true;
+  if (name === commitHashOf(name)) return true;
   const closes = closedSizesOf(staged, await readingOf(account.getPositions(undefined, { fresh: true })));
   return closes === undefined || (pendingHash !== null && reviewedName(pendingHash, closes) === name);
 }
@@ -153,11 +153,11 @@ export async function reviewOf(status: JsonForm<WalletStatus>, account: Reviewed
     isReal: account.isReal,
     ...(remarks.length > 0 && { remarks }),
     ...(sending && { note: shortLine(`On its way to the broker: ${sending.message}`, maxLine) }),
-    ...(dropped && { note: await droppedWords(dropped, account) }),
+    ...(dropped && { note: await droppedText(dropped, account) }),
   };
 }
 
-async function droppedWords({ hash, message }: NonNullable<WalletStatus['dropped']>, account: ReviewedAccount): Promise<string> {
+async function droppedText({ hash, message }: NonNullable<WalletStatus['dropped']>, account: ReviewedAccount): Promise<string> {
   const commit = await account.show(hash).catch(() => undefined);
   const orders = commit?.operations.map((operation) => operationInWords(operation)) ?? [message];
   return shortLine(`Not sent, since it still waited when this account was connected anew: ${orders.join('; ')}`, maxLine);

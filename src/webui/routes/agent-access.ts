@@ -16,7 +16,7 @@ import {
 import { getAgentCredentialReadiness } from '../../workspaces/launch/credential-readiness.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { safeJson, validIds } from './session-request.ts';
-import { failedAs, type RouteLog } from './workspace-request.ts';
+import { answerFailure, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 export interface AgentAccessService extends Pick<WorkspaceService, 'resolveRuntimeWorkspace'> {
@@ -46,7 +46,7 @@ export function agentAccessRoutes({ service, home, log }: AgentAccessRouteOption
     if (workspace === undefined) throw refusal(404, 'not_found');
     return workspace;
   };
-  const readinessFailed = failedAs(log, 'agent_readiness.failed', 'readiness_failed');
+  const readinessFailed = answerFailure(log, 'agent_readiness.failed', 'readiness_failed');
 
   return new Hono()
     .get('/credentials', async (c) => {
@@ -55,11 +55,11 @@ export function agentAccessRoutes({ service, home, log }: AgentAccessRouteOption
       const list = async () => {
         const credentials = await readCredentials(home);
         if (!agent)
-          return Object.entries(credentials).map(([slug, credential]) => ({ ...rowOf(slug, credential, home), ...keyOf(credential) }));
+          return Object.entries(credentials).map(([slug, credential]) => ({ ...rowOf(slug, credential, home), ...maskedKey(credential) }));
         const compatible = adapter === undefined ? [] : compatibleCredentials(credentials, adapter);
         return compatible.map(([slug, credential]) => rowOf(slug, credential, home, adapter));
       };
-      return c.json({ credentials: await list().catch(failedAs(log, 'credentials.read_failed', 'credentials_read_failed')) });
+      return c.json({ credentials: await list().catch(answerFailure(log, 'credentials.read_failed', 'credentials_read_failed')) });
     })
     .post('/credentials', async (c) => {
       const { agent, apiKey, baseUrl, label, wireShape } = newCredentialSchema.parse(await safeJson(c));
@@ -67,7 +67,7 @@ export function agentAccessRoutes({ service, home, log }: AgentAccessRouteOption
       const vendor = inferCredentialVendor({ agent, baseUrl, wireShape });
       const wires = wireShape ? { [wireShape]: baseUrl ?? '' } : baseUrl ? {} : undefined;
       const credential: Credential = { vendor, ...(label && { label }), authType: 'api-key', apiKey, ...(wires && { wires }) };
-      const slug = await addCredential(credential, home).catch(failedAs(log, 'credentials.write_failed', 'credentials_write_failed'));
+      const slug = await addCredential(credential, home).catch(answerFailure(log, 'credentials.write_failed', 'credentials_write_failed'));
       log.info('credentials.saved', { slug, vendor });
       return c.json({ slug, vendor }, 201);
     })
@@ -90,7 +90,7 @@ export function agentAccessRoutes({ service, home, log }: AgentAccessRouteOption
     });
 }
 
-const keyOf = ({ apiKey }: Credential) => ({ apiKey: apiKey ? maskSecret(apiKey) : null });
+const maskedKey = ({ apiKey }: Credential) => ({ apiKey: apiKey ? maskSecret(apiKey) : null });
 
 /** A credential of the vault. With an agent, also the access that it gives that agent. */
 function rowOf(slug: string, credential: Credential, home: string, adapter?: CliAdapter) {

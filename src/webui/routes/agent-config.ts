@@ -23,7 +23,7 @@ import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registr
 import { storedKeyFor } from '../stored-key.ts';
 import type { AgentAccessRouteOptions } from './agent-access.ts';
 import { safeJson, validId, validIds } from './session-request.ts';
-import { failedAs } from './workspace-request.ts';
+import { answerFailure } from './workspace-request.ts';
 
 const KEY_NEEDED = 'Enter the API key again: a stored key is only sent to its own endpoint.';
 
@@ -79,7 +79,7 @@ export function agentConfigRoutes({ service, home, log }: AgentAccessRouteOption
     return storedKeyFor(masked, { [access.wireShape ?? wireOf(adapter)]: access.baseUrl ?? '' }, home);
   }
 
-  const failed = failedAs(log, 'agent_config.write_failed', 'write_failed');
+  const failed = answerFailure(log, 'agent_config.write_failed', 'write_failed');
 
   return new Hono()
     .use('/:id/agent-config/*', async (c, next) => {
@@ -96,7 +96,7 @@ export function agentConfigRoutes({ service, home, log }: AgentAccessRouteOption
           configs[adapter.id] = config === undefined ? null : maskSecrets(config);
         }
       };
-      await read().catch(failedAs(log, 'agent_config.read_failed', 'read_failed'));
+      await read().catch(answerFailure(log, 'agent_config.read_failed', 'read_failed'));
       return c.json(configs);
     })
     .get('/:id/agent-config/:agent/credential', async (c) => {

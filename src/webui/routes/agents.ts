@@ -6,7 +6,7 @@ import type { WorkspaceServiceConfig } from '../../workspaces/config.ts';
 import { NativeAIProvider } from '../../workspaces/launch/native-provider.ts';
 import { redactLaunchCommand } from '../../workspaces/launch/shown-command.ts';
 import { safeJson, validIds } from './session-request.ts';
-import { failedAs, type RouteLog } from './workspace-request.ts';
+import { answerFailure, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 export interface AgentsService extends Pick<
@@ -96,7 +96,7 @@ export function agentRoutes({ service, modelCatalog, env, log }: AgentRouteOptio
         const adapter = adapters.get(agent);
         if (adapter === undefined || !isAgentRuntime(adapter)) throw refusal(400, 'unknown_agent', `no agent runtime: ${agent}`);
       }
-      const failed = failedAs(log, 'agent_runtime_readiness.probe_failed', 'runtime_readiness_probe_failed');
+      const failed = answerFailure(log, 'agent_runtime_readiness.probe_failed', 'runtime_readiness_probe_failed');
       return c.json(await service.probeAgentRuntimeReadiness(agent).catch(failed));
     });
 }

@@ -34,16 +34,16 @@ export function createAuthRoutes({ trustedProxies, sessions, home }: AuthRouteOp
   const checks = new WriteQueue();
   let waiting = 0;
 
-  const refuseMore = () => {
+  const assertFewLogins = () => {
     if (waiting >= MAX_WAITING) throw new HttpError(429, 'Too many logins at once: try again in a moment');
   };
   /** Refuses before the request's body is read, which takes longer than everything else here. */
-  const refuseEarly: MiddlewareHandler = (_c, next) => {
-    refuseMore();
+  const refuseManyLogins: MiddlewareHandler = (_c, next) => {
+    assertFewLogins();
     return next();
   };
   async function isAdminToken(token: string): Promise<boolean> {
-    refuseMore();
+    assertFewLogins();
     waiting += 1;
     return checks.run(() => verifyToken(token, home)).finally(() => (waiting -= 1));
   }
@@ -59,7 +59,7 @@ export function createAuthRoutes({ trustedProxies, sessions, home }: AuthRouteOp
       const { createdAt, lastSeenAt, expiresAt } = session;
       return c.json({ authed: true, tokenConfigured: true, session: { createdAt, lastSeenAt, expiresAt } });
     })
-    .post('/login', refuseEarly, loginLimit, async (c) => {
+    .post('/login', refuseManyLogins, loginLimit, async (c) => {
       const { token } = await readBody(c, loginSchema, 'Invalid request');
       if (!(await isAdminToken(token))) return c.json({ error: 'Invalid token' }, 401);
       const address = peerOf(c).incoming.socket.remoteAddress;

@@ -28,18 +28,18 @@ export function createConfigRoutes({ adapters, modelCatalog, restartUTA, utaRuns
   const { home } = roots;
   const mock = readOnboardingMock(env);
   /** The service reads its settings only when it starts, and then loses the commits that wait for the owner. */
-  const bringUTAInLine = async (changed: boolean): Promise<void> => {
+  const applyToUTA = async (changed: boolean): Promise<void> => {
     if (changed || !(await utaRuns())) await restartUTA();
   };
   /** A file that can't be read leaves its section as it is in force, and keeps the owner from no other one. */
-  const readOrKeep: typeof readSection = (name) =>
+  const readSectionOrCurrent: typeof readSection = (name) =>
     readSection(name, home).then(
       (section) => section ?? config[name],
       () => config[name],
     );
   return new Hono()
     .onError(failures({}, (error) => new HttpError(500, errorText(error))))
-    .get('/', async (c) => c.json(maskSecrets(await readConfig(roots, env, { read: readOrKeep }))))
+    .get('/', async (c) => c.json(maskSecrets(await readConfig(roots, env, { read: readSectionOrCurrent }))))
     .get('/presets', (c) => c.json({ presets: BUILTIN_PRESETS, ...(mock && { trial: mock }) }))
     .route('/credentials/test', createCredentialTestRoutes({ home, mock }))
     .route('/credentials', createCredentialRoutes({ home, adapters, modelCatalog }))
@@ -52,7 +52,7 @@ export function createConfigRoutes({ adapters, modelCatalog, restartUTA, utaRuns
       const before = config[name];
       const written = await storeSection(c, name, live);
       if (name === 'trading' || name === 'snapshot') {
-        void bringUTAInLine(!isDeepStrictEqual(before, config[name])).catch(() => undefined);
+        void applyToUTA(!isDeepStrictEqual(before, config[name])).catch(() => undefined);
       }
       return c.json(maskSecrets(written));
     });

@@ -6,7 +6,7 @@ import type { ProjectWorkspaces } from '../../workspaces/lifecycle/project-works
 import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { creationStatuses } from './quick-chat.ts';
 import { safeJson, validId } from './session-request.ts';
-import { failedAs, type RouteLog } from './workspace-request.ts';
+import { answerFailure, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 export interface DefaultWorkspacesService extends Pick<
@@ -58,7 +58,7 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
         const workspace = registry.get(workspaceId);
         if (workspace === undefined) throw refusal(404, 'workspace_not_found');
         if (workspace.template !== template) throw refusal(400, 'workspace_template_mismatch');
-        await remember(workspaceId, preferences).catch(failedAs(log, `${code}.preference_write_failed`, 'preferences_write_failed'));
+        await remember(workspaceId, preferences).catch(answerFailure(log, `${code}.preference_write_failed`, 'preferences_write_failed'));
         return c.json({ defaultWorkspaceId: workspaceId, ready: true });
       })
       .post('/initialize', async (c) => {
@@ -74,7 +74,7 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
           return publicMeta(workspace);
         };
         const workspace = await resolveAndRemember().catch(
-          failedAs(log, `${code}.initialize_failed`, `${code}_initialize_failed`, 'error'),
+          answerFailure(log, `${code}.initialize_failed`, `${code}_initialize_failed`, 'error'),
         );
         return c.json({ workspace }, 201);
       });
@@ -96,7 +96,7 @@ export function defaultWorkspaceRoutes({ service, home, log }: DefaultWorkspaceR
         await remember(workspace.id, preferences);
         return publicMeta(workspace);
       };
-      const workspace = await find().catch(failedAs(log, 'chat.initialize_failed', 'chat_initialize_failed', 'error'));
+      const workspace = await find().catch(answerFailure(log, 'chat.initialize_failed', 'chat_initialize_failed', 'error'));
       return c.json({ workspace }, existed ? 200 : 201);
     });
 }

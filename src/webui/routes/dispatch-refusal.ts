@@ -9,10 +9,10 @@ import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts
 export function dispatchRefusal(error: unknown, words: { capacity: string; unexpected: string }): HttpError {
   const message = errorMessage(error);
   if (error instanceof HeadlessCapacityError) return refusal(429, words.capacity, message);
-  if (error instanceof HeadlessResumeError && isForGood(error)) return refusal(409, `resume_${error.code}`, message);
+  if (error instanceof HeadlessResumeError && isFinal(error)) return refusal(409, `resume_${error.code}`, message);
   const isOfSession = error instanceof HeadlessResumeError || error instanceof SessionAdmissionError;
   return isOfSession ? refusal(409, errorCode(error) ?? '', message) : refusal(500, words.unexpected, message);
 }
 
 /** Whether no later try can succeed either. The other routes have the same codes for it. */
-const isForGood = ({ code }: HeadlessResumeError): boolean => code === 'not_found' || code === 'retired' || code === 'deleted';
+const isFinal = ({ code }: HeadlessResumeError): boolean => code === 'not_found' || code === 'retired' || code === 'deleted';

@@ -39,17 +39,17 @@ function fairShare(counts: readonly number[], total: number): number {
 /** The assets and topics that agents keep track of, and the notes and Issues that mention them. */
 export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceRegistry, 'list'>, maxEdges = MAX_EDGES) {
   const backlinks = createBacklinks(registry);
-  const linked = async () => {
+  const listWithLinks = async () => {
     const listed = await entities.list();
     return { listed, links: await backlinks(listed.map(({ name }) => name)) };
   };
   return new Hono()
     .get('/', async (c) => {
-      const { listed, links } = await linked();
+      const { listed, links } = await listWithLinks();
       return c.json({ entities: listed.map((entity) => ({ ...entity, backlinkCount: links.count(entity.name) })) });
     })
     .get('/relationships/graph', async (c) => {
-      const { listed, links } = await linked();
+      const { listed, links } = await listWithLinks();
       const entityNodes = listed.map((entity) => {
         const { name: label, type: entityType, description, createdAt } = entity;
         return { id: entityNodeId(entity), kind: 'entity' as const, label, entityType, description, createdAt };
@@ -73,7 +73,7 @@ export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceR
       });
     })
     .get('/:name', async (c) => {
-      const { listed, links } = await linked();
+      const { listed, links } = await listWithLinks();
       const entity = listed.find(({ name }) => linkKey(name) === linkKey(c.req.param('name')));
       if (entity === undefined) throw refusal(404, 'not_found');
       return c.json({ entity, backlinks: links.of(entity.name) });

@@ -24,7 +24,7 @@ export function createHarnessSurfaceRoutes(
   manager: Pick<HarnessSurfaceManager, 'snapshot' | 'start' | 'restart' | 'stop'>,
   { getGatewayPort }: SurfaceRouteOptions,
 ) {
-  const answer = (c: Context, surface: HarnessSurfaceView) =>
+  const answerSurface = (c: Context, surface: HarnessSurfaceView) =>
     c.json({ surface, gatewayPort: surface.routeHost === undefined ? undefined : getGatewayPort() });
   return new Hono()
     .onError(failures(statuses, (error) => new HttpError(500, 'surface_failed', { message: errorMessage(error) })))
@@ -32,9 +32,9 @@ export function createHarnessSurfaceRoutes(
       if (Object.values(c.req.param()).every((id) => identifier.test(id))) return next();
       throw new HttpError(404, 'not_found');
     })
-    .get('/:workspaceId/:capability', (c) => answer(c, manager.snapshot(c.req.param('workspaceId'), c.req.param('capability'))))
+    .get('/:workspaceId/:capability', (c) => answerSurface(c, manager.snapshot(c.req.param('workspaceId'), c.req.param('capability'))))
     .post('/:workspaceId/:capability/:operation{start|restart|stop}', async (c) => {
       const { workspaceId, capability, operation } = c.req.param();
-      return answer(c, await manager[operation as 'start' | 'restart' | 'stop'](workspaceId, capability));
+      return answerSurface(c, await manager[operation as 'start' | 'restart' | 'stop'](workspaceId, capability));
     });
 }

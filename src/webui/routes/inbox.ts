@@ -2,7 +2,7 @@ import { Hono } from 'hono';
 import * as z from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
-import { MAX_REPORT } from '../../core/door.ts';
+import { MAX_REPORT } from '../../core/size-limits.ts';
 import { readJson, refusal } from '../../core/http-error.ts';
 import { longAnswer } from '../../core/long-answer.ts';
 import type { InboxEntry, InboxStore } from '../../core/inbox-store.ts';
@@ -21,7 +21,7 @@ const seedSchema = z.object({
 
 const BRIEF_CHARS = 300;
 
-function requireEntry(found: boolean): void {
+function assertEntryExists(found: boolean): void {
   if (!found) throw refusal(404, 'not_found');
 }
 
@@ -76,16 +76,16 @@ export function createInboxRoutes(inbox: InboxStore, directoryOf: (workspaceId: 
     .put('/:id/read', async (c) => {
       const { id } = c.req.param();
       const readAt = Date.now();
-      requireEntry(await inbox.markRead(id, readAt));
+      assertEntryExists(await inbox.markRead(id, readAt));
       return c.json({ ok: true, id, readAt });
     })
     .delete('/:id/read', async (c) => {
       const { id } = c.req.param();
-      requireEntry(await inbox.markUnread(id));
+      assertEntryExists(await inbox.markUnread(id));
       return c.json({ ok: true, id });
     })
     .delete('/:id', async (c) => {
-      requireEntry(await inbox.delete(c.req.param('id')));
+      assertEntryExists(await inbox.delete(c.req.param('id')));
       return c.body(null, 204);
     });
 }

@@ -19,53 +19,53 @@ export interface IssueEditOptions {
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
 }
 
-type Read = (value: unknown, options: IssueEditOptions) => string | boolean | null;
+type FieldReader = (value: unknown, options: IssueEditOptions) => string | boolean | null;
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
 /** Null and the empty text take a setting out. */
-const clearable =
-  (read: Read): Read =>
+const orNull =
+  (read: FieldReader): FieldReader =>
   (value, options) =>
     value === null || value === '' ? null : read(value, options);
 
 const oneOf =
-  (values: readonly string[], error: string, message: string): Read =>
+  (values: readonly string[], error: string, message: string): FieldReader =>
   (value) => {
     if (typeof value === 'string' && values.includes(value)) return value;
     throw refusal(400, error, message);
   };
 
-const filled =
-  (error: string, message: string): Read =>
+const requiredText =
+  (error: string, message: string): FieldReader =>
   (value) => {
     if (textOf(value) !== '') return textOf(value);
     throw refusal(400, error, message);
   };
 
 /** In the order in which they are checked. */
-const fields: Readonly<Record<string, Read>> = {
+const fields: Readonly<Record<string, FieldReader>> = {
   status: oneOf(ISSUE_STATUSES, 'invalid_status', `status must be one of: ${ISSUE_STATUSES.join(', ')}`),
   priority: oneOf(ISSUE_PRIORITIES, 'invalid_priority', `priority must be one of: ${ISSUE_PRIORITIES.join(', ')}`),
   assignee: readAssignee,
-  agent: clearable((value, { adapters }) => {
+  agent: orNull((value, { adapters }) => {
     if (typeof value !== 'string') throw refusal(400, 'invalid_agent', 'agent must be a runtime id or null');
     const id = value.trim();
     const adapter = adapters.get(id);
     if (adapter === undefined || !isAgentRuntime(adapter)) throw refusal(400, 'invalid_agent', `unknown agent runtime: ${id}`);
     return id;
   }),
-  credential: clearable(filled('invalid_credential', 'credential must be a vault slug or null')),
-  credentialSource: clearable(oneOf(['native'], 'invalid_credential_source', 'credentialSource must be native or null')),
-  model: clearable(filled('invalid_model', 'model must be a native model id or null')),
-  effort: clearable(oneOf(MODEL_REASONING_EFFORTS, 'invalid_effort', `effort must be one of: ${MODEL_REASONING_EFFORTS.join(', ')}`)),
-  timeout: clearable(oneOf(ISSUE_TIMEOUTS, 'invalid_timeout', 'timeout must be 15m, 30m, 45m, 60m, or null')),
+  credential: orNull(requiredText('invalid_credential', 'credential must be a vault slug or null')),
+  credentialSource: orNull(oneOf(['native'], 'invalid_credential_source', 'credentialSource must be native or null')),
+  model: orNull(requiredText('invalid_model', 'model must be a native model id or null')),
+  effort: orNull(oneOf(MODEL_REASONING_EFFORTS, 'invalid_effort', `effort must be one of: ${MODEL_REASONING_EFFORTS.join(', ')}`)),
+  timeout: orNull(oneOf(ISSUE_TIMEOUTS, 'invalid_timeout', 'timeout must be 15m, 30m, 45m, 60m, or null')),
   what(value) {
     if (textOf(value) === '') throw refusal(400, 'invalid_what', 'what must be non-empty markdown');
     if (String(value).length > MAX_WHAT) throw refusal(400, 'what_too_long', `max ${MAX_WHAT} chars`);
     return textOf(value);
   },
-  commentPrompt: clearable((value) => {
+  commentPrompt: orNull((value) => {
     if (typeof value === 'string') return value;
     throw refusal(400, 'invalid_comment_prompt', 'commentPrompt must be a template string or null');
   }),

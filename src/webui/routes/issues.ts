@@ -52,13 +52,13 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
   /** Answers a saved change as a success even when reading it back fails: a page that saw an error would send it again. */
   async function answerSavedIssue(c: Context, issue: IssueRecord, comments?: IssueComment[]): Promise<Response> {
     const wsId = c.req.param('wsId') ?? '';
-    const detail = await service.issueDetail(wsId, issue.id, shownIn(c)).catch((err: unknown) => {
+    const detail = await service.issueDetail(wsId, issue.id, detailOptions(c)).catch((err: unknown) => {
       log.warn('issue.detail_failed', { wsId, issueId: issue.id, err });
     });
     return longAnswer(detail ?? bareIssueDetail(issue, comments));
   }
 
-  async function write<T extends { ok: true } | IssueRefusal>(
+  async function requireSaved<T extends { ok: true } | IssueRefusal>(
     task: Promise<T>,
     failure: string,
     where: object,
@@ -83,7 +83,7 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       if (answer.status === 500) log.warn(`issue.${kind}_failed`, { wsId, issueId: id, err: error });
       throw answer;
     }
-    const detail = await service.issueDetail(wsId, id, shownIn(c));
+    const detail = await service.issueDetail(wsId, id, detailOptions(c));
     if (detail === undefined) throw refusal(404, 'not_found', 'Issue not found.');
     return detail;
   }
@@ -98,14 +98,14 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       });
     })
     .get('/:wsId/:id', async (c) => {
-      const detail = await service.issueDetail(c.req.param('wsId'), c.req.param('id'), shownIn(c));
+      const detail = await service.issueDetail(c.req.param('wsId'), c.req.param('id'), detailOptions(c));
       if (detail === undefined) throw refusal(404, 'not_found');
-      return longAnswer({ ...detail, runs: shownRuns(c, detail.runs) });
+      return longAnswer({ ...detail, runs: runsForPage(c, detail.runs) });
     })
     .get('/:wsId/:id/runs', (c) => {
       const { wsId, id } = issueIds(c.req.param());
       const { items, before } = service.earlierIssueRuns(wsId, id, c.req.query('before') ?? '', limitOf(c));
-      return longAnswer({ runs: shownRuns(c, items), before });
+      return longAnswer({ runs: runsForPage(c, items), before });
     })
     .get('/:wsId/:id/comments', async (c) => {
       const { wsId, id } = issueIds(c.req.param());
@@ -139,7 +139,7 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       const change = service.issueTracker.change({ workspaceId: wsId, origin: byOwner }, () =>
         updateIssueFields(dir, issueId, patch, { expected: hasExpectedWhat }),
       );
-      const { issue } = await write(change, 'issue.update_failed', where);
+      const { issue } = await requireSaved(change, 'issue.update_failed', where);
       log.info('issue.updated', { ...where, fields: Object.keys(patch) });
       return answerSavedIssue(c, issue);
     })
@@ -150,17 +150,17 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
       if (typeof text !== 'string' || text.trim() === '') throw refusal(400, 'text_required');
       if (text.length > MAX_COMMENT) throw refusal(400, 'text_too_long', `max ${MAX_COMMENT} chars`);
       const post = service.issueDiscussion.post({ workspace, issueId, author: 'human', text, origin: byOwner, source: byOwner });
-      const { issue, comment } = await write(post, 'issue.comment_failed', { wsId, issueId });
+      const { issue, comment } = await requireSaved(post, 'issue.comment_failed', { wsId, issueId });
       return answerSavedIssue(c, issue, [comment]);
     });
 }
 
 /** Pages show no prompts, which are most of a run. */
-const shownRuns = (c: Context, runs: IssueRunRecord[]) =>
+const runsForPage = (c: Context, runs: IssueRunRecord[]) =>
   c.req.query('brief') === '1' ? runs.map((run) => ({ ...run, prompt: undefined })) : runs;
 
 /** Pages show the newest of what has happened. */
-const shownIn = (c: Context) => ({ isBrief: c.req.query('brief') === '1' });
+const detailOptions = (c: Context) => ({ isBrief: c.req.query('brief') === '1' });
 
 const limitOf = (c: Context): number => wholeNumber(c.req.query('limit'), 50, 500);
 

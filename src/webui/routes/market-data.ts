@@ -16,7 +16,7 @@ interface MarketDataRouteOptions {
 }
 
 /** A small query for each key that can be tried. */
-const trials = new Map<string, readonly [provider: string, model: string, params: Row]>([
+const keyTrials = new Map<string, readonly [provider: string, model: string, params: Row]>([
   ['fred', ['federal_reserve', 'FredSearch', { query: 'GDP' }]],
   ['bls', ['bls', 'BlsSeries', { symbol: 'LNS14000000' }]],
   ['eia', ['eia', 'ShortTermEnergyOutlook', {}]],
@@ -34,7 +34,7 @@ export const createMarketDataRoutes = ({ config, executor, fetch }: MarketDataRo
     .post('/test-provider', async (c) => {
       try {
         const { provider, key: enteredKey } = trialBody.parse(await readJson(c));
-        const trial = trials.get(provider);
+        const trial = keyTrials.get(provider);
         if (trial === undefined) return c.json({ ok: false, error: `Unknown provider: ${provider}` }, 400);
         const name = provider as ProviderKeyName;
         const [source, model, params] = trial;

@@ -7,9 +7,9 @@ import type { SessionCreatedBy } from '../../workspaces/sessions/session-birth.t
 import type { SessionRouteOptions } from './session-launch.ts';
 import { parseLaunchChoice, parseSeedPrompt, safeJson } from './session-request.ts';
 
-type Birth = Extract<SessionCreatedBy, { kind: 'interactive' }>['surface'];
+type ChatSurface = Extract<SessionCreatedBy, { kind: 'interactive' }>['surface'];
 
-const kinds: Readonly<Record<DefaultWorkspaceKind, { birth: Birth; code?: string; label?: string }>> = {
+const kinds: Readonly<Record<DefaultWorkspaceKind, { birth: ChatSurface; code?: string; label?: string }>> = {
   chat: { birth: 'quick-chat' },
   verdane: { birth: 'verdane', code: 'verdane', label: 'Verdane' },
   'auto-prediction': { birth: 'prediction', code: 'auto_prediction', label: 'Auto Prediction' },
@@ -27,7 +27,7 @@ export const creationStatuses = new Map<string, number>([
 export function quickChatRoutes({ service, launch, home, log }: SessionRouteOptions) {
   const preferences = preferencesPath(home);
 
-  async function targetOf(kind: DefaultWorkspaceKind, targetId: string | undefined): Promise<WorkspaceMeta> {
+  async function resolveTarget(kind: DefaultWorkspaceKind, targetId: string | undefined): Promise<WorkspaceMeta> {
     const { template, rememberedId, remember } = defaultWorkspaces[kind];
     const { code = '', label = '' } = kinds[kind];
     const target = targetId === undefined ? undefined : service.registry.get(targetId);
@@ -66,7 +66,7 @@ export function quickChatRoutes({ service, launch, home, log }: SessionRouteOpti
     if (initialPrompt === undefined) throw refusal(400, 'prompt_required');
     const kind = (Object.keys(kinds) as DefaultWorkspaceKind[]).find((name) => defaultWorkspaces[name].template === template);
     if (kind === undefined) throw refusal(400, 'unknown_template');
-    const workspace = await targetOf(kind, typeof targetWsId === 'string' && targetWsId !== '' ? targetWsId : undefined);
+    const workspace = await resolveTarget(kind, typeof targetWsId === 'string' && targetWsId !== '' ? targetWsId : undefined);
     const session = await launch.launch(workspace, {
       origin: { kind: 'user', entry: 'quick-chat' },
       surface,

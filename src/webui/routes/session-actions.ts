@@ -3,7 +3,7 @@ import { refusal } from '../../core/http-error.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { assertAvailable, isOpen, resumeInUse, workspaceBusy } from './session-refusals.ts';
+import { assertAvailable, isOpen, resumeInUseRefusal, workspaceBusyRefusal } from './session-refusals.ts';
 
 const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: SessionRecord) => ({
   workspaceId,
@@ -17,7 +17,7 @@ export async function pauseSession({ service, log }: SessionRouteOptions, record
   const { id: recordId, wsId, resumeId, agent } = record;
   const isHeld = service.claimResume(resumeId);
   // While a Session is being opened, its start holds it. A silent agent can draw that out for minutes.
-  if (!isHeld && !isOpen(service, record)) throw resumeInUse(service, record);
+  if (!isHeld && !isOpen(service, record)) throw resumeInUseRefusal(service, record);
   try {
     const terminal = service.pool.get(recordId);
     const output = agent === 'shell' ? terminal?.dumpReplayBuffer() : undefined;
@@ -63,12 +63,12 @@ export async function resumeSession(options: SessionRouteOptions, record: Sessio
   const isRunning = () => !service.isResumeActive(record.resumeId) && service.pool.get(record.id) !== undefined;
   if (isRunning()) return { alreadyRunning: true };
   const lease = await operationGuard.acquireForStart(record.wsId, 'interactive-session-start');
-  if (lease === null) throw workspaceBusy(operationGuard.current(record.wsId));
+  if (lease === null) throw workspaceBusyRefusal(operationGuard.current(record.wsId));
   try {
     if (isRunning()) return { alreadyRunning: true };
     assertAvailable(service.resumeRegistry.get(record.resumeId));
     // Before its AI access is looked up: a change meanwhile would be shown, but not used.
-    if (!service.claimResume(record.resumeId)) throw resumeInUse(service, record);
+    if (!service.claimResume(record.resumeId)) throw resumeInUseRefusal(service, record);
     try {
       return await startTerminal(options, record);
     } finally {

@@ -48,17 +48,17 @@ export function sessionControlRoutes({ sessionRegistry, executions }: SessionCon
         const { resumeId, wsId } = sessionOf(c);
         const { executionId } = await readBody(c, interruptSchema, 'bad_request', 'executionId is required');
         const actor = { kind: 'user', entry: 'session-interrupt', workspaceId: wsId } as const;
-        return c.json({ stopped: await executions.interrupt(resumeId, executionId, actor).catch(refused('interrupt_failed')) });
+        return c.json({ stopped: await executions.interrupt(resumeId, executionId, actor).catch(refuseWith('interrupt_failed')) });
       })
       .post('/:id/sessions/:sid/blocks/:blockId/release', async (c) => {
         const { resumeId, wsId } = sessionOf(c);
         const actor = { kind: 'user', entry: 'session-block-release', workspaceId: wsId } as const;
-        await admission.release(resumeId, c.req.param('blockId'), actor).catch(refused('release_failed'));
+        await admission.release(resumeId, c.req.param('blockId'), actor).catch(refuseWith('release_failed'));
         return c.json({ ok: true });
       })
   );
 }
 
-const refused = (code: string) => (error: unknown) => {
+const refuseWith = (code: string) => (error: unknown) => {
   throw new HttpError(409, code, { message: errorMessage(error) });
 };

@@ -27,7 +27,7 @@ import {
 } from '../../workspaces/sessions/runtime-settings.ts';
 import type { SessionCreatedBy } from '../../workspaces/sessions/session-birth.ts';
 import { MANAGER_WORKSPACE_ID } from '../../workspaces/workspace-manager.ts';
-import { cannotResume, pausedMeanwhile, resumeBusy, workspaceBusy } from './session-refusals.ts';
+import { resumeRefusal, pausedRefusal, resumeBusyRefusal, workspaceBusyRefusal } from './session-refusals.ts';
 import { validIds } from './session-request.ts';
 import type { SessionService } from './session-service.ts';
 
@@ -67,11 +67,11 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
   /** Reserves an existing Session for the caller, so that no other request can start or change it, and gives its identity. */
   function claimForResume(resumeId: string, { id: wsId }: WorkspaceMeta): ResumeIdentityRecord {
     const identity = resumeRegistry.get(resumeId);
-    if (identity === undefined) throw cannotResume('not_found');
+    if (identity === undefined) throw resumeRefusal('not_found');
     if (identity.wsId !== wsId) throw refusal(400, 'resume_wrong_workspace');
     const obstacle = resumeObstacle(identity);
-    if (obstacle !== undefined) throw cannotResume(obstacle);
-    if (!service.claimResume(resumeId)) throw resumeBusy();
+    if (obstacle !== undefined) throw resumeRefusal(obstacle);
+    if (!service.claimResume(resumeId)) throw resumeBusyRefusal();
     return identity;
   }
 
@@ -121,7 +121,7 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
     const { origin, surface = 'terminal', resumeId, initialPrompt, selection = {}, createdBy, sourceRunId } = request;
     const { id: wsId, dir } = workspace;
     const lease = operationGuard.acquire(wsId, 'interactive-session-start');
-    if (lease === null) throw workspaceBusy(operationGuard.current(wsId));
+    if (lease === null) throw workspaceBusyRefusal(operationGuard.current(wsId));
     const releases = [lease.release];
     const release = () => {
       for (const releaseOne of releases.splice(0)) releaseOne();
@@ -218,7 +218,7 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
 
   /** Logs a failed start, and gives the answer for it. */
   function startFailure(code: 'spawn_failed' | 'resume_failed', err: unknown, subject: Record<string, unknown>): HttpError {
-    const paused = pausedMeanwhile(err);
+    const paused = pausedRefusal(err);
     if (paused !== undefined) return paused;
     const error = errorMessage(err);
     log.error(`workspace.session_${code}`, { ...subject, err });

@@ -3,10 +3,10 @@ import { HttpError, refusal } from '../../core/http-error.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { PublicSession } from '../../workspaces/sessions/public-session.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { assertAvailable, cannotResume } from './session-refusals.ts';
+import { assertAvailable, resumeRefusal } from './session-refusals.ts';
 import { safeJson, validIds } from './session-request.ts';
 
-interface Opened {
+interface OpenedSession {
   session: PublicSession;
   created: boolean;
 }
@@ -14,16 +14,16 @@ interface Opened {
 /** Continues in a terminal what so far ran in the background. Mounted under `/api/workspaces`. */
 export function sessionOpeningRoutes({ service, launch }: SessionRouteOptions) {
   /** The openings that are under way. A second request for the same Session gets the outcome of the first. */
-  const openings = new Map<string, Promise<Opened>>();
+  const openings = new Map<string, Promise<OpenedSession>>();
 
-  async function open(workspace: WorkspaceMeta, resumeId: string, title: string | undefined): Promise<Opened> {
+  async function open(workspace: WorkspaceMeta, resumeId: string, title: string | undefined): Promise<OpenedSession> {
     const { id: wsId } = workspace;
     const record = service.sessionRegistry.findByResumeId(wsId, resumeId);
     if (record !== undefined && (service.pool.get(record.id) !== undefined || service.web.get(record.id) !== null)) {
       return { session: launch.publicSession(record), created: false };
     }
     const identity = service.resumeRegistry.get(resumeId);
-    if (identity?.wsId !== wsId) throw cannotResume('not_found');
+    if (identity?.wsId !== wsId) throw resumeRefusal('not_found');
     assertAvailable(identity);
     const { agent, latestTaskId } = identity;
     const run = latestTaskId === undefined ? null : service.headlessTasks.get(latestTaskId);
@@ -52,7 +52,7 @@ export function sessionOpeningRoutes({ service, launch }: SessionRouteOptions) {
     return { session, created: true };
   }
 
-  async function answer(c: Context, workspace: WorkspaceMeta, key: string, resumeId: string) {
+  async function openOnce(c: Context, workspace: WorkspaceMeta, key: string, resumeId: string) {
     const { title } = await safeJson(c);
     const whole = `${workspace.id}::${key}`;
     let opening = openings.get(whole);
@@ -73,13 +73,13 @@ export function sessionOpeningRoutes({ service, launch }: SessionRouteOptions) {
   return new Hono()
     .post('/:id/resumes/:resumeId/session', (c) => {
       const { id, resumeId } = validIds(c.req.param());
-      return answer(c, activeWorkspace(id), resumeId, resumeId);
+      return openOnce(c, activeWorkspace(id), resumeId, resumeId);
     })
     .post('/:id/headless/:taskId/session', (c) => {
       const { id, taskId } = validIds(c.req.param());
       const workspace = activeWorkspace(id);
       const run = service.headlessTasks.get(taskId);
       if (run?.wsId !== id) throw refusal(404, 'run_not_found');
-      return answer(c, workspace, taskId, run.resumeId);
+      return openOnce(c, workspace, taskId, run.resumeId);
     });
 }

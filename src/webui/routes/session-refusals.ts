@@ -13,12 +13,12 @@ const resumeRefusals: Readonly<Record<ResumeObstacle, [status: number, error: st
   deleted: [409, 'resume_deleted', 'This Session is no longer available'],
   not_ready: [409, 'resume_not_ready', 'runtime session id has not been captured yet'],
 };
-export const cannotResume = (obstacle: ResumeObstacle): HttpError => refusal(...resumeRefusals[obstacle]);
+export const resumeRefusal = (obstacle: ResumeObstacle): HttpError => refusal(...resumeRefusals[obstacle]);
 
 /** Refuses to go on with a Session that was retired or deleted: no page would show what runs there. */
 export function assertAvailable(identity: ResumeIdentityRecord | undefined): void {
   const obstacle = resumeObstacle(identity);
-  if (obstacle === 'retired' || obstacle === 'deleted') throw cannotResume(obstacle);
+  if (obstacle === 'retired' || obstacle === 'deleted') throw resumeRefusal(obstacle);
 }
 
 /** Whether the Session is in a terminal or a chat, or on its way there. */
@@ -26,23 +26,24 @@ export const isOpen = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id
   pool.get(id) !== undefined || web.get(id) !== null;
 
 /** The refusal for a Session that a run, a terminal or another request is using. */
-export const resumeInUse = (
+export const resumeInUseRefusal = (
   { headlessTasks, isAtWork }: Pick<SessionService, 'headlessTasks' | 'isAtWork'>,
   { resumeId }: Pick<SessionRecord, 'resumeId'>,
 ) =>
-  resumeBusy(
+  resumeBusyRefusal(
     isAtWork(resumeId) || headlessTasks.latestForResumeId(resumeId)?.status === 'running'
       ? 'A background turn is at work in this Session.'
       : 'This Session is being opened. Pause it, or try again in a moment.',
   );
 
 /** The answer to a start that has ended because the Session was stopped, which is no failure. */
-export const pausedMeanwhile = (error: unknown): HttpError | undefined =>
-  errorCode(error) === 'startup_interrupted' ? resumeBusy('The Session was paused meanwhile.') : undefined;
+export const pausedRefusal = (error: unknown): HttpError | undefined =>
+  errorCode(error) === 'startup_interrupted' ? resumeBusyRefusal('The Session was paused meanwhile.') : undefined;
 
-export const resumeBusy = (message = 'this conversation already has a running turn'): HttpError => refusal(409, 'resume_busy', message);
+export const resumeBusyRefusal = (message = 'this conversation already has a running turn'): HttpError =>
+  refusal(409, 'resume_busy', message);
 
-export const workspaceBusy = (operation: string | null): HttpError =>
+export const workspaceBusyRefusal = (operation: string | null): HttpError =>
   refusal(409, 'workspace_busy', `workspace is busy with ${operation ?? 'another operation'}`);
 
 /** The answers to errors of the workspace service about a Session, by their codes. */

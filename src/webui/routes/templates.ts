@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { Hono } from 'hono';
 import { refusal } from '../../core/http-error.ts';
 import type { TemplateRegistry } from '../../workspaces/lifecycle/template-registry.ts';
-import { failedAs, type RouteLog } from './workspace-request.ts';
+import { answerFailure, type RouteLog } from './workspace-request.ts';
 
 export interface TemplateService {
   templates: Pick<TemplateRegistry, 'get' | 'list'>;
@@ -32,6 +32,6 @@ export const templateRoutes = ({ service: { templates }, log }: { service: Templ
       const template = templates.get(c.req.param('name'));
       if (template === undefined) throw refusal(404, 'unknown_template');
       if (template.readmePath === undefined) throw refusal(404, 'no_readme');
-      const text = await readFile(template.readmePath, 'utf8').catch(failedAs(log, 'template.readme_read_failed', 'read_failed'));
+      const text = await readFile(template.readmePath, 'utf8').catch(answerFailure(log, 'template.readme_read_failed', 'read_failed'));
       return c.body(text, 200, { 'content-type': 'text/markdown; charset=utf-8' });
     });

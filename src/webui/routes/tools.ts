@@ -7,7 +7,7 @@ import { toolArguments, toolInputSchema, wrapToolExecute } from '../../core/tool
 import { storeSection, type LiveConfig } from '../live-section.ts';
 
 /** A body that is no JSON stands for no arguments; one that is refused does not. */
-function noJson(error: unknown): object {
+function noArgumentsWithoutJson(error: unknown): object {
   if (error instanceof SyntaxError) return {};
   throw error;
 }
@@ -39,7 +39,7 @@ export function createToolsRoutes({ toolCenter, ...live }: ToolRouteOptions) {
       const tool = toolNamed(c.req.param('name'));
       const given = toolArguments(tool)
         .strip()
-        .safeParse(await readJson(c).catch(noJson));
+        .safeParse(await readJson(c).catch(noArgumentsWithoutJson));
       if (!given.success) throw new HttpError(400, 'Validation failed', { details: given.error.message });
       return c.json(await wrapToolExecute(tool)(given.data));
     });

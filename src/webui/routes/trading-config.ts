@@ -40,21 +40,21 @@ const TEST_TIMEOUT_MS = 60_000;
 export function createTradingConfigRoutes(context: TradingConfigContext, packs: Pick<BrokerPackOptions, 'home' | 'env' | 'appHome'>): Hono {
   const { home } = packs;
   const { uta, utaManager, tradingModePolicy, tradingAccountAdded } = context;
-  const reload = async (id: string): Promise<void> => {
+  const reconnect = async (id: string): Promise<void> => {
     const { success, error } = await utaManager.reconnectUTA(id);
     if (!success) console.warn(`[trading-config] ${id} is not in service:`, error);
   };
   /** Throwaway accounts that were only just made. When the trading service has to start for one, it deletes it together with the old ones. */
   const newThrowaways = new Set<string>();
   const startAccount = async (account: UTAConfig): Promise<void> => {
-    await reload(account.id);
+    await reconnect(account.id);
     if (!newThrowaways.has(account.id)) return;
     let isRemoved = false;
     await writeUTAsConfig((accounts) => {
       isRemoved = newThrowaways.delete(account.id) && accounts.every(({ id }) => id !== account.id);
       return isRemoved ? [...accounts, account] : undefined;
     }, home);
-    if (isRemoved) await reload(account.id);
+    if (isRemoved) await reconnect(account.id);
   };
   const startAccountInBackground = (account: UTAConfig): void => {
     tradingAccountAdded();
@@ -94,7 +94,7 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
       if (!isRecord(body) || body['id'] !== id) throw new HttpError(400, 'Body id must match URL id');
       const { before, after } = await editAccount(id, body, home);
       if (before.enabled && !after.enabled) await utaManager.removeUTA(id);
-      else if (after.enabled) void reload(id);
+      else if (after.enabled) void reconnect(id);
       return c.json(maskSecrets(after));
     })
     .delete('/uta/:id', async (c) => {

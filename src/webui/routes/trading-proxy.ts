@@ -31,7 +31,7 @@ const PASSTHROUGH_HEADERS = [
   'x-request-id',
   VALID_UNTIL_HEADER,
 ];
-const notReachable = 'Trading service is not reachable. Nerith is running in lite mode.';
+const notReachableText = 'Trading service is not reachable. Nerith is running in lite mode.';
 
 /** Hands the requests of the web interface to the trading service, as far as the trading mode allows them. */
 export function createTradingProxyRoutes({ uta, getPolicy, timeoutMs = PROXY_TIMEOUT_MS }: TradingProxyOptions) {
@@ -41,10 +41,10 @@ export function createTradingProxyRoutes({ uta, getPolicy, timeoutMs = PROXY_TIM
     .all('*', async (c) => {
       const url = new URL(c.req.url);
       // Checked in the form in which the service will read the path, however it was encoded.
-      const atVenue = isVenueWrite(c.req.method, getPath(new Request(url)));
-      assertAllowed(getPolicy().mode, atVenue);
-      if (baseUrl === '') throw new HttpError(503, 'UTA unavailable', { detail: 'UTA URL is not configured', hint: notReachable });
-      return forward(c, uta.project, baseUrl + url.pathname + url.search, atVenue, atVenue ? undefined : timeoutMs);
+      const changesVenue = isVenueWrite(c.req.method, getPath(new Request(url)));
+      assertAllowed(getPolicy().mode, changesVenue);
+      if (baseUrl === '') throw new HttpError(503, 'UTA unavailable', { detail: 'UTA URL is not configured', hint: notReachableText });
+      return forward(c, uta.project, baseUrl + url.pathname + url.search, changesVenue, changesVenue ? undefined : timeoutMs);
     });
 }
 
@@ -82,7 +82,7 @@ async function forward(c: Context, project: string, target: string, atVenue: boo
   } catch (error) {
     const detail = errorMessage(late.signal.aborted ? late.signal.reason : error);
     if (timeoutMs !== undefined || !mayHaveArrived(error)) {
-      throw new HttpError(502, 'UTA unavailable', { detail, hint: notReachable, ...(hasServiceDied(error) && { reason: 'stopped' }) });
+      throw new HttpError(502, 'UTA unavailable', { detail, hint: notReachableText, ...(hasServiceDied(error) && { reason: 'stopped' }) });
     }
     throw new HttpError(502, outcomeUnknown, { detail, hint: 'The trading service stopped answering while it was at work.' });
   } finally {

@@ -9,7 +9,7 @@ import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { assertAvailable, pausedMeanwhile, resumeBusy, resumeInUse } from './session-refusals.ts';
+import { assertAvailable, pausedRefusal, resumeBusyRefusal, resumeInUseRefusal } from './session-refusals.ts';
 import { parseAiChoice, safeJson } from './session-request.ts';
 import { managerWebOptions } from './workspace-manager.ts';
 
@@ -30,8 +30,8 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
       const { code, message, blocks, retryAt } = error;
       return new HttpError(409, code, { message, blocks, retryAt });
     }
-    if (error instanceof HeadlessResumeError) return resumeBusy(error.message);
-    const paused = pausedMeanwhile(error);
+    if (error instanceof HeadlessResumeError) return resumeBusyRefusal(error.message);
+    const paused = pausedRefusal(error);
     if (paused !== undefined) return paused;
     if (web.get(id) !== null) return refusal(400, 'web_open_failed', errorMessage(error));
     log.error('web_session.open_failed', { wsId, recordId: id, err: error });
@@ -62,7 +62,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
           throw refusal(409, 'unsupported_surface', message);
         }
         assertAvailable(service.resumeRegistry.get(resumeId));
-        if (service.isResumeActive(resumeId)) throw resumeInUse(service, record);
+        if (service.isResumeActive(resumeId)) throw resumeInUseRefusal(service, record);
         const choice = await readOptionalJson(c).catch((error: unknown) => {
           throw error instanceof SyntaxError ? refusal(400, 'bad_request') : error;
         });
@@ -99,7 +99,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
         const { message } = await safeJson(c);
         const { id, resumeId } = record;
         if (service.executions.takeovers.isHandingOff(resumeId) || service.isResumeActive(resumeId)) {
-          throw resumeBusy('Session configuration is changing; try again shortly');
+          throw resumeBusyRefusal('Session configuration is changing; try again shortly');
         }
         assertAvailable(service.resumeRegistry.get(resumeId));
         if (typeof message !== 'string' || message.trim() === '') throw refusal(400, 'bad_request', 'message is required');

@@ -4,7 +4,7 @@ import type { WorkspaceMeta, WorkspaceRegistry } from '../../workspaces/lifecycl
 import type { AbsorbResolution } from '../../workspaces/upgrades/absorb-plan.ts';
 import type { WorkspaceAbsorbManager } from '../../workspaces/upgrades/workspace-absorb.ts';
 import { safeJson, validIds } from './session-request.ts';
-import { choicesOf, reviewFailedAs, type RouteLog } from './workspace-request.ts';
+import { choicesOf, answerReviewFailure, type RouteLog } from './workspace-request.ts';
 
 export interface WorkspaceAbsorbService {
   registry: Pick<WorkspaceRegistry, 'get'>;
@@ -18,7 +18,7 @@ export function workspaceAbsorbRoutes({ service, log }: { service: WorkspaceAbso
   return new Hono()
     .get('/:id/absorb/:sourceId', async (c) => {
       const { id, sourceId } = validIds(c.req.param());
-      const failed = reviewFailedAs(log, 'workspace.absorb_plan_failed', 'absorb_plan_failed');
+      const failed = answerReviewFailure(log, 'workspace.absorb_plan_failed', 'absorb_plan_failed');
       return c.json({ plan: await workspaceAbsorbs.plan(id, sourceId, c.req.raw.signal).catch(failed) });
     })
     .post('/:id/absorb/:sourceId', async (c) => {
@@ -28,7 +28,7 @@ export function workspaceAbsorbRoutes({ service, log }: { service: WorkspaceAbso
       const resolutions = choicesOf<AbsorbResolution>(chosen, ['target', 'source', 'both']);
       const result = await workspaceAbsorbs
         .apply({ targetWorkspaceId, sourceWorkspaceId, planDigest, resolutions })
-        .catch(reviewFailedAs(log, 'workspace.absorb_apply_failed', 'absorb_apply_failed'));
+        .catch(answerReviewFailure(log, 'workspace.absorb_apply_failed', 'absorb_apply_failed'));
       const target = registry.get(targetWorkspaceId);
       return c.json({ result, workspace: target && (await publicMeta(target)) });
     });

@@ -6,7 +6,7 @@ import { gitLog, gitStatus } from '../../workspaces/git-views.ts';
 import { longAnswer } from '../../core/long-answer.ts';
 import type { WorkspaceRegistry } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { readWorkspaceFile } from '../../workspaces/workspace-files.ts';
-import { activeWorkspace, failedAs, type RouteLog } from './workspace-request.ts';
+import { activeWorkspace, answerFailure, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 export interface WorkspaceFilesService extends Pick<WorkspaceService, 'git'> {
@@ -26,18 +26,18 @@ export const workspaceFilesRoutes = ({ service: { registry, git }, log }: { serv
       const { dir } = activeWorkspace(registry, c.req.param('id'));
       const limit = Number.parseInt(c.req.query('limit') ?? '', 10);
       const page = await gitLog(git, dir, Number.isNaN(limit) ? 30 : limit, c.req.query('before')).catch(
-        failedAs(log, 'git.log_failed', 'git_failed'),
+        answerFailure(log, 'git.log_failed', 'git_failed'),
       );
       return c.json({ entries: page.items, before: page.before });
     })
     .get('/:id/git/status', async (c) => {
       const { dir } = activeWorkspace(registry, c.req.param('id'));
-      return c.json(await gitStatus(git, dir).catch(failedAs(log, 'git.status_failed', 'git_failed')));
+      return c.json(await gitStatus(git, dir).catch(answerFailure(log, 'git.status_failed', 'git_failed')));
     })
     .get('/:id/files', async (c) => {
       const { dir } = activeWorkspace(registry, c.req.param('id'));
       return longAnswer(
-        await listDir(dir, c.req.query('path'), c.req.query('before')).catch(failedAs(log, 'files.list_failed', 'list_failed')),
+        await listDir(dir, c.req.query('path'), c.req.query('before')).catch(answerFailure(log, 'files.list_failed', 'list_failed')),
       );
     })
     .get('/:id/file', async (c) => {
@@ -46,7 +46,7 @@ export const workspaceFilesRoutes = ({ service: { registry, git }, log }: { serv
       if (!path) throw refusal(400, 'path required');
       const content = await readWorkspaceFile(dir, path, { maxBytes: MAX_CHARS * MAX_BYTES_PER_CHAR }).catch((error: unknown) => {
         if (error instanceof UnfitFileError && error.code === 'file_too_large') throw tooLarge(error.bytes);
-        return failedAs(log, 'files.read_failed', 'read_failed')(error);
+        return answerFailure(log, 'files.read_failed', 'read_failed')(error);
       });
       if (content === undefined) throw refusal(404, 'file_not_found');
       if (content.length > MAX_CHARS) throw tooLarge(content.length);

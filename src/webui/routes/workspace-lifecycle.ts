@@ -4,7 +4,7 @@ import { HttpError, refusal } from '../../core/http-error.ts';
 import type { WorkspaceLifecycleResult } from '../../workspaces/lifecycle/offboarding-assessment.ts';
 import type { WorkspaceLifecycleManager } from '../../workspaces/lifecycle/workspace-lifecycle.ts';
 import { safeJson, validIds } from './session-request.ts';
-import { failedAs, type RouteLog } from './workspace-request.ts';
+import { answerFailure, type RouteLog } from './workspace-request.ts';
 
 export interface WorkspaceLifecycleService {
   lifecycle: Pick<WorkspaceLifecycleManager, 'assess' | 'offboard' | 'restore' | 'purge' | 'listDeparted'>;
@@ -31,11 +31,11 @@ export function workspaceLifecycleRoutes({ service: { lifecycle }, log }: { serv
     .get('/departed', (c) => c.json({ workspaces: lifecycle.listDeparted() }))
     .post('/departed/:id/restore', async (c) => {
       const restored = lifecycle.restore(validIds(c.req.param()).id);
-      return c.json(requireSuccess(await restored.catch(failedAs(log, 'workspace.restore_failed', 'restore_failed', 'error'))));
+      return c.json(requireSuccess(await restored.catch(answerFailure(log, 'workspace.restore_failed', 'restore_failed', 'error'))));
     })
     .delete('/departed/:id', async (c) => {
       const purged = lifecycle.purge(validIds(c.req.param()).id);
-      return c.json(requireSuccess(await purged.catch(failedAs(log, 'workspace.purge_failed', 'purge_failed', 'error'))));
+      return c.json(requireSuccess(await purged.catch(answerFailure(log, 'workspace.purge_failed', 'purge_failed', 'error'))));
     })
     .get('/:id/offboarding', async (c) => {
       const assessment = await lifecycle.assess(validIds(c.req.param()).id, { isBrief: c.req.query('brief') === '1' });
@@ -46,7 +46,7 @@ export function workspaceLifecycleRoutes({ service: { lifecycle }, log }: { serv
       const { id } = validIds(c.req.param());
       const { reason, notes, successors } = await safeJson(c);
       const offboarded = offboard({ id, reason: text(reason), notes: text(notes), successors: textsOf(successors) });
-      return c.json(await offboarded.catch(failedAs(log, 'workspace.offboard_failed', 'offboard_failed', 'error')));
+      return c.json(await offboarded.catch(answerFailure(log, 'workspace.offboard_failed', 'offboard_failed', 'error')));
     })
     .delete('/:id', async (c) => c.json(await offboard({ id: validIds(c.req.param()).id })));
 }

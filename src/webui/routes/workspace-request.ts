@@ -17,7 +17,7 @@ export function activeWorkspace(registry: Pick<WorkspaceRegistry, 'get'>, id: st
 export type RouteLog = Pick<StructuredLogger, 'info' | 'warn' | 'error'>;
 
 /** Answers an unexpected failure of a route with the route's own code, and logs the reason. */
-export const failedAs =
+export const answerFailure =
   (log: RouteLog, event: string, code: string, level: Exclude<LogLevel, 'debug'> = 'warn') =>
   (err: unknown): never => {
     if (err instanceof HttpError) throw err;
@@ -47,11 +47,11 @@ export const reviewRefusals: Readonly<Record<string, number>> = {
 };
 
 /** The same for a reviewed change. A refusal also carries the current plan, where there is one. */
-export const reviewFailedAs =
+export const answerReviewFailure =
   (log: RouteLog, event: string, code: string, statuses = reviewRefusals) =>
   (error: unknown): never => {
     const refused = errorCode(error) ?? '';
-    if (!Object.hasOwn(statuses, refused)) return failedAs(log, event, code, 'error')(error);
+    if (!Object.hasOwn(statuses, refused)) return answerFailure(log, event, code, 'error')(error);
     const { plan } = error as { plan?: object };
     throw new HttpError(statuses[refused] ?? 400, refused, { message: errorMessage(error), plan });
   };

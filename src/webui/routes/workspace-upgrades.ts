@@ -12,7 +12,7 @@ import type { createHarnessViews } from '../../workspaces/upgrades/harness-views
 import type { createTemplateUpgrades } from '../../workspaces/upgrades/template-upgrades.ts';
 import type { SkillProjectionRequest } from '../../workspaces/upgrades/upgrade-plan.ts';
 import { safeJson, validIds } from './session-request.ts';
-import { choicesOf, reviewFailedAs, reviewRefusals, type RouteLog } from './workspace-request.ts';
+import { choicesOf, answerReviewFailure, reviewRefusals, type RouteLog } from './workspace-request.ts';
 
 /** Moves a workspace to another release of the repository that it was made from. */
 interface SourceUpgrades {
@@ -64,7 +64,7 @@ export function workspaceUpgradeRoutes({ service, home, log }: WorkspaceUpgradeR
         const { skill, action } = c.req.query();
         const { projection } = parseProjection(skill || action ? { skill, action } : undefined, isBySkill);
         const statuses = { ...reviewRefusals, unsupported: 409 };
-        const failed = reviewFailedAs(log, 'workspace.template_upgrade_plan_failed', 'upgrade_plan_failed', statuses);
+        const failed = answerReviewFailure(log, 'workspace.template_upgrade_plan_failed', 'upgrade_plan_failed', statuses);
         return c.json({ plan: await manager.plan(id, projection).catch(failed) });
       })
       .post('/', async (c) => {
@@ -73,7 +73,7 @@ export function workspaceUpgradeRoutes({ service, home, log }: WorkspaceUpgradeR
         if (typeof planDigest !== 'string') throw refusal(400, 'bad_request', 'planDigest is required');
         const chosen = choicesOf(resolutions, ['workspace', 'template']);
         const request = { planDigest, ...(chosen && { resolutions: chosen }), ...parseProjection(projection, isBySkill) };
-        const failed = reviewFailedAs(log, 'workspace.template_upgrade_apply_failed', 'upgrade_apply_failed');
+        const failed = answerReviewFailure(log, 'workspace.template_upgrade_apply_failed', 'upgrade_apply_failed');
         return c.json(await upgradeAnswer(id, await manager.apply(id, request).catch(failed)));
       });
 
@@ -107,7 +107,7 @@ export function workspaceUpgradeRoutes({ service, home, log }: WorkspaceUpgradeR
     .get('/:id/source-upgrade', async (c) => {
       const { id } = validIds(c.req.param());
       const plan = async () => sourceUpgrades.plan(id, await includesUnverified(id), c.req.query('targetVersion') || undefined);
-      return c.json({ plan: await plan().catch(reviewFailedAs(log, 'workspace.source_upgrade_plan_failed', 'upgrade_plan_failed')) });
+      return c.json({ plan: await plan().catch(answerReviewFailure(log, 'workspace.source_upgrade_plan_failed', 'upgrade_plan_failed')) });
     })
     .post('/:id/source-upgrade', async (c) => {
       const { id } = validIds(c.req.param());
@@ -116,7 +116,7 @@ export function workspaceUpgradeRoutes({ service, home, log }: WorkspaceUpgradeR
         throw refusal(400, 'bad_request', 'planDigest and targetVersion are required');
       }
       const apply = async () => sourceUpgrades.apply(id, await includesUnverified(id), { planDigest, targetVersion });
-      const failed = reviewFailedAs(log, 'workspace.source_upgrade_apply_failed', 'upgrade_apply_failed');
+      const failed = answerReviewFailure(log, 'workspace.source_upgrade_apply_failed', 'upgrade_apply_failed');
       return c.json(await upgradeAnswer(id, await apply().catch(failed)));
     });
 }

@@ -17,7 +17,7 @@ import {
 } from '../../workspaces/sessions/runtime-settings.ts';
 import { readWorkspaceMetadata, workspaceMetadataSchema, writeWorkspaceMetadata } from '../../workspaces/workspace-metadata.ts';
 import { safeJson } from './session-request.ts';
-import { activeWorkspace, failedAs, type RouteLog } from './workspace-request.ts';
+import { activeWorkspace, answerFailure, type RouteLog } from './workspace-request.ts';
 
 export interface WorkspacesService {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
@@ -77,7 +77,7 @@ export function workspacesRoutes({ service, home, log }: { service: WorkspacesSe
       const changed = { ...(current.ok && current.metadata), ...(Object.fromEntries(changes) as object) };
       const { data: metadata, error } = workspaceMetadataSchema.safeParse(changed);
       if (metadata === undefined) throw refusal(400, 'invalid_metadata', errorMessage(error));
-      await writeWorkspaceMetadata(workspace.dir, metadata).catch(failedAs(log, 'workspace.metadata_write_failed', 'write_failed'));
+      await writeWorkspaceMetadata(workspace.dir, metadata).catch(answerFailure(log, 'workspace.metadata_write_failed', 'write_failed'));
       log.info('workspace.metadata_saved', { id: workspace.id });
       return c.json({ workspace: await publicMeta(workspace) });
     })
@@ -87,7 +87,7 @@ export function workspacesRoutes({ service, home, log }: { service: WorkspacesSe
       if (defaults === undefined) throw refusal(400, 'invalid_runtime_settings', errorMessage(error));
       checkDefaults(defaults, await readCredentials(home), adapters);
       const settings = await replaceWorkspaceRuntimeDefaults(workspace.dir, defaults).catch(
-        failedAs(log, 'workspace.runtime_defaults_write_failed', 'write_failed'),
+        answerFailure(log, 'workspace.runtime_defaults_write_failed', 'write_failed'),
       );
       log.info('workspace.runtime_defaults_saved', { id: workspace.id });
       return c.json({ settings, workspace: await publicMeta(workspace) });

@@ -4,7 +4,7 @@ import { basename } from 'node:path';
 import type { Readable } from 'node:stream';
 import type { Clock } from '@corvask/base/clock.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
-import { trackWork } from '#src/core/at-work.ts';
+import { trackWork } from '#src/core/tracked-work.ts';
 import { sessionProcessStop } from '../sessions/process-stop.ts';
 import { launchError } from './agent-launch.ts';
 import type { RunOutput } from './run-output.ts';

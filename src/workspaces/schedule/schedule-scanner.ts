@@ -4,7 +4,7 @@ import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { CodedError, errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
 import { createPump, type Pump } from '../../core/pump.ts';
-import { followLocalTimezone, scheduleCatchesUp } from '../../core/schedule.ts';
+import { refreshLocalTimezone, scheduleCatchesUp } from '../../core/schedule.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import { olderThreadParts } from '../issues/issue-comments.ts';
@@ -127,7 +127,7 @@ export class ScheduleScanner {
     this.#clock = clock;
     this.#intervalMs = intervalMs;
     const onTick = () => {
-      followLocalTimezone();
+      refreshLocalTimezone();
       return this.scan({ waitForDispatch: false }).catch((err: unknown) => options.log.warn('schedule.scan_failed', { err }));
     };
     this.#pump = createPump({ name: 'schedule', every: intervalMs, onTick, clock });

@@ -158,7 +158,7 @@ export class ResumeRegistry {
 
   /** To be awaited before what seems missing is made. */
   caughtUp(): Promise<void> {
-    return this.#records.caughtUp();
+    return this.#records.catchUp();
   }
 
   get(resumeId: string): ResumeIdentityRecord | undefined {

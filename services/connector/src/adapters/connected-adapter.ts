@@ -20,7 +20,7 @@ import { escapeMarkdown, formatInboxNotification, formatPlainInboxNotification }
 import { MAX_CONNECTION_RETRY_DELAY_MS, superviseLongConnection } from '../core/long-connection.ts';
 import { createOwnerLink, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import type { ConnectorProxyTransport } from '../core/proxy-transport.ts';
-import { SendingLine, type CallOptions, type Haste, type PacedCall, type SendingLineOptions } from '../core/sending-line.ts';
+import { SendingQueue, type CallOptions, type Haste, type PacedCall, type SendingQueueOptions } from '../core/sending-queue.ts';
 
 const READY_LIMIT_MS = 15_000;
 const CLOSE_LIMIT_MS = 3000;
@@ -82,17 +82,17 @@ interface Writers {
   writeFile: (file: DecodedAttachment, presentation: FilePresentation) => Promise<void>;
 }
 
-type LineOf<Link> = SendingLine<LinkedBot<Link>>;
+type QueueOf<Link> = SendingQueue<LinkedBot<Link>>;
 
 /** `errors` tells what the platform's errors mean. */
 export function connectedRegistration<Link extends Connection, Chat>(
   definition: ConnectorDefinition,
-  Adapter: new (definition: ConnectorDefinition, options: ConnectedAdapterOptions, line: LineOf<Link>) => ConnectedAdapter<Link, Chat>,
+  Adapter: new (definition: ConnectorDefinition, options: ConnectedAdapterOptions, queue: QueueOf<Link>) => ConnectedAdapter<Link, Chat>,
   options: ConnectedAdapterOptions,
-  errors: Pick<SendingLineOptions, 'retryDelayOf' | 'isUnanswered'>,
+  errors: Pick<SendingQueueOptions, 'retryDelayOf' | 'isUnanswered'>,
 ): ConnectorAdapterRegistration {
-  const line: LineOf<Link> = new SendingLine({ bot: `${definition.label} client`, clock: options.clock, ...errors });
-  return { definition, create: () => new Adapter(definition, options, line) };
+  const queue: QueueOf<Link> = new SendingQueue({ bot: `${definition.label} client`, clock: options.clock, ...errors });
+  return { definition, create: () => new Adapter(definition, options, queue) };
 }
 
 /** `Chat` is how the platform names a chat that is written to. */
@@ -103,17 +103,17 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
   readonly #definition: ConnectorDefinition;
   readonly #clock: Clock;
   readonly #health: AdapterHealthTracker;
-  readonly #line: LineOf<Link>;
+  readonly #queue: QueueOf<Link>;
   #bot: Bot | undefined;
   /** Set while the bot is connected. */
   #linked: LinkedBot<Link> | undefined;
   /** Replaces the connection, as after a call without an answer, though the connection itself reports no fault. */
   #giveUp: (reason: unknown) => void = () => undefined;
 
-  constructor(definition: ConnectorDefinition, options: ConnectedAdapterOptions, line: LineOf<Link>) {
+  constructor(definition: ConnectorDefinition, options: ConnectedAdapterOptions, queue: QueueOf<Link>) {
     this.id = definition.id;
     this.#definition = definition;
-    this.#line = line;
+    this.#queue = queue;
     this.options = options;
     this.#clock = options.clock ?? systemClock;
     this.#health = new AdapterHealthTracker(this.id, this.#clock);
@@ -159,7 +159,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
 
   health = () => this.#health.get();
 
-  isConnected = (): boolean => this.#line.isConnected;
+  isConnected = (): boolean => this.#queue.isConnected;
 
   /** A refused login is tried again, even with the same token: the cause can be a passing one. */
   classifyStartFailure = (error: unknown) => (error instanceof SettingError ? 'fatal' : 'retry');
@@ -210,7 +210,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
 
   async stop(isReplaced = false): Promise<void> {
     this.#bot = undefined;
-    if (!isReplaced) this.#line.end();
+    if (!isReplaced) this.#queue.end();
     await this.#disconnect();
     this.#health.stopped();
   }
@@ -239,7 +239,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
     const execute = async ({ context }: Bot) => {
       const reply = async (text: string) => {
         answered = true; // it may have arrived, whatever comes of the call
-        await this.reconnectIfUnanswered(() => this.#line.callNow(() => command.reply(text)));
+        await this.reconnectIfUnanswered(() => this.#queue.callNow(() => command.reply(text)));
       };
       const isRegistered = await context.commands.execute({ ...command, connectorId: this.id, reply });
       if (!isRegistered) await reply('Unknown connector command.');
@@ -250,13 +250,13 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
 
   /** Sends something to the owner when its turn comes, message by message. */
   async #send(haste: Haste, work: (write: Writers) => Promise<void>) {
-    await this.#line.send(haste, async (pacedCall) => {
+    await this.#queue.send(haste, async (pacedCall) => {
       const call: PacedCall<{ owner: OwnerAccount; link: Link }> = (ask, options) =>
         pacedCall(({ link, owner: { userId: id, chatId } }) => {
           if (id === undefined) throw new NoChat(`${this.#definition.label} owner is not linked`);
           return this.reconnectIfUnanswered(() => ask({ link, owner: { id, chatId } }));
         }, options);
-      await this.#health.sending(async () => {
+      await this.#health.recordSending(async () => {
         const chat = await call(({ owner, link }) => this.openChat(owner, link), { isRepeatable: true });
         const write = (message: (to: Destination<Link, Chat>) => Promise<void>, options?: CallOptions) => {
           const id = randomBytes(12).toString('hex'); // as long as Discord takes it
@@ -275,7 +275,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
     try {
       return await call();
     } catch (error) {
-      if (this.#line.isUnanswered(error)) this.#giveUp(error);
+      if (this.#queue.isUnanswered(error)) this.#giveUp(error);
       throw error;
     }
   }
@@ -301,11 +301,11 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
       const givenUp = Promise.withResolvers<unknown>();
       const linked = { link: current, owner: bot.owner };
       this.#giveUp = (reason) => {
-        this.#line.disconnected(linked);
+        this.#queue.disconnected(linked);
         givenUp.resolve(reason);
       };
       this.#linked = linked;
-      this.#line.connected(linked);
+      this.#queue.connected(linked);
       const since = this.#clock.elapsed();
       up();
       bot.owner.connected();
@@ -318,7 +318,7 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
   async #disconnect(): Promise<void> {
     const linked = this.#linked;
     this.#linked = undefined;
-    this.#line.disconnected(linked);
+    this.#queue.disconnected(linked);
     if (linked !== undefined) await this.#close(linked.link);
   }
 

@@ -1,4 +1,4 @@
-import { refuseNetworksPage } from '../core/adapter-error.ts';
+import { refuseCaptivePortal } from '../core/adapter-error.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
 
 const API_URL = 'https://discord.com/api/v10';
@@ -33,7 +33,7 @@ export function createDiscordApi({ token, url = API_URL }: { token: string; url?
       body: json === undefined ? null : file === undefined ? JSON.stringify(json) : formOf(json, file),
       signal: AbortSignal.timeout(path.endsWith('/messages') ? MESSAGE_LIMIT_MS : CALL_LIMIT_MS),
     });
-    refuseNetworksPage(response.ok, response.headers.get('content-type'));
+    refuseCaptivePortal(response.ok, response.headers.get('content-type'));
     const text = await response.text();
     if (response.ok) return text === '' ? undefined : JSON.parse(text);
     const reason = `Discord answered ${response.status}: ${text.slice(0, 500)}`;

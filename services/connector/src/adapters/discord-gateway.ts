@@ -5,7 +5,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { Connection } from './connected-adapter.ts';
 
 /** Discord itself asks for a sign of life every 41 s. More of them show sooner that the network has gone without a word. */
-const BEAT_MS = 6000;
+const HEARTBEAT_MS = 6000;
 
 const op = { dispatch: 0, heartbeat: 1, identify: 2, reconnect: 7, invalidSession: 9, hello: 10, heartbeatAck: 11 };
 
@@ -47,7 +47,7 @@ export async function openDiscordGateway({ url, token, agent, signal, clock, onE
     if (isAnswered) {
       isAnswered = false;
       send(op.heartbeat, sequence);
-      cancelBeat = clock.after(BEAT_MS, beat);
+      cancelBeat = clock.after(HEARTBEAT_MS, beat);
     } else end(new Error('Discord gateway has fallen silent'));
   };
   const handle = (message: GatewayMessage) => {

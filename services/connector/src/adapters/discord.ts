@@ -74,16 +74,16 @@ export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
     const { url, session_start_limit: starts } = gatewaySchema.parse(await api('GET', '/gateway/bot'));
     // Discord takes the token away from a bot that goes on.
     if (starts.remaining < 1) throw new Error(`Discord lets the bot connect again in ${Math.ceil(starts.reset_after / 60_000)} minutes`);
-    const hear = (event: string, data: unknown) => {
+    const handleEvent = (event: string, data: unknown) => {
       const command = commandSchema.safeParse(data);
-      if (event === 'INTERACTION_CREATE' && command.success) void this.#obey(command.data, application, api);
+      if (event === 'INTERACTION_CREATE' && command.success) void this.#handleCommand(command.data, application, api);
     };
     const agent = proxy?.nodeFetchAgent?.(url.replace(/^ws/, 'http'));
-    return { api, ...(await openDiscordGateway({ url, token, agent, signal, clock, onEvent: hear })) };
+    return { api, ...(await openDiscordGateway({ url, token, agent, signal, clock, onEvent: handleEvent })) };
   }
 
   /** Discord waits three seconds for an answer, so it gets one first. A command that it has given up until then does nothing. */
-  async #obey({ id, token, channel_id: chatId, user, data }: z.infer<typeof commandSchema>, application: string, api: DiscordApi) {
+  async #handleCommand({ id, token, channel_id: chatId, user, data }: z.infer<typeof commandSchema>, application: string, api: DiscordApi) {
     const accept = async () => {
       await api('POST', `/interactions/${id}/${token}/callback`, { type: 5 });
     };

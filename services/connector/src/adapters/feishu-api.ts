@@ -2,7 +2,7 @@
 import { Agent as HttpAgent } from 'node:http';
 import { Agent as HttpsAgent } from 'node:https';
 import type { HttpInstance } from '@larksuiteoapi/node-sdk';
-import { refuseNetworksPage } from '../core/adapter-error.ts';
+import { refuseCaptivePortal } from '../core/adapter-error.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
 import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
 import { feishuFileType } from './feishu-message.ts';
@@ -21,7 +21,7 @@ export class FeishuRefusal extends Error {
 }
 
 /** The platform's own limit, and that of a chat. */
-const tooFast = new Set([429, 99_991_400, 230_020]);
+const rateLimitCodes = new Set([429, 99_991_400, 230_020]);
 
 /** A private chat by its id, or by the id of the user where the chat is not known. */
 export type FeishuTarget = { chatId: string } | { openId: string };
@@ -43,7 +43,7 @@ export async function createFeishuApi(app: FeishuApp, proxy: ConnectorProxyTrans
   const call = async (path: string, content: Content, failure: string): Promise<Answer> => {
     const answer = await client.request<Answer | undefined>({ method: 'POST', url: `/open-apis/im/v1/${path}`, ...content }).catch(refusal);
     const { code = 0, msg = '', waitS = 1 } = answer ?? {};
-    if (code !== 0) throw new FeishuRefusal(msg.trim() || `${failure} (${code})`, tooFast.has(code) ? waitS * 1000 : undefined);
+    if (code !== 0) throw new FeishuRefusal(msg.trim() || `${failure} (${code})`, rateLimitCodes.has(code) ? waitS * 1000 : undefined);
     return answer ?? {};
   };
   const send = async (to: FeishuTarget, type: string, content: object, messageId?: string): Promise<void> => {
@@ -126,7 +126,7 @@ export async function createFeishuHttp(domain: string, proxy: ConnectorProxyTran
   };
   http.interceptors.response.use(({ data, headers }) => {
     try {
-      refuseNetworksPage(true, headers['content-type']);
+      refuseCaptivePortal(true, headers['content-type']);
     } catch (error) {
       fail(error);
     }
@@ -135,13 +135,13 @@ export async function createFeishuHttp(domain: string, proxy: ConnectorProxyTran
   return http as HttpInstance;
 }
 
-const direct = new HttpAgent({ keepAlive: true });
-const directSecure = new HttpsAgent({ keepAlive: true });
+const directAgent = new HttpAgent({ keepAlive: true });
+const directSecureAgent = new HttpsAgent({ keepAlive: true });
 
 /** An agent whose connections notice within seconds that the other side is gone, also while no messages are sent. */
 export const feishuAgent = (url: string, proxy: ConnectorProxyTransport | undefined): HttpAgent =>
-  proxy?.nodeFetchAgent?.(url) ?? (url.startsWith('https:') ? directSecure : direct);
+  proxy?.nodeFetchAgent?.(url) ?? (url.startsWith('https:') ? directSecureAgent : directAgent);
 
 /** The client library need not log: it reports the same by errors and events. */
-const nothing = () => {};
-export const silentLogger = { error: nothing, warn: nothing, info: nothing, debug: nothing, trace: nothing };
+const ignore = () => {};
+export const silentLogger = { error: ignore, warn: ignore, info: ignore, debug: ignore, trace: ignore };

@@ -90,15 +90,15 @@ export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuT
     const close = () => news.close({ force: true });
     signal.addEventListener('abort', close);
     // The platform sends an event again unless the handler has ended within three seconds.
-    const hear = (event: unknown) => void this.#hear(event, api);
-    await news.start({ eventDispatcher: new EventDispatcher({ logger: silentLogger }).register({ 'im.message.receive_v1': hear }) });
+    const handleEvent = (event: unknown) => void this.#hear(event, api);
+    await news.start({ eventDispatcher: new EventDispatcher({ logger: silentLogger }).register({ 'im.message.receive_v1': handleEvent }) });
     await ready.promise;
     return { api, over: over.promise, close };
   }
 
   async #hear(event: unknown, api: FeishuApi): Promise<void> {
     const message = readFeishuMessage(event);
-    if (message === undefined || this.#isKnown(message.id)) return;
+    if (message === undefined || this.#isRepeated(message.id)) return;
     const { id: eventId, userId, chatId, text, media } = message;
     const reply = (answer: string) => api.sendText({ chatId }, answer);
     const { command = '', argument } = readFeishuCommand(text) ?? {};
@@ -114,7 +114,7 @@ export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuT
     await this.withFailureReply(forward, reply, 'Brivora could not accept this message. Check Connector Settings and logs.');
   }
 
-  #isKnown(id: string | undefined): boolean {
+  #isRepeated(id: string | undefined): boolean {
     if (id === undefined) return false;
     if (this.#seen.has(id)) return true;
     this.#seen.add(id);

@@ -3,7 +3,7 @@ import { errorCode } from '@corvask/base/error-code.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { SLACK_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
 import type { Logger, LogLevel, WebClient, WebClientOptions } from '@slack/web-api';
-import { refuseNetworksPage } from '../core/adapter-error.ts';
+import { refuseCaptivePortal } from '../core/adapter-error.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
 import { escapeSigns } from '../core/inbox-message.ts';
 import { textSetting } from '../core/owner-link.ts';
@@ -65,7 +65,7 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
       timeout: callLimitMs,
       fetch: async (...call) => {
         const response = await fetch(...call);
-        refuseNetworksPage(response.ok, response.headers.get('content-type'));
+        refuseCaptivePortal(response.ok, response.headers.get('content-type'));
         return response;
       },
     };
@@ -83,7 +83,7 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
     let fault: unknown = new Error('Slack closed the connection');
     socket.on('error', (error: unknown) => (fault = error));
     socket.on('disconnected', () => over.resolve(fault));
-    socket.on('slash_commands', (command: SlackCommand) => void this.#obey(command, web));
+    socket.on('slash_commands', (command: SlackCommand) => void this.#handleCommand(command, web));
     const close = () => socket.disconnect();
     signal.addEventListener('abort', () => void close());
     await socket.start().catch((error: unknown) => {
@@ -92,7 +92,7 @@ export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
     return { web, over: over.promise, close };
   }
 
-  async #obey({ ack, body = {} }: SlackCommand, web: WebClient): Promise<void> {
+  async #handleCommand({ ack, body = {} }: SlackCommand, web: WebClient): Promise<void> {
     const { command = '', text: argument, user_id: userId = '', channel_id: chatId } = body;
     const act = async () => {
       await ack().catch(() => {

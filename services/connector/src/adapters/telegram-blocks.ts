@@ -9,7 +9,7 @@ type Block = NonNullable<RichMessage['blocks']>[number];
 type Table = Extract<Block, { type: 'table' }>;
 
 /** Lists and quotations in one another. Telegram takes 16 levels, with items and styles. */
-const deepest = 4;
+const maxDepth = 4;
 const maxColumns = 20;
 
 /** Telegram is not to look for commands, telephone numbers and the like: order numbers look like some. */
@@ -21,9 +21,9 @@ export const toRichMessage = (markdown: string): RichMessage => ({
 const fence = /^\s*(`{3,}|~{3,})([^`]*)$/;
 const heading = /^(#{1,6})\s+(\S.*)$/;
 const divider = /^ {0,3}([-*_])(\s*\1){2,}\s*$/;
-const listed = /^(\s*)(?:[-*+]|(\d{1,9})[.)])\s+(\S.*)$/;
+const listItem = /^(\s*)(?:[-*+]|(\d{1,9})[.)])\s+(\S.*)$/;
 const task = /^\[([ xX])\]\s+(?=\S)/;
-const quoted = /^\s*>\s?/;
+const quotationLine = /^\s*>\s?/;
 
 function readBlocks(lines: readonly string[], depth = 0): Block[] {
   const blocks: Block[] = [];
@@ -34,11 +34,11 @@ function readBlocks(lines: readonly string[], depth = 0): Block[] {
     return lines.slice(first, at);
   };
   /** What is within another block, which may not be empty. */
-  const within = (content: readonly string[], written: string): Block[] => {
+  const innerBlocks = (content: readonly string[], written: string): Block[] => {
     const inner = readBlocks(content, depth + 1);
     return inner.length > 0 ? inner : [{ type: 'paragraph', text: written.trim() }];
   };
-  const isNested = (line: string): boolean => depth < deepest && (quoted.test(line) || listed.test(line));
+  const isNested = (line: string): boolean => depth < maxDepth && (quotationLine.test(line) || listItem.test(line));
   const isText = (line: string): boolean =>
     line.trim() !== '' && ![fence, heading, divider].some((form) => form.test(line)) && !isNested(line) && !isTable(line, lines[at + 1]);
 
@@ -62,19 +62,19 @@ function readBlocks(lines: readonly string[], depth = 0): Block[] {
       at += 1;
       blocks.push({ type: 'divider' });
     } else if (isTable(line, lines[at + 1])) blocks.push(readTable(takeWhile((row) => row.includes('|'))));
-    else if (isNested(line) && quoted.test(line)) {
-      const content = takeWhile((next) => quoted.test(next)).map((next) => next.replace(quoted, ''));
-      blocks.push({ type: 'blockquote', blocks: within(content, line) });
+    else if (isNested(line) && quotationLine.test(line)) {
+      const content = takeWhile((next) => quotationLine.test(next)).map((next) => next.replace(quotationLine, ''));
+      blocks.push({ type: 'blockquote', blocks: innerBlocks(content, line) });
     } else if (isNested(line)) {
       const items = [];
-      for (let item = listed.exec(line); item !== null; item = listed.exec(lines[at] ?? '')) {
+      for (let item = listItem.exec(line); item !== null; item = listItem.exec(lines[at] ?? '')) {
         const [, indent = '', number, text = ''] = item;
         const [box = '', state] = task.exec(text) ?? [];
         at += 1;
         const more = takeWhile((next) => next.trim() !== '' && indentOf(next) > indent.length);
         const content = more.map((next) => next.slice(Math.min(indentOf(next), indent.length + 2)));
         items.push({
-          blocks: within([text.slice(box.length), ...content], text),
+          blocks: innerBlocks([text.slice(box.length), ...content], text),
           ...(number !== undefined && { value: Number(number), type: '1' as const }),
           ...(state !== undefined && { has_checkbox: true as const }),
           ...(state !== undefined && state !== ' ' && { is_checked: true as const }),

@@ -2,7 +2,7 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import type { Api } from 'grammy';
 import type { OwnerLink } from '../core/owner-link.ts';
-import type { SendingLine } from '../core/sending-line.ts';
+import type { SendingQueue } from '../core/sending-queue.ts';
 import type { TelegramForm, TelegramPage } from './telegram-form.ts';
 import { withoutLinkPreview, telegramRefusal } from './telegram-rich-text.ts';
 
@@ -32,13 +32,13 @@ interface Edit {
 }
 
 export class TelegramChat {
-  readonly #line: SendingLine<LinkedTelegram>;
+  readonly #queue: SendingQueue<LinkedTelegram>;
   readonly #clock: Clock;
   /** The last change of each page that has not arrived yet. */
   readonly #edits = new Map<string, Edit>();
 
-  constructor(line: SendingLine<LinkedTelegram>, clock: Clock = systemClock) {
-    this.#line = line;
+  constructor(queue: SendingQueue<LinkedTelegram>, clock: Clock = systemClock) {
+    this.#queue = queue;
     this.#clock = clock;
   }
 
@@ -111,7 +111,7 @@ export class TelegramChat {
     await this.#callNow((api) => api.answerCallbackQuery(pressId, text === undefined ? {} : { text }, clientSignal(signal)), signal);
   }
 
-  #callNow = <T>(call: (api: Api) => Promise<T>, signal?: AbortSignal): Promise<T> => this.#line.callNow(({ api }) => call(api), signal);
+  #callNow = <T>(call: (api: Api) => Promise<T>, signal?: AbortSignal): Promise<T> => this.#queue.callNow(({ api }) => call(api), signal);
 }
 
 /** The buttons as members of a call. A page that is changed without them loses its buttons. */

@@ -8,7 +8,7 @@ import type { Api } from 'grammy';
 import { toRichMessage } from './telegram-blocks.ts';
 import { clientSignal } from './telegram-chat.ts';
 import { remember } from './telegram-form.ts';
-import { telegramWait } from './telegram-rich-text.ts';
+import { telegramRetryDelay } from './telegram-rich-text.ts';
 
 export const TELEGRAM_DRAFT_HEARTBEAT_MS = 20_000;
 export const TELEGRAM_TYPING_HEARTBEAT_MS = 4000;
@@ -102,7 +102,7 @@ export class TelegramDrafts {
         await pause(TELEGRAM_TYPING_HEARTBEAT_MS, clock, AbortSignal.any([signal, draft.textChanged.signal]));
       } catch (error) {
         if (signal.aborted) return;
-        const waitMs = telegramWait(error);
+        const waitMs = telegramRetryDelay(error);
         if (waitMs === undefined) failed(error);
         await pause(waitMs ?? TELEGRAM_TYPING_HEARTBEAT_MS, clock, signal);
       }
@@ -123,7 +123,7 @@ export class TelegramDrafts {
       }
       if (draft.markdown === markdown) draft.sentAt = now;
     } catch (error) {
-      if (end.signal.aborted || telegramWait(error) !== undefined) throw error;
+      if (end.signal.aborted || telegramRetryDelay(error) !== undefined) throw error;
       warn('Telegram live draft fell back to typing', error);
       draft.typingOnly = true;
     }
@@ -133,7 +133,7 @@ export class TelegramDrafts {
     try {
       return await this.#options.api().sendRichMessageDraft(chatId, id, toRichMessage(markdown), {}, clientSignal(end.signal));
     } catch (error) {
-      if (telegramWait(error) !== undefined) throw error;
+      if (telegramRetryDelay(error) !== undefined) throw error;
       return false;
     }
   }

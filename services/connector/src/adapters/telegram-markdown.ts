@@ -23,7 +23,7 @@ const styles = [
 
 const codeMarks = ['```', '``', '`'];
 
-const deepest = 3;
+const maxDepth = 3;
 /** Telegram refuses a text with a link to nowhere. */
 const webAddress = /^(https?:\/\/|mailto:)[^\s<>]+$/i;
 const bareAddress = /https?:\/\/[^\s<>()[\]*`]*[^\s<>()[\]*`.,;:!?'"]/y;
@@ -31,8 +31,8 @@ const bracketedAddress = /<((?:https?:\/\/|mailto:)[^\s<>]+)>/y;
 const escaped = /\\([!-/:-@[-`{-~])/y;
 
 export function readInline(text: string, depth = 0): Inline[] {
-  if (depth === deepest) return [text];
-  const next = finder(text);
+  if (depth === maxDepth) return [text];
+  const next = closingMarkFinder(text);
   const pieces: Inline[] = [];
   let words = '';
   let at = 0;
@@ -103,7 +103,7 @@ const canOpen = (text: string, at: number, end: number): boolean => !isWord(text
  * Gives the way to find the next mark of a kind that can close, -1 for none. It is to be asked from the front to the back, and
  * looks at no place twice. A single star or underscore is one without a partner beside it.
  */
-function finder(text: string): (mark: string, from: number) => number {
+function closingMarkFinder(text: string): (mark: string, from: number) => number {
   const positions = new Map<string, number>();
   return (mark, from) => {
     const known = positions.get(mark);

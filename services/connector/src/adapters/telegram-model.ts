@@ -48,7 +48,7 @@ export class TelegramModelControls {
   async open(chatId: string, sessionModel: SessionModel, model?: string): Promise<void> {
     try {
       let panel = await sessionModel({});
-      if (model !== undefined) panel = await sessionModel(asking(panel, { ...panel.selection, model, effort: null }));
+      if (model !== undefined) panel = await sessionModel(selectionRequest(panel, { ...panel.selection, model, effort: null }));
       const state = { panel, expiry: this.#clock.now() + lifeMs, nonce: newNonce(), page: 0, busy: false };
       this.#states.set(await this.#chat.open(chatId, draw(state)), state);
     } catch (error) {
@@ -75,7 +75,7 @@ export class TelegramModelControls {
         await this.#chat.edit(page, notice('Model settings closed. No further changes saved.'));
         return;
       }
-      Object.assign(state, await changed(state, action, argument, sessionModel), { nonce: newNonce() });
+      Object.assign(state, await applyPress(state, action, argument, sessionModel), { nonce: newNonce() });
       await this.#chat.edit(page, draw(state));
     } catch (error) {
       await this.#failed(page.chatId, error);
@@ -88,16 +88,20 @@ export class TelegramModelControls {
     this.#chat.reply(chatId, `Could not change model settings: ${errorMessage(error) || 'Open /model and try again.'}`);
 }
 
-const asking = ({ resumeId, revision }: ConnectorModelPanel, selection: ConnectorModelSelection) => ({ resumeId, revision, selection });
+const selectionRequest = ({ resumeId, revision }: ConnectorModelPanel, selection: ConnectorModelSelection) => ({
+  resumeId,
+  revision,
+  selection,
+});
 
 /** What a press changes of a panel. */
-async function changed(state: PanelState, action: string, argument: string, sessionModel: SessionModel): Promise<Partial<PanelState>> {
+async function applyPress(state: PanelState, action: string, argument: string, sessionModel: SessionModel): Promise<Partial<PanelState>> {
   const { panel, field } = state;
   const chosen = fields.find((name) => name === argument);
   if (action === 'back') return { field: undefined };
   if (action === 'field' && chosen !== undefined) return { field: chosen, page: 0 };
   if (action === 'save') {
-    return { panel: await sessionModel({ ...asking(panel, panel.selection), apply: true }), field: undefined };
+    return { panel: await sessionModel({ ...selectionRequest(panel, panel.selection), apply: true }), field: undefined };
   }
   if (field !== undefined && /^\d+$/.test(argument)) {
     const options = optionsOf(panel, field);
@@ -107,7 +111,7 @@ async function changed(state: PanelState, action: string, argument: string, sess
       if (option === undefined) throw new Error('This option is no longer available. Open /model again.');
       const dependent = { credential: { model: null, effort: null }, model: { effort: null }, effort: {} }[field];
       const selection = { ...panel.selection, ...dependent, [field]: option.id };
-      return { panel: await sessionModel(asking(panel, selection)), field: undefined };
+      return { panel: await sessionModel(selectionRequest(panel, selection)), field: undefined };
     }
   }
   throw new Error('Unknown control. Open /model again.');
@@ -130,7 +134,7 @@ function optionsOf(panel: ConnectorModelPanel, field: Field): { id: string | nul
 
 function draw({ panel, nonce, field, page }: PanelState): TelegramForm {
   const { selection, credentials, runtime, running, saved } = panel;
-  const act = (label: string, action: string) =>
+  const actionButton = (label: string, action: string) =>
     button(label.length > labelMax ? truncate(label, labelMax - 2) : label, `mdl:${nonce}:${action}`);
   const lines = [
     saved ? 'Saved · applies to the next turn' : 'Session model settings · preview',
@@ -144,18 +148,22 @@ function draw({ panel, nonce, field, page }: PanelState): TelegramForm {
     'For a custom model: /model <model-id>',
   ];
   if (field === undefined) {
-    const choices = [act('Credential', 'field:credential'), act('Model', 'field:model'), act('Effort', 'field:effort')];
-    return { text: lines.join('\n'), actions: [choices, [act('Save', 'save'), act('Close', 'close')]] };
+    const choices = [
+      actionButton('Credential', 'field:credential'),
+      actionButton('Model', 'field:model'),
+      actionButton('Effort', 'field:effort'),
+    ];
+    return { text: lines.join('\n'), actions: [choices, [actionButton('Save', 'save'), actionButton('Close', 'close')]] };
   }
   const options = optionsOf(panel, field);
   const first = page * pageSize;
   const rows = options
     .slice(first, first + pageSize)
-    .map(({ id, label }, index) => [act(id === selection[field] ? `✓ ${label}` : label, `pick:${first + index}`)]);
+    .map(({ id, label }, index) => [actionButton(id === selection[field] ? `✓ ${label}` : label, `pick:${first + index}`)]);
   const moves = [
-    ...(page > 0 ? [act('‹ Previous', `page:${page - 1}`)] : []),
-    ...(first + pageSize < options.length ? [act('Next ›', `page:${page + 1}`)] : []),
+    ...(page > 0 ? [actionButton('‹ Previous', `page:${page - 1}`)] : []),
+    ...(first + pageSize < options.length ? [actionButton('Next ›', `page:${page + 1}`)] : []),
   ];
   lines.push('', `Choose ${field} · page ${page + 1}/${pagesOf(options)}`);
-  return { text: lines.join('\n'), actions: [...rows, ...(moves.length > 0 ? [moves] : []), [act('Back', 'back')]] };
+  return { text: lines.join('\n'), actions: [...rows, ...(moves.length > 0 ? [moves] : []), [actionButton('Back', 'back')]] };
 }

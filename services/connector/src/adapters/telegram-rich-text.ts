@@ -3,7 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { TELEGRAM_PLAIN_TEXT_MAX } from '@corvask/connector-protocol/owner-chat.ts';
 import type { Api, GrammyError } from 'grammy';
-import type { PacedCall } from '../core/sending-line.ts';
+import type { PacedCall } from '../core/sending-queue.ts';
 import { toRichMessage } from './telegram-blocks.ts';
 import { toTelegramMarkdownV2 } from './telegram-markdown-v2.ts';
 
@@ -36,7 +36,7 @@ export async function sendTelegramRichText(text: RichText, pacedCall: PacedCall<
       await pacedCall(send, { isRepeatable: true });
       return;
     } catch (error) {
-      if (!isRefusedForm(error)) throw error;
+      if (!isFormatRefusal(error)) throw error;
       console.warn(`[connector] Telegram ${name} fell back: ${errorMessage(error)}`);
     }
   }
@@ -57,10 +57,10 @@ export function telegramRefusal(error: unknown): { code: number; description: st
 export const isUnanswered = (error: unknown): boolean => error instanceof Error && error.name === 'HttpError';
 
 /** Whether the same text may pass in a simpler form. Telegram has many words for what it does not take in a text. */
-const isRefusedForm = (error: unknown): boolean => [400, 404].includes(telegramRefusal(error)?.code ?? 0);
+const isFormatRefusal = (error: unknown): boolean => [400, 404].includes(telegramRefusal(error)?.code ?? 0);
 
 /** For how long Telegram wants no more, in milliseconds; undefined when a call has failed for another reason. */
-export function telegramWait(error: unknown): number | undefined {
+export function telegramRetryDelay(error: unknown): number | undefined {
   if (telegramRefusal(error)?.code !== 429) return undefined;
   return ((error as GrammyError).parameters.retry_after || 1) * 1000;
 }

@@ -48,7 +48,7 @@ const controls = new Map<string, TelegramUtaControl>([
   ['u:c', { kind: 'cancel' }],
 ]);
 
-const yes = 'u:y:';
+const confirmPrefix = 'u:y:';
 
 /**
  * What a confirmation page asks. Its buttons say so: the owner may have the page on two phones, and the one that he holds may
@@ -60,7 +60,7 @@ export function parseTelegramUtaControl(data: string): TelegramUtaControl | unde
   if (data.length > TELEGRAM_CALLBACK_DATA_MAX) return undefined;
   const [, account] = /^u:a:([0-7])$/.exec(data) ?? [];
   if (account !== undefined) return { kind: 'account', account: Number(account) };
-  return data.startsWith(yes) ? { kind: 'confirm', question: data.slice(yes.length) } : controls.get(data);
+  return data.startsWith(confirmPrefix) ? { kind: 'confirm', question: data.slice(confirmPrefix.length) } : controls.get(data);
 }
 
 /** Asks for how things stand now. */
@@ -167,7 +167,7 @@ export function formatTelegramUtaConfirmPage(account: ConnectorUtaAccountReview,
     decision === 'push'
       ? [
           [
-            `Push to ${label}${moneyIn(account)}?`,
+            `Push to ${label}${moneyKind(account)}?`,
             '',
             ...commit,
             ...operationLines(account),
@@ -177,7 +177,10 @@ export function formatTelegramUtaConfirmPage(account: ConnectorUtaAccountReview,
           'Push',
         ]
       : [[`Reject the pending commit on ${label}?`, '', ...commit, 'Nothing is sent to the broker.'], 'Reject'];
-  return { text: fitPageText(lines.join('\n')), actions: [[button(answer, yes + questionOf(decision, account)), button('Cancel', 'u:c')]] };
+  return {
+    text: fitPageText(lines.join('\n')),
+    actions: [[button(answer, confirmPrefix + questionOf(decision, account)), button('Cancel', 'u:c')]],
+  };
 }
 
 function accountStatusLine({ pendingMessage, hiddenOperationCount, stagedCount, note }: ConnectorUtaAccountReview): string {
@@ -191,7 +194,7 @@ const operationLines = ({ operations, remarks = [] }: ConnectorUtaAccountReview)
   ...(remarks.length > 0 ? ['', ...remarks] : []),
 ];
 
-const moneyIn = ({ isReal }: ConnectorUtaAccountReview): string =>
+const moneyKind = ({ isReal }: ConnectorUtaAccountReview): string =>
   isReal === undefined ? '' : isReal ? ' with real money' : ' with paper money';
 
 /** "14:05 UTC" */

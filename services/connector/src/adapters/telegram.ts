@@ -24,7 +24,7 @@ import { formatInboxNotification, formatPlainInboxNotification } from '../core/i
 import { DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, superviseLongConnection } from '../core/long-connection.ts';
 import { createOwnerLink, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
-import { SendingLine, type Haste, type PacedCall } from '../core/sending-line.ts';
+import { SendingQueue, type Haste, type PacedCall } from '../core/sending-queue.ts';
 import { unreadMediaText } from '../core/unread-media.ts';
 import { TelegramChat, type LinkedTelegram } from './telegram-chat.ts';
 import { parseTelegramControl } from './telegram-controls.ts';
@@ -33,8 +33,8 @@ import { TelegramInboxPages } from './telegram-inbox-pages.ts';
 import { formatTelegramInboxMarkdownV2 } from './telegram-markdown-v2.ts';
 import { readTelegramMessage } from './telegram-message.ts';
 import { TelegramModelControls } from './telegram-model.ts';
-import { TelegramNews } from './telegram-news.ts';
-import { isUnanswered, sendTelegramRichText, telegramWait, type OwnerTelegram, type RichText } from './telegram-rich-text.ts';
+import { TelegramUpdates } from './telegram-updates.ts';
+import { isUnanswered, sendTelegramRichText, telegramRetryDelay, type OwnerTelegram, type RichText } from './telegram-rich-text.ts';
 import { TelegramUtaPages } from './telegram-uta-pages.ts';
 import { parseTelegramUtaControl } from './telegram-uta.ts';
 
@@ -55,14 +55,19 @@ export interface TelegramAdapterOptions {
 }
 
 export function telegramConnectorRegistration(options: TelegramAdapterOptions) {
-  const line = new SendingLine<LinkedTelegram>({ bot: 'Telegram bot', retryDelayOf: telegramWait, isUnanswered, clock: options.clock });
-  return { definition, create: () => new TelegramConnectorAdapter(options, line) } satisfies ConnectorAdapterRegistration;
+  const queue = new SendingQueue<LinkedTelegram>({
+    bot: 'Telegram bot',
+    retryDelayOf: telegramRetryDelay,
+    isUnanswered,
+    clock: options.clock,
+  });
+  return { definition, create: () => new TelegramConnectorAdapter(options, queue) } satisfies ConnectorAdapterRegistration;
 }
 
 /** What there is of a bot from its start to its stop. */
 interface Bot {
   /** The id of the bot, part of each event id: every bot numbers its messages from 1. */
-  number: string;
+  botId: string;
   context: ConnectorAdapterContext;
   owner: OwnerLink;
   uta: TelegramUtaPages;
@@ -79,7 +84,7 @@ interface Running extends Bot {
 interface Session {
   token: string;
   owner: OwnerLink;
-  news: TelegramNews;
+  updates: TelegramUpdates;
   signal: AbortSignal;
   /** To be called once it has come up. */
   up: () => void;
@@ -96,7 +101,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   readonly #options: TelegramAdapterOptions;
   readonly #clock: Clock;
   readonly #health: AdapterHealthTracker;
-  readonly #line: SendingLine<LinkedTelegram>;
+  readonly #queue: SendingQueue<LinkedTelegram>;
   readonly #chat: TelegramChat;
   #running: Running | undefined;
   /** Set while the bot is connected. */
@@ -104,14 +109,14 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   /** Of pictures that were sent together, one is answered. */
   #lastAlbum: string | undefined;
   /** Whether the health record may be wrong about the connection. The next answer of Telegram corrects it. */
-  #isInDoubt = true;
+  #isHealthUncertain = true;
 
-  constructor(options: TelegramAdapterOptions, line: SendingLine<LinkedTelegram>) {
+  constructor(options: TelegramAdapterOptions, queue: SendingQueue<LinkedTelegram>) {
     this.#options = options;
-    this.#line = line;
+    this.#queue = queue;
     this.#clock = options.clock ?? systemClock;
     this.#health = new AdapterHealthTracker(this.id, this.#clock);
-    this.#chat = new TelegramChat(line, this.#clock);
+    this.#chat = new TelegramChat(queue, this.#clock);
   }
 
   /** Begins to connect, and goes on for as long as the bot is not stopped. */
@@ -126,21 +131,21 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     this.#health.connecting('Connecting to Telegram.');
     const end = new AbortController();
     const signal = AbortSignal.any([context.signal, end.signal]);
-    const running = { number: /^\d+(?=:)/.exec(token)?.[0] ?? '', context, owner, ...this.#pages(config, context, owner) };
+    const running = { botId: /^\d+(?=:)/.exec(token)?.[0] ?? '', context, owner, ...this.#pages(config, context, owner) };
     const { attemptLimitMs = DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, retryDelayMs } = this.#options;
     const handle = (update: Update, fresh: boolean) => this.#handle(update, fresh, running);
     const onAnswer = () => {
-      if (!this.#isInDoubt) return;
-      this.#isInDoubt = false;
+      if (!this.#isHealthUncertain) return;
+      this.#isHealthUncertain = false;
       owner.connected();
     };
-    const news = new TelegramNews({ signal, clock: this.#clock, attemptLimitMs, handle, onAnswer });
+    const updates = new TelegramUpdates({ signal, clock: this.#clock, attemptLimitMs, handle, onAnswer });
     const supervision = superviseLongConnection({
       label: 'telegram',
       health: this.#health,
       signal,
       clock: this.#clock,
-      runSession: (up) => this.#runSession({ token, owner, news, signal, up }),
+      runSession: (up) => this.#runSession({ token, owner, updates, signal, up }),
       disconnect: () => undefined, // a session leaves nothing behind
       ...(retryDelayMs !== undefined && { retryDelayMs }),
     });
@@ -154,8 +159,8 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   async stop(isReplaced = false): Promise<void> {
     const running = this.#running;
     this.#running = undefined;
-    this.#line.disconnected(this.#linked);
-    if (!isReplaced) this.#line.end();
+    this.#queue.disconnected(this.#linked);
+    if (!isReplaced) this.#queue.end();
     running?.drafts.stopAll();
     await running?.stop();
     this.#health.stopped();
@@ -175,7 +180,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     const inbox = new TelegramInboxPages({ chat, inbox: this.#options.inbox, enqueue: context.enqueueArtifactRequest, push });
     const model = new TelegramModelControls(chat, this.#clock);
     const drafts = new TelegramDrafts({
-      api: () => this.#line.link.api,
+      api: () => this.#queue.link.api,
       chatId: () => owner.chatId ?? '',
       clock: this.#clock,
       warn,
@@ -205,7 +210,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
 
   health = () => this.#health.get();
 
-  isConnected = (): boolean => this.#line.isConnected;
+  isConnected = (): boolean => this.#queue.isConnected;
 
   deliver: ConnectorAdapter['deliver'] = (notification, haste = 'report') =>
     this.#sendText(haste, {
@@ -256,37 +261,37 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
 
   /** Sends something to the owner when its turn comes. */
   async #send(haste: Haste, send: (pacedCall: PacedCall<OwnerTelegram>) => Promise<void>): Promise<void> {
-    await this.#line.send(haste, async (pacedCall) => {
+    await this.#queue.send(haste, async (pacedCall) => {
       const callOwner: PacedCall<OwnerTelegram> = (call, options) =>
         pacedCall(({ api, messages, owner: { userId, chatId } }) => {
           if (userId === undefined || chatId === undefined) throw new NoChat('Telegram private chat is not linked');
           return call({ api: haste === 'now' ? api : messages, chatId });
         }, options);
       try {
-        await this.#health.sending(() => send(callOwner));
+        await this.#health.recordSending(() => send(callOwner));
       } catch (error) {
-        this.#isInDoubt = isUnanswered(error);
+        this.#isHealthUncertain = isUnanswered(error);
         throw error;
       }
     });
   }
 
-  async #runSession({ token, owner, news, signal, up }: Session): Promise<void> {
+  async #runSession({ token, owner, updates, signal, up }: Session): Promise<void> {
     if (this.#health.get().status === 'degraded') this.#health.connecting('Reconnecting to Telegram.');
     const { proxy = DIRECT_CONNECTOR_PROXY_TRANSPORT } = this.#options;
     const api = await this.#openApi(token, proxy.nodeFetchAgent);
-    await news.greet(api);
+    await updates.checkAccess(api);
     if (signal.aborted) return;
     const linked = { api, messages: await this.#openApi(token, proxy.messageAgent), owner };
     this.#linked = linked;
-    this.#line.connected(linked);
-    this.#isInDoubt = true;
+    this.#queue.connected(linked);
+    this.#isHealthUncertain = true;
     try {
       up();
       void this.#publishCommands(api);
-      await news.follow(api);
+      await updates.receive(api);
     } finally {
-      this.#line.disconnected(linked);
+      this.#queue.disconnected(linked);
       this.#running?.drafts.stopAll();
     }
   }
@@ -324,11 +329,11 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       if (isOwners(press, running.owner)) await this.#chat.answerLatePress(press.id, String(press.from.id));
       else await this.#chat.dismiss(press.id);
     } else if (press !== undefined) {
-      await this.#withFailureReply(press.message?.chat.id, 'That control failed.', () => this.#press(press, running));
-    } else if (message?.from !== undefined && message.chat.type === 'private') await this.#hear(message, message.from.id, running);
+      await this.#withFailureReply(press.message?.chat.id, 'That control failed.', () => this.#handlePress(press, running));
+    } else if (message?.from !== undefined && message.chat.type === 'private') await this.#handleMessage(message, message.from.id, running);
   }
 
-  async #hear(message: Message, from: number, { number, context, owner }: Bot): Promise<void> {
+  async #handleMessage(message: Message, from: number, { botId, context, owner }: Bot): Promise<void> {
     const { message_id: id, chat, media_group_id: album } = message;
     const { own, text, media } = readTelegramMessage(message);
     const [userId, chatId] = [String(from), String(chat.id)];
@@ -343,7 +348,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
       });
     } else if (text !== '' && !own.startsWith('/') && owner.isOwner(userId)) {
       await this.#withFailureReply(chat.id, 'Brivora could not accept this message. Check Connector Settings and logs.', () =>
-        context.forwardOwnerText({ text, userId, chatId, eventId: `${number}-${id}` }),
+        context.forwardOwnerText({ text, userId, chatId, eventId: `${botId}-${id}` }),
       );
     }
     if (media === undefined || !owner.isOwner(userId) || (album !== undefined && album === this.#lastAlbum)) return;
@@ -352,7 +357,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
   }
 
   /** Only the owner's presses in his private chat count, and only those that Telegram still lets the bot answer. */
-  async #press(press: CallbackQuery, { context, owner, uta, inbox, model }: Bot): Promise<void> {
+  async #handlePress(press: CallbackQuery, { context, owner, uta, inbox, model }: Bot): Promise<void> {
     const { id, data = '', message } = press;
     const ofUta = parseTelegramUtaControl(data);
     const ofInbox = parseTelegramControl(data);
@@ -386,7 +391,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
 
   #degraded(error: unknown): void {
     this.#health.degraded(error);
-    this.#isInDoubt = isUnanswered(error);
+    this.#isHealthUncertain = isUnanswered(error);
   }
 
   #warn(what: string, error: unknown): void {

@@ -34,7 +34,7 @@ export function formatAdapterError(error: unknown, secrets: readonly string[] = 
 }
 
 /** Platforms answer in JSON. In a hotel or a company a page may come in its place, and then nothing has reached the platform. */
-export function refuseNetworksPage(isOk: boolean, contentType: unknown): void {
+export function refuseCaptivePortal(isOk: boolean, contentType: unknown): void {
   if (!isOk || !/^text\/html\b/i.test(String(contentType))) return;
   const message = 'The network answered with a page of its own, as where one has to log in first';
   throw Object.assign(new Error(message), { code: CAPTIVE_PORTAL });

@@ -35,7 +35,7 @@ export class AdapterHealthTracker {
 
   healthy(owner: string): void {
     this.#linkCode = undefined;
-    this.#set({ ...wellAgain, status: 'healthy', owner });
+    this.#set({ ...healthyFields, status: 'healthy', owner });
   }
 
   /** With a code, the account that sends it becomes the owner's; without one, the owner is known and only has to run /link in his chat. */
@@ -45,7 +45,7 @@ export class AdapterHealthTracker {
       code === undefined
         ? 'Bot is online and waiting for the owner to run /link.'
         : `Bot is online. Send it /link ${code} in a private chat.`;
-    this.#set({ ...wellAgain, status: 'awaiting_link', detail, owner: undefined });
+    this.#set({ ...healthyFields, status: 'awaiting_link', detail, owner: undefined });
   }
 
   degraded(error: unknown): void {
@@ -65,7 +65,7 @@ export class AdapterHealthTracker {
 
   success(): void {
     const now = this.#time();
-    this.#set({ ...wellAgain, status: 'healthy', lastAttemptAt: this.#record.lastAttemptAt ?? now, lastSuccessAt: now });
+    this.#set({ ...healthyFields, status: 'healthy', lastAttemptAt: this.#record.lastAttemptAt ?? now, lastSuccessAt: now });
   }
 
   stopped(): void {
@@ -73,7 +73,7 @@ export class AdapterHealthTracker {
   }
 
   /** Runs what reaches the platform for the owner, and records how it went. */
-  async sending<T>(operation: () => Promise<T>): Promise<T> {
+  async recordSending<T>(operation: () => Promise<T>): Promise<T> {
     this.attempt();
     try {
       const result = await operation();
@@ -95,4 +95,4 @@ export class AdapterHealthTracker {
   }
 }
 
-const wellAgain = { detail: undefined, lastError: undefined, nextAttemptAt: undefined, consecutiveFailures: 0 };
+const healthyFields = { detail: undefined, lastError: undefined, nextAttemptAt: undefined, consecutiveFailures: 0 };

@@ -10,7 +10,7 @@ import { CommandRegistry } from './command-registry.ts';
 import type { ConnectorAdapter, ConnectorAdapterContext } from './connector-adapter.ts';
 import type { ConnectorRegistry } from './connector-registry.ts';
 import type { ConnectorIORecorder } from './io-journal.ts';
-import { MAX_SENDING_MS } from './sending-line.ts';
+import { MAX_SENDING_MS } from './sending-queue.ts';
 
 export const DEFAULT_ADAPTER_START_RETRY_DELAY_MS = 5000;
 export const MAX_ADAPTER_START_RETRY_DELAY_MS = 60_000;
@@ -19,8 +19,8 @@ const bootTurnMs = 30_000;
 /** How long a stop waits for a start that it has aborted. */
 const abandonedStartMs = 2000;
 /** How long a call waits for a bot that is coming up, and how often it looks. */
-const comingUpMs = 10_000;
-const lookMs = 100;
+const readyWaitMs = 10_000;
+const pollMs = 100;
 
 export interface AdapterHostOptions {
   registry: ConnectorRegistry;
@@ -95,10 +95,10 @@ export class AdapterHost {
    * hear what became of an order while the service was down. A failure is told without the adapter's secrets, and a platform that never
    * answers is one.
    */
-  async use(id: string, call: (adapter: ConnectorAdapter) => Promise<void>): Promise<void> {
-    const until = this.#clock.elapsed() + comingUpMs;
+  async callAdapter(id: string, call: (adapter: ConnectorAdapter) => Promise<void>): Promise<void> {
+    const until = this.#clock.elapsed() + readyWaitMs;
     while (this.#isComingUp(id) && this.#clock.elapsed() < until) {
-      await new Promise<void>((look) => this.#clock.after(lookMs, look));
+      await new Promise<void>((look) => this.#clock.after(pollMs, look));
     }
     const adapter = this.adapter(id);
     const silent = `${id} did not answer within ${MAX_SENDING_MS / 60_000} minutes`;

@@ -8,7 +8,7 @@ import type { InboxNotification } from '@corvask/connector-protocol/inbox-notifi
 import type { InboundOwnerMessage, OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts';
 import type { ConnectorModelPanel, ConnectorModelRequest } from '@corvask/connector-protocol/session-model.ts';
 import type { ConnectorUtaFailure, ConnectorUtaPresentation, ConnectorUtaRequest } from '@corvask/connector-protocol/uta-review.ts';
-import type { Haste } from './sending-line.ts';
+import type { Haste } from './sending-queue.ts';
 
 export interface ConnectorAdapterRegistration {
   definition: ConnectorDefinition;

@@ -27,7 +27,7 @@ export function createDeliveryJournal(recorder: ConnectorIORecorder) {
   return {
     record,
     /** Records that something is tried and how it went, and hands its failure on. */
-    async around(work: JournaledWork, operation: () => Promise<void>): Promise<void> {
+    async runRecorded(work: JournaledWork, operation: () => Promise<void>): Promise<void> {
       const { correlationId, connectorId, stage, attempt, outcome } = work;
       const step = (how: string, payload: Record<string, unknown>) =>
         record({ correlationId, connectorId, direction: 'outbound', stage: `${stage}.${how}`, payload });

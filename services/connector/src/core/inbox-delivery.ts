@@ -6,7 +6,7 @@ import type { InboxNotification } from '@corvask/connector-protocol/inbox-notifi
 import type { AdapterHost } from './adapter-host.ts';
 import type { DeliveryJournal } from './delivery-journal.ts';
 import { journalNotificationPayload } from './io-journal.ts';
-import type { Haste } from './sending-line.ts';
+import type { Haste } from './sending-queue.ts';
 
 /** Of all that are on their way. One may hold five files of 1 MiB, in base64. */
 const maxCharacters = 8 * 7_000_000;
@@ -15,7 +15,7 @@ export function createInboxDelivery({ host, journal }: { host: AdapterHost; jour
   let characters = 0;
 
   const deliverTo = (connectorId: string, notification: InboxNotification, correlationId: string, haste: Haste): Promise<void> =>
-    journal.around(
+    journal.runRecorded(
       {
         correlationId,
         connectorId,
@@ -23,7 +23,7 @@ export function createInboxDelivery({ host, journal }: { host: AdapterHost; jour
         attempt: journalNotificationPayload(notification),
         outcome: { notificationId: notification.id },
       },
-      () => host.use(connectorId, (adapter) => adapter.deliver(notification, haste)),
+      () => host.callAdapter(connectorId, (adapter) => adapter.deliver(notification, haste)),
     );
 
   const deliver = async (notification: InboxNotification, correlationId: string, to: ReadonlySet<string>): Promise<void> => {

@@ -52,7 +52,7 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
   };
   /** Never fails: an answer must be sent even when the sign of activity can't be ended. */
   const stopActivity = async ({ adapterId, conversationId }: OwnerChatMessage): Promise<void> => {
-    await host.use(adapterId, async (adapter) => adapter.stopOwnerActivity?.(conversationId)).catch(() => undefined);
+    await host.callAdapter(adapterId, async (adapter) => adapter.stopOwnerActivity?.(conversationId)).catch(() => undefined);
   };
   const recordFailure = ({ adapterId }: OwnerChatMessage, correlationId: string, payload: Record<string, unknown>) =>
     journal.record({ correlationId, connectorId: adapterId, direction: 'outbound', stage: 'delivery.failed', payload });
@@ -92,13 +92,13 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
 
   const sendPart = async (event: OwnerChatMessage, part: ReplyPart, correlationId: string): Promise<void> => {
     const { adapterId } = event;
-    const sendText = (text: string) => host.use(adapterId, (adapter) => adapter.sendOwnerText(text, 'answer'));
+    const sendText = (text: string) => host.callAdapter(adapterId, (adapter) => adapter.sendOwnerText(text, 'answer'));
     if ('text' in part) return sendText(part.text);
     const { path, attachment } = part;
     const { filename, mediaType, sizeBytes, contentSha256 } = attachment;
     const presentation = replyMedia(path);
     try {
-      await host.use(adapterId, async (adapter) => adapter.sendOwnerFile?.(attachment, presentation, 'answer'));
+      await host.callAdapter(adapterId, async (adapter) => adapter.sendOwnerFile?.(attachment, presentation, 'answer'));
     } catch {
       await recordFailure(event, correlationId, { kind: 'reply-file', path, reason: 'upload-failed' });
       return sendText(`Could not send file: ${path}. Upload failed; please try again.`);
@@ -113,7 +113,7 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
     const adapter = host.adapter(adapterId);
     const outcome = { kind: 'owner-chat', phase, conversationId };
     const attempt = { ...outcome, textLength: text.length };
-    await journal.around({ correlationId, connectorId: adapterId, stage: 'delivery', attempt, outcome }, async () => {
+    await journal.runRecorded({ correlationId, connectorId: adapterId, stage: 'delivery', attempt, outcome }, async () => {
       const { references, silent: noReply } = parseContentReferences(text);
       const silent = source === 'automation' && noReply;
       const withContent = !silent && phase === 'final' && adapter.sendOwnerFile !== undefined;
@@ -124,7 +124,7 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
       if (!silent || phase !== 'progress') {
         const { text: _, ...wordless } = event;
         const leadEvent = lead === undefined ? wordless : { ...event, text: lead };
-        await host.use(adapterId, async (target) => {
+        await host.callAdapter(adapterId, async (target) => {
           if (target.sendOwnerChat !== undefined) await target.sendOwnerChat(leadEvent);
           else if (phase !== 'accepted' && lead !== undefined) await target.sendOwnerText(lead, phase === 'progress' ? 'now' : 'answer');
         });
@@ -160,7 +160,7 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
   };
 
   /** Whether the event counts. */
-  const admit = (event: OwnerChatMessage, conversation: string): boolean => {
+  const isWanted = (event: OwnerChatMessage, conversation: string): boolean => {
     // The runtime may close a turn once more, without a text, when it does not know whether the last answer has arrived.
     if (ended.has(conversation)) return isTerminal(event) && event.text === undefined;
     if (isTerminal(event)) {
@@ -176,7 +176,7 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
     const earlierDelivery = deliveries.get(key);
     if (earlierDelivery !== undefined) return earlierDelivery;
     const id = JSON.stringify([event.adapterId, event.conversationId]);
-    const isAdmitted = admit(event, id);
+    const isAdmitted = isWanted(event, id);
     const conversation = conversations.get(id) ?? { queue: new WriteQueue(), waiting: 0, unsent: [] };
     conversations.set(id, conversation);
     conversation.waiting += 1;

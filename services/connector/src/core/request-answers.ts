@@ -12,7 +12,7 @@ export const createRequestAnswers = ({ host, journal }: { host: AdapterHost; jou
     if (host.adapter(connectorId).deliverArtifact === undefined) {
       throw new Error(`Inbox file delivery is not implemented for ${connectorId} yet.`);
     }
-    await journal.around(
+    await journal.runRecorded(
       {
         correlationId: requestId,
         connectorId,
@@ -20,17 +20,17 @@ export const createRequestAnswers = ({ host, journal }: { host: AdapterHost; jou
         attempt: journalArtifactPayload(delivery),
         outcome: { requestId, entryId, docIndex },
       },
-      () => host.use(connectorId, async (adapter) => adapter.deliverArtifact?.(delivery)),
+      () => host.callAdapter(connectorId, async (adapter) => adapter.deliverArtifact?.(delivery)),
     );
   },
 
   failArtifact: ({ connectorId, message }: ConnectorArtifactFailure): Promise<void> =>
-    host.use(connectorId, (adapter) => adapter.sendOwnerText(message)),
+    host.callAdapter(connectorId, (adapter) => adapter.sendOwnerText(message)),
 
   async presentUta(presentation: ConnectorUtaPresentation): Promise<void> {
     const { connectorId, requestId, review, result } = presentation;
     host.adapter(connectorId);
-    await journal.around(
+    await journal.runRecorded(
       {
         correlationId: requestId,
         connectorId,
@@ -38,15 +38,16 @@ export const createRequestAnswers = ({ host, journal }: { host: AdapterHost; jou
         attempt: { kind: 'uta', requestId, accountCount: review.accounts.length, result: result?.kind },
         outcome: { kind: 'uta', requestId },
       },
-      () => host.use(connectorId, (adapter) => adapter.presentUta?.(presentation) ?? adapter.sendOwnerText(inOneLine(presentation))),
+      () =>
+        host.callAdapter(connectorId, (adapter) => adapter.presentUta?.(presentation) ?? adapter.sendOwnerText(utaSummary(presentation))),
     );
   },
 
   failUta: (failure: ConnectorUtaFailure): Promise<void> =>
-    host.use(failure.connectorId, (adapter) => adapter.failUta?.(failure) ?? adapter.sendOwnerText(failure.message)),
+    host.callAdapter(failure.connectorId, (adapter) => adapter.failUta?.(failure) ?? adapter.sendOwnerText(failure.message)),
 });
 
-function inOneLine({ review, result }: ConnectorUtaPresentation): string {
+function utaSummary({ review, result }: ConnectorUtaPresentation): string {
   if (result !== undefined) return result.message;
   if (review.unavailable) return review.unavailable;
   const waiting = review.accounts.filter(({ pendingMessage }) => pendingMessage).length;

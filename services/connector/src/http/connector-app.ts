@@ -13,7 +13,7 @@ import { connectorUtaFailureSchema, connectorUtaPresentationSchema } from '@corv
 import { Hono, type Context } from 'hono';
 import type * as z from 'zod';
 import { HttpError, readJson } from '#src/core/http-error.ts';
-import { ownHomeOnly } from '#src/core/owner-door.ts';
+import { ownHomeOnly } from '#src/core/owner-access.ts';
 import type { DeliveryManager } from '../core/delivery-manager.ts';
 
 const MAX_INBOUND_OWNER_MESSAGES = 100;
@@ -85,14 +85,14 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
     .route('/v1/actions', workRoutes(claimRequests('artifact')))
     .post(
       '/v1/artifacts/deliver',
-      answering(connectorArtifactDeliverySchema, (record) => answers.deliverArtifact(record)),
+      answerRoute(connectorArtifactDeliverySchema, (record) => answers.deliverArtifact(record)),
     )
-    .post('/v1/artifacts/fail', answering(connectorArtifactFailureSchema, answers.failArtifact))
+    .post('/v1/artifacts/fail', answerRoute(connectorArtifactFailureSchema, answers.failArtifact))
     .post(
       '/v1/uta/present',
-      answering(connectorUtaPresentationSchema, (record) => answers.presentUta(record)),
+      answerRoute(connectorUtaPresentationSchema, (record) => answers.presentUta(record)),
     )
-    .post('/v1/uta/fail', answering(connectorUtaFailureSchema, answers.failUta))
+    .post('/v1/uta/fail', answerRoute(connectorUtaFailureSchema, answers.failUta))
     .post('/v1/connectors/:id/test', async (c) => c.json({ ok: true, probeId: await inbox.sendTest(c.req.param('id')) }))
     .post('/v1/connectors/:id/reconnect', async (c) => c.json({ ok: true, adapter: await host.reconnect(c.req.param('id')) }))
     .post('/v1/connectors/:id/reconcile', async (c) => {
@@ -104,7 +104,7 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
 }
 
 /** A route for an answer to the owner, which is answered once the chat has it. */
-const answering =
+const answerRoute =
   <S extends z.ZodType<{ requestId: string }>>(schema: S, send: (record: z.output<S>) => Promise<void>) =>
   async (c: Context) => {
     const record = await read(c, schema);

@@ -2,7 +2,7 @@ import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
 import { VALID_UNTIL_HEADER, validUntil, WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { Hono, type MiddlewareHandler } from 'hono';
 import { errorHandler, HttpError } from '#src/core/http-error.ts';
-import { ownHomeOnly } from '#src/core/owner-door.ts';
+import { ownHomeOnly } from '#src/core/owner-access.ts';
 import { answer } from './json-exchange.ts';
 import type { UTARouteContext } from './route-context.ts';
 import { createSimulatorRoutes } from './simulator-routes.ts';

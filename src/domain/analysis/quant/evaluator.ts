@@ -50,12 +50,12 @@ export class Evaluator {
       chain.push(start);
       start = start.type === 'binary' ? start.left : start.obj;
     }
-    let value = await this.#start(start);
-    for (const link of chain.toReversed()) value = await this.#follow(value, link);
+    let value = await this.#evaluateStart(start);
+    for (const link of chain.toReversed()) value = await this.#evaluateStep(value, link);
     return value;
   }
 
-  async #start(node: Exclude<Expression, Node<'binary' | 'attr' | 'index'>>): Promise<Value> {
+  async #evaluateStart(node: Exclude<Expression, Node<'binary' | 'attr' | 'index'>>): Promise<Value> {
     switch (node.type) {
       case 'num':
       case 'str':
@@ -78,7 +78,7 @@ export class Evaluator {
     }
   }
 
-  async #follow(value: Value, node: Node<'binary' | 'attr' | 'index'>): Promise<Value> {
+  async #evaluateStep(value: Value, node: Node<'binary' | 'attr' | 'index'>): Promise<Value> {
     const { line } = node.pos;
     if (node.type === 'attr') return columnOf(value, node);
     if (node.type === 'index') return valueAt(value, asNumber(await this.#evaluate(node.index), '[]', line), node);

@@ -5,7 +5,7 @@ import type { Argument, Assign, Expression, Operator, Program } from './syntax-t
 import { describeToken, tokenize, type Token, type TokenType } from './tokens.ts';
 
 const keywords = new Set(['if', 'else', 'elif', 'and', 'or', 'not', 'for', 'while', 'in', 'lambda']);
-const deepest = 200;
+const maxDepth = 200;
 
 export const parse = (source: string): Program => new Parser(source).parseProgram();
 
@@ -148,7 +148,7 @@ class Parser {
   /** Reads one level further in. Long chains such as "a + b + c" are no levels. */
   #nested(read: () => Expression): Expression {
     this.#depth += 1;
-    if (this.#depth > deepest) throw new CalcError('syntax', `Nested deeper than ${deepest} levels`, this.#peek().pos);
+    if (this.#depth > maxDepth) throw new CalcError('syntax', `Nested deeper than ${maxDepth} levels`, this.#peek().pos);
     const expression = read();
     this.#depth -= 1;
     return expression;

@@ -1,4 +1,4 @@
-import { MAX_SCRIPT } from '#src/core/door.ts';
+import { MAX_SCRIPT } from '#src/core/size-limits.ts';
 import type { BarMeta, BarService } from '../../market-data/bars/bar.ts';
 import { roundPrice, roundTo } from '../rounding.ts';
 import { CalcError, type CalcDiagnostic } from './calc-error.ts';

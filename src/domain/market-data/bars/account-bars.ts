@@ -23,14 +23,14 @@ export function barToOhlcv({ timestamp, open, high, low, close, volume }: JsonFo
   const date = Number.isNaN(time) ? '' : new Date(time).toISOString();
   return {
     date: interval === '1d' || interval === '1w' ? dayOf(date) : date,
-    open: amount(open, NaN),
-    high: amount(high, NaN),
-    low: amount(low, NaN),
-    close: amount(close, NaN),
-    volume: amount(volume, null),
+    open: numberOr(open, NaN),
+    high: numberOr(high, NaN),
+    low: numberOr(low, NaN),
+    close: numberOr(close, NaN),
+    volume: numberOr(volume, null),
   };
 }
 
 /** No price is not a price of 0: its bar is left out and counted. */
-const amount = <None>(wire: string | number | null | undefined, none: None): number | None =>
+const numberOr = <None>(wire: string | number | null | undefined, none: None): number | None =>
   wire === '' || wire === null || wire === undefined ? none : Number(wire);

@@ -5,7 +5,7 @@ const ranks = new Map(Object.entries({ realtime: 0, iex: 1, subscription: 2, del
 export const capabilityRank = (capability: string | undefined): number => ranks.get(capability ?? '') ?? 5;
 
 /** The capability of paper accounts: made-up prices, which must not be taken for the market's. */
-export const simulated = 'simulated';
+export const SIMULATED_CAPABILITY = 'simulated';
 
 const delayedVendors = new Set(['yfinance', 'fmp', 'eastmoney', 'twse']);
 export const vendorCapability = (provider: string): string | undefined => (delayedVendors.has(provider) ? 'delayed' : undefined);

@@ -4,7 +4,7 @@ import { inspectBarQuality, invalidOhlcFields } from './bar-quality.ts';
 import type { CheckedWindow } from './bar-window.ts';
 import { addDays, dayOf, fridayFrom } from './day.ts';
 
-export interface Delivery {
+export interface ReturnedRows {
   /** As the source gave them. */
   rows: readonly object[];
   window: CheckedWindow;
@@ -15,10 +15,10 @@ export interface Delivery {
 }
 
 /** Makes the answer of what a source delivered: the newest whole bars inside the window, and what there is to say about them. */
-export function toBarSeries({ rows, window, assetClass, source, now, log }: Delivery): BarSeries {
+export function toBarSeries({ rows, window, assetClass, source, now, log }: ReturnedRows): BarSeries {
   const { interval, count } = window;
   const today = dayOf(now);
-  const inside = rows.filter((row) => liesInside(row, window, assetClass, today));
+  const inside = rows.filter((row) => isInWindow(row, window, assetClass, today));
   const whole = inside.filter((row): row is OhlcvBar & { currency?: string } => invalidOhlcFields(row).length === 0);
   if (whole.length > maxBars) {
     log.warn(`[bar-service] result ${whole.length} bars exceeds MAX_BARS=${maxBars}; keeping most recent`);
@@ -58,7 +58,7 @@ const byDate = (a: OhlcvBar, b: OhlcvBar): number => (a.date < b.date ? -1 : a.d
  * A week is inside when it was over at the window's end: its bar carries its first day, but knows what happened on its last.
  * Shares have their last on Friday. Other markets never close, and not all sources begin their weeks on Monday.
  */
-function liesInside(row: object, { interval, start, end }: CheckedWindow, assetClass: BarAssetClass | undefined, today: string): boolean {
+function isInWindow(row: object, { interval, start, end }: CheckedWindow, assetClass: BarAssetClass | undefined, today: string): boolean {
   const { date }: { date?: unknown } = row;
   if (typeof date !== 'string' || !/^\d{4}-\d\d-\d\d/.test(date)) return false;
   const day = dayOf(date);

@@ -21,7 +21,7 @@ export function cachedBoard(
   let cached: { board: ReferenceBoard; storedAt: number } | undefined;
   let running: Promise<ReferenceBoard> | undefined;
 
-  const copy = ({ board, storedAt }: NonNullable<typeof cached>, more: { stale?: true } = {}): ReferenceBoard => ({
+  const withCacheTime = ({ board, storedAt }: NonNullable<typeof cached>, more: { stale?: true } = {}): ReferenceBoard => ({
     ...board,
     meta: { ...board.meta, cachedAt: new Date(storedAt).toISOString(), ...more },
   });
@@ -33,7 +33,7 @@ export function cachedBoard(
       return board;
     } catch (error) {
       if (cached === undefined) throw error;
-      return copy(cached, { stale: true });
+      return withCacheTime(cached, { stale: true });
     } finally {
       running = undefined;
     }
@@ -41,7 +41,8 @@ export function cachedBoard(
 
   return async () => {
     const age = cached === undefined ? Infinity : clock.now() - cached.storedAt;
-    if (cached !== undefined && age >= 0 && age < (isPartial(cached.board) ? Math.min(ttlMs, partialTtlMs) : ttlMs)) return copy(cached);
+    if (cached !== undefined && age >= 0 && age < (isPartial(cached.board) ? Math.min(ttlMs, partialTtlMs) : ttlMs))
+      return withCacheTime(cached);
     running ??= refresh();
     return running;
   };

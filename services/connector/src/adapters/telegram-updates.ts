@@ -35,7 +35,7 @@ export class TelegramStartupError extends Error {
   }
 }
 
-export interface TelegramNewsOptions {
+export interface TelegramUpdatesOptions {
   signal: AbortSignal;
   clock: Clock;
   /** How long each step of the start may take. */
@@ -46,25 +46,25 @@ export interface TelegramNewsOptions {
   onAnswer: () => void;
 }
 
-export class TelegramNews {
-  readonly #options: TelegramNewsOptions;
+export class TelegramUpdates {
+  readonly #options: TelegramUpdatesOptions;
   /** The first update that has not been handled. It outlives a connection, so that nothing is handled twice. */
   #next = 0;
   /** When all updates that Telegram had were last handled. */
   #caughtUpAt = Number.NEGATIVE_INFINITY;
 
-  constructor(options: TelegramNewsOptions) {
+  constructor(options: TelegramUpdatesOptions) {
     this.#options = options;
   }
 
   /** Makes sure that the bot is let in and that news come this way. */
-  async greet(api: Api): Promise<void> {
+  async checkAccess(api: Api): Promise<void> {
     await this.#step('bot_init', 'calling getMe', (signal) => api.getMe(signal));
     await this.#step('webhook_cleanup', 'calling deleteWebhook', (signal) => api.deleteWebhook({}, signal));
   }
 
   /** Settles when the bot is to stop, and fails when the connection is lost. */
-  async follow(api: Api): Promise<void> {
+  async receive(api: Api): Promise<void> {
     const { signal, clock } = this.#options;
     const session = new AbortController();
     const until = AbortSignal.any([signal, session.signal]);

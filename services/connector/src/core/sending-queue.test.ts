@@ -1,6 +1,6 @@
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
-import { SendingLine, type Haste } from './sending-line.ts';
+import { SendingQueue, type Haste } from './sending-queue.ts';
 
 /** A chat that takes one message a second. */
 function openChat() {
@@ -8,7 +8,7 @@ function openChat() {
   const taken: string[] = [];
   let free = 0;
   const faults: Error[] = [];
-  const line = new SendingLine<string>({
+  const line = new SendingQueue<string>({
     bot: 'Chat bot',
     clock,
     retryDelayOf: (error) => (error as { waitMs?: number }).waitMs,

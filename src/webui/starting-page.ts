@@ -10,10 +10,10 @@ export interface StartingAnswer {
   done?: number;
 }
 
-export type Starting = ReturnType<typeof createStarting>;
+export type StartingPage = ReturnType<typeof createStartingPage>;
 
 /** The supervisor of the home waits as long as it gets these answers. */
-export function createStarting(project: string) {
+export function createStartingPage(project: string) {
   let now: StartingAnswer = { starting: '' };
   const page = () => `<!doctype html><html lang="en"><meta charset="utf-8"><meta http-equiv="refresh" content="1"><title>Brivora</title>
 <body style="font: 1rem system-ui; margin: 20vh auto; max-width: 30rem; text-align: center"><p>${sentenceOf(now)}</p></body></html>`;

@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import { WebSocket, WebSocketServer, type RawData } from 'ws';
 import type { SurfaceLookup, SurfaceTarget } from '../workspaces/harness/harness-surfaces.ts';
 import { originForSurface } from './surface-proxy.ts';
-import type { UpgradeHandler } from './upgrades.ts';
+import type { UpgradeHandler } from './websocket-upgrades.ts';
 
 const unavailable = [1011, 'Studio WebSocket unavailable'] as const;
 const OPEN_TIMEOUT_MS = 10_000;
@@ -48,8 +48,8 @@ function relay(client: WebSocket, upstream: WebSocket): void {
   client.on('message', (data, isBinary) => forward(client, upstream, data, isBinary));
   upstream.on('message', (data, isBinary) => forward(upstream, client, data, isBinary));
   upstream.on('error', () => client.close(...unavailable));
-  client.on('close', (code, reason) => closeWith(upstream, code, reason));
-  upstream.on('close', (code, reason) => closeWith(client, code, reason));
+  client.on('close', (code, reason) => passClose(upstream, code, reason));
+  upstream.on('close', (code, reason) => passClose(client, code, reason));
 }
 
 function connect(request: IncomingMessage, { host, port }: SurfaceTarget): WebSocket {
@@ -76,7 +76,7 @@ function forward(from: WebSocket, to: WebSocket, data: RawData, isBinary: boolea
 }
 
 /** Passes a close on, with its code where a peer may send it. */
-function closeWith(to: WebSocket, code: number, reason: Buffer): void {
+function passClose(to: WebSocket, code: number, reason: Buffer): void {
   const sendable = (code >= 1000 && code <= 1014 && ![1004, 1005, 1006].includes(code)) || (code >= 3000 && code <= 4999);
   if (sendable) to.close(code, reason);
   else to.close();

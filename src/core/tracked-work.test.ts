@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { trackWork, describeWork, logBlockedProcess } from './at-work.ts';
+import { trackWork, addWorkDetail, logBlockedProcess } from './tracked-work.ts';
 
 test('The log names the work that has blocked the process, and not the work that has waited for it', async () => {
   const lines: unknown[][] = [];
@@ -8,7 +8,7 @@ test('The log names the work that has blocked the process, and not the work that
   void trackWork('GET /slow-vendor', () => delay(5000, undefined, { ref: false }));
   void trackWork('POST /cli', async () => {
     await delay(200);
-    describeWork('issue_create');
+    addWorkDetail('issue_create');
     for (const end = performance.now() + 1500; performance.now() < end;);
   });
   await delay(300);

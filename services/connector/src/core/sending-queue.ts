@@ -15,7 +15,7 @@ export const MAX_SENDING_MS = 12 * 60_000;
  * How long a call waits that found no way to the platform, though the bot is connected. One that got no answer waits twice as long after each
  * try: where only answers are lost, the owner would read the same text hundreds of times.
  */
-const noWayMs = 3000;
+const unreachablePauseMs = 3000;
 
 export interface CallOptions {
   /** Ends short waits. */
@@ -30,7 +30,7 @@ export interface CallOptions {
 /** Makes one call to the platform, as soon as it takes it, over the connection that the bot has then. */
 export type PacedCall<Link> = <T>(call: (link: Link) => Promise<T>, options?: CallOptions) => Promise<T>;
 
-export interface SendingLineOptions {
+export interface SendingQueueOptions {
   /** As it is called where it is not ready. */
   bot: string;
   /** For how long the platform wants no more, in milliseconds; undefined when that is not why the call failed. */
@@ -41,20 +41,20 @@ export interface SendingLineOptions {
 }
 
 /** It outlives the bot: one that is started anew, as by "Reconnect", goes on with what waits. */
-export class SendingLine<Link> {
-  readonly #options: SendingLineOptions;
+export class SendingQueue<Link> {
+  readonly #options: SendingQueueOptions;
   readonly #clock: Clock;
   readonly #answers = new WriteQueue();
   readonly #reports = new WriteQueue();
   /** Settles once all has ended that goes before reports: a page must find room in the chat while an agent fills it. */
-  #ahead: Promise<unknown> = Promise.resolve();
+  #urgentWork: Promise<unknown> = Promise.resolve();
   #link: Link | undefined;
   /** Aborted when there is a connection. */
   #connected = new AbortController();
   /** Aborted when the bot is switched off. */
   #end = new AbortController();
 
-  constructor(options: SendingLineOptions) {
+  constructor(options: SendingQueueOptions) {
     this.#options = options;
     this.#clock = options.clock ?? systemClock;
   }
@@ -96,7 +96,7 @@ export class SendingLine<Link> {
     const run = () => message((call, options) => this.#pacedCall(call, { haste, until, signal, ...options }));
     if (haste === 'report') return this.#reports.run(run);
     const sent = haste === 'answer' ? this.#answers.run(run) : run();
-    this.#ahead = Promise.allSettled([this.#ahead, sent]).then(() => undefined);
+    this.#urgentWork = Promise.allSettled([this.#urgentWork, sent]).then(() => undefined);
     return sent;
   }
 
@@ -108,8 +108,8 @@ export class SendingLine<Link> {
     call: (link: Link) => Promise<T>,
     { haste, until, signal, isRepeatable = false }: CallOptions & { haste: Haste; until: number },
   ): Promise<T> {
-    for (let unansweredMs = noWayMs; ;) {
-      if (haste === 'report') await this.#ahead;
+    for (let unansweredMs = unreachablePauseMs; ;) {
+      if (haste === 'report') await this.#urgentWork;
       signal?.throwIfAborted();
       const leftMs = until - this.#clock.elapsed();
       if (this.#link === undefined && haste !== 'now' && leftMs > 0) {
@@ -123,7 +123,7 @@ export class SendingLine<Link> {
       } catch (error) {
         const { retryDelayOf: waitOf, isUnanswered } = this.#options;
         const isLost = isRepeatable && isUnanswered(error);
-        const againMs = wasNeverSent(error) ? noWayMs : isLost ? unansweredMs : undefined;
+        const againMs = wasNeverSent(error) ? unreachablePauseMs : isLost ? unansweredMs : undefined;
         const waitMs = waitOf(error) ?? (haste === 'now' ? undefined : againMs);
         if (waitMs === undefined || this.#clock.elapsed() + waitMs > until) throw error;
         if (isLost) unansweredMs *= 2;

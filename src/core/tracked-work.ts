@@ -15,8 +15,8 @@ interface Work {
   began: number;
 }
 
-const current = new AsyncLocalStorage<Work>();
-const open = new Set<Work>();
+const currentWork = new AsyncLocalStorage<Work>();
+const openWork = new Set<Work>();
 /** Work that has ended since the last beat, when that beat was long ago. */
 const endedSinceBeat: Work[] = [];
 let beatAt = Infinity;
@@ -24,14 +24,14 @@ let beatAt = Infinity;
 /** Runs a request, a tool call or a job under the name that the log will show for it. */
 export function trackWork<T>(name: string, task: () => T): T {
   const work = { name, began: performance.now() };
-  open.add(work);
+  openWork.add(work);
   const end = () => {
-    open.delete(work);
+    openWork.delete(work);
     if (performance.now() - beatAt > BLOCKED_MS) endedSinceBeat.push(work);
   };
   let result: T;
   try {
-    result = current.run(work, task);
+    result = currentWork.run(work, task);
   } catch (error) {
     end();
     throw error;
@@ -42,11 +42,11 @@ export function trackWork<T>(name: string, task: () => T): T {
 }
 
 /** The name of the request, tool call or job that this code runs for. */
-export const nameOfWork = (): string => current.getStore()?.name ?? '';
+export const currentWorkName = (): string => currentWork.getStore()?.name ?? '';
 
 /** Lets the log tell, say, which tool a request has called. */
-export function describeWork(detail: string): void {
-  const work = current.getStore();
+export function addWorkDetail(detail: string): void {
+  const work = currentWork.getStore();
   if (work !== undefined) work.detail = detail.slice(0, 100);
 }
 
@@ -60,7 +60,9 @@ export function logBlockedProcess(log: Pick<StructuredLogger, 'warn'>): () => vo
     const used = process.cpuUsage(cpu);
     if (heldMs >= BLOCKED_MS) {
       // Work that began during the standstill can't have caused it.
-      const suspects = [...endedSinceBeat, ...open].filter(({ began }) => began < now - BLOCKED_MS).toSorted((a, b) => b.began - a.began);
+      const suspects = [...endedSinceBeat, ...openWork]
+        .filter(({ began }) => began < now - BLOCKED_MS)
+        .toSorted((a, b) => b.began - a.began);
       const by = [...new Set(suspects.map(({ name, detail }) => (detail === undefined ? name : `${name} (${detail})`)))].slice(
         0,
         MAX_NAMED,

@@ -16,7 +16,7 @@ import {
   type AttachableTerminals,
   type AttachRequest,
 } from './terminal-attach.ts';
-import { refuseUpgrade, type UpgradeHandler } from './upgrades.ts';
+import { refuseUpgrade, type UpgradeHandler } from './websocket-upgrades.ts';
 import type { WebSettings } from './web-settings.ts';
 
 /** A pasted text comes in one message, which is held in memory whole. */

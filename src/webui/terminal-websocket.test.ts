@@ -6,8 +6,8 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { WebSocket } from 'ws';
 import { openLoginSessions } from '../services/auth/login-sessions.ts';
-import { attachWorkspacesWS } from './terminal-upgrades.ts';
-import { answerUpgrades } from './upgrades.ts';
+import { attachWorkspacesWS } from './terminal-websocket.ts';
+import { answerUpgrades } from './websocket-upgrades.ts';
 import { readWebSettings } from './web-settings.ts';
 
 const terminals: Omit<Parameters<typeof attachWorkspacesWS>[0]['workspaces'], 'isShuttingDown'> = {
