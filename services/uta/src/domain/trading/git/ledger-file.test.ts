@@ -69,6 +69,22 @@ test('a commit that nobody decided on is told until the next one, however often 
   }
 });
 
+test('an agent that proposes and takes back without end fills neither the ledger nor the journal', async () => {
+  await using home = await tempHome();
+  const by = '@resume-ada';
+  const first = await openLedger(home);
+  await pushAll(first.git, placing('BUY', 1));
+  for (let round = 0; round < 3000; round += 1) {
+    first.git.sign(first.git.add(placing('BUY', 1)), by);
+    await first.git.reject(undefined, first.git.commit('x'.repeat(1000), by).hash, by);
+  }
+  expect(first.git.status()).toMatchObject({ commitCount: 2, pendingHash: null, staged: [] });
+  await eventually(async () => expect((await stat(`${fileOf(home)}.journal`)).size).toBeLessThan(2e6));
+  await using next = await openLedger(home);
+  expect(next.git.status()).toMatchObject({ commitCount: 2 });
+  expect(next.git.status().dropped).toBeUndefined();
+});
+
 const statuses = ({ commits }: Pick<GitExportState, 'commits'>) => commits.flatMap(({ results }) => results.map(({ status }) => status));
 
 test('an older release finds no withdrawn order that it would take for one at the broker', async () => {

@@ -18,6 +18,8 @@ const maxSmallLedgerSize = 1 << 18;
 const maxJournalledShare = 0.1;
 /** A backup of a running account copies the ledger a while before the journal, and the two copies must fit together. */
 const journalKeptMs = 60 * 60_000;
+/** An agent may commit many times a second for hours. */
+const maxPendingNotes = 1000;
 const minPauseMs = 100;
 const maxPauseMs = 60_000;
 
@@ -56,6 +58,8 @@ export class LedgerWriter implements PushJournal {
   #recent: Extract<JournalLine, { commit: unknown }>[] = [];
   #journalSince = 0;
   #waiting: { waiting: StartedPush } | undefined;
+  /** How many lines of the journal tell of commits that waited. */
+  #pendingNotes = 0;
   /** What goes out beside a push, by its hash. */
   readonly #besidePush = new Map<string, { aside: StartedPush }>();
   readonly #writes = new WriteQueue();
@@ -117,9 +121,11 @@ export class LedgerWriter implements PushJournal {
     if (this.#text.size - this.#sizeInFile >= maxJournalledShare * this.#sizeInFile) this.#replaceFileSoon();
   }
 
-  notePending(waiting: StartedPush): void {
-    this.#waiting = { waiting };
-    this.#append(this.#waiting).catch(() => undefined); // it can be sent all the same
+  notePending(waiting: StartedPush | undefined): void {
+    this.#waiting = waiting && { waiting };
+    this.#append(this.#waiting ?? { waiting: null }).catch(() => undefined); // it can be sent all the same
+    this.#pendingNotes += 1;
+    if (this.#pendingNotes > maxPendingNotes) this.#replaceFileSoon(); // which shortens the journal
   }
 
   async beginBesidePush(aside: StartedPush): Promise<void> {
@@ -235,8 +241,10 @@ export class LedgerWriter implements PushJournal {
 
   #shortenJournal(): void {
     const now = systemClock.now();
-    if (this.#push !== undefined || now - this.#journalSince < journalKeptMs) return;
+    const isShort = now - this.#journalSince < journalKeptMs && this.#pendingNotes <= maxPendingNotes;
+    if (this.#push !== undefined || isShort) return;
     this.#journalSince = now;
+    this.#pendingNotes = 0;
     this.#recent = this.#recent.filter(({ commit }) => now - Date.parse(commit.timestamp) < journalKeptMs);
     this.#journal
       .replace([...this.#recent, ...this.#besidePush.values(), ...(this.#waiting ? [this.#waiting] : [])])

@@ -17,8 +17,8 @@ export interface StartedPush {
 
 /** Keeps a running push on disk, so that whatever crashes, no order that may have been sent is forgotten. */
 export interface PushJournal {
-  /** The owner has yet to decide on it. Should that never happen, the next start tells of it. */
-  notePending(commit: StartedPush): void;
+  /** What the owner has yet to decide on, if anything. Should that never happen, the next start tells of it. */
+  notePending(commit: StartedPush | undefined): void;
   /** Settles once the disk holds what goes out beside whatever else does. */
   beginBesidePush(commit: StartedPush): Promise<void>;
   /** Settles once the disk holds the push, whose first operation is then sent. */
@@ -32,7 +32,7 @@ export interface PushJournal {
 
 export type JournalLine =
   /** A commit that was prepared, and whose push or refusal comes later if at all. */
-  | { waiting: StartedPush }
+  | { waiting: StartedPush | null }
   /** What goes out beside a push; other lines may come before its commit. */
   | { aside: StartedPush }
   /** The push is about to send its first operation; `after` commits came before it. */
@@ -49,7 +49,7 @@ export type JournalLine =
 export async function readJournal(path: string, stored: readonly GitCommit<WireOrder>[]) {
   const commits = [...stored];
   const hashes = new Set(stored.map(({ hash }) => hash));
-  let waiting: StartedPush | undefined;
+  let waiting: StartedPush | null = null;
   const asides = new Map<string, StartedPush>();
   let isForeign = false;
   let isGapped = false;

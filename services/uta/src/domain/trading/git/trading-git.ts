@@ -397,13 +397,16 @@ export class TradingGit extends LedgerReader {
     }
   }
 
-  async #reject(
-    { hash, message: pendingMessage, by }: PendingCommit,
-    reason: string | undefined,
-    withdrawnBy: string | undefined,
-  ): Promise<RejectResult> {
+  async #reject(pending: PendingCommit, reason: string | undefined, withdrawnBy: string | undefined): Promise<RejectResult> {
+    const { hash, by } = pending;
     const operations = this.#stagingArea.map((operation) => projectOperation(operation));
-    const message = `${withdrawnBy ? withdrawnMark : '[rejected] '}${pendingMessage}${reason ? ` — ${reason}` : ''}`;
+    const message = `${withdrawnBy ? withdrawnMark : '[rejected] '}${pending.message}${reason ? ` — ${reason}` : ''}`;
+    if (withdrawnBy && this.#supersededCommits.isHasty(by)) {
+      // It leaves no more behind than one that is replaced: an agent that goes round in a circle would fill the disk.
+      this.#endPending(pending, 'withdrawn');
+      this.#config.journal?.notePending(undefined);
+      return { hash, message, operationCount: operations.length };
+    }
     const results = operations.map(({ action }): OperationResult => ({
       action,
       success: false,
@@ -433,14 +436,16 @@ export class TradingGit extends LedgerReader {
     });
     this.head = hash;
     if (hash === this.#sending?.hash) this.#sending = undefined;
-    if (hash === this.#pending?.hash) {
-      if (results.some(({ status }) => status === 'withdrawn')) this.#supersededCommits.add(this.#pending);
-      else this.#supersededCommits.clear(this.#pending, { isRejected: results.some(({ status }) => status === 'user-rejected') });
-      this.#pending = undefined;
-      this.#restoreDrafts();
-    }
+    if (hash === this.#pending?.hash) this.#endPending(this.#pending, results[0]?.status);
     if (isDecision({ message, operations, results })) this.#dropped = undefined;
     await this.#config.onCommit?.(this.exportState());
+  }
+
+  #endPending(pending: PendingCommit, status: OperationResult['status'] | undefined): void {
+    if (status === 'withdrawn') this.#supersededCommits.add(pending);
+    else this.#supersededCommits.clear(pending, { isRejected: status === 'user-rejected' });
+    this.#pending = undefined;
+    this.#restoreDrafts();
   }
 
   /**
