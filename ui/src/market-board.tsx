@@ -10,6 +10,7 @@ import { readableName } from './schema-fields.tsx';
 import { getFromSource, withSourceNames, sourceName } from './source-names.ts';
 import { Curve } from './trading/curve.tsx';
 import { shortName } from './trading/short-name.ts';
+import { Options } from './options.tsx';
 
 type Row = Record<string, unknown>;
 const rowsOf = (value: unknown): Row[] => (Array.isArray(value) ? value.filter(isRecord) : []);
@@ -234,11 +235,7 @@ function TableChoice({ tables }: { tables: readonly Table[] }) {
   return (
     <div class="movers">
       <select aria-label="List" value={open.title} onChange={(event) => choose(event.currentTarget.value)}>
-        {tables.map(({ title }) => (
-          <option key={title} value={title}>
-            {title}
-          </option>
-        ))}
+        <Options of={tables.map(({ title = '' }) => [title, title])} />
       </select>
       <Rows {...open} />
     </div>

@@ -2,6 +2,7 @@
 import type { JSX } from 'preact';
 import { useId } from 'preact/hooks';
 import { DecimalInput, enteredDecimal } from './decimal-field.tsx';
+import { Options } from './options.tsx';
 
 /** As much of it as the server's forms use. */
 export interface FormSchema {
@@ -64,11 +65,10 @@ export function SchemaFields({ schema, values = {} }: { schema: FormSchema; valu
             {title}
             {field.enum ? (
               <select name={name}>
-                {field.enum.map((option) => (
-                  <option key={String(option)} value={String(option)} selected={option === value}>
-                    {optionNames.get(option) ?? String(option)}
-                  </option>
-                ))}
+                <Options
+                  of={field.enum.map((option) => [String(option), optionNames.get(option) ?? String(option)])}
+                  selected={String(value)}
+                />
               </select>
             ) : (
               <FieldInput name={name} field={field} value={value} required={required && preset === undefined} />
@@ -96,9 +96,7 @@ function FieldInput({ name, field, value, required }: { name: string; field: Fie
     <>
       <input {...common} list={list} />
       <datalist id={list}>
-        {field.examples.map((example) => (
-          <option key={String(example)} value={String(example)} />
-        ))}
+        <Options of={field.examples.map((example) => [String(example), undefined])} />
       </datalist>
     </>
   );

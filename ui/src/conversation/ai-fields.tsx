@@ -5,6 +5,7 @@ import type { ModelReasoningEffort } from '../../../src/ai-providers/model-seman
 import { get } from '../api.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { AddAccess } from '../settings/add-access.tsx';
+import { Options } from '../options.tsx';
 
 /** As the server takes it. What is left out is chosen by the server. */
 export interface AiChoice {
@@ -57,11 +58,7 @@ export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) 
           <select name="access" value={access} onChange={(event) => setAccess(event.currentTarget.value)}>
             {mayLeaveOpen && <option value="">As the workspace has it</option>}
             <option value="native">The agent’s own login</option>
-            {credentials.data?.credentials.map(({ slug, label }) => (
-              <option key={slug} value={`vault:${slug}`}>
-                {label ?? slug}
-              </option>
-            ))}
+            <Options of={credentials.data?.credentials.map(({ slug, label }) => [`vault:${slug}`, label ?? slug])} />
           </select>
         </label>
         <AddAccess onAdded={(slug) => setAccess(`vault:${slug}`)} />
@@ -79,21 +76,16 @@ export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) 
         />
       </label>
       <datalist id={list}>
-        {models.map(({ id, label }) => (
-          <option key={id} value={id}>
-            {label}
-          </option>
-        ))}
+        <Options of={models.map(({ id, label }) => [id, label])} />
       </datalist>
       <label>
         Effort
         <select name="effort">
           <option value="">As the model has it</option>
-          {(modelEfforts ?? (Object.keys(efforts) as ModelReasoningEffort[])).map((effort) => (
-            <option key={effort} value={effort} selected={effort === value.reasoningEffort}>
-              {efforts[effort]}
-            </option>
-          ))}
+          <Options
+            of={(modelEfforts ?? (Object.keys(efforts) as ModelReasoningEffort[])).map((effort) => [effort, efforts[effort]])}
+            selected={value.reasoningEffort}
+          />
         </select>
       </label>
     </>

@@ -14,6 +14,7 @@ import { draft, keepDraft } from './quick-start-draft.ts';
 import { sendOnEnter } from './send-on-enter.ts';
 import { AiFields, enteredAi, type AiChoice } from './ai-fields.tsx';
 import { WorkspaceSetup } from './workspace-setup.tsx';
+import { Options } from '../options.tsx';
 
 interface QuickStartProps {
   /** Of the workspace that it starts in; without one the owner chooses among all. */
@@ -136,22 +137,14 @@ function QuickStartForm({ agents, preferences, template, path }: QuickStartFormP
           <label>
             Agent
             <select value={agentId} onChange={(event) => setAgentId(event.currentTarget.value)}>
-              {agents.map(({ id, displayName }) => (
-                <option key={id} value={id}>
-                  {displayName}
-                </option>
-              ))}
+              <Options of={agents.map(({ id, displayName }) => [id, displayName])} />
             </select>
           </label>
           {!isManager && (
             <label>
               Open as
               <select value={surface} onChange={(event) => setSurface(event.currentTarget.value as Surface)}>
-                {surfaces.map((id) => (
-                  <option key={id} value={id}>
-                    {surfaceNames[id]}
-                  </option>
-                ))}
+                <Options of={surfaces.map((id) => [id, surfaceNames[id]])} />
               </select>
             </label>
           )}
@@ -160,11 +153,7 @@ function QuickStartForm({ agents, preferences, template, path }: QuickStartFormP
               Workspace
               <select value={isManager ? MANAGER : targetWsId} onChange={(event) => setWorkspace(event.currentTarget.value)}>
                 {!groups.some(({ id }) => id === recentChatWorkspaceId) && <option value="">{CHAT_WORKSPACE}</option>}
-                {groups.map((one) => (
-                  <option key={one.id} value={one.id}>
-                    {workspaceName(one)}
-                  </option>
-                ))}
+                <Options of={groups.map((one) => [one.id, workspaceName(one)])} />
                 <option value={MANAGER}>Workspace Manager</option>
               </select>
             </label>

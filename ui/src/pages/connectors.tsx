@@ -13,6 +13,7 @@ import { ForeignWords } from '../foreign-words.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { issueHref } from '../issues/issue-queries.ts';
 import { useSessionGroups, workspaceName } from '../sessions/session-queries.ts';
+import { Options } from '../options.tsx';
 
 interface Connectors {
   definitions: ConnectorDefinition[];
@@ -238,11 +239,7 @@ function Field({ field, value = field.defaultValue, isStored }: FieldProps) {
       {label}
       {options ? (
         <select name={key}>
-          {options.map((option) => (
-            <option key={option.value} value={option.value} selected={option.value === value}>
-              {option.label}
-            </option>
-          ))}
+          <Options of={options.map((option) => [option.value, option.label])} selected={value} />
         </select>
       ) : kind === 'secret' ? (
         <input
@@ -315,13 +312,7 @@ function Desk({ path }: { path: string }) {
             <label>
               Let an agent answer there
               <select name="workspace">
-                {groups.data
-                  ?.filter(({ isManager }) => !isManager)
-                  .map((group) => (
-                    <option key={group.id} value={group.id}>
-                      {workspaceName(group)}
-                    </option>
-                  ))}
+                <Options of={groups.data?.filter(({ isManager }) => !isManager).map((group) => [group.id, workspaceName(group)])} />
               </select>
             </label>
             <button disabled={create.isPending}>Start the chat</button>

@@ -18,6 +18,7 @@ import {
   type ShownIssue,
   isOver,
 } from '../issues/issue-queries.ts';
+import { Options } from '../options.tsx';
 
 /** The work of all workspaces by its state, and one Issue beside it. */
 export function Issues() {
@@ -33,11 +34,7 @@ export function Issues() {
           {board.data !== undefined && board.data.workspaces.length > 1 && (
             <select aria-label="Workspace" value={workspace} onChange={(event) => setWorkspace(event.currentTarget.value)}>
               <option value="">All workspaces</option>
-              {board.data.workspaces.map((option) => (
-                <option key={option.wsId} value={option.wsId}>
-                  {option.name}
-                </option>
-              ))}
+              <Options of={board.data.workspaces.map((option) => [option.wsId, option.name])} />
             </select>
           )}
         </header>

@@ -14,6 +14,7 @@ import { readReports } from '../waiting-queries.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { useSessionGroups, workspaceName, type SessionGroup } from '../sessions/session-queries.ts';
 import { Sessions } from './sessions.tsx';
+import { Options } from '../options.tsx';
 
 interface Kind {
   path: string;
@@ -125,11 +126,7 @@ function Candidates({ name, route, candidates }: { name: string; route: string; 
       <label>
         The workspace of {name}
         <select name="workspace">
-          {candidates.map((group) => (
-            <option key={group.id} value={group.id}>
-              {workspaceName(group)}
-            </option>
-          ))}
+          <Options of={candidates.map((group) => [group.id, workspaceName(group)])} />
         </select>
       </label>
       <Submit of={choose}>Use it</Submit>

@@ -11,6 +11,7 @@ import { Line, Lines } from '../line.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { nameOf, useWorkspaces, workspaceHref, type Workspace } from '../workspaces/workspace-queries.ts';
 import { WorkspacePage } from '../workspaces/workspace-page.tsx';
+import { Options } from '../options.tsx';
 
 /** Where agents work: the list, and each workspace below it. */
 export function Workspaces() {
@@ -148,11 +149,7 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
         <label>
           Made for
           <select name="template" value={template} onChange={(event) => setTemplate(event.currentTarget.value)}>
-            {templates.data?.templates.map(({ name, displayName = name }) => (
-              <option key={name} value={name}>
-                {displayName}
-              </option>
-            ))}
+            <Options of={templates.data?.templates.map(({ name, displayName = name }) => [name, displayName])} />
           </select>
         </label>
         <p class="quiet">

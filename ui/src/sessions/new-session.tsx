@@ -5,6 +5,7 @@ import { post } from '../api.ts';
 import { Dialog } from '../dialog.tsx';
 import { LacksAccess } from '../settings/add-access.tsx';
 import { useAgents, workspaceName, type SessionGroup } from './session-queries.ts';
+import { Options } from '../options.tsx';
 
 interface NewSessionProps {
   workspace: SessionGroup;
@@ -36,11 +37,7 @@ export function NewSession({ workspace, onClose, onStarted }: NewSessionProps) {
         <label>
           Agent
           <select value={agent} onChange={(event) => setChosen(event.currentTarget.value)}>
-            {installed.map(({ id, displayName }) => (
-              <option key={id} value={id}>
-                {displayName}
-              </option>
-            ))}
+            <Options of={installed.map(({ id, displayName }) => [id, displayName])} />
           </select>
         </label>
         <LacksAccess agent={agent} />

@@ -67,6 +67,16 @@ export function useAgentNames(): (id: string) => string {
   return (id) => data?.agents.find((agent) => agent.id === id)?.displayName ?? id;
 }
 
+/** An agent among others to choose from. */
+export const agentOption = ({
+  id,
+  displayName,
+  installed,
+}: Pick<Agent, 'id' | 'displayName' | 'installed'>): [id: string, name: string] => [
+  id,
+  installed ? displayName : `${displayName} (not installed)`,
+];
+
 export const sessionPath = ({ wsId, id }: Pick<Session, 'wsId' | 'id'>): string => `/workspaces/${wsId}/sessions/${id}`;
 
 export const workspaceName = ({ displayName, tag }: Pick<SessionGroup, 'displayName' | 'tag'>): string => displayName ?? tag;

@@ -4,8 +4,9 @@ import { Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { get, put } from '../api.ts';
 import { enteredText } from '../schema-fields.tsx';
-import { useAgents } from '../sessions/session-queries.ts';
+import { agentOption, useAgents } from '../sessions/session-queries.ts';
 import { useCredentials } from './credential-queries.ts';
+import { Options } from '../options.tsx';
 
 export interface CredentialDefaults {
   defaults: Record<string, WorkspaceCredentialDefault>;
@@ -60,12 +61,7 @@ export function AgentDefaults() {
                 {title}
                 <select name={name}>
                   <option value="">{otherwise}</option>
-                  {agents.map(({ id, displayName, installed }) => (
-                    <option key={id} value={id} selected={id === chosen[index]}>
-                      {displayName}
-                      {!installed && ' (not installed)'}
-                    </option>
-                  ))}
+                  <Options of={agents.map(agentOption)} selected={chosen[index]} />
                 </select>
               </label>
             ))}
@@ -78,11 +74,13 @@ export function AgentDefaults() {
                     {displayName}
                     <select name={`with ${id}`}>
                       <option value="">Its own login</option>
-                      {compatibleByAgent[id]?.map((slug) => (
-                        <option key={slug} value={slug} selected={slug === defaults[id]?.credentialSlug}>
-                          {credentials.find((credential) => credential.slug === slug)?.label ?? slug}
-                        </option>
-                      ))}
+                      <Options
+                        of={compatibleByAgent[id]?.map((slug) => [
+                          slug,
+                          credentials.find((credential) => credential.slug === slug)?.label ?? slug,
+                        ])}
+                        selected={defaults[id]?.credentialSlug}
+                      />
                     </select>
                   </label>
                 ))}

@@ -7,6 +7,7 @@ import { Dialog } from '../dialog.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
 import { enteredText, type FormSchema } from '../schema-fields.tsx';
 import { useAiPresets, vendorOf, type KeyPreset, type ModelList, type StoredCredential } from './credential-queries.ts';
+import { Options } from '../options.tsx';
 
 interface CredentialFormProps {
   /** The one to change; without it, a new one is added. */
@@ -114,11 +115,7 @@ function CredentialFields({ presets, start, trialKey, onClose, onSaved }: FormPr
           disabled={start?.slug !== undefined}
           onChange={(event) => setPreset(presets.find(({ id }) => id === event.currentTarget.value))}
         >
-          {presets.map(({ id, label }) => (
-            <option key={id} value={id}>
-              {label}
-            </option>
-          ))}
+          <Options of={presets.map(({ id, label }) => [id, label])} />
         </select>
         {hint !== undefined && <span class="quiet">{hint}</span>}
       </label>
@@ -157,11 +154,7 @@ function CredentialFields({ presets, start, trialKey, onClose, onSaved }: FormPr
         {models.data && <p role="status">Models to choose from: {models.data.models.length}.</p>}
         <Problem error={models.error} />
         <datalist id={list}>
-          {(models.data?.models ?? usualModels).map(({ id, label }) => (
-            <option key={id} value={id}>
-              {label}
-            </option>
-          ))}
+          <Options of={(models.data?.models ?? usualModels).map(({ id, label }) => [id, label])} />
         </datalist>
       </div>
       <label key={`name ${preset.id}`}>
@@ -230,11 +223,7 @@ function Endpoints({ preset: { regions = [], setup, category }, stored }: { pres
       Platform
       <select name="region">
         {stored && !current && <option value="">Its own address, as before</option>}
-        {regions.map(({ id, label }) => (
-          <option key={id} value={id} selected={id === current?.id}>
-            {label}
-          </option>
-        ))}
+        <Options of={regions.map(({ id, label }) => [id, label])} selected={current?.id} />
       </select>
       {setup.regionHelp !== undefined && <span class="quiet">{setup.regionHelp}</span>}
     </label>

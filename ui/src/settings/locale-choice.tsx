@@ -2,6 +2,7 @@ import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { patch } from '../api.ts';
 import { useInterfacePreferences } from '../look.ts';
+import { Options } from '../options.tsx';
 
 const locales = [
   'en-US',
@@ -32,11 +33,7 @@ export function LocaleChoice() {
         Dates and numbers
         <select value={current} onChange={(event) => choose.mutate(event.currentTarget.value)}>
           <option value="">As this device has it</option>
-          {[...new Set([...locales, ...(current === '' ? [] : [current])])].map((locale) => (
-            <option key={locale} value={locale}>
-              {names.of(locale)}
-            </option>
-          ))}
+          <Options of={[...new Set([...locales, ...(current === '' ? [] : [current])])].map((locale) => [locale, names.of(locale)])} />
         </select>
       </label>
       <Problem error={choose.error} />

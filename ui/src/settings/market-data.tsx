@@ -7,6 +7,7 @@ import { get, post } from '../api.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { withSourceNames, sourceName } from '../source-names.ts';
 import { SectionForm } from './section-form.tsx';
+import { Options } from '../options.tsx';
 
 /** What each provider's key gives access to. Undefined where no query uses the key yet. */
 const useOfKey: Record<ProviderKeyName, string | undefined> = {
@@ -102,11 +103,7 @@ function FirstSource({ name, stored }: { name: keyof typeof assetClassQueries; s
       <label>
         {title}
         <select name={`from ${name}`}>
-          {[...new Set([stored, ...(sources ?? [])])].map((source) => (
-            <option key={source} value={source} selected={source === stored}>
-              {sourceName(source)}
-            </option>
-          ))}
+          <Options of={[...new Set([stored, ...(sources ?? [])])].map((source) => [source, sourceName(source)])} selected={stored} />
         </select>
       </label>
       {!isKnown && <Problem error={new Error(`“${sourceName(stored)}” has no such prices. Choose another source.`)} />}

@@ -3,6 +3,7 @@ import { enteredText } from '../schema-fields.tsx';
 import { intervalInWords } from '../issues/schedule-words.ts';
 import { confirmRestart, useTradingMode } from '../trading-queries.ts';
 import { SectionForm } from './section-form.tsx';
+import { Options } from '../options.tsx';
 
 const modes: Record<TradingMode, string> = {
   lite: 'Off: no broker is connected',
@@ -20,11 +21,10 @@ const HowOften = ({ title, value }: { title: string; value: string }) => (
     {title}
     <select name="every">
       <option value="">Never</option>
-      {[...new Set([...intervals, ...(value === '' ? [] : [value])])].map((every) => (
-        <option key={every} value={every} selected={every === value}>
-          Every {intervalInWords(every)}
-        </option>
-      ))}
+      <Options
+        of={[...new Set([...intervals, ...(value === '' ? [] : [value])])].map((every) => [every, `Every ${intervalInWords(every)}`])}
+        selected={value}
+      />
     </select>
   </label>
 );
@@ -58,11 +58,7 @@ export function TradingSettings() {
                 <select name="mode">
                   {/* There is no way back to it: the system would follow only from its next start. */}
                   {mode === undefined && <option value="">By itself: with the first account</option>}
-                  {modeNames.map(([known, name]) => (
-                    <option key={known} value={known} selected={known === mode}>
-                      {name}
-                    </option>
-                  ))}
+                  <Options of={modeNames} selected={mode} />
                 </select>
                 {policy?.envLocked && (
                   <span class="quiet">The environment that Brivora was started in fixes it: {modes[policy.mode]}.</span>

@@ -12,6 +12,7 @@ import { askToConfirm } from '../dialog.tsx';
 import { plain } from '../plain-words.ts';
 import { enteredText, enteredValues, isSecret, SchemaFields } from '../schema-fields.tsx';
 import { confirmRestart, usePresets, useStoredAccounts, useTradingMode, type Preset } from '../trading-queries.ts';
+import { Options } from '../options.tsx';
 
 /** A new account, or the settings of one. */
 export function AccountForm({ id }: { id?: string }) {
@@ -32,11 +33,9 @@ export function AccountForm({ id }: { id?: string }) {
                   <label>
                     Broker
                     <select value={presetChoice} onChange={(event) => setChosen(event.currentTarget.value)}>
-                      {list.map(({ id: presetId, label, engine }) => (
-                        <option key={presetId} value={presetId}>
-                          {engine === 'mock' ? 'Paper account' : label}
-                        </option>
-                      ))}
+                      <Options
+                        of={list.map(({ id: presetId, label, engine }) => [presetId, engine === 'mock' ? 'Paper account' : label])}
+                      />
                     </select>
                   </label>
                 </form>

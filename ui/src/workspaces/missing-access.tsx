@@ -3,6 +3,7 @@ import type { WorkspaceRuntimeMode, WorkspaceRuntimePreference } from '../../../
 import { get } from '../api.ts';
 import { enteredText } from '../schema-fields.tsx';
 import type { Workspace } from './workspace-queries.ts';
+import { Options } from '../options.tsx';
 
 type Accesses = Record<string, WorkspaceRuntimePreference>;
 
@@ -32,11 +33,7 @@ export function MissingAccess({ agent, name, slug }: { agent: string; name: stri
       <select name={fieldName(agent)} required>
         <option value="">Choose…</option>
         <option value="native">its own login</option>
-        {usableCredentials.data?.credentials.map(({ slug: other, label = other }) => (
-          <option key={other} value={`vault:${other}`}>
-            {label}
-          </option>
-        ))}
+        <Options of={usableCredentials.data?.credentials.map(({ slug: other, label = other }) => [`vault:${other}`, label])} />
       </select>
     </label>
   );

@@ -7,9 +7,10 @@ import { get, patch, post, put } from '../api.ts';
 import { askToConfirm } from '../dialog.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { useCredentials } from '../settings/credential-queries.ts';
-import { useAgents } from '../sessions/session-queries.ts';
+import { agentOption, useAgents } from '../sessions/session-queries.ts';
 import { enteredAccesses, credentialsInUse, MissingAccess } from './missing-access.tsx';
 import type { Workspace } from './workspace-queries.ts';
+import { Options } from '../options.tsx';
 
 export function WorkspaceSettings({ workspace }: { workspace: Workspace }) {
   const { id, displayName = '', description = '', metadataError } = workspace;
@@ -93,14 +94,10 @@ function Agents({ workspace }: { workspace: Workspace }) {
             {title}
             <select name={mode}>
               <option value="">The one from the general settings</option>
-              {agents.data
-                ?.filter(({ kind }) => kind === 'agent')
-                .map((agent) => (
-                  <option key={agent.id} value={agent.id} selected={current[mode as keyof typeof modes]?.defaultAgent === agent.id}>
-                    {agent.displayName}
-                    {!agent.installed && ' (not installed)'}
-                  </option>
-                ))}
+              <Options
+                of={agents.data?.filter(({ kind }) => kind === 'agent').map(agentOption)}
+                selected={current[mode as keyof typeof modes]?.defaultAgent}
+              />
             </select>
           </label>
         ))}

@@ -4,6 +4,7 @@ import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
 import { enteredText } from '../schema-fields.tsx';
+import { Options } from '../options.tsx';
 
 interface StickerState {
   packs: StickerPack[];
@@ -51,11 +52,7 @@ export function Stickers({ id }: { id: string }) {
           Pack
           <select name="pack">
             <option value="">None</option>
-            {data?.packs.map((pack) => (
-              <option key={pack.id} value={pack.id} selected={current?.state?.enabled === true && current.state.packId === pack.id}>
-                {pack.name}
-              </option>
-            ))}
+            <Options of={data?.packs.map((pack) => [pack.id, pack.name])} selected={current?.state?.enabled && current.state.packId} />
           </select>
         </label>
         <button disabled={preview.isPending}>Show what changes</button>

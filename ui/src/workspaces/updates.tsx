@@ -12,6 +12,7 @@ import { FileChoices, type PlannedFile } from './file-choices.tsx';
 import { Stickers } from './stickers.tsx';
 import { blockerText } from './update-blockers.ts';
 import { nameOf, useWorkspaces, type Workspace } from './workspace-queries.ts';
+import { Options } from '../options.tsx';
 
 /** Everything that changes a workspace's own files is a plan first, which the owner reads before it is applied. */
 export function Updates({ workspace }: { workspace: Workspace }) {
@@ -182,11 +183,7 @@ function Absorb({ workspace }: { workspace: Workspace }) {
         <label>
           Its files come here, and it is sent away
           <select name="source">
-            {others.map((other) => (
-              <option key={other.id} value={other.id}>
-                {nameOf(other)}
-              </option>
-            ))}
+            <Options of={others.map((other) => [other.id, nameOf(other)])} />
           </select>
         </label>
         <button>Show the plan</button>

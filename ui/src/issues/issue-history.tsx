@@ -1,0 +1,184 @@
+// What has come of an Issue: its reports, its runs, and what was said and changed. The page has the newest of each.
+import { useState } from 'preact/hooks';
+import type { IssueActivityEntry, IssueDetail } from '../../../src/workspaces/issues/issue-detail.ts';
+import type { IssueComment } from '../../../src/workspaces/issues/issue-thread.ts';
+import { runFinding } from '../../../src/workspaces/issues/run-finding.ts';
+import type { IssueRunRecord } from '../../../src/workspaces/issues/issue-runs.ts';
+import { get } from '../api.ts';
+import { ForeignWords } from '../foreign-words.tsx';
+import { moment, dateAndTime } from '../format.ts';
+import { decisionWords, useFollowUps } from '../inbox/follow-ups.ts';
+import { useLongList, type ListPart } from '../long-list.tsx';
+import { OpenConversation } from '../sessions/open-conversation.tsx';
+import { useAgentNames } from '../sessions/session-queries.ts';
+import { Text } from '../text.tsx';
+import { plainText, reportHref, titleOf } from '../report-title.ts';
+import { runWords } from './issue-queries.ts';
+
+/** How many runs are in sight at first. */
+export const MAX_RUNS = 5;
+
+/** One of the Issue's lists, named as in its address. */
+const useIssueList = <T,>(path: string, name: string, first: ListPart<T>, idOf: (item: T) => string, more: string) =>
+  useLongList({
+    first,
+    idOf,
+    read: async (last, limit) => {
+      const older = await get<Record<string, unknown>>(`${path}/${name}?brief=1&before=${encodeURIComponent(last)}&limit=${limit}`);
+      return { items: older[name] as T[], before: older['before'] as string | undefined };
+    },
+    queryKey: ['issues', path, name],
+    more,
+  });
+
+type IssueReport = IssueDetail['inboxReports'][number];
+
+/** The reports of the Issue, with the owner's decisions on them. */
+export function IssueReports({ path, newest }: { path: string; newest: ListPart<IssueReport> }) {
+  const { followUps = [], decisions = [] } = useFollowUps().data ?? {};
+  const { items: reports, button } = useIssueList(path, 'reports', newest, ({ id }) => id, 'Older reports');
+  return (
+    <section>
+      <h3>Reports</h3>
+      <ul class="list">
+        {reports.map(({ id, body, ts }) => {
+          const decision = decisions.find(({ inboxEntryId }) => inboxEntryId === id);
+          return (
+            <li key={id}>
+              <a href={reportHref(id)}>{titleOf(body)}</a>
+              <span class="quiet">{moment(ts)}</span>
+              {decision && <span>{decisionWords(decision)}</span>}
+              {followUps.some(({ inboxEntryId }) => inboxEntryId === id) && <span class="needs">You want to come back to it</span>}
+            </li>
+          );
+        })}
+      </ul>
+      {button}
+    </section>
+  );
+}
+
+export function Runs({ path, newest }: { path: string; newest: ListPart<IssueRunRecord> }) {
+  const nameOf = useAgentNames();
+  const { items: runs, button } = useIssueList(path, 'runs', newest, ({ taskId }) => taskId, 'Earlier runs');
+  const [isOpen, setOpen] = useState(false);
+  const shownRuns = isOpen ? runs : runs.slice(0, MAX_RUNS);
+  return (
+    <section>
+      <h3>Runs</h3>
+      <ul class="list">
+        {shownRuns.map((run) => {
+          const { taskId, wsId, resumeId, agent, status, startedAt, durationMs, failure, resumable } = run;
+          const finding = status === 'done' ? runFinding(run) : undefined;
+          const words = runWords(status, durationMs);
+          return (
+            <li key={taskId} class="row">
+              <div>
+                {finding === undefined ? words : plainText(finding)}
+                <span class="block small quiet">{[finding && words, nameOf(agent), moment(startedAt)].filter(Boolean).join(' · ')}</span>
+                {failure && (
+                  <div class="needs">
+                    <ForeignWords text={failure.message} of="the agent">
+                      The agent stopped before the work was done.
+                    </ForeignWords>
+                  </div>
+                )}
+              </div>
+              {resumable && status !== 'running' && (
+                <OpenConversation wsId={wsId} resumeId={resumeId}>
+                  Go on with it
+                </OpenConversation>
+              )}
+            </li>
+          );
+        })}
+      </ul>
+      {shownRuns.length < runs.length ? (
+        <button type="button" onClick={() => setOpen(true)}>
+          Earlier runs
+        </button>
+      ) : (
+        button
+      )}
+    </section>
+  );
+}
+
+const entryOf = (comment: IssueComment): IssueActivityEntry => ({ kind: 'comment', id: comment.id, at: Date.parse(comment.at), comment });
+
+interface ActivityProps {
+  wsId: string;
+  path: string;
+  activity: IssueActivityEntry[];
+  earlier: IssueDetail['earlier'];
+}
+
+/** The oldest first. */
+export function Activity({ wsId, path, activity, earlier }: ActivityProps) {
+  const newestFirst = activity.toReversed();
+  const newestComments = {
+    items: newestFirst.flatMap((entry) => (entry.kind === 'comment' ? [entry.comment] : [])),
+    before: earlier.comments,
+  };
+  const newestChanges = { items: newestFirst.filter(({ kind }) => kind === 'change'), before: earlier.changes };
+  const comments = useIssueList(path, 'comments', newestComments, ({ id }) => id, 'Earlier comments');
+  const changes = useIssueList(path, 'changes', newestChanges, ({ id }) => id, 'Earlier changes');
+  const all = [...changes.items, ...comments.items.map(entryOf)].toSorted((a, b) => a.at - b.at);
+  return (
+    <section>
+      <h3>What happened</h3>
+      <div class="actions">
+        {comments.button}
+        {changes.button}
+      </div>
+      <ol class="list">
+        {all.map((entry) => (
+          <li key={`${entry.kind} ${entry.id}`}>
+            <ActivityLine entry={entry} wsId={wsId} />
+          </li>
+        ))}
+      </ol>
+    </section>
+  );
+}
+
+const actions: Record<string, string> = {
+  created: 'made it',
+  updated: 'changed it',
+  deleted: 'deleted it',
+  reconstructed: 'looked into it',
+};
+
+function ActivityLine({ entry, wsId }: { entry: IssueActivityEntry; wsId: string }) {
+  const nameOf = useAgentNames();
+  if (entry.kind === 'comment') return <Comment comment={entry.comment} wsId={wsId} />;
+  const { origin, action, at } = entry;
+  const author =
+    origin.kind === 'human' ? 'You' : 'agent' in origin && typeof origin.agent === 'string' ? nameOf(origin.agent) : 'An agent';
+  return (
+    <span class="quiet">
+      {author} {actions[action] ?? action} · {moment(at)}
+    </span>
+  );
+}
+
+function Comment({ comment: { author, at, markdown, delivery, via }, wsId }: { comment: IssueComment; wsId: string }) {
+  return (
+    <>
+      <span class="quiet">
+        {author === 'human' ? 'You' : author.startsWith('@resume-') ? 'An agent' : author}
+        {via !== undefined && ` on ${via}`} · {dateAndTime(at)}
+      </span>
+      <Text body={markdown} workspace={wsId} under={3} />
+      {delivery?.state === 'pending' && <p class="quiet">{delivery.progress?.assistantText ?? 'The agent reads it.'}</p>}
+      {delivery?.state === 'failed' && (
+        <div role="alert">
+          No answer.{' '}
+          <ForeignWords text={delivery.error} of="the agent">
+            The agent stopped before it had one.
+          </ForeignWords>
+        </div>
+      )}
+    </>
+  );
+}
