@@ -62,20 +62,16 @@ export async function resumeSession(options: SessionRouteOptions, record: Sessio
   const { operationGuard } = service;
   const isRunning = () => !service.isResumeActive(record.resumeId) && service.pool.get(record.id) !== undefined;
   if (isRunning()) return { alreadyRunning: true };
-  const lease = await operationGuard.acquireForStart(record.wsId, 'interactive-session-start');
+  using lease = await operationGuard.acquireForStart(record.wsId, 'interactive-session-start');
   if (lease === null) throw workspaceBusyRefusal(operationGuard.current(record.wsId));
+  if (isRunning()) return { alreadyRunning: true };
+  assertAvailable(service.resumeRegistry.get(record.resumeId));
+  // Before its AI access is looked up: a change meanwhile would be shown, but not used.
+  if (!service.claimResume(record.resumeId)) throw resumeInUseRefusal(service, record);
   try {
-    if (isRunning()) return { alreadyRunning: true };
-    assertAvailable(service.resumeRegistry.get(record.resumeId));
-    // Before its AI access is looked up: a change meanwhile would be shown, but not used.
-    if (!service.claimResume(record.resumeId)) throw resumeInUseRefusal(service, record);
-    try {
-      return await startTerminal(options, record);
-    } finally {
-      service.releaseResume(record.resumeId);
-    }
+    return await startTerminal(options, record);
   } finally {
-    lease.release();
+    service.releaseResume(record.resumeId);
   }
 }
 

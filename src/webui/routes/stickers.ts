@@ -43,14 +43,10 @@ export function stickerRoutes({ service }: { service: StickerService }) {
     const workspace = registry.get(c.req.param('id') ?? '');
     if (workspace === undefined || !hasStickers(workspace)) throw new HttpError(404, 'Chat Workspace not found');
     const selection = selectionSchema.parse(await readJson(c));
-    const lease = operationGuard.acquire(workspace.id, 'sticker-projection');
+    using lease = operationGuard.acquire(workspace.id, 'sticker-projection');
     if (lease === null) throw new HttpError(409, 'Workspace has another checkout operation');
-    try {
-      await projections.recover(workspace.dir);
-      return await act(workspace.dir, selection);
-    } finally {
-      lease.release();
-    }
+    await projections.recover(workspace.dir);
+    return await act(workspace.dir, selection);
   }
 
   return new Hono()

@@ -161,15 +161,11 @@ export class HarnessSurfaceManager {
     if (earlier?.phase === 'starting' || earlier?.phase === 'ready') return;
     await this.#stop(earlier);
     const { operationGuard } = this.#options;
-    const lease = await operationGuard.acquireForStart(workspaceId, 'surface-start');
+    using lease = await operationGuard.acquireForStart(workspaceId, 'surface-start');
     if (lease === null) {
       throw new HarnessSurfaceError('workspace_busy', `The workspace is busy with ${operationGuard.current(workspaceId)}. Try again soon.`);
     }
-    try {
-      await this.#startIn(workspaceId, capability);
-    } finally {
-      lease.release();
-    }
+    await this.#startIn(workspaceId, capability);
   }
 
   async #startIn(workspaceId: string, capability: string): Promise<void> {

@@ -9,13 +9,13 @@ export interface HeadlessActivity {
 export class WorkspaceHeadlessActivityTracker {
   readonly #workspaces = new Map<string, Set<HeadlessActivity>>();
 
-  begin(run: { workspaceId: string; taskId?: string | undefined; agent: string; startedAt?: number }): { release(): void } {
+  begin(run: { workspaceId: string; taskId?: string | undefined; agent: string; startedAt?: number }): Disposable {
     const { workspaceId, taskId = null, agent, startedAt = Date.now() } = run;
     const activity: HeadlessActivity = { taskId, agent, startedAt };
     const activities = this.#workspaces.get(workspaceId) ?? new Set();
     this.#workspaces.set(workspaceId, activities.add(activity));
     return {
-      release: () => {
+      [Symbol.dispose]: () => {
         activities.delete(activity);
         if (activities.size === 0 && this.#workspaces.get(workspaceId) === activities) this.#workspaces.delete(workspaceId);
       },

@@ -26,9 +26,9 @@ const starts: readonly WorkspaceOperation[] = [
   'headless-probe',
 ];
 
-interface Lease {
+interface Lease extends Disposable {
   operation: WorkspaceOperation;
-  /** Only the first call counts. */
+  /** Before the end of its scope. Only the first call counts. */
   release: () => void;
 }
 
@@ -92,19 +92,17 @@ export class WorkspaceOperationGuard {
   #lease(ids: readonly string[], operation: WorkspaceOperation): Lease {
     for (const id of ids) this.#operations.set(id, operation);
     let released = false;
-    return {
-      operation,
-      release: () => {
-        if (released) return;
-        released = true;
-        for (const id of ids) this.#operations.delete(id);
-        for (const waiter of this.#waiters) {
-          if (!this.#areFree(waiter.ids)) continue;
-          this.#waiters.delete(waiter);
-          waiter.grant();
-        }
-      },
+    const release = () => {
+      if (released) return;
+      released = true;
+      for (const id of ids) this.#operations.delete(id);
+      for (const waiter of this.#waiters) {
+        if (!this.#areFree(waiter.ids)) continue;
+        this.#waiters.delete(waiter);
+        waiter.grant();
+      }
     };
+    return { operation, release, [Symbol.dispose]: release };
   }
 }
 

@@ -81,13 +81,9 @@ export function createWorkspaceLifecycle(options: WorkspaceLifecycleOptions) {
     operation: WorkspaceOperation,
     task: () => Promise<WorkspaceLifecycleResult>,
   ): Promise<WorkspaceLifecycleResult> {
-    const lease = guard.acquire(id, operation);
+    using lease = guard.acquire(id, operation);
     if (lease === null) return refusal('blocked', `workspace is busy with ${guard.current(id)}`);
-    try {
-      return await task();
-    } finally {
-      lease.release();
-    }
+    return await task();
   }
 
   /** Undefined for a workspace that is not active. In brief it names no Sessions, of which there may be tens of thousands. */

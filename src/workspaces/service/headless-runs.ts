@@ -99,7 +99,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     });
     const context = { cwd, env, ...(sessionRuntimeProjection && { sessionRuntime: sessionRuntimeProjection }), ...(resume && { resume }) };
     const command = composeHeadlessCommandOf(adapter)(config.command, context, prompt);
-    const running = activity.begin({ workspaceId: workspace.id, taskId, agent: adapter.id });
+    using _ = activity.begin({ workspaceId: workspace.id, taskId, agent: adapter.id });
     let remembered: Promise<void> | undefined;
     try {
       return await executions.run(
@@ -137,7 +137,6 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
       );
     } finally {
       await remembered;
-      running.release();
     }
   }
 
@@ -167,77 +166,64 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
   return {
     /** One turn of a recorded run. While something else is done to the workspace, it waits. */
     async turn(turn: HeadlessTurn): Promise<HeadlessTaskResult> {
-      const lease = await guard.acquireWhenAvailable(turn.workspace.id, 'headless-run');
-      try {
-        return await start(turn, lease);
-      } finally {
-        lease.release();
-      }
+      using lease = await guard.acquireWhenAvailable(turn.workspace.id, 'headless-run');
+      return await start(turn, lease);
     },
 
     /** Runs an agent in a new Session and gives what came of it. */
     wait: async (run: WaitedRun): Promise<HeadlessTaskResult> => {
       const { workspace, adapter, prompt } = run;
-      const lease = leaseNow(workspace.id, 'headless-run');
+      using lease = leaseNow(workspace.id, 'headless-run');
+      assertActive(catalog, workspace);
+      composeHeadlessCommandOf(adapter);
+      const session = await headlessSessions.create({ workspace, adapter, prompt });
+      const { resumeId } = session;
+      claims.claim(resumeId);
+      const onAgentSessionId = (id: string) => {
+        resumeRegistry
+          .bindAgentSessionId(resumeId, id)
+          .catch((err: unknown) => log.warn('headless.session_id_record_failed', { resumeId, err }));
+      };
       try {
-        assertActive(catalog, workspace);
-        composeHeadlessCommandOf(adapter);
-        const session = await headlessSessions.create({ workspace, adapter, prompt });
-        const { resumeId } = session;
-        claims.claim(resumeId);
-        const onAgentSessionId = (id: string) => {
-          resumeRegistry
-            .bindAgentSessionId(resumeId, id)
-            .catch((err: unknown) => log.warn('headless.session_id_record_failed', { resumeId, err }));
-        };
-        try {
-          return await start({ ...run, session, onAgentSessionId }, lease);
-        } finally {
-          claims.release(resumeId);
-        }
+        return await start({ ...run, session, onAgentSessionId }, lease);
       } finally {
-        lease.release();
+        claims.release(resumeId);
       }
     },
 
     /** Starts an agent as for its user, in a terminal, and tells what that gave. */
     probe: async (probe: DiagnosticProbe): Promise<HeadlessProbeResult> => {
       const { workspace, adapter, prompt, timeoutMs, resume } = probe;
-      const lease = leaseNow(workspace.id, 'headless-probe');
-      const running = activity.begin({ workspaceId: workspace.id, agent: adapter.id });
-      try {
-        await prepare(probe);
-        const runtime = isAgentRuntime(adapter) ? await workspaceRuntime({ home, workspace, adapter, mode: 'headless' }) : undefined;
-        const { command, cwd, env, transcriptDir = null } = launch.composeSpawnInputs({ workspace, adapter, resume, runtime });
-        return await executions.run(
-          await probeRequest(probe, runtime),
-          ({ ready, signal }) =>
-            runHeadlessProbe({
-              command,
-              cwd,
-              env,
-              prompt,
-              timeoutMs,
-              signal,
-              transcriptDir,
-              transcriptFileRe: adapter.transcriptFileRe,
-              pty: options.pty,
-              ready: (pid) => {
-                ready(pid);
-                lease.release();
-              },
-              log: log.child({ scope: 'probe', wsId: workspace.id, agent: adapter.id }),
-            }),
-          ({ exitCode, killed, interruptionReason }) => ({
-            reason: interruptionReason ?? (killed ? 'probe-timeout' : `child-exit:${exitCode}`),
-            interrupted: interruptionReason !== undefined,
-            failed: !killed && exitCode !== 0,
+      using lease = leaseNow(workspace.id, 'headless-probe');
+      using _ = activity.begin({ workspaceId: workspace.id, agent: adapter.id });
+      await prepare(probe);
+      const runtime = isAgentRuntime(adapter) ? await workspaceRuntime({ home, workspace, adapter, mode: 'headless' }) : undefined;
+      const { command, cwd, env, transcriptDir = null } = launch.composeSpawnInputs({ workspace, adapter, resume, runtime });
+      return await executions.run(
+        await probeRequest(probe, runtime),
+        ({ ready, signal }) =>
+          runHeadlessProbe({
+            command,
+            cwd,
+            env,
+            prompt,
+            timeoutMs,
+            signal,
+            transcriptDir,
+            transcriptFileRe: adapter.transcriptFileRe,
+            pty: options.pty,
+            ready: (pid) => {
+              ready(pid);
+              lease.release();
+            },
+            log: log.child({ scope: 'probe', wsId: workspace.id, agent: adapter.id }),
           }),
-        );
-      } finally {
-        running.release();
-        lease.release();
-      }
+        ({ exitCode, killed, interruptionReason }) => ({
+          reason: interruptionReason ?? (killed ? 'probe-timeout' : `child-exit:${exitCode}`),
+          interrupted: interruptionReason !== undefined,
+          failed: !killed && exitCode !== 0,
+        }),
+      );
     },
   };
 }

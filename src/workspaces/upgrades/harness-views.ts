@@ -171,17 +171,13 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
     /** Sets which skills and commands the agents of a workspace have. Needs it at rest. */
     async configureHarness(workspaceId: string, value: unknown): Promise<void> {
       const config = parseNerithHarnessConfig(value, commands);
-      const lease = guard.acquire(workspaceId, 'nerith-harness-config');
+      using lease = guard.acquire(workspaceId, 'nerith-harness-config');
       if (lease === null) throw new TemplateUpgradeError('busy', 'Workspace has another checkout operation');
-      try {
-        const { dir } = upgrades.requireWorkspace(workspaceId);
-        if (activity(workspaceId).busy) {
-          throw new TemplateUpgradeError('busy', 'Pause Workspace Sessions before changing CLI configuration');
-        }
-        await writeWorkspaceFile(dir, NERITH_HARNESS_CONFIG_PATH, jsonText(config));
-      } finally {
-        lease.release();
+      const { dir } = upgrades.requireWorkspace(workspaceId);
+      if (activity(workspaceId).busy) {
+        throw new TemplateUpgradeError('busy', 'Pause Workspace Sessions before changing CLI configuration');
       }
+      await writeWorkspaceFile(dir, NERITH_HARNESS_CONFIG_PATH, jsonText(config));
     },
 
     /** A notice for agents that work with older skills; undefined when theirs are current. */

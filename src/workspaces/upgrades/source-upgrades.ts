@@ -292,29 +292,22 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
 
     /** What moving the workspace to a release would do; without a version, to the newest one. Waits for its turn. */
     async plan(id: string, includeUnverified: boolean, version?: string): Promise<HarnessSourceUpgradePlan> {
-      const lease = await guard.acquireWhenAvailable(id, 'harness-source-upgrade-preview');
-      try {
-        const workspace = requireWorkspace(id);
-        await recoverWorkspace(workspace);
-        const source = await requireSource(workspace);
-        const { template, receipt } = source;
-        const target =
-          version === undefined
-            ? await latest(template.name, receipt.version, includeUnverified)
-            : (await releases(template.name, includeUnverified)).find((release) => release.version === version);
-        if (target === undefined) {
-          throw version === undefined
-            ? new HarnessSourceUpgradeError('no_update', 'This Harness Workspace is already on the newest available release.')
-            : new HarnessSourceUpgradeError(
-                'unknown_release',
-                `Harness release ${version} is not available under the current trust policy.`,
-              );
-        }
-        await fetchRelease(workspace, source, target);
-        return await buildPlan(workspace, receipt, target);
-      } finally {
-        lease.release();
+      using _ = await guard.acquireWhenAvailable(id, 'harness-source-upgrade-preview');
+      const workspace = requireWorkspace(id);
+      await recoverWorkspace(workspace);
+      const source = await requireSource(workspace);
+      const { template, receipt } = source;
+      const target =
+        version === undefined
+          ? await latest(template.name, receipt.version, includeUnverified)
+          : (await releases(template.name, includeUnverified)).find((release) => release.version === version);
+      if (target === undefined) {
+        throw version === undefined
+          ? new HarnessSourceUpgradeError('no_update', 'This Harness Workspace is already on the newest available release.')
+          : new HarnessSourceUpgradeError('unknown_release', `Harness release ${version} is not available under the current trust policy.`);
       }
+      await fetchRelease(workspace, source, target);
+      return await buildPlan(workspace, receipt, target);
     },
 
     /** Does what was reviewed, or nothing. */
@@ -323,36 +316,32 @@ export function createSourceUpgrades({ registry, templates, git, guard, activity
       includeUnverified: boolean,
       { planDigest, targetVersion }: { planDigest: string; targetVersion: string },
     ): Promise<HarnessSourceUpgradeResult> {
-      const lease = guard.acquire(id, 'harness-source-upgrade');
+      using lease = guard.acquire(id, 'harness-source-upgrade');
       if (lease === null) throw new HarnessSourceUpgradeError('busy', 'Workspace is busy with another directory operation.');
-      try {
-        const workspace = requireWorkspace(id);
-        await recoverWorkspace(workspace);
-        const source = await requireSource(workspace);
-        const { template, receipt } = source;
-        const target = (await releases(template.name, includeUnverified)).find(({ version }) => version === targetVersion);
-        if (target === undefined) {
-          const message = 'The selected release is not available under the current trust policy.';
-          throw new HarnessSourceUpgradeError('unknown_release', message);
-        }
-        await fetchRelease(workspace, source, target);
-        const plan = await buildPlan(workspace, receipt, target);
-        if (plan.planDigest !== planDigest) {
-          const message = 'The Workspace or target release changed. Review the refreshed plan before applying.';
-          throw new HarnessSourceUpgradeError('stale_plan', message, plan);
-        }
-        const [blocker] = plan.blockers;
-        if (blocker !== undefined) {
-          const [code, message] = blockerTexts[blocker];
-          throw new HarnessSourceUpgradeError(code, message, plan);
-        }
-        const commit = await merge(workspace, source, target, planDigest);
-        const { fromVersion, toVersion, verified } = plan;
-        log.info('harness_source_upgrade.applied', { workspaceId: id, fromVersion, toVersion, verified, commit });
-        return { workspaceId: id, fromVersion, toVersion, commit, verified };
-      } finally {
-        lease.release();
+      const workspace = requireWorkspace(id);
+      await recoverWorkspace(workspace);
+      const source = await requireSource(workspace);
+      const { template, receipt } = source;
+      const target = (await releases(template.name, includeUnverified)).find(({ version }) => version === targetVersion);
+      if (target === undefined) {
+        const message = 'The selected release is not available under the current trust policy.';
+        throw new HarnessSourceUpgradeError('unknown_release', message);
       }
+      await fetchRelease(workspace, source, target);
+      const plan = await buildPlan(workspace, receipt, target);
+      if (plan.planDigest !== planDigest) {
+        const message = 'The Workspace or target release changed. Review the refreshed plan before applying.';
+        throw new HarnessSourceUpgradeError('stale_plan', message, plan);
+      }
+      const [blocker] = plan.blockers;
+      if (blocker !== undefined) {
+        const [code, message] = blockerTexts[blocker];
+        throw new HarnessSourceUpgradeError(code, message, plan);
+      }
+      const commit = await merge(workspace, source, target, planDigest);
+      const { fromVersion, toVersion, verified } = plan;
+      log.info('harness_source_upgrade.applied', { workspaceId: id, fromVersion, toVersion, verified, commit });
+      return { workspaceId: id, fromVersion, toVersion, commit, verified };
     },
 
     /** To be called at the start, before an agent works in a workspace. */

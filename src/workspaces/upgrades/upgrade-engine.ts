@@ -272,23 +272,15 @@ export function createUpgradeEngine(line: UpgradeSubject, { registry, git, guard
 
     /** What an upgrade would do. Waits until no other operation holds the workspace. */
     async plan(workspaceId: string, projection?: SkillProjectionRequest): Promise<TemplateUpgradePlan> {
-      const lease = await guard.acquireWhenAvailable(workspaceId, 'template-upgrade-preview');
-      try {
-        return (await buildPlan(workspaceId, projection)).plan;
-      } finally {
-        lease.release();
-      }
+      using _ = await guard.acquireWhenAvailable(workspaceId, 'template-upgrade-preview');
+      return (await buildPlan(workspaceId, projection)).plan;
     },
 
     /** Does what was reviewed, and nothing else. */
     async apply(workspaceId: string, request: TemplateUpgradeRequest): Promise<TemplateUpgradeResult> {
-      const lease = guard.acquire(workspaceId, 'template-upgrade');
+      using lease = guard.acquire(workspaceId, 'template-upgrade');
       if (lease === null) throw new TemplateUpgradeError('busy', `Workspace is busy with ${guard.current(workspaceId)}.`);
-      try {
-        return await applyLocked(workspaceId, request);
-      } finally {
-        lease.release();
-      }
+      return await applyLocked(workspaceId, request);
     },
 
     /** Finishes or undoes what an earlier run of the system has left; to be called before an agent works in a workspace. */

@@ -202,27 +202,19 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
     /** What the target would take over, unless `signal` calls it off. Waits until no other operation holds one of the two. */
     async plan(targetWorkspaceId: string, sourceWorkspaceId: string, signal?: AbortSignal): Promise<WorkspaceAbsorbPlan> {
       refuseSame(targetWorkspaceId, sourceWorkspaceId);
-      const lease = await guard.acquireManyWhenAvailable([targetWorkspaceId, sourceWorkspaceId], 'workspace-absorb-preview');
-      try {
-        return (await buildPlan(targetWorkspaceId, sourceWorkspaceId, signal)).plan;
-      } finally {
-        lease.release();
-      }
+      using _ = await guard.acquireManyWhenAvailable([targetWorkspaceId, sourceWorkspaceId], 'workspace-absorb-preview');
+      return (await buildPlan(targetWorkspaceId, sourceWorkspaceId, signal)).plan;
     },
 
     /** Does what was reviewed, and nothing else. */
     async apply(request: WorkspaceAbsorbRequest): Promise<WorkspaceAbsorbResult> {
       const { targetWorkspaceId, sourceWorkspaceId } = request;
       refuseSame(targetWorkspaceId, sourceWorkspaceId);
-      const lease = guard.acquireMany([targetWorkspaceId, sourceWorkspaceId], 'workspace-absorb');
+      using lease = guard.acquireMany([targetWorkspaceId, sourceWorkspaceId], 'workspace-absorb');
       if (lease === null) {
         throw new WorkspaceAbsorbError('busy', 'One of these Workspaces is busy with another directory operation.');
       }
-      try {
-        return await applyLocked(request);
-      } finally {
-        lease.release();
-      }
+      return await applyLocked(request);
     },
 
     /**
