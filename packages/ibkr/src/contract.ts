@@ -20,7 +20,7 @@ export class Contract {
   conId = 0;
 }
 
-/** Whoever fills in fields of a contract that another part gave out works on a copy. */
+/** For filling in fields of a contract that another part has given out and still uses. */
 export const copyContract = (contract: Contract): Contract => Object.assign(new Contract(), contract);
 
 export interface ContractDescription {

@@ -57,7 +57,7 @@ export interface OperationResult {
   symbol?: string;
   filledQty?: string;
   filledPrice?: string;
-  /** As the broker tells the order: who closes a position does not say whether that buys or sells. */
+  /** As the broker tells the order: a close doesn't say whether it buys or sells. */
   side?: Side;
   /** For an order that was found at the broker: what it had filled by then, and the ledger had booked as a difference. */
   bookedQty?: string;

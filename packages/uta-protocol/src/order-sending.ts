@@ -142,7 +142,7 @@ interface AnswerRules {
 }
 
 export interface OrderSending extends AnswerRules {
-  /** Given by the caller who wants to find the order again; else a new one. */
+  /** A caller gives one to find the order by it later. Without it, a new one is made. */
   clientId?: string | undefined;
   /** Sends the order, once. An answer that names no order is nothing. */
   send: (clientId: string) => Promise<PlaceOrderResult | undefined>;

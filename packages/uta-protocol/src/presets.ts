@@ -19,7 +19,7 @@ export interface BrokerPreset {
 /** Copied from a page, a key often brings a blank along, and would then count as another one. */
 const trimmedText = z.string().trim();
 const secret = trimmedText.min(1);
-/** Who names no port trades no real money. */
+/** Without a port in the form, no real money is traded. */
 const paperGatewayPort = 7497;
 
 /** Offered to choose from. Any other that the engine knows can be named as well. */

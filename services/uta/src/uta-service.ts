@@ -26,7 +26,7 @@ import { createSnapshotScheduler } from './domain/trading/snapshot/snapshot-sche
 import { createSnapshotService } from './domain/trading/snapshot/snapshot-service.ts';
 import type { SnapshotTrigger } from './domain/trading/snapshot/account-snapshot.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
-import { notStarted, UTAManager } from './domain/trading/uta-manager.ts';
+import { notStartedText, UTAManager } from './domain/trading/uta-manager.ts';
 import { accountAtWork } from './domain/trading/account-at-work.ts';
 import { createUTAApp } from './http/uta-app.ts';
 import { keepConnections } from './kept-connections.ts';
@@ -59,9 +59,9 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   const eventLog = await createEventLog({ logPath: dataPath(home, 'event-log/events.jsonl') });
   stops.add('event log', () => eventLog.close());
   /** The snapshots that follow decisions about commits. A broker that does not answer holds nothing up. */
-  const decided = new Set<Promise<unknown>>();
+  const runningSnapshots = new Set<Promise<unknown>>();
   stops.add('last snapshots', async () => {
-    await endsWithin(Promise.all(decided), 1000, systemClock);
+    await endsWithin(Promise.all(runningSnapshots), 1000, systemClock);
   });
   let answered = Promise.resolve();
   stops.add('requests', () => answered);
@@ -81,8 +81,8 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   });
   const snapshotService = createSnapshotService({ home, utaManager, eventLog });
   const snapshotAfter = (id: string, trigger: SnapshotTrigger) => {
-    const taking: Promise<unknown> = snapshotService.takeSnapshot(id, trigger).finally(() => decided.delete(taking));
-    decided.add(taking);
+    const taking: Promise<unknown> = snapshotService.takeSnapshot(id, trigger).finally(() => runningSnapshots.delete(taking));
+    runningSnapshots.add(taking);
   };
   utaManager.setSnapshotHooks({
     onPostPush: (id) => snapshotAfter(id, 'post-push'),
@@ -102,7 +102,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
       await utaManager.initUTA(account);
     } catch (error) {
       console.warn(`[uta] failed to init "${account.id}": ${errorMessage(error)}`);
-      if (ownAccounts.includes(account)) await notices.tell(`${notStarted(account.id)} ${errorMessage(error)}`);
+      if (ownAccounts.includes(account)) await notices.tell(`${notStartedText(account.id)} ${errorMessage(error)}`);
     }
   }
 
@@ -110,7 +110,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   snapshots.start();
   stops.add('snapshots', () => void snapshots.stop());
   if (config.snapshot.enabled) console.log(`[uta] snapshot scheduler started (every ${config.snapshot.every})`);
-  const observation = readObservation(config.trading.observeExternalOrdersEvery);
+  const observation = observationInterval(config.trading.observeExternalOrdersEvery);
   const poller = startOrderSyncPoller(() => utaManager.resolve(), { observeIntervalMs: observation.ms });
   stops.add('order sync', () => void poller.stop());
   console.log(`[uta] order-sync poller started (10s pending lane; external-order observation ${observation.text})`);
@@ -154,7 +154,7 @@ function refreshCatalogs(utaManager: UTAManager): void {
 }
 
 /** How often to look for orders that were placed elsewhere; 0 for never. */
-function readObservation(every: string): { ms: number; text: string } {
+function observationInterval(every: string): { ms: number; text: string } {
   if (every === 'off') return { ms: 0, text: 'off' };
   const ms = parseDuration(every);
   if (ms !== null) return { ms, text: `every ${every}` };

@@ -158,7 +158,7 @@ export class UTAAccountSDK {
     return (await this.#get<{ trades: TradeHistoryEntry[] }>('trade-history', { limit, before })).trades;
   }
 
-  /** `by` says which agent stages, commits or takes back; without it, the owner does. A commit takes only the drafts of who makes it. */
+  /** `by` is the agent that stages, commits or withdraws; without it, the owner does. An agent's commit takes its own drafts alone. */
   stagePlaceOrder(params: PlaceOrderParams, by?: string): Promise<JsonForm<AddResult>> {
     return this.#post('wallet/stage-place-order', { ...params, by });
   }

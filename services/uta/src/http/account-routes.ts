@@ -15,16 +15,16 @@ export function accountRoutes(context: UTARouteContext) {
   return new Hono()
     .get('/uta/:id/subaccounts', (c) => {
       const uta = account(c);
-      return query(uta, async () => ({ subAccounts: await uta.subAccounts.list() }));
+      return answerFromBroker(uta, async () => ({ subAccounts: await uta.subAccounts.list() }));
     })
     .get('/uta/:id/account', (c) => {
       const uta = account(c);
-      return query(uta, () => uta.reader.getAccount(c.req.query('subAccountId') || undefined));
+      return answerFromBroker(uta, () => uta.reader.getAccount(c.req.query('subAccountId') || undefined));
     })
     .get('/uta/:id/positions', (c) => {
       const uta = account(c);
       const isFresh = c.req.query('fresh') !== undefined;
-      return queryHoldings(uta, async () => ({
+      return answerHoldings(uta, async () => ({
         positions: await uta.reader.getPositions(c.req.query('subAccountId') || undefined, { isFresh }),
       }));
     })
@@ -32,15 +32,15 @@ export function accountRoutes(context: UTARouteContext) {
       const uta = account(c);
       const given = c.req.query('ids');
       const ids = given ? given.split(',') : uta.git.getPendingOrderIds().map(({ orderId }) => orderId);
-      return queryHoldings(uta, async () => ({ orders: await uta.reader.getOrders(ids) }));
+      return answerHoldings(uta, async () => ({ orders: await uta.reader.getOrders(ids) }));
     })
     .get('/uta/:id/market-clock', (c) => {
       const uta = account(c);
-      return query(uta, () => uta.market.getMarketClock());
+      return answerFromBroker(uta, () => uta.market.getMarketClock());
     })
     .get('/uta/:id/quote/:symbol', (c) => {
       const uta = account(c);
-      return query(uta, () => uta.market.getQuote(contractOf({ symbol: c.req.param('symbol') })));
+      return answerFromBroker(uta, () => uta.market.getQuote(contractOf({ symbol: c.req.param('symbol') })));
     })
     .post('/uta/:id/quote', async (c) => {
       const uta = account(c);
@@ -52,7 +52,7 @@ export function accountRoutes(context: UTARouteContext) {
     .post('/uta/:id/contract/order-book', async (c) => {
       const uta = account(c);
       const { nerithId, limit = defaultLevels } = await readBody(c, orderBookSchema);
-      return query(uta, async () => {
+      return answerFromBroker(uta, async () => {
         const contract = uta.identity.resolve(nerithId);
         if (uta.broker.getOrderBook === undefined) throw new BrokerError('CONFIG', 'Order books are not supported by this broker pack.');
         return uta.broker.getOrderBook(contract, limit);
@@ -88,16 +88,17 @@ function timeOf(text: unknown): Date {
 }
 
 /** Reads from the broker. Its failure tells the caller whether to try again; an offline account is asked to come back at once. */
-async function query(account: UnifiedTradingAccount, read: () => Promise<unknown>): Promise<Response> {
-  if (account.health !== 'offline') return readNow(read);
+async function answerFromBroker(account: UnifiedTradingAccount, read: () => Promise<unknown>): Promise<Response> {
+  if (account.health !== 'offline') return answerWithReading(read);
   account.connection.nudgeRecovery();
   throw new HttpError(503, 'Account temporarily unavailable', { health: account.connection.getHealthInfo() });
 }
 
 /** The same for what the owner can close or cancel, which he sees as long as the broker can be reached. */
-const queryHoldings: typeof query = (account, read) => (account.connection.answersWithoutAccount ? readNow(read) : query(account, read));
+const answerHoldings: typeof answerFromBroker = (account, read) =>
+  account.connection.answersWithoutAccount ? answerWithReading(read) : answerFromBroker(account, read);
 
-async function readNow(read: () => Promise<unknown>): Promise<Response> {
+async function answerWithReading(read: () => Promise<unknown>): Promise<Response> {
   try {
     return answer(await read());
   } catch (error) {
@@ -108,7 +109,7 @@ async function readNow(read: () => Promise<unknown>): Promise<Response> {
 
 async function researchOptions(c: Context, account: UnifiedTradingAccount, method: 'getOptionContracts' | 'getOptionChain') {
   const { nerithId, ...filters }: OptionResearch = await readBody(c, optionResearchSchema);
-  return query(account, async () => {
+  return answerFromBroker(account, async () => {
     const { secType, symbol } = account.identity.resolve(nerithId);
     if (secType !== 'STK') throw new BrokerError('CONFIG', 'Option research requires an underlying stock nerithId.');
     const ask = account.broker[method];

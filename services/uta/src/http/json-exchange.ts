@@ -33,9 +33,9 @@ export async function readFields(c: Context): Promise<Fields> {
 export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 
 /** A count in the query; `missing` when it says none that makes sense. */
-export function limitOf(c: Context, missing: number): number {
+export function limitOf(c: Context, defaultLimit: number): number {
   const limit = Number(c.req.query('limit'));
-  return limit >= 1 ? limit : missing;
+  return limit >= 1 ? limit : defaultLimit;
 }
 
 /** Answers with what `act` gives; its failure is answered with this status, and says so when trying again cannot help. */

@@ -105,7 +105,7 @@ export function ledgerRoutes(context: UTARouteContext) {
     });
 }
 
-/** Who acts on a pending commit says which one they have seen. */
+/** A request to send or reject a pending commit names the hash of the one that its sender has seen. */
 async function readApproval(c: Context, uta: UnifiedTradingAccount, verb: 'push' | 'reject') {
   const fields = await readFields(c);
   if (uta.git.status().pendingMessage === null) throw new HttpError(400, `Nothing to ${verb}`);

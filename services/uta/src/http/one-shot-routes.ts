@@ -58,21 +58,21 @@ export function oneShotRoutes(context: UTARouteContext) {
   return new Hono()
     .post('/uta/:id/wallet/place-order', async (c) => {
       const account = accountOf(context, c, 'UTA not found');
-      const { message: commitMessage, clientOrderId, ...order } = await readOrder(c, placeOrderSchema);
+      const { message: commitMessage, clientOrderId, ...order } = await readOrderRequest(c, placeOrderSchema);
       const asRead = { wasRead: true, clientOrderId };
-      const aheadOfPending = { prepare: () => account.preparePlaceOrder(order, asRead), until: wordHoldsUntil(c) };
+      const aheadOfPending = { prepare: () => account.preparePlaceOrder(order, asRead), until: approvalValidUntil(c) };
       const stage = () => account.stagePlaceOrder(order, asRead);
       const options = { nerithId: order.nerithId, clientOrderId, aheadOfPending };
       return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, options));
     })
     .post('/uta/:id/wallet/close-position', async (c) => {
       const account = accountOf(context, c, 'UTA not found');
-      const { message: commitMessage, ...close } = await readOrder(c, closePositionSchema);
-      return outcomeAnswer(await closeAtOnce(account, commitMessage, close, wordHoldsUntil(c)));
+      const { message: commitMessage, ...close } = await readOrderRequest(c, closePositionSchema);
+      return outcomeAnswer(await closeAtOnce(account, commitMessage, close, approvalValidUntil(c)));
     })
     .post('/uta/:id/wallet/cancel-order', async (c) => {
       const account = accountOf(context, c, 'UTA not found');
-      const { orderId, message: commitMessage } = await readOrder(c, cancelOrderSchema);
+      const { orderId, message: commitMessage } = await readOrderRequest(c, cancelOrderSchema);
       const cancelling = account.cancelAtOnce({ orderId }, commitMessage);
       return answer(
         await cancelling.catch((error: unknown) => {
@@ -82,14 +82,14 @@ export function oneShotRoutes(context: UTARouteContext) {
     });
 }
 
-const wordHoldsUntil = (c: Context): number => validUntil(c.req.header(VALID_UNTIL_HEADER), Date.now());
+const approvalValidUntil = (c: Context): number => validUntil(c.req.header(VALID_UNTIL_HEADER), Date.now());
 
 function outcomeAnswer(outcome: OneShotOutcome): Response {
   if (!outcome.ok) throw new HttpError(PHASE_STATUS[outcome.phase], outcome.error, { phase: outcome.phase });
   return answer(outcome.result);
 }
 
-async function readOrder<T>(c: Context, schema: z.ZodType<T>): Promise<T> {
+async function readOrderRequest<T>(c: Context, schema: z.ZodType<T>): Promise<T> {
   const phase = 'validate';
   const body: unknown = await readJson(c).catch((error: unknown) => {
     throw new HttpError(400, String(error), { phase });

@@ -18,13 +18,13 @@ export interface UTARouteContext {
 export function accountOf(
   { utaManager }: Pick<UTARouteContext, 'utaManager'>,
   c: Context,
-  missing = 'Account not found',
+  notFoundText = 'Account not found',
 ): UnifiedTradingAccount {
   const id = c.req.param('id') ?? '';
   const account = utaManager.get(id);
   if (account !== undefined) return account;
   const reason = utaManager.startFailures.get(id);
-  if (reason !== undefined) throw new HttpError(404, `${missing}. It could not be started: ${reason}`);
+  if (reason !== undefined) throw new HttpError(404, `${notFoundText}. It could not be started: ${reason}`);
   if (utaManager.isReconnecting(id)) throw new HttpError(503, 'This account is being connected anew. Try again shortly.');
-  throw new HttpError(404, missing);
+  throw new HttpError(404, notFoundText);
 }

@@ -24,10 +24,10 @@ export function snapshotRoutes({ utaManager, snapshotService, fxService }: UTARo
         if (!Number.isNaN(start)) {
           const since = new Date(start).toISOString();
           const snapshots = await snapshotService.getSince(id, since).catch(() => []);
-          return { id, snapshots, isCut: snapshots.some(({ timestamp }) => timestamp < since) };
+          return { id, snapshots, hasOlder: snapshots.some(({ timestamp }) => timestamp < since) };
         }
         const newest = await recent(id, limit + 1);
-        return { id, snapshots: newest.slice(0, limit), isCut: newest.length > limit };
+        return { id, snapshots: newest.slice(0, limit), hasOlder: newest.length > limit };
       };
       const accounts = await Promise.all(utaManager.resolve().map(({ id }) => pastOf(id)));
       const currencies = new Set(accounts.flatMap(({ snapshots }) => snapshots.map(({ account }) => account.baseCurrency || 'USD')));

@@ -13,13 +13,13 @@ export const createUTAApp = ({ startedAt, project, ...context }: UTARouteContext
   new Hono()
     .onError(errorHandler('uta'))
     .use(ownHomeOnly(project))
-    .use(holdsStill)
+    .use(refuseLateWrites)
     .get(UTA_HEALTH_PATH, () => answer({ ok: true, project, startedAt, utas: context.utaManager.size }))
     .route('/api/trading', createTradingRoutes(context))
     .route('/api/simulator', createSimulatorRoutes(context));
 
 /** Refuses what arrives after the time that its sender has named. */
-const holdsStill: MiddlewareHandler = (c, next) => {
+const refuseLateWrites: MiddlewareHandler = (c, next) => {
   const now = Date.now();
   if (c.req.method === 'GET' || validUntil(c.req.header(VALID_UNTIL_HEADER), now) >= now) return next();
   throw new HttpError(409, 'This came too late, and nothing was done.', { code: WRITE_TOO_LATE });

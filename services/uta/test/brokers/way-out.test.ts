@@ -53,7 +53,7 @@ async function hold({ account, nerithId }: Pick<Venue, 'account' | 'nerithId'>) 
   return { close, hash, stop };
 }
 const heldAt = async ({ account, nerithId }: Pick<Venue, 'account' | 'nerithId'>) =>
-  (await account.broker.getPositions()).find(({ contract }) => account.identity.stampIn({ contract }).contract.nerithId === nerithId);
+  (await account.broker.getPositions()).find(({ contract }) => account.identity.stampRecord({ contract }).contract.nerithId === nerithId);
 
 describe.for(venues)('at %s', ([, open]) => {
   test('it is sold with its stop, and the commit still waits', async () => {

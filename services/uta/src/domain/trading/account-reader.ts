@@ -14,7 +14,7 @@ import { WalletPositions } from './wallet-positions.ts';
 export interface AccountReaderOptions {
   broker: IBroker;
   git: TradingGit;
-  connection: Pick<BrokerConnection, 'askAbout' | 'call' | 'answersWithoutAccount' | 'lookUp'>;
+  connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'call' | 'answersWithoutAccount' | 'callThatMayStayLocal'>;
   identity: ContractIdentity;
   unanswered: UnansweredOrders;
   clock: Clock;
@@ -39,7 +39,7 @@ export class AccountReader {
 
   constructor(options: AccountReaderOptions) {
     this.#options = options;
-    const readPendingOrders = async () => (await this.#readPendingOrders()).map(options.identity.stampIn);
+    const readPendingOrders = async () => (await this.#readPendingOrders()).map(options.identity.stampRecord);
     this.wallet = new WalletPositions({ ...options, readPendingOrders });
   }
 
@@ -56,7 +56,7 @@ export class AccountReader {
   }
 
   async #readAccount(subAccountId: string | undefined): Promise<AccountInfo> {
-    const account = await this.#readOf(subAccountId, () => this.#options.broker.getAccount(subAccountId));
+    const account = await this.#callForSubAccount(subAccountId, () => this.#options.broker.getAccount(subAccountId));
     const positions = await this.getPositions(subAccountId);
     if (positions.some(({ currency }) => currency && currency !== account.baseCurrency)) return account;
     const unrealizedPnL = positions.reduce((sum, position) => sum.add(toDecimal(position.unrealizedPnL)), new Decimal(0));
@@ -67,7 +67,9 @@ export class AccountReader {
     const { broker, git, identity, connection } = this.#options;
     const commitsBefore = git.commitCount;
     const read = () => broker.getPositions(subAccountId);
-    const positions = (await (connection.answersWithoutAccount ? read() : this.#readOf(subAccountId, read))).map(identity.stampIn);
+    const positions = (await (connection.answersWithoutAccount ? read() : this.#callForSubAccount(subAccountId, read))).map(
+      identity.stampRecord,
+    );
     const isWhole = subAccountId === undefined;
     await this.wallet.reconcile(positions, () => isWhole && !git.inflightWrite && git.commitCount === commitsBefore);
     return positions;
@@ -77,11 +79,12 @@ export class AccountReader {
     const { broker, git, connection, identity } = this.#options;
     const read = () => broker.getOrders(orderIds);
     // An engine answers for no ids without its broker, which says nothing for the connection.
-    const ask = () => (orderIds.length === 0 ? connection.lookUp(read) : connection.askAbout(read, orderIds.join()));
+    const ask = () =>
+      orderIds.length === 0 ? connection.callThatMayStayLocal(read) : connection.callThatMayBeRefused(read, orderIds.join());
     const orders = await (connection.answersWithoutAccount ? read() : ask());
     return orders.map((order) => {
-      const attachedTo = git.entryOf(order.orderId);
-      return { ...identity.stampIn(order), ...(attachedTo !== undefined && { attachedTo }) };
+      const attachedTo = git.entryOrderId(order.orderId);
+      return { ...identity.stampRecord(order), ...(attachedTo !== undefined && { attachedTo }) };
     });
   }
 
@@ -92,7 +95,7 @@ export class AccountReader {
       Promise.all([broker.getAccount(), broker.getPositions(), this.#readPendingOrders()]),
     );
     const { netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = account;
-    const held = positions.map(identity.stampIn);
+    const held = positions.map(identity.stampRecord);
     this.wallet.rememberListed(held);
     return {
       netLiquidation,
@@ -100,7 +103,7 @@ export class AccountReader {
       unrealizedPnL,
       realizedPnL,
       positions: held,
-      pendingOrders: orders.filter(isWorking).map(identity.stampIn),
+      pendingOrders: orders.filter(isWorking).map(identity.stampRecord),
     };
   }
 
@@ -132,8 +135,8 @@ export class AccountReader {
   }
 
   /** Reads a part of the account that the caller names, or all of it. */
-  #readOf<T>(subAccountId: string | undefined, run: () => Promise<T>): Promise<T> {
+  #callForSubAccount<T>(subAccountId: string | undefined, run: () => Promise<T>): Promise<T> {
     const { connection } = this.#options;
-    return subAccountId === undefined ? connection.call(run) : connection.askAbout(run, subAccountId);
+    return subAccountId === undefined ? connection.call(run) : connection.callThatMayBeRefused(run, subAccountId);
   }
 }

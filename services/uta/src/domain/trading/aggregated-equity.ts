@@ -6,7 +6,7 @@ import { Decimal } from 'decimal.js';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 
-interface Worth {
+interface AccountSums {
   baseCurrency: string;
   equity: string;
   cash: string;
@@ -15,7 +15,7 @@ interface Worth {
   fxWarning?: string | undefined;
 }
 
-const nothing: Worth = { baseCurrency: 'USD', equity: '0', cash: '0', unrealizedPnL: '0', realizedPnL: '0' };
+const noSums: AccountSums = { baseCurrency: 'USD', equity: '0', cash: '0', unrealizedPnL: '0', realizedPnL: '0' };
 
 /** One account takes several calls, each of which may be slow. The owner's page waits for half a minute. */
 const accountLimitMs = 25_000;
@@ -32,22 +32,22 @@ export async function aggregateEquity(
   const funded = accounts.filter(({ keyless }) => !keyless);
   const rows = await Promise.all(
     funded.map(async (account) => {
-      const worth = account.health === 'healthy' ? await resultIfWithin(readWorth(account, fx), accountLimitMs, clock) : undefined;
-      if (worth) return { account, worth, health: account.health };
+      const sums = account.health === 'healthy' ? await resultIfWithin(readSums(account, fx), accountLimitMs, clock) : undefined;
+      if (sums) return { account, sums, health: account.health };
       account.connection.nudgeRecovery();
-      return { account, worth: nothing, health: account.health === 'offline' ? account.health : ('degraded' as const) };
+      return { account, sums: noSums, health: account.health === 'offline' ? account.health : ('degraded' as const) };
     }),
   );
   const total = (field: 'equity' | 'cash' | 'unrealizedPnL' | 'realizedPnL') =>
-    rows.reduce((sum, { worth }) => sum.add(worth[field]), new Decimal(0)).toString();
-  const fxWarnings = [...new Set(rows.flatMap(({ worth }) => worth.fxWarning ?? []))];
+    rows.reduce((sum, { sums }) => sum.add(sums[field]), new Decimal(0)).toString();
+  const fxWarnings = [...new Set(rows.flatMap(({ sums }) => sums.fxWarning ?? []))];
   return {
     totalEquity: total('equity'),
     totalCash: total('cash'),
     totalUnrealizedPnL: total('unrealizedPnL'),
     totalRealizedPnL: total('realizedPnL'),
     ...(fxWarnings.length > 0 && { fxWarnings }),
-    accounts: rows.map(({ account: { id, label }, health, worth: { baseCurrency, equity, cash, unrealizedPnL } }) => ({
+    accounts: rows.map(({ account: { id, label }, health, sums: { baseCurrency, equity, cash, unrealizedPnL } }) => ({
       id,
       label,
       baseCurrency,
@@ -60,16 +60,16 @@ export async function aggregateEquity(
 }
 
 /** Asks once more after a failure, as long as the broker answers: one lost answer takes no account out of the sum. */
-async function readWorth(account: UnifiedTradingAccount, fx: FxConverter | undefined): Promise<Worth> {
+async function readSums(account: UnifiedTradingAccount, fx: FxConverter | undefined): Promise<AccountSums> {
   try {
-    return await worthOf(account, fx);
+    return await readSumsOnce(account, fx);
   } catch (error) {
-    if (await account.connection.answersSecondQuestion()) return worthOf(account, fx);
+    if (await account.connection.answersSecondQuestion()) return readSumsOnce(account, fx);
     throw error;
   }
 }
 
-async function worthOf(account: UnifiedTradingAccount, fx: FxConverter | undefined): Promise<Worth> {
+async function readSumsOnce(account: UnifiedTradingAccount, fx: FxConverter | undefined): Promise<AccountSums> {
   const { baseCurrency: currency, netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = await account.reader.getAccount();
   const baseCurrency = currency || 'USD';
   const inUsd = async (amount: string): Promise<UsdAmount> => {

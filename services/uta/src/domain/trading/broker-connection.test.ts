@@ -140,7 +140,7 @@ test('a second question tells within seconds that a broker fails; one slow answe
 test('only a lost question about the market counts as a failure', async () => {
   const { link } = connection();
   await link.connect();
-  const ask = (refusal: string) => expect(link.askAbout(() => Promise.reject(new Error(refusal)))).rejects.toThrow(refusal);
+  const ask = (refusal: string) => expect(link.callThatMayBeRefused(() => Promise.reject(new Error(refusal)))).rejects.toThrow(refusal);
   for (let count = 0; count < 7; count += 1) await ask('no such symbol');
   expect(link.getHealthInfo()).toMatchObject({ status: 'healthy', consecutiveFailures: 0 });
   for (let count = 0; count < 6; count += 1) await ask('fetch failed');
@@ -153,7 +153,7 @@ test('what an engine knows by itself does not hide that the broker refuses', asy
   broker.getPositions = () => Promise.reject(new BrokerError('NETWORK', 'The broker refuses the key'));
   for (let round = 0; round < 3; round += 1) {
     await read(link, broker);
-    await link.lookUp(() => broker.searchContracts('AAPL'));
+    await link.callThatMayStayLocal(() => broker.searchContracts('AAPL'));
   }
   expect(link.getHealthInfo()).toMatchObject({ status: 'degraded', lastError: 'The broker refuses the key' });
   await link.close();

@@ -115,15 +115,15 @@ export class BrokerConnection {
 
   /**
    * The same for a question about what the caller names, such as the quote of a symbol that does not exist: a refusal says
-   * nothing against the connection. `asked` are the names.
+   * nothing against the connection. `askedNames` is the text that such a refusal may repeat.
    */
-  askAbout<T>(run: () => Promise<T>, asked?: string): Promise<T> {
-    return this.#run(run, (error) => isTransportFailure(error, asked));
+  callThatMayBeRefused<T>(run: () => Promise<T>, askedNames?: string): Promise<T> {
+    return this.#run(run, (error) => isTransportFailure(error, askedNames));
   }
 
   /** The same for what an engine may know by itself, such as its list of instruments: an answer says nothing for the connection either. */
-  lookUp<T>(run: () => Promise<T>, asked?: string): Promise<T> {
-    return this.#run(run, (error) => isTransportFailure(error, asked), false);
+  callThatMayStayLocal<T>(run: () => Promise<T>, askedNames?: string): Promise<T> {
+    return this.#run(run, (error) => isTransportFailure(error, askedNames), false);
   }
 
   /** After a question has failed: whether the broker answers the second one, if there is one. */
@@ -142,7 +142,7 @@ export class BrokerConnection {
   nudgeRecovery(): void {
     if (this.#cancelProbe === undefined) return;
     this.#cancelNextProbe();
-    this.#attempt();
+    this.#startProbe();
   }
 
   /** Whether the broker can be reached, for what can't wait for the next probe: if need be, one runs now. */
@@ -317,7 +317,7 @@ export class BrokerConnection {
     if (this.#cancelProbe !== undefined || this.#probing !== undefined || this.#disabled || this.#closed) return;
     this.#cancelProbe = this.#clock.after(this.#pauseMs, () => {
       this.#cancelProbe = undefined;
-      this.#attempt();
+      this.#startProbe();
     });
     this.#pauseMs = Math.min(this.#pauseMs * 2, RECOVERY_MAX_MS);
   }
@@ -329,11 +329,11 @@ export class BrokerConnection {
     this.#failedProbes = 0;
   }
 
-  #attempt(): void {
-    this.#probing = this.#probeAgain();
+  #startProbe(): void {
+    this.#probing = this.#probeAndRecover();
   }
 
-  async #probeAgain(): Promise<void> {
+  async #probeAndRecover(): Promise<void> {
     const reach = await this.#probe();
     this.#probing = undefined;
     if (this.#closed) return;

@@ -8,16 +8,16 @@ import { readUntil, refusedResult, MIN_ABSENCES } from '@corvask/uta-protocol/or
 import { assertFitsPosition } from './feasible-operation.ts';
 import type { CommitContext } from './git/operation-sending.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
-import { endedFill, sideOf } from './open-order.ts';
+import { finalFill, sideOf } from './broker-order.ts';
 import { outlivingWarning, waitingCloseId } from './outliving-orders.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 
 /** The order has gone out: asking for its price must not hold the push. */
 const fillReadMs = 3000;
 
-const leftOutExits = 'This paper account keeps no exits, so they were left out: place a stop of its own once it is bought';
+const leftOutExitsText = 'This paper account keeps no exits, so they were left out: place a stop of its own once it is bought';
 
-const outcomeUnknown = '(outcome unknown: check open orders before placing this again)';
+const outcomeUnknownText = '(outcome unknown: check open orders before placing this again)';
 
 export interface BrokerDispatcherOptions {
   broker: IBroker;
@@ -55,7 +55,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     }
   };
 
-  /** The order itself has gone well, whatever becomes of it. */
+  /** Undefined when the answer is late or fails. The order has gone out by then, so neither makes it a failure. */
   const readInTime = <T>(reading: Promise<T>): Promise<T | undefined> => resultIfWithin(reading, fillReadMs, clock);
 
   /**
@@ -74,11 +74,11 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     // One that waits is what was sent.
     const waiting = !isDone && orderState && operation.action === 'placeOrder' && { ...operation, orderId, orderState };
     const order = waiting || (await readInTime(broker.getOrder(orderId)));
-    const outcome = { ...answer, ...(order && endedFill(order)), ...(order && operation.action === 'closePosition' && sideOf(order)) };
+    const outcome = { ...answer, ...(order && finalFill(order)), ...(order && operation.action === 'closePosition' && sideOf(order)) };
     if (!order || !orderState || !contract) return outcome;
     const warnings = [
       orderState.warningText,
-      broker.brokerEngine === 'mock' && operation.action === 'placeOrder' && operation.tpsl && leftOutExits,
+      broker.brokerEngine === 'mock' && operation.action === 'placeOrder' && operation.tpsl && leftOutExitsText,
       await readInTime(outlivingWarning({ ...options, next: laterOperations }, contract, { ...order, legs: answer.legs })),
     ].filter(Boolean);
     return warnings.length === 0 ? outcome : { ...outcome, orderState: { ...orderState, warningText: warnings.join('. ') } };
@@ -103,11 +103,11 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
       onOutcomeUnknown(operation);
       const { permanent, retryAfterMs } = BrokerError.from(error);
       if (permanent) throw error;
-      return refusedResult(`${errorMessage(error)} ${outcomeUnknown}`, retryAfterMs);
+      return refusedResult(`${errorMessage(error)} ${outcomeUnknownText}`, retryAfterMs);
     }
     if (!isAnswer(answer)) {
       onOutcomeUnknown(operation);
-      return Object.assign(refusedResult(`Invalid response from trading engine ${outcomeUnknown}`), { answer });
+      return Object.assign(refusedResult(`Invalid response from trading engine ${outcomeUnknownText}`), { answer });
     }
     if (answer.mayTurnUp) onOutcomeUnknown(operation);
     // Without an id the ledger can follow an order only once it is found at the broker.
@@ -115,14 +115,14 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     // Some engines answer, instead of throwing, that a call was lost on its way.
     if (!answer.success && isTransportFailure(new Error(answer.error))) {
       onOutcomeUnknown(operation);
-      return { ...answer, error: `${answer.error} ${outcomeUnknown}` };
+      return { ...answer, error: `${answer.error} ${outcomeUnknownText}` };
     }
     if (answer.success && operation.action === 'placeOrder' && operation.tpsl && !answer.legs?.length) onUnnamedExits();
     return withOutcome(answer, operation, laterOperations);
   };
 
   /** Waits until the broker takes requests again, and asks for the order: a proxy may have sent an earlier copy. */
-  const isSurelyAbsent = async (operation: Operation, pauseMs: number): Promise<boolean> => {
+  const isAbsentAfterPause = async (operation: Operation, pauseMs: number): Promise<boolean> => {
     if (!broker.findSentOrder || !('contract' in operation) || !operation.clientOrderId) return false;
     const { clientOrderId, contract } = operation;
     const order = 'order' in operation ? operation.order : undefined;
@@ -141,7 +141,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   return async (operation, context) => {
     const answer = await attempt(operation, context);
     const { retryAfterMs = Infinity } = answer;
-    if (!context?.replacesCancelledExit || retryAfterMs > maxPauseMs || !(await isSurelyAbsent(operation, retryAfterMs))) return answer;
+    if (!context?.replacesCancelledExit || retryAfterMs > maxPauseMs || !(await isAbsentAfterPause(operation, retryAfterMs))) return answer;
     const secondAnswer = await attempt(operation, context);
     if (secondAnswer.success && 'clientOrderId' in operation) options.onAnswered(operation.clientOrderId);
     return secondAnswer;

@@ -15,7 +15,7 @@ import type { ContractIdentity } from './contract-identity.ts';
 
 export interface BrokerMarketOptions {
   broker: IBroker;
-  connection: Pick<BrokerConnection, 'askAbout' | 'call' | 'lookUp'>;
+  connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'call' | 'callThatMayStayLocal'>;
   identity: ContractIdentity;
 }
 
@@ -43,26 +43,26 @@ export class BrokerMarket {
   }
 
   async getQuote(contract: Contract): Promise<Quote> {
-    const full = this.#identity.expand(contract);
-    return this.#identity.stampIn(await this.#connection.askAbout(() => this.#broker.getQuote(full), namesIn(full)));
+    const full = this.#identity.completed(contract);
+    return this.#identity.stampRecord(await this.#connection.callThatMayBeRefused(() => this.#broker.getQuote(full), namesIn(full)));
   }
 
   async getContractDetails(query: Contract): Promise<ContractDetails | null> {
-    const full = this.#identity.expand(query);
-    const details = await this.#connection.lookUp(() => this.#broker.getContractDetails(full), namesIn(full));
-    return details ? this.#identity.stampIn(details) : null;
+    const full = this.#identity.completed(query);
+    const details = await this.#connection.callThatMayStayLocal(() => this.#broker.getContractDetails(full), namesIn(full));
+    return details ? this.#identity.stampRecord(details) : null;
   }
 
   async searchContracts(pattern: string): Promise<ContractDescription[]> {
-    const found = await this.#connection.lookUp(() => this.#broker.searchContracts(pattern), pattern);
-    return found.map(this.#identity.stampIn);
+    const found = await this.#connection.callThatMayStayLocal(() => this.#broker.searchContracts(pattern), pattern);
+    return found.map(this.#identity.stampRecord);
   }
 
   async getHistorical(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]> {
     const read = this.#broker.getHistorical?.bind(this.#broker);
     if (!read) throw this.#unsupported('historical bars');
-    const full = this.#identity.expand(contract);
-    return this.#connection.askAbout(() => read(full, params), namesIn(full) + namesIn(params));
+    const full = this.#identity.completed(contract);
+    return this.#connection.callThatMayBeRefused(() => read(full, params), namesIn(full) + namesIn(params));
   }
 
   getMarketClock(): Promise<MarketClock> {
@@ -78,7 +78,7 @@ export class BrokerMarket {
     const { utaId, nativeKey } = parsed;
     const { id } = this.#broker;
     if (utaId !== id) throw new BrokerError('CONFIG', `nerithId "${nerithId}" belongs to UTA "${utaId}", not "${id}".`);
-    const expansion = await this.#connection.askAbout(() => expand(nativeKey, filters), namesIn({ ...filters, nativeKey }));
+    const expansion = await this.#connection.callThatMayBeRefused(() => expand(nativeKey, filters), namesIn({ ...filters, nativeKey }));
     if (!('contracts' in expansion)) return expansion;
     return { ...expansion, contracts: expansion.contracts.map(this.#identity.stamp) };
   }

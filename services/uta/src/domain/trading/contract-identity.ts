@@ -30,15 +30,15 @@ export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNa
   };
 
   /** Fills up a contract that holds little more than its identity; what the caller did set, wins. */
-  const expand = (contract: Contract): Contract => {
+  const completed = (contract: Contract): Contract => {
     const { nerithId, ...given } = contract;
     if (!nerithId || contract.symbol || contract.localSymbol) return contract;
     return Object.assign(resolve(nerithId), Object.fromEntries(Object.entries(given).filter(([, value]) => isSetValue(value))));
   };
 
   /** The same for the contract of a record. */
-  const stampIn = <T extends { contract: Contract }>(record: T): T => ({ ...record, contract: stamp(record.contract) });
+  const stampRecord = <T extends { contract: Contract }>(record: T): T => ({ ...record, contract: stamp(record.contract) });
 
-  return { stamp, stampIn, resolve, expand };
+  return { stamp, stampRecord, resolve, completed };
 }
 export type ContractIdentity = ReturnType<typeof contractIdentity>;

@@ -29,15 +29,15 @@ interface TradeReadings {
   readQuote: () => Promise<Quote>;
 }
 
-/** What the broker says before that; nothing when it fails. */
-const answersOf =
+/** What the broker answers within `maxAnswerMs`; undefined when it is late or fails. */
+const timeLimiter =
   (clock: Clock) =>
   <T>(reading: Promise<T>): Promise<T | undefined> =>
     resultIfWithin(reading, maxAnswerMs, clock);
 
 /** Refuses, before the owner reads it, what would be refused after he has approved it, or would trade otherwise than it reads. */
 export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...read }: TradeReadings): Promise<void> {
-  const inTime = answersOf(clock);
+  const inTime = timeLimiter(clock);
   const earlier = drafts.filter((draft) => 'contract' in draft && holdingKey(draft.contract) === holdingKey(trade.contract));
   const totalQuantity = trade.action === 'closePosition' ? trade.quantity : trade.order.totalQuantity;
   const [positions, details, prices] = await Promise.all([
@@ -48,7 +48,7 @@ export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...r
       : undefined,
   ]);
   if (positions && earlier.length === 0) assertFitsPosition(broker, trade, positions);
-  else if (positions && trade.action === 'closePosition') assertLeavesEnough(broker, trade, earlier, positions);
+  else if (positions && trade.action === 'closePosition') assertDraftsLeaveEnough(broker, trade, earlier, positions);
   const steps = stepsOf(details);
   const held = trade.action === 'closePosition' && positions ? positionIn(broker, trade.contract, positions) : undefined;
   const problem =
@@ -60,7 +60,7 @@ export async function assertFeasible(trade: Trade, { broker, clock, drafts, ...r
 
 interface ChangeReadings extends Pick<TradeReadings, 'clock' | 'drafts'> {
   /** The ledger has heard of the order. */
-  isKnown: boolean;
+  isInLedger: boolean;
   /** The order as it is at the broker, with its entry and its exits. */
   readOrderWithExits: () => Promise<OpenOrder[]>;
   readDetails: (contract: Contract) => Promise<ContractDetails | null>;
@@ -73,16 +73,16 @@ interface ChangeReadings extends Pick<TradeReadings, 'clock' | 'drafts'> {
  */
 export async function assertChangeFeasible(
   change: Change,
-  { clock, drafts, isKnown, ...read }: ChangeReadings,
+  { clock, drafts, isInLedger, ...read }: ChangeReadings,
 ): Promise<OpenOrder | undefined> {
   const { action, orderId } = change;
-  const inTime = answersOf(clock);
+  const inTime = timeLimiter(clock);
   const family = await inTime(read.readOrderWithExits());
-  const isWanted = (one: OpenOrder) => one.orderId === orderId;
-  if (family && !isKnown && !family.some(isWanted)) throw new Error(`${action}: the account has no order "${orderId}".`);
+  const isSameOrder = (one: OpenOrder) => one.orderId === orderId;
+  if (family && !isInLedger && !family.some(isSameOrder)) throw new Error(`${action}: the account has no order "${orderId}".`);
   const before = drafts.reduce(ordersAfter, family ?? []);
-  const waiting = before.find(isWanted);
-  if (action === 'cancelOrder' || waiting === undefined) return family?.find(isWanted);
+  const waiting = before.find(isSameOrder);
+  if (action === 'cancelOrder' || waiting === undefined) return family?.find(isSameOrder);
   if (waiting && !isWorking(waiting)) {
     throw new Error(
       `${action}: order "${orderId}" has ended (${waiting.orderState.status.toLowerCase()}), so nothing of it can be changed.`,
@@ -95,13 +95,13 @@ export async function assertChangeFeasible(
   const isInMarket = waiting.attachedTo === undefined && !waiting.endsWithPosition;
   const [details, prices = []] = await Promise.all([
     totalQuantity && inTime(read.readDetails(contract)),
-    isInMarket && after.some((one) => isWanted(one) && dependsOnPrice(one))
+    isInMarket && after.some((one) => isSameOrder(one) && dependsOnPrice(one))
       ? inTime(read.readQuote(contract).then((quote) => pricesNow(quote, clock.now())))
       : undefined,
   ]);
   const problemOf = (orders: OpenOrder[]) => {
-    const order = orders.find(isWanted);
-    return (order && prices.length > 0 ? priceProblem(order, prices) : undefined) ?? exitsProblem(orders);
+    const order = orders.find(isSameOrder);
+    return (order && prices.length > 0 ? priceProblem(order, prices) : undefined) ?? separateExitsProblem(orders);
   };
   const steps = totalQuantity && orderProblem({ totalQuantity }, undefined, stepsOf(details));
   const problem = problemOf(after);
@@ -118,7 +118,7 @@ const ordersAfter = (orders: OpenOrder[], change: Operation): OpenOrder[] =>
       : orders;
 
 /** Exits that are orders of their own, held against an entry of which nothing is filled: later they may follow the price anywhere. */
-function exitsProblem(orders: OpenOrder[]): string | undefined {
+function separateExitsProblem(orders: OpenOrder[]): string | undefined {
   const entry = orders.find(({ attachedTo }) => attachedTo === undefined);
   if (entry === undefined || (isSetDecimal(entry.order.filledQuantity) && entry.order.filledQuantity.gt(0))) return undefined;
   const tpsl: Tpsl = {};
@@ -144,7 +144,7 @@ export function assertFitsPosition(broker: IBroker, operation: Operation, positi
 }
 
 /** The drafts before a close may add to its position, or close it themselves. */
-function assertLeavesEnough(
+function assertDraftsLeaveEnough(
   broker: IBroker,
   { contract, quantity }: Pick<Trade, 'contract'> & { quantity?: Decimal },
   earlier: readonly Operation[],

@@ -18,9 +18,9 @@ export interface FxServiceOptions {
 
 const cacheMs = 5 * 60_000;
 /** No market is closed for so long. */
-const oldMs = 5 * 86_400_000;
+const oldRateMs = 5 * 86_400_000;
 /** By how many times a rate may differ from the built-in one. Beyond lies a rate the wrong way round, or a point in the wrong place. */
-const maxTimes = 10;
+const maxRateFactor = 10;
 
 /**
  * What currencies are worth in USD: from its short memory, the hub, a market-data vendor, its expired memory or a built-in
@@ -45,11 +45,11 @@ export class FxService implements FxConverter {
     const code = currency.toUpperCase();
     if (code === 'USD') return { rate: 1, source: 'live', updatedAt: this.#now() };
     const known = this.#cache.get(code);
-    if (known !== undefined && this.#clock.elapsed() - known.fetchedAt < cacheMs) return live(known);
-    const found = plausible(code, await this.#askHub?.(code)) ?? plausible(code, await this.#askVendor(code));
+    if (known !== undefined && this.#clock.elapsed() - known.fetchedAt < cacheMs) return liveRate(known);
+    const found = plausibleRate(code, await this.#askHub?.(code)) ?? plausibleRate(code, await this.#askVendor(code));
     if (found !== undefined) {
       this.#cache.set(code, { ...found, fetchedAt: this.#clock.elapsed() });
-      return live(found);
+      return liveRate(found);
     }
     if (known !== undefined) return { rate: known.rate, source: 'cached', updatedAt: known.updatedAt, stale: true };
     return this.#defaultRate(code);
@@ -61,7 +61,7 @@ export class FxService implements FxConverter {
     const { rate, source, updatedAt } = await this.getRate(currency);
     const usd = value.mul(rate).toString();
     if (source === 'default') return { usd, fxWarning: `${currency}: using default rate ${rate} (last updated ${updatedAt})` };
-    const isOld = this.#clock.now() - Date.parse(updatedAt) > oldMs;
+    const isOld = this.#clock.now() - Date.parse(updatedAt) > oldRateMs;
     return isOld ? { usd, fxWarning: `${currency}: using the rate ${rate} of ${updatedAt.slice(0, 10)}` } : { usd };
   }
 
@@ -94,11 +94,11 @@ export class FxService implements FxConverter {
   }
 }
 
-const live = ({ rate, updatedAt }: HubRate): FxRate => ({ rate, source: 'live', updatedAt });
+const liveRate = ({ rate, updatedAt }: HubRate): FxRate => ({ rate, source: 'live', updatedAt });
 
-function plausible(code: string, found: HubRate | undefined): HubRate | undefined {
+function plausibleRate(code: string, found: HubRate | undefined): HubRate | undefined {
   const usual = DEFAULT_RATES.get(code);
   if (found === undefined || usual === undefined) return found;
   const times = found.rate / usual;
-  return times < maxTimes && times > 1 / maxTimes ? found : undefined;
+  return times < maxRateFactor && times > 1 / maxRateFactor ? found : undefined;
 }

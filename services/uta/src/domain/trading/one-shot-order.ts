@@ -27,7 +27,7 @@ export function executeOneShotOrder(
   stage: () => unknown,
   { nerithId, clientOrderId, aheadOfPending }: OneShotOptions = {},
 ): Promise<OneShotOutcome> {
-  return withPhase(account, clientOrderId, async (enter) => {
+  return sendOnce(account, clientOrderId, async (enter) => {
     const { git } = account;
     const { staged, pendingHash } = git.status();
     const isOwn = clientOrderId !== undefined && staged.some((one) => 'clientOrderId' in one && one.clientOrderId === clientOrderId);
@@ -41,7 +41,7 @@ export function executeOneShotOrder(
       enter('push');
       return account.sendAheadOfPending([operation], message, aheadOfPending.until);
     }
-    const takeBack = git.setDraftsAside();
+    const restoreDrafts = git.setDraftsAside();
     try {
       stage();
       enter('commit');
@@ -49,7 +49,7 @@ export function executeOneShotOrder(
       enter('push');
       return await account.push(hash);
     } catch (error) {
-      takeBack();
+      restoreDrafts();
       throw error;
     }
   });
@@ -62,14 +62,17 @@ export const closeAtOnce = (
   params: CloseAtOnceParams,
   until: number,
 ): Promise<OneShotOutcome> =>
-  withPhase(account, params.clientOrderId, async (enter) => {
+  sendOnce(account, params.clientOrderId, async (enter) => {
     const operations = await account.prepareClose(params);
     enter('push');
     return account.sendAheadOfPending(operations, message, until);
   });
 
-/** A second request for an order that is on its way waits for the first, and finds its outcome in the ledger. */
-async function withPhase(
+/**
+ * A second request for an order that is on its way waits for the first, and finds its outcome in the ledger. `enter` notes the phase that a
+ * failure belongs to.
+ */
+async function sendOnce(
   { git }: Pick<UnifiedTradingAccount, 'git'>,
   clientOrderId: string | undefined,
   send: (enter: (phase: Phase) => void) => Promise<PushResult>,

@@ -40,7 +40,7 @@ export function readPlaceOrder(input: unknown) {
   const tpsl = readExits(params);
   const useless = fieldProblem(order, tpsl);
   if (useless !== undefined) refuse(useless);
-  return { nerithId, subAccountId, namesForce: Boolean(tif), order, ...(tpsl && { tpsl }) };
+  return { nerithId, subAccountId, namesTimeInForce: Boolean(tif), order, ...(tpsl && { tpsl }) };
 }
 
 type Abilities = Pick<IBroker, 'orderAbilities' | 'getCapabilities'>;
@@ -49,7 +49,7 @@ type Abilities = Pick<IBroker, 'orderAbilities' | 'getCapabilities'>;
 export function orderToStage(
   broker: Abilities,
   { contract, order, tpsl }: RequestedOrder & Pick<OpenOrder, 'contract'>,
-  keepsForce = false,
+  keepsTimeInForce = false,
 ): Order {
   const abilities = broker.orderAbilities?.(contract);
   if (abilities === undefined) {
@@ -58,7 +58,7 @@ export function orderToStage(
     return order;
   }
   const endsAtOnce = order.orderType === 'MKT' && tpsl === undefined; // then the time in force says nothing
-  const tif = keepsForce && !endsAtOnce ? order.tif : stagedTimeInForce(abilities, { contract, order, tpsl });
+  const tif = keepsTimeInForce && !endsAtOnce ? order.tif : stagedTimeInForce(abilities, { contract, order, tpsl });
   const staged = withChanges(order, { tif });
   const problem = abilityProblem(abilities, { contract, order: staged, tpsl });
   if (problem !== undefined) throw new Error(`placeOrder (${order.orderType}): ${problem}`);
@@ -141,14 +141,14 @@ function problemOf(orderType: string, given: Partial<Record<keyof Amounts, Decim
   return ['LMT', 'STP LMT', 'TRAIL LIMIT'].includes(orderType) && !lmtPrice ? 'requires lmtPrice.' : undefined;
 }
 
-const plain = (value: string | number): string => parsePlainDecimal(value).toFixed();
+const plainText = (value: string | number): string => parsePlainDecimal(value).toFixed();
 
 function readExits({ takeProfit, stopLoss }: z.output<typeof placeOrderSchema>): Tpsl | undefined {
   if (!takeProfit && !stopLoss) return undefined;
   return {
-    ...(takeProfit && { takeProfit: { price: plain(takeProfit.price) } }),
+    ...(takeProfit && { takeProfit: { price: plainText(takeProfit.price) } }),
     ...(stopLoss && {
-      stopLoss: { price: plain(stopLoss.price), ...(isGiven(stopLoss.limitPrice) && { limitPrice: plain(stopLoss.limitPrice) }) },
+      stopLoss: { price: plainText(stopLoss.price), ...(isGiven(stopLoss.limitPrice) && { limitPrice: plainText(stopLoss.limitPrice) }) },
     }),
   };
 }

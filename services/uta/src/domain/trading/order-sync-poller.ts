@@ -31,7 +31,7 @@ export function startOrderSyncPoller(
   const unanswered = new WeakSet<PolledAccount>();
   let ticks = 0;
 
-  const pass = async (account: PolledAccount, observing: boolean) => {
+  const syncAccount = async (account: PolledAccount, observing: boolean) => {
     const say = (line: string) => log(`[order-sync] ${account.id}: ${line}`);
     if (observing) {
       try {
@@ -59,7 +59,7 @@ export function startOrderSyncPoller(
       for (const account of getInstances()) {
         if (account.keyless || account.health !== 'healthy' || unanswered.has(account)) continue;
         unanswered.add(account);
-        const passing = pass(account, observing).finally(() => unanswered.delete(account));
+        const passing = syncAccount(account, observing).finally(() => unanswered.delete(account));
         if (await endsWithin(passing, accountLimitMs, clock)) continue;
         log(`[order-sync] ${account.id}: no answer within ${accountLimitMs / 1000}s; left out until there is one`);
       }

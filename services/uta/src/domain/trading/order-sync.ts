@@ -7,9 +7,9 @@ import { isOutcomeUnknown, type OrderStatusUpdate, type PendingOrderRef, type Sy
 import type { AccountReader } from './account-reader.ts';
 import type { BrokerConnection } from './broker-connection.ts';
 import type { ContractIdentity } from './contract-identity.ts';
-import { observedOrdersCommit, type ObservedOrder } from './git/own-commits.ts';
+import { observedOrdersCommit, type ObservedOrder } from './git/observation-commits.ts';
 import type { TradingGit } from './git/trading-git.ts';
-import { OrderNews } from './order-news.ts';
+import { OrderUpdates } from './order-updates.ts';
 import type { UnansweredOrders } from './unanswered-orders.ts';
 
 export interface OrderSyncOptions {
@@ -18,7 +18,7 @@ export interface OrderSyncOptions {
   reader: Pick<AccountReader, 'getState' | 'wallet'>;
   unanswered: UnansweredOrders;
   clock: Clock;
-  connection: Pick<BrokerConnection, 'askAbout' | 'call' | 'health'>;
+  connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'call' | 'health'>;
   identity: ContractIdentity;
   warn: (line: string) => void;
 }
@@ -35,38 +35,38 @@ export class OrderSync {
   readonly #options: OrderSyncOptions;
   /** One pass at a time, so that each knows what the one before it has recorded. */
   readonly #passes = new WriteQueue();
-  readonly #news: OrderNews;
+  readonly #orderUpdates: OrderUpdates;
   readonly #polls = new Map<string, { firstSeenAt: number; lastPolledAt: number }>();
   /** The broker may hold an order that the ledger has no id for. */
-  #outcomeUnknown: boolean;
+  #mayHoldUnnamedOrders: boolean;
   /** There are orders that bring others once they are filled. */
   #hasUnnamedExits = false;
   #cancelFollowUp: (() => void) | undefined;
 
   constructor(options: OrderSyncOptions) {
     this.#options = options;
-    this.#news = new OrderNews(options);
+    this.#orderUpdates = new OrderUpdates(options);
     const last = options.git.exportState().commits.at(-1);
-    this.#outcomeUnknown = options.unanswered.size > 0 || (last?.results.some(isOutcomeUnknown) ?? false);
+    this.#mayHoldUnnamedOrders = options.unanswered.size > 0 || (last?.results.some(isOutcomeUnknown) ?? false);
   }
 
   /** An order has gone out whose answer was lost, or whose exits the broker has not named. */
   expectUnnamedOrders({ exits = false } = {}): void {
-    this.#outcomeUnknown = true;
+    this.#mayHoldUnnamedOrders = true;
     this.#hasUnnamedExits ||= exits;
   }
 
   /** Asks the broker for orders whose answer was lost and for fills without a price, and again later: both may turn up late. */
-  followUp(look = 0): void {
+  followUp(round = 0): void {
     const { git, clock, connection } = this.#options;
     this.stop();
     if (git.closed || git.inflightWrite || connection.health !== 'healthy') return; // the end of a push and of an outage start it anew
-    if (!this.#outcomeUnknown && git.getUnpricedOrders().length === 0) return;
-    const lost = this.#outcomeUnknown ? this.observeExternalOrders().catch(() => undefined) : Promise.resolve();
+    if (!this.#mayHoldUnnamedOrders && git.getUnpricedOrders().length === 0) return;
+    const lost = this.#mayHoldUnnamedOrders ? this.observeExternalOrders().catch(() => undefined) : Promise.resolve();
     void lost.then(() => this.sync()).catch(() => undefined); // asked again
-    const pauseMs = followUpPausesMs[look];
-    if (pauseMs === undefined) this.#outcomeUnknown = false;
-    else this.#cancelFollowUp = clock.after(pauseMs, () => this.followUp(look + 1));
+    const pauseMs = followUpPausesMs[round];
+    if (pauseMs === undefined) this.#mayHoldUnnamedOrders = false;
+    else this.#cancelFollowUp = clock.after(pauseMs, () => this.followUp(round + 1));
   }
 
   /** Looks no more by itself. */
@@ -81,7 +81,7 @@ export class OrderSync {
     if (delayMs > 0) await pause(delayMs, clock);
     const result = await this.#passes.run(() => this.#sync());
     if (result.updatedCount > 0) {
-      this.#outcomeUnknown ||= this.#hasUnnamedExits;
+      this.#mayHoldUnnamedOrders ||= this.#hasUnnamedExits;
       this.followUp();
     }
     return result;
@@ -103,17 +103,18 @@ export class OrderSync {
     const { broker, connection } = this.#options;
     const updates: OrderStatusUpdate[] = [];
     const failures: unknown[] = [];
-    const look = async (ref: PendingOrderRef, newsIn: (order: OpenOrder | undefined) => OrderStatusUpdate | undefined) => {
+    const look = async (ref: PendingOrderRef, updateFrom: (order: OpenOrder | undefined) => OrderStatusUpdate | undefined) => {
       try {
-        const order = await connection.askAbout(() => broker.getOrder(ref.orderId, ref.localSymbol));
-        const update = newsIn(order ?? undefined);
+        const order = await connection.callThatMayBeRefused(() => broker.getOrder(ref.orderId, ref.localSymbol));
+        const update = updateFrom(order ?? undefined);
         if (update) updates.push(update);
       } catch (error) {
         failures.push(error);
       }
     };
-    for (const ref of await this.#candidates()) await look(ref, (order) => this.#news.ofPending(ref, order));
-    for (const ended of this.#news.endedOrdersToAsk()) await look(ended, (order) => order && this.#news.ofEnded(ended, order));
+    for (const ref of await this.#ordersToAsk()) await look(ref, (order) => this.#orderUpdates.updateOfPending(ref, order));
+    for (const ended of this.#orderUpdates.endedOrdersToAsk())
+      await look(ended, (order) => order && this.#orderUpdates.updateOfEnded(ended, order));
     const result = updates.length === 0 ? noUpdates() : await this.#record(updates);
     if (failures.length > 0) throw failures[0];
     return result;
@@ -136,21 +137,21 @@ export class OrderSync {
     for (const { orderId } of openOrders) {
       const ended = git.getEndedOrder(orderId);
       const order = ended && (await broker.getOrder(orderId, ended.localSymbol).catch(() => undefined)); // asked again
-      const update = order && isWorking(order) && this.#news.ofEnded(ended, order);
+      const update = order && isWorking(order) && this.#orderUpdates.updateOfEnded(ended, order);
       if (update) updates.push(update);
     }
     if (updates.length > 0) await this.#record(updates);
   }
 
   /** A listing spares every order that it holds. Missing from it proves nothing: some venues list conditional orders elsewhere. */
-  async #candidates(): Promise<PendingOrderRef[]> {
+  async #ordersToAsk(): Promise<PendingOrderRef[]> {
     const { git } = this.#options;
     const pending = git.getPendingOrderIds();
     if (pending.length === 0) return [];
     const openOrders = await this.#openOrders();
     if (openOrders === undefined) return pending.filter(({ orderId }) => this.#isPollDue(orderId));
     const listed = new Set(openOrders.map(({ orderId }) => orderId));
-    for (const orderId of listed) this.#news.markListed(orderId);
+    for (const orderId of listed) this.#orderUpdates.markListed(orderId);
     return pending.filter(({ orderId }) => !listed.has(orderId));
   }
 
@@ -206,7 +207,7 @@ export class OrderSync {
   async #readUnanswered() {
     const { broker, unanswered } = this.#options;
     const orders = await Promise.all(
-      (await unanswered.find()).map(async ({ clientOrderId, since, ids: [orderId = '', ...exits] }) => {
+      (await unanswered.findAtBroker()).map(async ({ clientOrderId, since, ids: [orderId = '', ...exits] }) => {
         const open = await broker.getOrder(orderId).catch(() => undefined);
         return open ? [{ open, clientOrderId, since, legs: exits.map((id) => ({ orderId: id })) }] : [];
       }),

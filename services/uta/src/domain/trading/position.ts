@@ -2,7 +2,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { IBroker, Position } from '@corvask/uta-protocol/broker.ts';
 import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import { Decimal } from 'decimal.js';
-import { isOption } from './contract-discipline.ts';
+import { isOption } from './contract-validation.ts';
 
 export type DecimalInput = Decimal | string | null | undefined;
 

@@ -56,7 +56,7 @@ export class UnansweredOrders {
   }
 
   /** Those that the broker has after all, with their exits. One that cannot be asked for has its turn again. */
-  async find(): Promise<{ clientOrderId: string; since: number; ids: string[] }[]> {
+  async findAtBroker(): Promise<{ clientOrderId: string; since: number; ids: string[] }[]> {
     const answers = await Promise.all(
       [...this.#orders].map(async ([clientOrderId, { operation, since }]) => {
         const order = operation.action === 'placeOrder' ? copyOrder(operation.order) : undefined;

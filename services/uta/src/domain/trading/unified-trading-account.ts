@@ -7,7 +7,7 @@
 //   broker-dispatcher                 one call to the broker, whose engine sees to lost answers
 //   git/operation-result              what the broker's answer means
 //   outliving-orders, git/lost-stops  what the owner is warned of: orders without their position, and positions without a stop
-//   order-sync, order-news            what becomes of the order later
+//   order-sync, order-updates         what becomes of the order later
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { endsWithin, resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
@@ -26,7 +26,7 @@ import { BrokerConnection } from './broker-connection.ts';
 import { brokerDispatcher } from './broker-dispatcher.ts';
 import { BrokerMarket } from './broker-market.ts';
 import { contractIdentity, type ContractIdentity } from './contract-identity.ts';
-import { readCurrencyWorth, type Rates } from './currency-worth.ts';
+import { readCurrencyWorth, type RateSource } from './currency-worth.ts';
 import { assertChangeFeasible, assertFeasible, type Trade } from './feasible-operation.ts';
 import { projectOperation } from './git/commit-record.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
@@ -47,7 +47,7 @@ export interface UnifiedTradingAccountOptions {
   /** Its orders move real money. */
   isReal?: boolean;
   /** For what is held or bought in another currency than the account's. */
-  fx?: Rates | undefined;
+  fx?: RateSource | undefined;
   /** Public data only: no key, no money, no orders. */
   keyless?: boolean;
   /** Nothing is ever changed at the broker. */
@@ -90,7 +90,7 @@ export class UnifiedTradingAccount {
   readonly market: BrokerMarket;
   readonly orderSync: OrderSync;
   readonly #clock: Clock;
-  readonly #fx: Rates | undefined;
+  readonly #fx: RateSource | undefined;
   readonly #onPostPush: AccountHook | undefined;
   readonly #onPostReject: AccountHook | undefined;
   /** Wallets named by what was staged; they go into the message of the next commit. */
@@ -140,10 +140,10 @@ export class UnifiedTradingAccount {
       executeOperation: createGuardPipeline(dispatch, broker, resolveGuards(guards, { clock, warn }), {
         clock,
         fx: options.fx,
-        entryOf: (orderId) => this.git.entryOf(orderId),
+        entryOrderId: (orderId) => this.git.entryOrderId(orderId),
       }),
       getGitState: () => this.reader.getState(),
-      readOrder: (orderId: string) => this.#readInTime(this.git.newestOrderId(orderId)),
+      readOrder: (orderId: string) => this.#readOrder(this.git.newestOrderId(orderId)),
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
     broker.adoptOrderIds?.(this.git.getKnownOrderIds());
@@ -204,17 +204,17 @@ export class UnifiedTradingAccount {
     });
   }
 
-  /** The same before an order is changed or cancelled. Gives the order as it is now, if the broker tells. */
-  async checkOrderChange(asked: { modify: unknown } | { cancel: unknown }, by?: string): Promise<OpenOrder | undefined> {
+  /** The same before an order is changed or cancelled. Gives the order as it is now, if the broker tells it. */
+  async checkOrderChange(request: { modify: unknown } | { cancel: unknown }, by?: string): Promise<OpenOrder | undefined> {
     const change =
-      'modify' in asked
-        ? ({ action: 'modifyOrder', ...readModifyOrder(asked.modify) } as const)
-        : ({ action: 'cancelOrder', ...readCancelOrder(asked.cancel) } as const);
+      'modify' in request
+        ? ({ action: 'modifyOrder', ...readModifyOrder(request.modify) } as const)
+        : ({ action: 'cancelOrder', ...readCancelOrder(request.cancel) } as const);
     const { orderId } = change;
     return assertChangeFeasible(change, {
       clock: this.#clock,
       drafts: this.git.draftsOf(by),
-      isKnown: this.git.getKnownOrderIds().has(orderId),
+      isInLedger: this.git.getKnownOrderIds().has(orderId),
       readOrderWithExits: () => this.reader.getOrders(this.#idsWithEntryAndExits(orderId)),
       readDetails: (contract) => this.market.getContractDetails(contract),
       readQuote: (contract) => this.market.getQuote(contract),
@@ -223,8 +223,8 @@ export class UnifiedTradingAccount {
 
   /** The order, the one that it waits for, and what waits for that one. */
   #idsWithEntryAndExits(orderId: string): string[] {
-    const entry = this.git.entryOf(orderId) ?? orderId;
-    const exits = this.git.getPendingOrderIds().filter((other) => this.git.entryOf(other.orderId) === entry);
+    const entry = this.git.entryOrderId(orderId) ?? orderId;
+    const exits = this.git.getPendingOrderIds().filter((other) => this.git.entryOrderId(other.orderId) === entry);
     return [...new Set([orderId, entry, ...exits.map((exit) => exit.orderId)])];
   }
 
@@ -239,9 +239,9 @@ export class UnifiedTradingAccount {
 
   #tradeToPlace(params: unknown, { wasRead = false, clientOrderId }: { wasRead?: boolean; clientOrderId?: string | undefined } = {}) {
     this.#assertFunded();
-    const { nerithId, subAccountId, namesForce, ...placement } = readPlaceOrder(params);
+    const { nerithId, subAccountId, namesTimeInForce, ...placement } = readPlaceOrder(params);
     const contract = this.#contractToTrade(nerithId);
-    const order = orderToStage(this.broker, { contract, ...placement }, wasRead && namesForce);
+    const order = orderToStage(this.broker, { contract, ...placement }, wasRead && namesTimeInForce);
     const trade = { action: 'placeOrder' as const, contract, ...placement, order, ...(clientOrderId && { clientOrderId }) };
     return { trade, subAccountId };
   }
@@ -256,7 +256,7 @@ export class UnifiedTradingAccount {
   stageModifyOrder(params: unknown): AddResult {
     this.#assertFunded();
     const change = readModifyOrder(params);
-    assertChangeable(this.broker, this.git.getWaitingOrder(change.orderId), change.changes);
+    assertChangeable(this.broker, this.git.getLastRecordedOrder(change.orderId), change.changes);
     return this.#stage({ action: 'modifyOrder', ...change });
   }
 
@@ -280,7 +280,7 @@ export class UnifiedTradingAccount {
     return this.#stage({ action: 'cancelOrder', ...readCancelOrder(params), ...(order && { filledQuantity: filledOf(order) }) });
   }
 
-  /** Takes only the drafts of who commits, if that is told. */
+  /** With `by`, an agent's name, it takes the drafts of that agent alone. */
   commit(message: string, by?: string): CommitPrepareResult {
     const ids = new Set(this.git.draftsOf(by).flatMap((operation) => this.#subAccountOf.get(operation) ?? []));
     return this.git.commit(ids.size === 0 ? message : `${message} [sub:${[...ids].join(',')}]`, by);
@@ -299,7 +299,7 @@ export class UnifiedTradingAccount {
     await this.#assertFeasible(trade, []);
     // A part is sold in the place of the orders before it, as far as those had not filled by now.
     const cancellations = cancelFirst.map(async (orderId): Promise<Operation> => {
-      const order = trade.quantity === undefined ? undefined : await this.#readInTime(orderId);
+      const order = trade.quantity === undefined ? undefined : await this.#readOrder(orderId);
       return { action: 'cancelOrder', orderId, ...(order && { filledQuantity: filledOf(order) }) };
     });
     return [...(await Promise.all(cancellations)), { ...trade, ...(clientOrderId && { clientOrderId }) }];
@@ -340,10 +340,10 @@ export class UnifiedTradingAccount {
     const currency = baseCurrency || 'USD';
     const held = [...new Set(state.positions.map((position) => position.currency))];
     const worths = held.map(async (code) => [code, await readCurrencyWorth(code, currency, this.#fx)] as const);
-    return simulatePriceChange(state, changes, { currency, worths: new Map(await Promise.all(worths)) });
+    return simulatePriceChange(state, changes, { currency, currencyWorths: new Map(await Promise.all(worths)) });
   }
 
-  async #readInTime(orderId: string): Promise<OpenOrder | undefined> {
+  async #readOrder(orderId: string): Promise<OpenOrder | undefined> {
     return (await resultIfWithin(this.broker.getOrder(orderId), readOrderMs, this.#clock)) ?? undefined;
   }
 

@@ -114,7 +114,7 @@ export class UTAManager {
         log: this.#log,
       });
       this.add(account);
-      await ownerNotices(this.#home).withdraw((text) => text.startsWith(notStarted(id)));
+      await ownerNotices(this.#home).withdraw((text) => text.startsWith(notStartedText(id)));
       return account;
     } catch (error) {
       const closing = Promise.resolve(broker?.close());
@@ -122,7 +122,7 @@ export class UTAManager {
       this.#startFailures.set(id, errorMessage(error));
       const isMissing = error instanceof MissingLedgerError;
       if (error instanceof NoLedgerError || (isMissing && !this.#missingLedgers.has(id))) {
-        await ownerNotices(this.#home).tell(`${notStarted(id)} ${error.message}`);
+        await ownerNotices(this.#home).tell(`${notStartedText(id)} ${error.message}`);
       }
       if (isMissing) this.#missingLedgers.add(id);
       if (isSystemError(error) || isMissing) this.#retryLater(config);
@@ -308,6 +308,6 @@ export class UTAManager {
 /** Such as "ENOSPC" or "EMFILE"; what is wrong with the account itself has other codes or none. */
 const isSystemError = (error: unknown): boolean => /^E[A-Z]+$/.test(errorCode(error) ?? '');
 
-export const notStarted = (id: string): string => `The account ${id} was not started.`;
+export const notStartedText = (id: string): string => `The account ${id} was not started.`;
 
 const alreadyRegistered = (id: string): Error => new Error(`UTA "${id}" already registered`);

@@ -40,13 +40,16 @@ export function commitLog(commits: GitCommit<WireOrder>[], options: CommitLogCon
     if (commit === undefined || (wanted && commit.hash !== wanted) || (before && commit.timestamp >= before)) continue;
     if (symbol !== undefined && !commit.operations.some((operation) => isSameSymbol(symbolOf(operation, orderOf), symbol))) continue;
     const { hash, parentHash, message, timestamp, round, by } = commit;
-    const operations = summaries(commit, options);
+    const operations = operationSummaries(commit, options);
     entries.push({ hash, parentHash, message, timestamp, ...(round !== undefined && { round }), ...(by && { by }), operations });
   }
   return entries;
 }
 
-function summaries({ operations, results }: GitCommit<WireOrder>, { symbol: wanted, ...lookup }: CommitLogContext): OperationSummary[] {
+function operationSummaries(
+  { operations, results }: GitCommit<WireOrder>,
+  { symbol: wanted, ...lookup }: CommitLogContext,
+): OperationSummary[] {
   const found: OperationSummary[] = [];
   for (let index = 0; index < Math.max(operations.length, results.length); index += 1) {
     const operation = operations[index] ?? operations[0]; // a synchronisation has one operation for all its results

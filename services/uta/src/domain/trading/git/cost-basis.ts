@@ -23,7 +23,7 @@ interface Holding extends CostBasis {
 }
 
 const zero = new Decimal(0);
-const nothing: Holding = {
+const emptyHolding: Holding = {
   avgCost: zero,
   qty: zero,
   fillCount: 0,
@@ -37,25 +37,25 @@ export class CostBook {
   readonly #fills = new FillReader();
   readonly #holdings = new Map<string, Holding>();
   /** Which holding an instrument has counted to from the first: brokers do not always describe it in the same way. */
-  readonly #holdingNames = new Map<string, string>();
+  readonly #holdingKeys = new Map<string, string>();
 
   add(commit: GitCommit<WireOrder>): void {
     for (const fill of this.#fills.read(commit)) {
       const { nerithId } = fill;
       if (nerithId === undefined) continue;
-      const holding = this.holdingOf(fill.contract ?? { nerithId });
-      this.#holdingNames.set(nerithId, holding);
-      this.#holdings.set(holding, applyFill(this.#holdings.get(holding) ?? nothing, { ...fill, price: costOf(fill) }));
+      const holding = this.holdingKey(fill.contract ?? { nerithId });
+      this.#holdingKeys.set(nerithId, holding);
+      this.#holdings.set(holding, applyFill(this.#holdings.get(holding) ?? emptyHolding, { ...fill, price: costOf(fill) }));
     }
   }
 
-  holdingOf(contract: Partial<Contract>): string {
-    return this.#holdingNames.get(contract.nerithId ?? '') ?? holdingKey(contract);
+  holdingKey(contract: Partial<Contract>): string {
+    return this.#holdingKeys.get(contract.nerithId ?? '') ?? holdingKey(contract);
   }
 
   /** Null when no fill of the instrument is known. */
   get(contract: Partial<Contract>): CostBasis | null {
-    return this.#holdings.get(this.holdingOf(contract)) ?? null;
+    return this.#holdings.get(this.holdingKey(contract)) ?? null;
   }
 }
 
@@ -77,11 +77,11 @@ function applyFill(
     const qty = held.qty.minus(quantity);
     const left = isOrdered ? held.lastRemoved : { qty: quantity, avgCost: held.avgCost };
     if (qty.gt(0)) return { ...held, qty, fillCount, lastRemoved: left };
-    return { ...nothing, fillCount, oversold: held.oversold.minus(qty), oversoldIndex: recordedIndex, lastRemoved: left };
+    return { ...emptyHolding, fillCount, oversold: held.oversold.minus(qty), oversoldIndex: recordedIndex, lastRemoved: left };
   }
   // Coins that return from a wallet that is not read bring their cost along. They are as many as before, or have borne interest.
   const isBack = !isOrdered && quantity.gte(held.lastRemoved.qty) && quantity.lte(held.lastRemoved.qty.times('1.05'));
-  const back = isBack ? held.lastRemoved : nothing.lastRemoved;
+  const back = isBack ? held.lastRemoved : emptyHolding.lastRemoved;
   // The ledger may hear of a sale before the purchase that it came from: what is sold already does not come back.
   const sold = Decimal.min(held.oversold, placedIndex < held.oversoldIndex ? quantity : filledBeforeFound);
   const kept = quantity.minus(sold);
@@ -94,7 +94,7 @@ function applyFill(
     qty,
     fillCount,
     oversold: held.oversold.minus(sold),
-    lastRemoved: isBack ? nothing.lastRemoved : held.lastRemoved,
+    lastRemoved: isBack ? emptyHolding.lastRemoved : held.lastRemoved,
   };
 }
 

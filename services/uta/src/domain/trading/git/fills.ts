@@ -127,7 +127,7 @@ export class FillReader {
           operation.action === 'closePosition' ? closeSide(contract, this.#previousCommit?.stateAfter) : orderSide(operation.order);
         const source = operation.action === 'observeExternalOrder' && !operation.clientOrderId ? 'external' : 'order';
         facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source, placedIndex };
-        // Who first knew an order stays its source, unless it turns out to be one that was lost.
+        // An order that was placed here isn't external because it is found at the broker later.
         if (orderId !== undefined && source === 'external') facts.source = this.#facts.get(orderId)?.source ?? source;
         break;
       }

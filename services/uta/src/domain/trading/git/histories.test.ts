@@ -5,7 +5,7 @@ import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { commitLog } from './commit-log.ts';
 import { recomputeCostBasisFromCommits } from './cost-basis.ts';
-import { toHistoryContract } from './history-contract.ts';
+import { toHistoryContract } from './history-rows.ts';
 import { LedgerHistory } from './ledger-history.ts';
 import { placing, stock } from './simulated-ledger-fixture.ts';
 import { lastKnownState } from './commit-record.ts';

@@ -9,7 +9,7 @@ import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
 import { lastKnownState } from './commit-record.ts';
-import { balanceDifferenceCommit } from './own-commits.ts';
+import { balanceDifferenceCommit } from './observation-commits.ts';
 import { placing, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts';
 import type { TradingGit, TradingGitConfig } from './trading-git.ts';
 

@@ -36,7 +36,7 @@ export class MissingLedgerError extends Error {
   }
 }
 
-/** Who may write which ledger file. */
+/** The one writer of each ledger file that is open, by its path. */
 const writers = new Map<string, LedgerWriter>();
 
 /**

@@ -6,20 +6,20 @@ import { OrderHistory } from './order-history.ts';
 import { OrderIndex } from './order-index.ts';
 import { TradeHistory } from './trade-history.ts';
 
-const ordering = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
+const orderActions = new Set<OperationAction>(['placeOrder', 'modifyOrder', 'closePosition', 'cancelOrder']);
 
 /** Rejected by the owner, or withdrawn by its agent. */
-const isTakenBack = ({ results }: GitCommit<WireOrder>): boolean =>
+const isRejectedOrWithdrawn = ({ results }: GitCommit<WireOrder>): boolean =>
   results.length > 0 && results.every(({ status }) => status === 'user-rejected' || status === 'withdrawn');
 
 /** The broker did not take it, or may not have. */
-export const isRefused = ({ status }: Pick<OperationResult, 'status'>): boolean => status === 'rejected' || status === 'unknown';
+export const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>): boolean => status === 'rejected' || status === 'unknown';
 
 /** The commits of a ledger and all that they tell. A new one costs the same, however many came before it. */
 export class LedgerHistory {
   readonly commits: GitCommit<WireOrder>[] = [];
   /** Those with an order that was refused. */
-  readonly withRefusals: GitCommit<WireOrder>[] = [];
+  readonly commitsWithRefusals: GitCommit<WireOrder>[] = [];
   readonly orders = new OrderIndex();
   readonly costs = new CostBook();
   readonly orderHistory = new OrderHistory(this.orders);
@@ -39,8 +39,8 @@ export class LedgerHistory {
 
   add(commit: GitCommit<WireOrder>): void {
     this.commits.push(commit);
-    if (commit.results.some(isRefused)) this.withRefusals.push(commit);
-    if (commit.operations.some(({ action }) => ordering.has(action)) && !isTakenBack(commit)) this.lastApproved = commit;
+    if (commit.results.some(isRefusedOrUnknown)) this.commitsWithRefusals.push(commit);
+    if (commit.operations.some(({ action }) => orderActions.has(action)) && !isRejectedOrWithdrawn(commit)) this.lastApproved = commit;
     this.orders.add(commit);
     this.costs.add(commit);
     this.orderHistory.add(commit);

@@ -15,7 +15,7 @@ import type {
 import { commitLog, type LogOptions } from './commit-log.ts';
 import { reviveDecimals } from './commit-record.ts';
 import type { CostBasis } from './cost-basis.ts';
-import { isRefused, type LedgerHistory } from './ledger-history.ts';
+import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
 import { isUnpriced, type EndedOrder } from './order-index.ts';
 
 /** How long a holding that changes may be the work of an order that has ended or was replaced; some brokers never tell its fill. */
@@ -47,11 +47,11 @@ export class LedgerReader {
   }
 
   getPendingOrderIds(): PendingOrderRef[] {
-    return this.history.orders.pending(this.#lateFillStart);
+    return this.history.orders.pendingRefs(this.#lateFillStart);
   }
 
   /** An order as the ledger heard of it last. */
-  getWaitingOrder(orderId: string): Pick<OpenOrder, 'contract' | 'order' | 'tpsl'> | undefined {
+  getLastRecordedOrder(orderId: string): Pick<OpenOrder, 'contract' | 'order' | 'tpsl'> | undefined {
     for (const { operations, results, stateAfter } of this.history.commits.toReversed()) {
       const sent = operations[results.findIndex((result) => result.orderId === orderId)];
       const order = stateAfter.pendingOrders.find((open) => open.orderId === orderId) ?? (sent && 'order' in sent ? sent : undefined);
@@ -70,13 +70,13 @@ export class LedgerReader {
   }
 
   /** The order that has to fill before this exit protects anything. */
-  entryOf(orderId: string): string | undefined {
-    return this.history.orders.entryOf(orderId);
+  entryOrderId(orderId: string): string | undefined {
+    return this.history.orders.entryOrderId(orderId);
   }
 
   /** Orders that ended within a day, and of which the broker may still tell something else. */
   getEndedOrders(): EndedOrder[] {
-    return this.history.orders.ended(new Date(this.clock.now() - dayMs).toISOString());
+    return this.history.orders.endedSince(new Date(this.clock.now() - dayMs).toISOString());
   }
 
   /** Those that ended a short while ago, and whose fill the broker has not told yet. */
@@ -95,8 +95,8 @@ export class LedgerReader {
   }
 
   /** Names what a trade of the instrument changes. */
-  holdingOf(contract: Partial<Contract>): string {
-    return this.history.costs.holdingOf(contract);
+  holdingKey(contract: Partial<Contract>): string {
+    return this.history.costs.holdingKey(contract);
   }
 
   exportState(): GitExportState {
@@ -127,21 +127,21 @@ export class LedgerReader {
   }
 
   /** The commit of this hash, or the one that an order of this name was sent in. */
-  show(name: string): GitCommit<WireOrder> | null {
-    const isNamed = (operation: Operation<WireOrder>) => 'clientOrderId' in operation && operation.clientOrderId === name;
-    return this.history.commits.find(({ hash, operations }) => hash === name || operations.some(isNamed)) ?? null;
+  show(hashOrClientOrderId: string): GitCommit<WireOrder> | null {
+    const isNamed = (operation: Operation<WireOrder>) => 'clientOrderId' in operation && operation.clientOrderId === hashOrClientOrderId;
+    return this.history.commits.find(({ hash, operations }) => hash === hashOrClientOrderId || operations.some(isNamed)) ?? null;
   }
 
   /** What the broker did not take within a day, or since the last commit that was to go out. Newest first. */
   protected refusals(): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
-    const { lastApproved, withRefusals } = this.history;
+    const { lastApproved, commitsWithRefusals } = this.history;
     const dayAgo = new Date(this.clock.now() - dayMs).toISOString();
     const since = lastApproved && lastApproved.timestamp < dayAgo ? lastApproved.timestamp : dayAgo;
     const refused: RefusedCommit[] = [];
-    for (let index = withRefusals.length - 1; index >= 0; index -= 1) {
-      const commit = withRefusals[index];
+    for (let index = commitsWithRefusals.length - 1; index >= 0; index -= 1) {
+      const commit = commitsWithRefusals[index];
       if (commit === undefined || commit.timestamp < since) break;
-      const operations = this.#refusedOf(commit);
+      const operations = this.#refusedOperations(commit);
       if (operations.length === 0) continue;
       if (refused.length === maxRefused) return { refused, refusedBefore: true };
       const { hash, message, timestamp } = commit;
@@ -151,12 +151,12 @@ export class LedgerReader {
   }
 
   /** An order that was taken first and refused later is told by the commit that heard of it. */
-  #refusedOf(commit: GitCommit<WireOrder>): string[] {
+  #refusedOperations(commit: GitCommit<WireOrder>): string[] {
     const [entry] = this.log({}, [commit]);
     return (entry?.operations ?? []).flatMap(({ change }, index) => {
       const [operation, result] = [commit.operations[index] ?? commit.operations[0], commit.results[index]];
       if (!operation || !result || !change) return [];
-      return isRefused(result) && isRefused(this.history.orders.newestResult(operation, result)) ? [change] : [];
+      return isRefusedOrUnknown(result) && isRefusedOrUnknown(this.history.orders.newestResult(operation, result)) ? [change] : [];
     });
   }
 

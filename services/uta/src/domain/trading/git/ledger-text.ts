@@ -6,15 +6,15 @@ import type { GitCommit, GitExportState, WireOrder } from '@corvask/uta-protocol
 const blockLength = 1 << 16;
 /** A damaged file may go on for ever without the end of one. */
 const maxCommitLength = 1 << 25;
-const opening = '{\n  "commits": [';
+const fileStart = '{\n  "commits": [';
 const commitEnd = '\n    }';
 
 /** The text of a ledger file. That of a commit is made once, so writing a long ledger costs the disk and not the process. */
 export class LedgerText {
   readonly #blocks: Buffer[] = [];
-  #open = opening;
+  #lastBlock = fileStart;
   #head: string | null = null;
-  count = 0;
+  commitCount = 0;
   /** About as many bytes as the file has. */
   size = 0;
 
@@ -25,19 +25,19 @@ export class LedgerText {
 
   /** Takes a commit in the words of the file that it was read from. */
   addText(text: string, hash: string): void {
-    this.#open += this.count === 0 ? text : `,${text}`;
+    this.#lastBlock += this.commitCount === 0 ? text : `,${text}`;
     this.#head = hash;
-    this.count += 1;
+    this.commitCount += 1;
     this.size += text.length;
-    if (this.#open.length < blockLength) return;
-    this.#blocks.push(Buffer.from(this.#open));
-    this.#open = '';
+    if (this.#lastBlock.length < blockLength) return;
+    this.#blocks.push(Buffer.from(this.#lastBlock));
+    this.#lastBlock = '';
   }
 
   /** The file as it should be now, in pieces; later commits change none of them. */
   parts(): Uint8Array[] {
-    const end = `${this.count === 0 ? '' : '\n  '}],\n  "head": ${JSON.stringify(this.#head)}\n}`;
-    return [...this.#blocks, Buffer.from(this.#open + end)];
+    const end = `${this.commitCount === 0 ? '' : '\n  '}],\n  "head": ${JSON.stringify(this.#head)}\n}`;
+    return [...this.#blocks, Buffer.from(this.#lastBlock + end)];
   }
 }
 
@@ -59,14 +59,14 @@ export interface StoredLedger {
 export async function readLedger(path: string): Promise<StoredLedger> {
   closeSync(openForeignFile(path)); // a pipe would never end
   try {
-    return await readPieces(path);
+    return await readInPieces(path);
   } catch (error) {
     if (!(error instanceof SyntaxError)) throw error;
-    return wholeLedger(await readFile(path, 'utf8'), path); // it only begins like one of ours
+    return parseWholeLedger(await readFile(path, 'utf8'), path); // it only begins like one of ours
   }
 }
 
-async function readPieces(path: string): Promise<StoredLedger> {
+async function readInPieces(path: string): Promise<StoredLedger> {
   const text = new LedgerText();
   const commits: GitCommit<WireOrder>[] = [];
   let rest = '';
@@ -74,10 +74,10 @@ async function readPieces(path: string): Promise<StoredLedger> {
   for await (const piece of createReadStream(path, { encoding: 'utf8', highWaterMark: 1 << 20 })) {
     rest += String(piece);
     if (!inCommits) {
-      if (rest.length <= opening.length) continue;
-      if (!rest.startsWith(`${opening}\n`)) return wholeLedger(await readFile(path, 'utf8'), path); // another program wrote it in another form
+      if (rest.length <= fileStart.length) continue;
+      if (!rest.startsWith(`${fileStart}\n`)) return parseWholeLedger(await readFile(path, 'utf8'), path); // another program wrote it in another form
       inCommits = true;
-      rest = rest.slice(opening.length);
+      rest = rest.slice(fileStart.length);
     }
     // No text within a commit holds a line break, so its last brace is the only one with this indentation.
     const whole = rest.split(`${commitEnd},`);
@@ -89,13 +89,13 @@ async function readPieces(path: string): Promise<StoredLedger> {
       text.addText(start + commitEnd, commit.hash);
     }
   }
-  if (!inCommits) return wholeLedger(rest, path);
+  if (!inCommits) return parseWholeLedger(rest, path);
   const last = JSON.parse(`{"commits":[${rest}`) as GitExportState;
   for (const commit of last.commits) text.add(commit);
   return { state: { ...last, commits: [...commits, ...last.commits] }, text };
 }
 
-function wholeLedger(json: string, path: string): StoredLedger {
+function parseWholeLedger(json: string, path: string): StoredLedger {
   const state = (JSON.parse(json) as GitExportState | null) ?? undefined;
   if (state && !Array.isArray(state.commits)) throw new NoLedgerError(path);
   const text = new LedgerText();

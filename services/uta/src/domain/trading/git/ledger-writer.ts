@@ -10,7 +10,7 @@ import type { GitCommit, GitExportState, OperationResult, WireOrder } from '@cor
 import { storedCommit } from './commit-record.ts';
 import { readLedger, type LedgerText } from './ledger-text.ts';
 import { isSafeToRepeat } from './operation-sending.ts';
-import type { JournalLine, PushJournal, StartedPush } from './push-journal.ts';
+import type { JournalLine, PushJournal, UnsentCommit } from './push-journal.ts';
 
 /** While a ledger has fewer bytes, its file is there when a write answers. */
 const maxSmallLedgerSize = 1 << 18;
@@ -55,26 +55,26 @@ export class LedgerWriter implements PushJournal {
   #replacedReason: string | undefined;
   #journal: JsonLinesWriter;
   /** The newest commits, which the journal keeps although the file has them. */
-  #recent: Extract<JournalLine, { commit: unknown }>[] = [];
-  #journalSince = 0;
-  #waiting: { waiting: StartedPush } | undefined;
+  #recentLines: Extract<JournalLine, { commit: unknown }>[] = [];
+  #journalShortenedAt = 0;
+  #waiting: { waiting: UnsentCommit } | undefined;
   /** How many lines of the journal tell of commits that waited. */
   #pendingNotes = 0;
   /** What goes out beside a push, by its hash. */
-  readonly #besidePush = new Map<string, { aside: StartedPush }>();
+  readonly #besidePush = new Map<string, { aside: UnsentCommit }>();
   readonly #writes = new WriteQueue();
   /** Results that go out with the next line, or alone if none comes at once. */
-  #results: JournalLine[] = [];
+  #unwrittenResults: JournalLine[] = [];
   /** The push that is running. */
-  #push: string | undefined;
+  #runningPushHash: string | undefined;
   #waitingWrite: Promise<void> | undefined;
-  #cancelFollowing: (() => void) | undefined;
+  #cancelReplacement: (() => void) | undefined;
   #pauseMs = minPauseMs;
   /** How many commits the file holds, and up to which one the journal goes on. */
-  #inFile: number;
+  #countInFile: number;
   /** How much text the file holds. */
   #sizeInFile: number;
-  #inJournal: number;
+  #countInJournal: number;
   /** The journal lacks something, so the whole file must be written before anything else. */
   #isJournalIncomplete = false;
   #closed = false;
@@ -85,24 +85,24 @@ export class LedgerWriter implements PushJournal {
     this.#text = options.text;
     this.#path = options.path;
     this.#fileStamp = options.stamp;
-    this.#inFile = this.#text.count;
+    this.#countInFile = this.#text.commitCount;
     this.#sizeInFile = this.#text.size;
     for (const [index, commit] of options.stored.entries()) this.#rememberLine({ commit, index });
     for (const commit of options.journalled) this.#add(commit);
-    this.#inJournal = this.#text.count;
+    this.#countInJournal = this.#text.commitCount;
     this.#journal = journalAt(options.journalPath);
   }
 
   async write({ commits }: GitExportState): Promise<void> {
     this.#assertOpen();
     const lines: JournalLine[] = [];
-    for (const commit of commits.slice(this.#text.count)) {
+    for (const commit of commits.slice(this.#text.commitCount)) {
       lines.push(this.#add(commit));
       if (commit.hash === this.#waiting?.waiting.hash) this.#waiting = undefined;
       this.#besidePush.delete(commit.hash);
-      if (commit.hash === this.#push) {
-        this.#push = undefined;
-        this.#results = []; // the commit holds them
+      if (commit.hash === this.#runningPushHash) {
+        this.#runningPushHash = undefined;
+        this.#unwrittenResults = []; // the commit holds them
       }
     }
     if (this.#isJournalIncomplete || this.#text.size < maxSmallLedgerSize) {
@@ -114,46 +114,46 @@ export class LedgerWriter implements PushJournal {
       await this.#options.reserve.reserve();
       return;
     }
-    const { count } = this.#text;
+    const { commitCount } = this.#text;
     await this.#append(...lines);
     await this.#options.reserve.reserve();
-    this.#inJournal = Math.max(this.#inJournal, count);
+    this.#countInJournal = Math.max(this.#countInJournal, commitCount);
     if (this.#text.size - this.#sizeInFile >= maxJournalledShare * this.#sizeInFile) this.#replaceFileSoon();
   }
 
-  notePending(waiting: StartedPush | undefined): void {
+  notePending(waiting: UnsentCommit | undefined): void {
     this.#waiting = waiting && { waiting };
     this.#append(this.#waiting ?? { waiting: null }).catch(() => undefined); // it can be sent all the same
     this.#pendingNotes += 1;
     if (this.#pendingNotes > maxPendingNotes) this.#replaceFileSoon(); // which shortens the journal
   }
 
-  async beginBesidePush(aside: StartedPush): Promise<void> {
+  async beginBesidePush(aside: UnsentCommit): Promise<void> {
     const line = { aside };
     this.#besidePush.set(aside.hash, line);
     await this.#withRoomFor(aside, () => this.#append(line));
   }
 
-  beginPush(push: StartedPush): Promise<void> {
+  beginPush(push: UnsentCommit): Promise<void> {
     return this.#withRoomFor(push, () => this.#beginPush(push));
   }
 
   /** On a full disk only the owner's way out gets the room that is kept. */
-  #withRoomFor({ operations }: StartedPush, write: () => Promise<void>): Promise<void> {
+  #withRoomFor({ operations }: UnsentCommit, write: () => Promise<void>): Promise<void> {
     return isSafeToRepeat(operations) ? this.#options.reserve.use(write) : write();
   }
 
-  async #beginPush(push: StartedPush): Promise<void> {
+  async #beginPush(push: UnsentCommit): Promise<void> {
     this.#assertOpen();
     await this.#checkFile();
     if (this.#replacedReason !== undefined) throw new Error(this.#replacedReason);
     if (this.#isJournalIncomplete) await this.#replaceFile();
-    this.#push = push.hash;
+    this.#runningPushHash = push.hash;
     try {
-      await this.#append({ push, after: this.#text.count });
+      await this.#append({ push, after: this.#text.commitCount });
       if (this.#waiting?.waiting.hash === push.hash) this.#waiting = undefined;
     } catch (error) {
-      this.#push = undefined;
+      this.#runningPushHash = undefined;
       throw error;
     }
   }
@@ -166,9 +166,9 @@ export class LedgerWriter implements PushJournal {
 
   noteResult(index: number, result: OperationResult): void {
     if (this.#closed) return;
-    this.#results.push({ settled: index, result });
+    this.#unwrittenResults.push({ settled: index, result });
     setImmediate(() => {
-      if (this.#results.length > 0) this.#append().catch(() => undefined); // the next step meets it
+      if (this.#unwrittenResults.length > 0) this.#append().catch(() => undefined); // the next step meets it
     });
   }
 
@@ -185,27 +185,30 @@ export class LedgerWriter implements PushJournal {
   }
 
   async #end(): Promise<void> {
-    const results = this.#results.length > 0 ? this.#append() : undefined;
+    const results = this.#unwrittenResults.length > 0 ? this.#append() : undefined;
     this.#closed = true;
-    this.#cancelFollowing?.();
+    this.#cancelReplacement?.();
     await results?.catch(() => undefined); // what the journal lacks is then "unknown"
     await this.#writes.idle();
-    if (this.#inFile < this.#text.count) {
+    if (this.#countInFile < this.#text.commitCount) {
       await this.#replaceFile().catch((error: unknown) => {
-        if (this.#isJournalIncomplete || this.#inJournal < this.#text.count) throw error;
+        if (this.#isJournalIncomplete || this.#countInJournal < this.#text.commitCount) throw error;
       });
     }
     await this.#journal.idle();
     // When the file is opened again, the journal tells what the file lacks, and what still waits for the owner or the broker.
     const isDone =
-      this.#push === undefined && this.#waiting === undefined && this.#besidePush.size === 0 && this.#inFile === this.#text.count;
+      this.#runningPushHash === undefined &&
+      this.#waiting === undefined &&
+      this.#besidePush.size === 0 &&
+      this.#countInFile === this.#text.commitCount;
     if (isDone) await rm(this.#journal.path, { force: true });
     this.#options.onEnd();
   }
 
   #replaceFileSoon(): void {
     if (this.#closed) return;
-    this.#cancelFollowing ??= systemClock.after(this.#pauseMs, () => {
+    this.#cancelReplacement ??= systemClock.after(this.#pauseMs, () => {
       this.#replaceFile().catch((error: unknown) => this.#options.warn(`the ledger file could not follow: ${errorMessage(error)}`));
     });
   }
@@ -213,9 +216,9 @@ export class LedgerWriter implements PushJournal {
   #replaceFile(): Promise<void> {
     return (this.#waitingWrite ??= this.#writes.run(async () => {
       this.#waitingWrite = undefined;
-      this.#cancelFollowing?.();
-      this.#cancelFollowing = undefined;
-      const { count, size } = this.#text;
+      this.#cancelReplacement?.();
+      this.#cancelReplacement = undefined;
+      const { commitCount, size } = this.#text;
       const started = performance.now();
       try {
         const write = () => writeFileAtomic(this.#path, this.#text.parts(), { mode: 0o600, onlyIf: () => this.#isUntouched() });
@@ -231,9 +234,9 @@ export class LedgerWriter implements PushJournal {
       }
       // Long files are written for a small part of the time only: they share the disk with the journal.
       this.#pauseMs = Math.max(minPauseMs, 10 * (performance.now() - started));
-      this.#inFile = count;
+      this.#countInFile = commitCount;
       this.#sizeInFile = size;
-      if (count < this.#text.count) return;
+      if (commitCount < this.#text.commitCount) return;
       this.#isJournalIncomplete = false;
       this.#shortenJournal();
     }));
@@ -241,18 +244,18 @@ export class LedgerWriter implements PushJournal {
 
   #shortenJournal(): void {
     const now = systemClock.now();
-    const isShort = now - this.#journalSince < journalKeptMs && this.#pendingNotes <= maxPendingNotes;
-    if (this.#push !== undefined || isShort) return;
-    this.#journalSince = now;
+    const isShort = now - this.#journalShortenedAt < journalKeptMs && this.#pendingNotes <= maxPendingNotes;
+    if (this.#runningPushHash !== undefined || isShort) return;
+    this.#journalShortenedAt = now;
     this.#pendingNotes = 0;
-    this.#recent = this.#recent.filter(({ commit }) => now - Date.parse(commit.timestamp) < journalKeptMs);
+    this.#recentLines = this.#recentLines.filter(({ commit }) => now - Date.parse(commit.timestamp) < journalKeptMs);
     this.#journal
-      .replace([...this.#recent, ...this.#besidePush.values(), ...(this.#waiting ? [this.#waiting] : [])])
+      .replace([...this.#recentLines, ...this.#besidePush.values(), ...(this.#waiting ? [this.#waiting] : [])])
       .catch(() => undefined); // old lines do no harm
   }
 
   #add(commit: GitCommit<WireOrder>): JournalLine {
-    const line = { commit: storedCommit(commit), index: this.#text.count };
+    const line = { commit: storedCommit(commit), index: this.#text.commitCount };
     this.#text.add(line.commit);
     this.#rememberLine(line);
     return line;
@@ -260,7 +263,7 @@ export class LedgerWriter implements PushJournal {
 
   #rememberLine(line: Extract<JournalLine, { commit: unknown }>): void {
     this.#hashes.push(line.commit.hash);
-    this.#recent.push(line);
+    this.#recentLines.push(line);
   }
 
   #isUntouched(): boolean {
@@ -280,20 +283,20 @@ export class LedgerWriter implements PushJournal {
     }
     this.#path = `${this.#options.path}.own-${systemClock.now()}`;
     this.#journal = journalAt(`${this.#path}.journal`);
-    this.#inFile = 0;
-    const kept = this.#text.count > 0 ? ` What this account has recorded itself is kept as ${this.#path}.` : '';
+    this.#countInFile = 0;
+    const kept = this.#text.commitCount > 0 ? ` What this account has recorded itself is kept as ${this.#path}.` : '';
     this.#replacedReason = `Another program has put a ledger in the place of this account's own.${kept}`;
     this.#options.onReplaced(this.#replacedReason);
   }
 
   async #append(...lines: JournalLine[]): Promise<void> {
     this.#assertOpen();
-    const results = this.#results;
-    this.#results = [];
+    const results = this.#unwrittenResults;
+    this.#unwrittenResults = [];
     try {
       await Promise.all([...results, ...lines].map((line) => this.#journal.append(line)));
     } catch (error) {
-      this.#results = [...results, ...this.#results];
+      this.#unwrittenResults = [...results, ...this.#unwrittenResults];
       // What did not begin need not be told.
       if ([...results, ...lines].some((line) => 'settled' in line || 'commit' in line)) {
         this.#isJournalIncomplete = true;

@@ -11,7 +11,7 @@ import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
-import { balanceDifferenceCommit } from './own-commits.ts';
+import { balanceDifferenceCommit } from './observation-commits.ts';
 import { placing, simulatedLedger, stateOf } from './simulated-ledger-fixture.ts';
 import type { TradingGit } from './trading-git.ts';
 

@@ -4,7 +4,7 @@ import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import { isOutcomeUnknown, type OperationAction, type OperationResult, type OperationStatus } from '@corvask/uta-protocol/ledger.ts';
 import { throughJson } from './commit-record.ts';
 
-const statusOf: Record<string, OperationStatus> = { Filled: 'filled', Cancelled: 'cancelled', Inactive: 'rejected' };
+const statusByBrokerStatus: Record<string, OperationStatus> = { Filled: 'filled', Cancelled: 'cancelled', Inactive: 'rejected' };
 
 /** Some venues take an order and then refuse it. */
 export const isAccepted = ({ success, status }: OperationResult): boolean => success && status !== 'rejected';
@@ -20,11 +20,11 @@ export const failedResult = (action: OperationAction, error: string): OperationR
 export function parseOperationResult(action: OperationAction, answer: unknown): OperationResult {
   const raw = storable(answer);
   if (!isRecord(raw)) return { ...failedResult(action, 'Invalid response from trading engine'), ...(raw !== undefined && { raw }) };
-  if (raw['success'] !== true) return { ...failedResult(action, text(raw['error']) ?? 'Unknown error'), raw };
+  if (raw['success'] !== true) return { ...failedResult(action, nonEmptyText(raw['error']) ?? 'Unknown error'), raw };
   const orderState = raw['orderState'] as OpenOrder['orderState'] | undefined;
-  const orderId = text(raw['orderId']);
+  const orderId = nonEmptyText(raw['orderId']);
   const legs = legsOf(raw['legs']);
-  const status = statusOf[orderState?.status ?? ''] ?? 'submitted';
+  const status = statusByBrokerStatus[orderState?.status ?? ''] ?? 'submitted';
   // An order's fill counts once, so what a working one has filled so far would hide the rest.
   const filledQty = status === 'submitted' ? undefined : decimalText(raw['filledQty']);
   const filledPrice = status === 'submitted' ? undefined : decimalText(raw['filledPrice']);
@@ -42,20 +42,20 @@ export function parseOperationResult(action: OperationAction, answer: unknown): 
   };
 }
 
-const text = (value: unknown): string | undefined =>
+const nonEmptyText = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : typeof value === 'number' ? String(value) : undefined;
 
 /** The orders that came with this one. Those without an id are left out: the ledger could not follow them. */
 function legsOf(value: unknown): OrderLeg[] {
   if (!Array.isArray(value)) return [];
   return value.flatMap((leg: unknown): OrderLeg[] => {
-    const orderId = isRecord(leg) ? text(leg['orderId']) : undefined;
+    const orderId = isRecord(leg) ? nonEmptyText(leg['orderId']) : undefined;
     return orderId === undefined ? [] : [{ ...(leg as OrderLeg), orderId }];
   });
 }
 
 /** Plain decimal text; an order that has gone out is never lost over an unreadable price. */
-const decimalText = (value: unknown): string | undefined => decimalIfSet(text(value))?.toFixed();
+const decimalText = (value: unknown): string | undefined => decimalIfSet(nonEmptyText(value))?.toFixed();
 
 /** The answer as the ledger can store it. Some engines add objects that lead back to themselves: those fields are dropped. */
 function storable(answer: unknown): unknown {

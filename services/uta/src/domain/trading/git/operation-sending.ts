@@ -26,7 +26,7 @@ export interface SendingConfig extends ReplacementReadings {
   journal?: PushJournal;
 }
 
-interface Approved {
+interface ApprovedOperations {
   operations: readonly Operation[];
   /** Which of them take the place of others. */
   replacements: readonly Replacement[];
@@ -36,8 +36,8 @@ interface Approved {
   hasSlept: () => boolean;
   /** Whether the owner has traded the same himself since the commit was made or approved. What is left of it was decided without that. */
   wasTradedMeanwhile: (holding: string) => boolean;
-  /** Waited for between two operations. */
-  giveWay?: (() => Promise<void>) | undefined;
+  /** Runs between two operations, and the next one waits for it. */
+  betweenOperations?: (() => Promise<void>) | undefined;
 }
 
 /**
@@ -51,8 +51,8 @@ export const isSafeToRepeat = (operations: readonly (Operation | Operation<WireO
  * When the account is closed, the disk fails or the computer sleeps, the rest stays here. So does what the rule for replaced orders keeps
  * back. Once a position has lost a stop for an order to come, that change goes on while the account closes and after a sleep.
  */
-export async function sendOperations(config: SendingConfig, approved: Approved): Promise<OperationResult[]> {
-  const { operations, isClosed, hasSlept, giveWay } = approved;
+export async function sendOperations(config: SendingConfig, approved: ApprovedOperations): Promise<OperationResult[]> {
+  const { operations, isClosed, hasSlept, betweenOperations } = approved;
   const { journal } = config;
   const replacements = new Replacements(config, operations, approved.replacements);
   const results: OperationResult[] = [];
@@ -68,7 +68,7 @@ export async function sendOperations(config: SendingConfig, approved: Approved):
   };
   let stopped: string | undefined;
   for (const [index, operation] of operations.entries()) {
-    if (index > 0) await giveWay?.();
+    if (index > 0) await betweenOperations?.();
     stopped ??= await recordSending(index);
     if (stopped !== undefined) {
       results.push(failedResult(operation.action, `Not sent: ${stopped}.`));

@@ -1,7 +1,7 @@
 import type { OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { closeSide, orderSide } from './fills.ts';
-import { newestFirst, toHistoryContract } from './history-contract.ts';
+import { newestFirst, toHistoryContract } from './history-rows.ts';
 import { OrderHelper } from './order-helper.ts';
 import type { LedgerOrder, OrderIndex } from './order-index.ts';
 
@@ -16,7 +16,7 @@ export class OrderHistory {
   readonly #byId = new Map<string, OrderHistoryEntry>();
   readonly #withoutId = new Set<OrderHistoryEntry>();
   /** By what they were sent under: an order whose answer was lost may be found later. */
-  readonly #sent = new Map<string, OrderHistoryEntry>();
+  readonly #unansweredByClientId = new Map<string, OrderHistoryEntry>();
   #previousCommit: GitCommit<WireOrder> | undefined;
 
   /** `orders` has each commit before it comes here. */
@@ -63,7 +63,7 @@ export class OrderHistory {
       } else if ('contract' in operation) {
         const { clientOrderId = '' } = operation;
         let row = orderRow(operation, result, commit, this.#previousCommit);
-        const lost = this.#sent.get(clientOrderId);
+        const lost = this.#unansweredByClientId.get(clientOrderId);
         if (lost !== undefined && row.orderId !== undefined) {
           const { error: _, status: _unknown, ...own } = lost;
           const known = this.#byId.get(row.orderId) ?? row; // it may have been taken for a foreign one
@@ -72,7 +72,7 @@ export class OrderHistory {
         }
         if (row.orderId === undefined) {
           this.#withoutId.add(row);
-          if (clientOrderId) this.#sent.set(clientOrderId, row);
+          if (clientOrderId) this.#unansweredByClientId.set(clientOrderId, row);
         } else this.#byId.set(row.orderId, row);
       }
     }

@@ -25,14 +25,14 @@ export interface EndedOrder extends PendingOrderRef {
 
 interface IndexedOrder {
   /** Place in the order of first appearance. */
-  position: number;
+  sequence: number;
   ref: PendingOrderRef;
   /** As it was placed or found, with what was changed since. */
-  placed?: LedgerOrder;
+  ledgerOrder?: LedgerOrder;
   /** The newest that the commits tell of it. */
-  knownResult?: OperationResult;
+  lastResult?: OperationResult;
   /** The order that has taken its place. */
-  next?: IndexedOrder;
+  successor?: IndexedOrder;
   /** For an exit: the order that it came with. */
   entry?: IndexedOrder;
   /** A cancellation has gone out for it. */
@@ -51,31 +51,31 @@ export class OrderIndex {
   /** By what names an order by its id alone: the order as it was then. */
   readonly #ordersNamedIn = new WeakMap<Operation<WireOrder> | OperationResult, LedgerOrder>();
   /** By what they were sent under: an order whose answer was lost may be found later. */
-  readonly #sent = new Map<string, IndexedOrder>();
+  readonly #byClientOrderId = new Map<string, IndexedOrder>();
 
   get orderIds(): ReadonlySet<string> {
     return this.#orderIds;
   }
 
   /** Working as far as the ledger knows, or replaced since then, which may have filled a part before. Oldest first. */
-  pending(since: string): PendingOrderRef[] {
+  pendingRefs(since: string): PendingOrderRef[] {
     for (const [order, replacedAt] of this.#replaced) {
       if (replacedAt >= since) continue;
       this.#replaced.delete(order);
       this.#pending.delete(order);
     }
-    return [...this.#pending].toSorted((a, b) => a.position - b.position).map(({ ref }) => ({ ...ref }));
+    return [...this.#pending].toSorted((a, b) => a.sequence - b.sequence).map(({ ref }) => ({ ...ref }));
   }
 
   /** The orders that may still work, as they were placed, with what was changed since. */
-  waiting(): (LedgerOrder & { orderId: string })[] {
+  workingOrders(): (LedgerOrder & { orderId: string })[] {
     return [...this.#pending].flatMap((order) =>
-      order.placed && !this.#replaced.has(order) ? [{ ...order.placed, orderId: order.ref.orderId }] : [],
+      order.ledgerOrder && !this.#replaced.has(order) ? [{ ...order.ledgerOrder, orderId: order.ref.orderId }] : [],
     );
   }
 
   /** Ended since then, unless they were filled and the broker has told it all. */
-  ended(since: string): EndedOrder[] {
+  endedSince(since: string): EndedOrder[] {
     for (const [order, endedAt] of this.#ended) if (endedAt < since) this.#ended.delete(order);
     return [...this.#ended.keys()].flatMap(({ ref }) => this.endedOrder(ref.orderId) ?? []);
   }
@@ -83,15 +83,15 @@ export class OrderIndex {
   /** An order that has ended as far as the ledger knows. Nothing when another one has taken its place. */
   endedOrder(orderId: string): EndedOrder | undefined {
     const order = this.#orders.get(orderId);
-    if (order?.knownResult === undefined || order.next !== undefined || this.#pending.has(order)) return undefined;
-    return { ...order.ref, endedAt: this.#ended.get(order) ?? '', result: order.knownResult };
+    if (order?.lastResult === undefined || order.successor !== undefined || this.#pending.has(order)) return undefined;
+    return { ...order.ref, endedAt: this.#ended.get(order) ?? '', result: order.lastResult };
   }
 
   /** Whether the broker has ended an order that was valid for a day only. Whether that day was over isn't known. */
   isExpired(orderId: string | undefined): boolean {
-    const { knownResult, placed, wasCancelledHere } = this.#orders.get(orderId ?? '') ?? {};
-    const isEndedThere = knownResult?.status === 'cancelled' && knownResult.action === 'syncOrders';
-    return isEndedThere && placed?.order.tif === 'DAY' && wasCancelledHere === undefined;
+    const { lastResult, ledgerOrder, wasCancelledHere } = this.#orders.get(orderId ?? '') ?? {};
+    const isEndedThere = lastResult?.status === 'cancelled' && lastResult.action === 'syncOrders';
+    return isEndedThere && ledgerOrder?.order.tif === 'DAY' && wasCancelledHere === undefined;
   }
 
   /** The order that a cancellation, a change, or a result of a synchronisation is about. */
@@ -100,14 +100,14 @@ export class OrderIndex {
   }
 
   /** An order as it was placed, with what was changed since. */
-  placed(orderId: string): LedgerOrder | undefined {
-    return this.#orders.get(orderId)?.placed;
+  ledgerOrder(orderId: string): LedgerOrder | undefined {
+    return this.#orders.get(orderId)?.ledgerOrder;
   }
 
   /** The order that has taken the place of this one, where a change has made a new one of it. */
   newestOrderId(orderId: string): string {
     let order = this.#orders.get(orderId);
-    while (order?.next) order = order.next;
+    while (order?.successor) order = order.successor;
     return order?.ref.orderId ?? orderId;
   }
 
@@ -117,19 +117,20 @@ export class OrderIndex {
   }
 
   /** What an exit waits for: it protects nothing before that order has filled, and ends with it. */
-  entryOf(orderId: string): string | undefined {
+  entryOrderId(orderId: string): string | undefined {
     let entry = this.#orders.get(orderId)?.entry;
-    while (entry?.next) entry = entry.next;
+    while (entry?.successor) entry = entry.successor;
     return entry && this.#pending.has(entry) ? entry.ref.orderId : undefined;
   }
 
   /** The result with what has become of its order since. */
   newestResult(operation: Operation<WireOrder>, result: OperationResult): OperationResult {
     if (result.status !== 'submitted' && result.status !== 'unknown') return result;
-    let order = this.#orders.get(result.orderId ?? '') ?? this.#sent.get(('clientOrderId' in operation && operation.clientOrderId) || '');
-    while (order?.next) order = order.next;
-    if (order?.knownResult === undefined) return result;
-    const { status, filledQty, filledPrice } = order.knownResult;
+    let order =
+      this.#orders.get(result.orderId ?? '') ?? this.#byClientOrderId.get(('clientOrderId' in operation && operation.clientOrderId) || '');
+    while (order?.successor) order = order.successor;
+    if (order?.lastResult === undefined) return result;
+    const { status, filledQty, filledPrice } = order.lastResult;
     return { ...result, status, ...(filledQty && { filledQty }), ...(filledPrice && { filledPrice }) };
   }
 
@@ -139,7 +140,7 @@ export class OrderIndex {
       const operation = operations[index] ?? operations[0];
       if (operation === undefined) continue;
       const instrument = this.#instrumentOf(operation);
-      const before = this.#orders.get(('orderId' in operation ? operation.orderId : result.orderId) ?? '')?.placed;
+      const before = this.#orders.get(('orderId' in operation ? operation.orderId : result.orderId) ?? '')?.ledgerOrder;
       if (before) this.#ordersNamedIn.set('orderId' in operation ? operation : result, before);
       const cancelled =
         operation.action === 'cancelOrder' && result.status !== 'rejected' ? this.#orders.get(operation.orderId) : undefined;
@@ -147,14 +148,15 @@ export class OrderIndex {
       if (result.orderId) {
         const order = this.#findOrAdd(result.orderId, instrument);
         const placed = placementOf(operation, before);
-        if (placed) order.placed = placed;
-        if (result.success) order.knownResult = result;
-        if (operation.action === 'observeExternalOrder' && operation.clientOrderId) this.#sent.set(operation.clientOrderId, order);
+        if (placed) order.ledgerOrder = placed;
+        if (result.success) order.lastResult = result;
+        if (operation.action === 'observeExternalOrder' && operation.clientOrderId)
+          this.#byClientOrderId.set(operation.clientOrderId, order);
         const changed = operation.action === 'modifyOrder' && result.status !== 'rejected' && this.#orders.get(operation.orderId);
         if (changed) this.#replaced.set(changed, timestamp);
         if (changed && changed !== order) {
-          changed.next = order;
-          delete order.next; // whatever a venue answers, the way to the newest one ends
+          changed.successor = order;
+          delete order.successor; // whatever a venue answers, the way to the newest one ends
         }
         this.#replaced.delete(order);
         if (result.status === 'submitted') this.#pending.add(order);
@@ -165,8 +167,8 @@ export class OrderIndex {
       for (const leg of result.legs ?? []) {
         if (!leg.orderId || named.has(leg.orderId)) continue;
         const order = this.#findOrAdd(leg.orderId, instrument);
-        const exit = exitOf(operation, leg);
-        if (exit) order.placed ??= exit;
+        const exit = exitPlacedWith(operation, leg);
+        if (exit) order.ledgerOrder ??= exit;
         const entry = this.#orders.get(result.orderId ?? '');
         if (entry) order.entry = entry;
         this.#pending.add(order);
@@ -177,7 +179,7 @@ export class OrderIndex {
   #findOrAdd(orderId: string, instrument: Instrument): IndexedOrder {
     let order = this.#orders.get(orderId);
     if (order === undefined) {
-      order = { position: this.#orders.size, ref: { ...instrument, orderId } };
+      order = { sequence: this.#orders.size, ref: { ...instrument, orderId } };
       this.#orders.set(orderId, order);
       this.#orderIds.add(orderId);
     }
@@ -202,7 +204,7 @@ function placementOf(operation: Operation<WireOrder>, before: LedgerOrder | unde
 }
 
 /** An exit as it went out with its order. Some venues keep both as one. */
-function exitOf(operation: Operation<WireOrder>, { kind }: OrderLeg): LedgerOrder | undefined {
+function exitPlacedWith(operation: Operation<WireOrder>, { kind }: OrderLeg): LedgerOrder | undefined {
   if (operation.action !== 'placeOrder') return undefined;
   const { contract, order, tpsl } = operation;
   const profit = kind === 'stopLoss' ? undefined : tpsl?.takeProfit;

@@ -32,13 +32,13 @@ const percentOf = (part: Decimal, whole: Decimal): Decimal => (whole.gt(0) ? par
 /** What the account counts in, and what a unit of the positions' other currencies is worth there. */
 interface AccountMoney {
   currency: string;
-  worths: ReadonlyMap<string, Decimal>;
+  currencyWorths: ReadonlyMap<string, Decimal>;
 }
 
 export function simulatePriceChange(
   state: GitState,
   changes: PriceChange[],
-  { currency, worths }: AccountMoney = { currency: 'USD', worths: new Map() },
+  { currency, currencyWorths }: AccountMoney = { currency: 'USD', currencyWorths: new Map() },
 ): PriceSimulationResult {
   const equity = new Decimal(state.netLiquidation);
   const unrealized = new Decimal(state.unrealizedPnL);
@@ -76,8 +76,10 @@ export function simulatePriceChange(
     }
   }
 
-  const simulated = positions.map((position) => simulate(position, newPrices.get(position)));
-  const differences = simulated.map(({ pnlChange }, index) => new Decimal(pnlChange).times(worths.get(positions[index]!.currency) ?? 1));
+  const simulated = positions.map((position) => simulatedRow(position, newPrices.get(position)));
+  const differences = simulated.map(({ pnlChange }, index) =>
+    new Decimal(pnlChange).times(currencyWorths.get(positions[index]!.currency) ?? 1),
+  );
   const difference = Decimal.sum(...differences);
   return {
     success: true,
@@ -97,7 +99,7 @@ function currentRow(position: Position): CurrentPosition {
   return { symbol: symbolOf(position), side, qty: quantity.toString(), avgCost, marketPrice, unrealizedPnL, marketValue };
 }
 
-function simulate(position: Position, newPrice: Decimal | undefined): SimulatedPosition {
+function simulatedRow(position: Position, newPrice: Decimal | undefined): SimulatedPosition {
   const { side, quantity, avgCost } = position;
   const market = new Decimal(position.marketPrice);
   const price = newPrice ?? market;

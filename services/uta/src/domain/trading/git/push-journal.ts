@@ -8,7 +8,7 @@ import { OrderIndex } from './order-index.ts';
 import { withLostExitWarnings } from './replacements.ts';
 
 /** A push as it is before its first operation goes out. */
-export interface StartedPush {
+export interface UnsentCommit {
   hash: string;
   message: string;
   operations: Operation<WireOrder>[];
@@ -18,11 +18,11 @@ export interface StartedPush {
 /** Keeps a running push on disk, so that whatever crashes, no order that may have been sent is forgotten. */
 export interface PushJournal {
   /** What the owner has yet to decide on, if anything. Should that never happen, the next start tells of it. */
-  notePending(commit: StartedPush | undefined): void;
+  notePending(commit: UnsentCommit | undefined): void;
   /** Settles once the disk holds what goes out beside whatever else does. */
-  beginBesidePush(commit: StartedPush): Promise<void>;
+  beginBesidePush(commit: UnsentCommit): Promise<void>;
   /** Settles once the disk holds the push, whose first operation is then sent. */
-  beginPush(push: StartedPush): Promise<void>;
+  beginPush(push: UnsentCommit): Promise<void>;
   /** Settles once the disk holds that operation `index`, not the first one, is about to be sent. */
   noteSending(index: number): Promise<void>;
   noteResult(index: number, result: OperationResult): void;
@@ -32,11 +32,11 @@ export interface PushJournal {
 
 export type JournalLine =
   /** A commit that was prepared, and whose push or refusal comes later if at all. */
-  | { waiting: StartedPush | null }
+  | { waiting: UnsentCommit | null }
   /** What goes out beside a push; other lines may come before its commit. */
-  | { aside: StartedPush }
+  | { aside: UnsentCommit }
   /** The push is about to send its first operation; `after` commits came before it. */
-  | { push: StartedPush; after: number }
+  | { push: UnsentCommit; after: number }
   /** The operation of this index is about to be sent. */
   | { sending: number }
   | { settled: number; result: OperationResult }
@@ -49,11 +49,11 @@ export type JournalLine =
 export async function readJournal(path: string, stored: readonly GitCommit<WireOrder>[]) {
   const commits = [...stored];
   const hashes = new Set(stored.map(({ hash }) => hash));
-  let waiting: StartedPush | null = null;
-  const asides = new Map<string, StartedPush>();
+  let waiting: UnsentCommit | null = null;
+  const asides = new Map<string, UnsentCommit>();
   let isForeign = false;
   let isGapped = false;
-  let running: { push: StartedPush; after: number; sent: number; results: OperationResult[] } | undefined;
+  let running: { push: UnsentCommit; after: number; sent: number; results: OperationResult[] } | undefined;
   for await (const value of readJsonLines(path)) {
     const line = value as JournalLine;
     if ('waiting' in line) waiting = line.waiting;
@@ -108,7 +108,7 @@ const gapCommit = ({ hash, timestamp }: GitCommit<WireOrder>, before: GitCommit<
 
 const undecidedText = 'Not sent: it still waited for you when this account was connected anew.';
 
-const droppedCommit = ({ hash, message, operations, timestamp }: StartedPush, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
+const droppedCommit = ({ hash, message, operations, timestamp }: UnsentCommit, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
   hash,
   parentHash: before.at(-1)?.hash ?? null,
   message: `${droppedPrefix}${message}`,
@@ -119,7 +119,7 @@ const droppedCommit = ({ hash, message, operations, timestamp }: StartedPush, be
 });
 
 function interruptedCommit(
-  { hash, message, operations, timestamp }: StartedPush,
+  { hash, message, operations, timestamp }: UnsentCommit,
   sent: number,
   results: OperationResult[],
   before: GitCommit<WireOrder>[],
@@ -138,7 +138,7 @@ function interruptedCommit(
     operations,
     results: withLostExitWarnings(
       told,
-      replacementsIn(operations, (id) => orders.placed(id), stateAfter.positions),
+      replacementsIn(operations, (id) => orders.ledgerOrder(id), stateAfter.positions),
     ),
     stateAfter,
     timestamp,

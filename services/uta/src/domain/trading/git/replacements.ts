@@ -13,14 +13,14 @@ export interface ReplacementReadings {
 }
 
 export class Replacements {
-  readonly #broker: ReplacementReadings;
+  readonly #readings: ReplacementReadings;
   readonly #operations: readonly Operation[];
   readonly #replacements: readonly Replacement[];
   /** For each cancellation that was looked at, why nothing may take the place of its order. */
   readonly #problems = new Map<number, string | undefined>();
 
   constructor(broker: ReplacementReadings, operations: readonly Operation[], replacements: readonly Replacement[]) {
-    this.#broker = broker;
+    this.#readings = broker;
     this.#operations = operations;
     this.#replacements = replacements;
   }
@@ -32,7 +32,7 @@ export class Replacements {
         areExits && cancelledIndex === index && placedIndex < index && results[placedIndex] && !isAccepted(results[placedIndex]),
     );
     if (missing && (await this.#mayHavePosition(missing.holding)))
-      return results[missing.placedIndex]?.status === 'unknown' ? oldOrderStaysUntilKnown : oldOrderStays;
+      return results[missing.placedIndex]?.status === 'unknown' ? oldOrderStaysUntilKnownText : oldOrderStaysText;
     for (const place of cancellationsToCheckForFills(index, this.#replacements)) {
       if (!this.#problems.has(place)) this.#problems.set(place, await this.#problemOfReplacing(place));
       const problem = this.#problems.get(place);
@@ -54,7 +54,7 @@ export class Replacements {
   async #problemOfReplacing(place: number, isCancelled?: boolean): Promise<string | undefined> {
     const cancellation = this.#operations[place];
     if (cancellation?.action !== 'cancelOrder') return undefined;
-    const order = await this.#broker.readOrder(cancellation.orderId);
+    const order = await this.#readings.readOrder(cancellation.orderId);
     if (order === undefined) {
       return isCancelled === true ? undefined : 'may have filled, since the broker does not tell';
     }
@@ -65,14 +65,14 @@ export class Replacements {
 
   /** Without a position, an order that was to end one would open another. */
   async #mayHavePosition(holding: string): Promise<boolean> {
-    const state = await this.#broker.getGitState().catch(() => undefined);
+    const state = await this.#readings.getGitState().catch(() => undefined);
     return state === undefined || state.positions.some(({ contract }) => holdingKey(contract) === holding);
   }
 }
 
-const oldOrderStays =
+const oldOrderStaysText =
   'Not sent: an order before it, which was to guard or end the same position, was not taken. So the old one stays; cancel it by itself if it is to go.';
-const oldOrderStaysUntilKnown =
+const oldOrderStaysUntilKnownText =
   'Not sent: nobody knows yet whether an order before it, which was to guard or end the same position, was taken. So the old one stays; see whether both wait, and cancel one.';
 
 const lostExitWarning = 'The order that was to be cancelled before it may guard the position no more: see whether one does';

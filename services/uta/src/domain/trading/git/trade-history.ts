@@ -1,7 +1,7 @@
 import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { FillReader, type Fill } from './fills.ts';
-import { newestFirst, toHistoryContract } from './history-contract.ts';
+import { newestFirst, toHistoryContract } from './history-rows.ts';
 import { multiplierToDecimal } from '../position.ts';
 
 /** What an account holds from the beginning is booked with its first reading, coin by coin. */

@@ -38,10 +38,10 @@ import {
 import { LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
 import { waitingStops, withLostStops } from './lost-stops.ts';
-import { noticeSleep } from './noticed-sleep.ts';
+import { sleepDetector } from './sleep-detector.ts';
 import { isAccepted } from './operation-result.ts';
 import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
-import { isDecision, orderUpdatesCommit, type OwnCommit } from './own-commits.ts';
+import { isDecision, orderUpdatesCommit, type CommitContent } from './observation-commits.ts';
 import { SupersededCommits } from './superseded-commits.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { WriteTurns } from './write-turns.ts';
@@ -63,21 +63,21 @@ interface PendingCommit {
   givesWay: boolean;
 }
 
-interface NewCommit extends OwnCommit, Pick<GitCommit, 'hash' | 'stateAfter'> {
+interface NewCommit extends CommitContent, Pick<GitCommit, 'hash' | 'stateAfter'> {
   timestamp?: string;
   by?: string | undefined;
 }
 
 /** What goes to the broker under one hash. */
-interface Approved extends Pick<PendingCommit, 'hash' | 'message' | 'by'> {
+interface ApprovedCommit extends Pick<PendingCommit, 'hash' | 'message' | 'by'> {
   operations: readonly Operation[];
 }
 
 /** How long a broker that tells nothing of the account holds up a decision, and the answer to one that was carried out. */
-const stateBeforeMs = 3000;
-const stateAfterMs = 10_000;
+const maxStateBeforeMs = 3000;
+const maxStateAfterMs = 10_000;
 
-const pushResult = ({ hash, message, results }: Pick<GitCommit, 'hash' | 'message' | 'results'>): PushResult => ({
+const pushResultOf = ({ hash, message, results }: Pick<GitCommit, 'hash' | 'message' | 'results'>): PushResult => ({
   hash,
   message,
   operationCount: results.length,
@@ -93,7 +93,7 @@ export class TradingGit extends LedgerReader {
   #stagingArea: Operation[] = [];
   /** What others have staged. It returns to the staging area once the pending commit is decided. */
   #setAsideDrafts: Operation[] = [];
-  /** Who staged a draft; the owner's own have no author. */
+  /** The agent that staged a draft; the owner's own have no author. */
   readonly #authors = new WeakMap<Operation, string>();
   #pending: PendingCommit | undefined;
   readonly #supersededCommits: SupersededCommits;
@@ -234,7 +234,7 @@ export class TradingGit extends LedgerReader {
   /** What became of the commit that an order was sent in, by the name that the order was given. */
   outcomeOf(clientOrderId: string): PushResult | undefined {
     const commit = this.show(clientOrderId);
-    return commit ? pushResult(commit) : undefined;
+    return commit ? pushResultOf(commit) : undefined;
   }
 
   /**
@@ -252,7 +252,7 @@ export class TradingGit extends LedgerReader {
     const { results, stateAfter } = await this.#withStateAfter(operations, answers, stops);
     // The order is cancelled, whether or not the disk takes its commit or the account was closed meanwhile.
     await this.#append({ hash, message, operations, results, stateAfter }).catch(() => undefined);
-    return pushResult({ hash, message, results });
+    return pushResultOf({ hash, message, results });
   }
 
   /** Records what became of orders at the broker. */
@@ -263,7 +263,7 @@ export class TradingGit extends LedgerReader {
   }
 
   /** Appends a commit of the ledger's own making. */
-  async record({ message, operations, results }: OwnCommit, stateAfter: GitState): Promise<string> {
+  async record({ message, operations, results }: CommitContent, stateAfter: GitState): Promise<string> {
     this.#assertOpen();
     const { hash, timestamp } = this.#nameCommit(message, operations);
     await this.#append({ hash, message, operations, results, stateAfter: stateThroughJson(stateAfter), timestamp });
@@ -313,7 +313,7 @@ export class TradingGit extends LedgerReader {
   }
 
   /** `isBetween`: another push goes on afterwards, and the journal follows that one. */
-  async #send(approved: Approved, { isBetween = false } = {}): Promise<PushResult> {
+  async #send(approved: ApprovedCommit, { isBetween = false } = {}): Promise<PushResult> {
     const interrupted = this.#sending;
     try {
       return await this.#sendAndRecord(approved, isBetween);
@@ -322,8 +322,8 @@ export class TradingGit extends LedgerReader {
     }
   }
 
-  async #sendAndRecord({ hash, message, by, operations: approved }: Approved, isBetween: boolean): Promise<PushResult> {
-    const hasSlept = noticeSleep(this.clock);
+  async #sendAndRecord({ hash, message, by, operations: approved }: ApprovedCommit, isBetween: boolean): Promise<PushResult> {
+    const hasSlept = sleepDetector(this.clock);
     const isPending = hash === this.#pending?.hash; // else it is the owner's own
     const sent = approved.map((operation) =>
       operation.action === 'placeOrder' || operation.action === 'closePosition'
@@ -345,8 +345,8 @@ export class TradingGit extends LedgerReader {
     const stops = waitingStops(this.history.orders);
     const answers = await sendOperations(isFollowed ? this.#config : unfollowed, {
       operations: sent,
-      giveWay: isBetween ? undefined : () => this.#turns.runWaiting(),
-      replacements: replacementsIn(sent, (orderId) => this.history.orders.placed(orderId), before.positions),
+      betweenOperations: isBetween ? undefined : () => this.#turns.runWaiting(),
+      replacements: replacementsIn(sent, (orderId) => this.history.orders.ledgerOrder(orderId), before.positions),
       isClosed: (isHalfDone) => (isHalfDone ? this.#isGivenUp : this.#closed),
       hasSlept,
       wasTradedMeanwhile: (holding) => isPending && this.#tradedMeanwhile.has(holding),
@@ -360,7 +360,7 @@ export class TradingGit extends LedgerReader {
     await this.#append({ hash, message, operations, results, stateAfter, by }).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (orders were sent, see commit ${hash})`, { cause: error });
     });
-    return pushResult({ hash, message, results });
+    return pushResultOf({ hash, message, results });
   }
 
   /** What came of operations, with the account as it is after them. */
@@ -369,7 +369,7 @@ export class TradingGit extends LedgerReader {
     results: OperationResult[],
     stops: ReturnType<typeof waitingStops>,
   ): Promise<Pick<GitCommit, 'results' | 'stateAfter'>> {
-    const state = await this.#readState(stateAfterMs);
+    const state = await this.#readState(maxStateAfterMs);
     return {
       results: withLostStops({ operations, results, orders: this.history.orders, stops }, state),
       stateAfter: state ?? lastKnownState(this.history.commits),
@@ -381,7 +381,7 @@ export class TradingGit extends LedgerReader {
     const isReplacing =
       operations.some(({ action }) => action === 'cancelOrder') &&
       operations.some((one) => one.action === 'placeOrder' || (one.action === 'closePosition' && one.quantity !== undefined));
-    return (isReplacing ? await this.#readState(stateBeforeMs) : undefined) ?? lastKnownState(this.history.commits);
+    return (isReplacing ? await this.#readState(maxStateBeforeMs) : undefined) ?? lastKnownState(this.history.commits);
   }
 
   /** The account as it is now, unless the broker doesn't tell in time. Closing doesn't wait for an answer. */
@@ -414,7 +414,7 @@ export class TradingGit extends LedgerReader {
       error: reason || (withdrawnBy ? `Withdrawn by ${withdrawnBy}` : 'Rejected by user'),
     }));
     // An agent that takes back its own commit doesn't have the owner wait for the broker.
-    const state = withdrawnBy ? undefined : await this.#readState(stateBeforeMs);
+    const state = withdrawnBy ? undefined : await this.#readState(maxStateBeforeMs);
     const stateAfter = state ?? lastKnownState(this.history.commits);
     await this.#append({ hash, message, operations, results, stateAfter, by }).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (nothing was sent, see commit ${hash})`, { cause: error });

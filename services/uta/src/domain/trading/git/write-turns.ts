@@ -6,7 +6,7 @@ export class WriteTurns {
   readonly #clock: Clock;
   #running: Promise<unknown> | undefined;
   /** What the owner sends past a push that runs. */
-  readonly #waiting = new Set<() => Promise<void>>();
+  readonly #waitingWrites = new Set<() => Promise<void>>();
 
   constructor(clock: Clock) {
     this.#clock = clock;
@@ -34,32 +34,33 @@ export class WriteTurns {
 
   /** Goes next, and of a push that runs between two operations. Fails when that would be after the time `until`. */
   async runNext<T>(write: (order: { isBetween: boolean }) => Promise<T>, until: number): Promise<T> {
-    const left = () => until - this.#clock.now();
+    const msLeft = () => until - this.#clock.now();
     const turn = Promise.withResolvers<void>();
     let written: Promise<T> | undefined;
-    const pass = async () => {
+    const takeTurn = async () => {
       written = Promise.resolve().then(() => write({ isBetween: true }));
       turn.resolve();
       await written.catch(() => undefined); // the owner is told
     };
-    this.#waiting.add(pass);
-    while (this.#running !== undefined && this.#waiting.has(pass) && left() > 0) {
-      await endsWithin(Promise.race([this.#running, turn.promise]), left(), this.#clock);
+    this.#waitingWrites.add(takeTurn);
+    while (this.#running !== undefined && this.#waitingWrites.has(takeTurn) && msLeft() > 0) {
+      await endsWithin(Promise.race([this.#running, turn.promise]), msLeft(), this.#clock);
     }
-    this.#waiting.delete(pass);
+    this.#waitingWrites.delete(takeTurn);
     if (written !== undefined) return written;
     if (this.isBusy) {
       throw new Error('Nothing was sent: an order before it took too long. See what became of that one, and try again.');
     }
-    if (left() < 0) throw new Error('Nothing was sent: it came too late, as when this computer has slept. Try again if you still want it.');
+    if (msLeft() < 0)
+      throw new Error('Nothing was sent: it came too late, as when this computer has slept. Try again if you still want it.');
     return this.run(() => write({ isBetween: false }));
   }
 
   /** A push waits for this between two of its operations. */
   async runWaiting(): Promise<void> {
-    for (const pass of this.#waiting) {
-      this.#waiting.delete(pass);
-      await pass();
+    for (const takeTurn of this.#waitingWrites) {
+      this.#waitingWrites.delete(takeTurn);
+      await takeTurn();
     }
   }
 }

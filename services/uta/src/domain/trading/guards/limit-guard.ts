@@ -9,7 +9,7 @@ import { readingOf, readingWith, valueOf, type Reading } from '@corvask/uta-prot
 import { currenciesIn, instrumentsToPrice, type AccountReadings, type BrokerOrder } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import type { Decimal } from 'decimal.js';
-import { readDollarRates, type Rates } from '../currency-worth.ts';
+import { readDollarRates, type RateSource } from '../currency-worth.ts';
 import { projectOperation, throughJson } from '../git/commit-record.ts';
 import { OrderHelper } from '../git/order-helper.ts';
 
@@ -18,9 +18,9 @@ export interface GuardContext {
   /** Asked only for what a rule needs: each question may hold up or stop the way out of a position. */
   broker: Pick<IBroker, 'getPositions' | 'getAccount' | 'getNativeKey' | 'getOrder' | 'getQuote' | 'getOpenOrders'>;
   /** For what is traded in another currency than the account's. Without it, all count alike. */
-  fx?: Rates | undefined;
+  fx?: RateSource | undefined;
   /** The order that has to fill before this one does anything: the ledger knows it where the broker doesn't tell. */
-  entryOf?: ((orderId: string) => string | undefined) | undefined;
+  entryOrderId?: ((orderId: string) => string | undefined) | undefined;
   /** What the order before it has filled a moment ago. The broker may not count it among the positions yet. */
   lastFill?: { operation: Operation; quantity: Decimal } | undefined;
 }
@@ -96,18 +96,18 @@ const readHoldings: ReadingStep = async (context, operation, { limits }) => {
   const { broker } = context;
   const named: Reading<BrokerOrder[]> =
     'orderId' in operation
-      ? await readingOf(broker.getOrder(operation.orderId).then((order) => (order ? [orderOf(context, order)] : [])))
+      ? await readingOf(broker.getOrder(operation.orderId).then((order) => (order ? [brokerOrderOf(context, order)] : [])))
       : readingWith([]);
   const contract = 'contract' in context.operation ? context.operation.contract : valueOf(named)?.[0]?.contract;
   // Beside what is traded, a coin that pays for it.
-  const counts = ({ symbol }: Contract) => symbol === contract?.symbol || symbol === contract?.currency;
+  const isRelevant = ({ symbol }: Contract) => symbol === contract?.symbol || symbol === contract?.currency;
   const [positions, openOrders] = await Promise.all([
-    readingOf(broker.getPositions().then((held) => held.filter((one) => counts(one.contract)).map((one) => jsonOf(context, one)))),
+    readingOf(broker.getPositions().then((held) => held.filter((one) => isRelevant(one.contract)).map((one) => jsonOf(context, one)))),
     broker.getOpenOrders
       ? readingOf(
           broker
             .getOpenOrders(contract as Contract)
-            .then((open) => open?.filter((one) => counts(one.contract)).map((one) => orderOf(context, one))),
+            .then((open) => open?.filter((one) => isRelevant(one.contract)).map((one) => brokerOrderOf(context, one))),
         )
       : readingWith([]),
   ]);
@@ -127,8 +127,8 @@ function withLastFill(context: GuardContext, positions: Reading<HeldPosition[]>)
   return readingWith(situationAfter({ positions: positions.value, orders: [] }, fill, true).positions ?? []);
 }
 
-function orderOf(context: GuardContext, open: OpenOrder): BrokerOrder {
-  const attachedTo = context.entryOf?.(open.orderId);
+function brokerOrderOf(context: GuardContext, open: OpenOrder): BrokerOrder {
+  const attachedTo = context.entryOrderId?.(open.orderId);
   return jsonOf(context, {
     ...open,
     order: OrderHelper.toWire(open.order),

@@ -5,7 +5,7 @@ import { equityCurve } from './equity-curve.ts';
 /** Newest first, as a store gives them. */
 const account = (id: string, ...values: [time: string, netLiquidation: string][]) => ({
   id,
-  isCut: false,
+  hasOlder: false,
   snapshots: values.map(
     ([time, netLiquidation]) =>
       ({ timestamp: `2030-01-01T${time}.123Z`, account: { baseCurrency: 'EUR', netLiquidation } }) as AccountSnapshot,
@@ -30,8 +30,8 @@ test('takes the oldest value of a minute', () => {
 });
 
 test('accounts whose pasts are known differently far back make no jump, and euros count as what they are worth', () => {
-  const busy = { ...account('busy', ['12:02:00', '50'], ['12:01:00', '50']), isCut: true };
-  const calm = { ...account('calm', ['12:01:30', '100'], ['11:00:00', '100'], ['10:00:00', '100']), isCut: true };
+  const busy = { ...account('busy', ['12:02:00', '50'], ['12:01:00', '50']), hasOlder: true };
+  const calm = { ...account('calm', ['12:01:30', '100'], ['11:00:00', '100'], ['10:00:00', '100']), hasOlder: true };
   const fresh = account('fresh', ['12:02:00', '1']);
   const points = equityCurve([calm, busy, fresh], new Map([['EUR', 1.1]]));
   expect(points.map(({ equity, accounts }) => [equity, accounts['busy']])).toEqual([

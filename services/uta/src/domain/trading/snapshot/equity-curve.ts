@@ -15,7 +15,7 @@ interface AccountPast {
   /** Newest first. */
   snapshots: AccountSnapshot[];
   /** There are older ones. */
-  isCut: boolean;
+  hasOlder: boolean;
 }
 
 const minuteMs = 60_000;
@@ -32,13 +32,13 @@ export function equityCurve(accounts: AccountPast[], rates: ReadonlyMap<string, 
   };
   const steps = new Map<string, Map<string, string>>();
   let start = '';
-  for (const { id, snapshots, isCut } of accounts) {
+  for (const { id, snapshots, hasOlder } of accounts) {
     for (const { timestamp, account } of snapshots) {
       const step = startOfStep(timestamp);
       const entries = steps.get(step) ?? new Map<string, string>();
       steps.set(step, entries.set(id, inDollars(account, rates)));
     }
-    const oldest = isCut ? snapshots.at(-1) : undefined;
+    const oldest = hasOlder ? snapshots.at(-1) : undefined;
     if (oldest && startOfStep(oldest.timestamp) > start) start = startOfStep(oldest.timestamp);
   }
   const last = new Map<string, string>();

@@ -23,7 +23,7 @@ import { Decimal } from 'decimal.js';
 import * as z from 'zod';
 import { aggregateAccountFromPositions, buildPosition, derivePositionMath } from '../../position.ts';
 import { MockCallJournal, type MockCall } from './mock-call-journal.ts';
-import { searchListed, secTypeOf } from './mock-listing.ts';
+import { searchTickers, secTypeOf } from './mock-listing.ts';
 import { nativeKeyOf } from './mock-positions.ts';
 import { MockVenue, unpricedMark, type Amount, type MockOrderEntry } from './mock-venue.ts';
 
@@ -40,12 +40,12 @@ export const DEFAULT_CAPABILITIES: BrokerCapabilities = {
   historicalBars: { supported: true, quality: 'realtime' },
 };
 
-const kinds = ['STK', 'FUND', 'CRYPTO', 'OPT', 'FOP', 'FUT', 'WAR', 'IOPT', 'IND', 'CASH', 'BOND', 'CMDTY', 'CFD', 'CRYPTO_PERP', 'BAG'];
+const secTypes = ['STK', 'FUND', 'CRYPTO', 'OPT', 'FOP', 'FUT', 'WAR', 'IOPT', 'IND', 'CASH', 'BOND', 'CMDTY', 'CFD', 'CRYPTO_PERP', 'BAG'];
 
 /** Exits are taken and left out, as the owner reads before he decides. */
 const abilities: readonly OrderAbility[] = [
   {
-    secTypes: kinds,
+    secTypes,
     orderTypes: DEFAULT_CAPABILITIES.supportedOrderTypes,
     amounts: ['quantity'],
     forces: ['DAY', 'GTC', 'IOC', 'FOK', 'OPG', 'GTD'],
@@ -58,7 +58,13 @@ const configSchema = z.object({ cash: z.coerce.number().default(100_000) });
 const dayMs = 86_400_000;
 const maxBars = 10_000;
 
-const noAccount: AccountInfo = { baseCurrency: 'USD', netLiquidation: '0', totalCashValue: '0', unrealizedPnL: '0', realizedPnL: '0' };
+const emptyAccountInfo: AccountInfo = {
+  baseCurrency: 'USD',
+  netLiquidation: '0',
+  totalCashValue: '0',
+  unrealizedPnL: '0',
+  realizedPnL: '0',
+};
 
 export class MockBroker extends MockVenue implements IBroker {
   static readonly configSchema = configSchema;
@@ -97,7 +103,7 @@ export class MockBroker extends MockVenue implements IBroker {
 
   async searchContracts(pattern: string): Promise<ContractDescription[]> {
     this.#journal.record('searchContracts', pattern);
-    return searchListed(pattern).map((nativeKey) => ({ contract: this.resolveNativeKey(nativeKey) }));
+    return searchTickers(pattern).map((nativeKey) => ({ contract: this.resolveNativeKey(nativeKey) }));
   }
 
   async getContractDetails(query: Contract): Promise<ContractDetails> {
@@ -105,8 +111,8 @@ export class MockBroker extends MockVenue implements IBroker {
     return { contract: this.resolveNativeKey(nativeKeyOf(query)), longName: 'Mock Contract' };
   }
 
-  adoptOrderIds(known: Iterable<string>): void {
-    this.#earlierOrders = new Set(known);
+  adoptOrderIds(orderIds: Iterable<string>): void {
+    this.#earlierOrders = new Set(orderIds);
     for (const id of this.#earlierOrders) {
       const number = Number(/^(?:mock-ord|injected)-(\d+)$/.exec(id)?.[1]);
       if (number >= this.#nextOrderNumber) this.#nextOrderNumber = number + 1;
@@ -139,7 +145,7 @@ export class MockBroker extends MockVenue implements IBroker {
 
   async modifyOrder(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
     this.#journal.record('modifyOrder', orderId, changes);
-    const entry = this.pending(orderId);
+    const entry = this.pendingOrder(orderId);
     if (entry === undefined) return notPending(orderId);
     for (const field of ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const) {
       const value = changes[field];
@@ -152,7 +158,7 @@ export class MockBroker extends MockVenue implements IBroker {
 
   async cancelOrder(orderId: string): Promise<PlaceOrderResult> {
     this.#journal.record('cancelOrder', orderId);
-    const entry = this.pending(orderId);
+    const entry = this.pendingOrder(orderId);
     if (entry === undefined) return notPending(orderId);
     entry.status = 'Cancelled';
     return accepted(entry);
@@ -217,7 +223,7 @@ export class MockBroker extends MockVenue implements IBroker {
 
   async getOpenOrders(): Promise<OpenOrder[]> {
     this.#journal.record('getOpenOrders');
-    return this.submitted().map(openOrder);
+    return this.submittedOrders().map(openOrder);
   }
 
   async getQuote(contract: Contract): Promise<Quote> {
@@ -311,7 +317,7 @@ export class MockBroker extends MockVenue implements IBroker {
 
   /** From now on this is what the account answers, whatever it holds. */
   setAccountInfo(info: Partial<AccountInfo>): void {
-    const next = { ...(this.#fixedAccount ?? noAccount), ...info };
+    const next = { ...(this.#fixedAccount ?? emptyAccountInfo), ...info };
     this.#fixedAccount = { ...next, baseCurrency: next.baseCurrency || 'USD' };
   }
 

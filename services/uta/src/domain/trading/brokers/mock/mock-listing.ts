@@ -31,15 +31,15 @@ const shares = new Map(
     QQQ: 'Nasdaq-100 fund',
   }),
 );
-const listed = [...coins, ...shares];
+const namedTickers = [...coins, ...shares];
 
 export const secTypeOf = (nativeKey: string): 'CRYPTO' | 'STK' => (coins.has(nativeKey) ? 'CRYPTO' : 'STK');
 
 /** The tickers that a word may mean: those with such a name, or else the word itself where it can be one. */
-export function searchListed(pattern: string): string[] {
+export function searchTickers(pattern: string): string[] {
   const word = pattern.trim().toUpperCase();
-  if (listed.some(([ticker]) => ticker === word)) return [word];
-  const named = listed.filter(([, name]) => word.length > 2 && name.toUpperCase().includes(word)).map(([ticker]) => ticker);
+  if (namedTickers.some(([ticker]) => ticker === word)) return [word];
+  const named = namedTickers.filter(([, name]) => word.length > 2 && name.toUpperCase().includes(word)).map(([ticker]) => ticker);
   if (named.length > 0) return named;
   return /^[A-Z\d]{1,6}([.\-/=][A-Z\d]{1,5})?$/.test(word) ? [word] : [];
 }

@@ -3,7 +3,7 @@ import type { Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal, UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import { Decimal } from 'decimal.js';
-import { buildContract, type ContractInput } from '../../contract-discipline.ts';
+import { buildContract, type ContractInput } from '../../contract-validation.ts';
 import { multiplierToDecimal } from '../../position.ts';
 import { MockPositions, nativeKeyOf, type MockPositionEntry } from './mock-positions.ts';
 
@@ -75,8 +75,8 @@ export class MockVenue {
     const mark = parsePlainDecimal(price);
     this.#markPrices.set(nativeKey, mark);
     const filled: string[] = [];
-    for (const entry of this.submitted()) {
-      if (nativeKeyOf(entry.contract) !== nativeKey || !isTriggered(entry.order, mark)) continue;
+    for (const entry of this.submittedOrders()) {
+      if (nativeKeyOf(entry.contract) !== nativeKey || !isPriceReached(entry.order, mark)) continue;
       this.fillOrder(entry.id, { price: mark });
       filled.push(entry.id);
     }
@@ -96,7 +96,7 @@ export class MockVenue {
 
   /** Without a price at the mark price, without a quantity for all that is left. */
   fillOrder(orderId: string, fill: { price?: Amount; qty?: Amount } = {}): void {
-    const entry = this.pending(orderId);
+    const entry = this.pendingOrder(orderId);
     if (entry === undefined) throw new Error(`${this.name}: fillOrder — ${orderId} not pending`);
     const { order, contract } = entry;
     const open = order.totalQuantity;
@@ -124,7 +124,7 @@ export class MockVenue {
 
   externalDeposit(deposit: { nativeKey: string; quantity: Amount; contract?: Partial<ContractInput> }): void {
     const nativeKey = deposit.contract?.localSymbol || deposit.nativeKey;
-    const quantity = positive(deposit.quantity, 'externalDeposit');
+    const quantity = positiveQuantity(deposit.quantity, 'externalDeposit');
     const held = this.positions.get(nativeKey);
     if (held === undefined) {
       const avgCost = this.getMarkPrice(nativeKey) ?? new Decimal(0);
@@ -139,7 +139,7 @@ export class MockVenue {
   externalTrade(trade: { nativeKey: string; side: TradeSide; quantity: Amount; price: Amount; contract?: Partial<ContractInput> }): void {
     const { side } = trade;
     const nativeKey = trade.contract?.localSymbol || trade.nativeKey;
-    const quantity = positive(trade.quantity, 'externalTrade');
+    const quantity = positiveQuantity(trade.quantity, 'externalTrade');
     const price = parsePlainDecimal(trade.price);
     const held = this.positions.get(nativeKey);
     const contract = held?.contract ?? this.#outsideContract(nativeKey, trade.contract);
@@ -169,7 +169,7 @@ export class MockVenue {
         ...(contract.right && { right: contract.right }),
         ...(contract.multiplier && { multiplier: contract.multiplier }),
       })),
-      pendingOrders: this.submitted().map(({ id, contract, order }) => ({
+      pendingOrders: this.submittedOrders().map(({ id, contract, order }) => ({
         orderId: id,
         nativeKey: nativeKeyOf(contract),
         symbol: contract.symbol,
@@ -190,11 +190,11 @@ export class MockVenue {
     return marketPriceOverride ?? this.markOf(contract) ?? avgCost;
   }
 
-  protected submitted(): MockOrderEntry[] {
+  protected submittedOrders(): MockOrderEntry[] {
     return [...this.orders.values()].filter(({ status }) => status === 'Submitted');
   }
 
-  protected pending(orderId: string): MockOrderEntry | undefined {
+  protected pendingOrder(orderId: string): MockOrderEntry | undefined {
     const entry = this.orders.get(orderId);
     return entry?.status === 'Submitted' ? entry : undefined;
   }
@@ -234,14 +234,14 @@ export class MockVenue {
   }
 }
 
-function isTriggered({ orderType, action, lmtPrice, auxPrice }: Order, mark: Decimal): boolean {
+function isPriceReached({ orderType, action, lmtPrice, auxPrice }: Order, mark: Decimal): boolean {
   const buys = action.toUpperCase() === 'BUY';
   if (orderType === 'LMT') return isSetDecimal(lmtPrice) && (buys ? mark.lte(lmtPrice) : mark.gte(lmtPrice));
   if (orderType === 'STP' || orderType === 'STP LMT') return isSetDecimal(auxPrice) && (buys ? mark.gte(auxPrice) : mark.lte(auxPrice));
   return false;
 }
 
-function positive(value: Amount, operation: string): Decimal {
+function positiveQuantity(value: Amount, operation: string): Decimal {
   const quantity = parsePlainDecimal(value);
   if (quantity.lte(0)) throw new Error(`${operation}: quantity must be positive`);
   return quantity;

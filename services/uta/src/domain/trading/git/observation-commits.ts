@@ -6,10 +6,10 @@ import type { GitCommit, OrderStatusUpdate, WireOrder } from '@corvask/uta-proto
 import type { Decimal } from 'decimal.js';
 import { projectOperation } from './commit-record.ts';
 
-export type OwnCommit = Pick<GitCommit<WireOrder>, 'message' | 'operations' | 'results'>;
+export type CommitContent = Pick<GitCommit<WireOrder>, 'message' | 'operations' | 'results'>;
 
 /** Whether a commit is more than what the broker has told since. */
-export const isDecision = ({ operations }: OwnCommit): boolean =>
+export const isDecision = ({ operations }: CommitContent): boolean =>
   operations.some(({ action }) => !['syncOrders', 'observeExternalOrder', 'reconcileBalance'].includes(action));
 
 export interface ObservedOrder {
@@ -24,7 +24,7 @@ export interface ObservedOrder {
 }
 
 /** What became of orders at the broker. */
-export function orderUpdatesCommit(updates: OrderStatusUpdate[]): OwnCommit {
+export function orderUpdatesCommit(updates: OrderStatusUpdate[]): CommitContent {
   const named = updates.slice(0, 3).map(({ symbol, currentStatus }) => `${symbol} ${currentStatus}`);
   const more = updates.length > 3 ? ` +${updates.length - 3} more` : '';
   return {
@@ -45,7 +45,7 @@ export function orderUpdatesCommit(updates: OrderStatusUpdate[]): OwnCommit {
 }
 
 /** A difference between what the broker holds and what the ledger tells, at an observed price. */
-export function balanceDifferenceCommit(difference: { nerithId: string; quantityDelta: Decimal; markPrice: Decimal }): OwnCommit {
+export function balanceDifferenceCommit(difference: { nerithId: string; quantityDelta: Decimal; markPrice: Decimal }): CommitContent {
   const { nerithId, quantityDelta } = difference;
   const markPrice = difference.markPrice.toFixed();
   const size = quantityDelta.abs().toFixed();
@@ -57,7 +57,7 @@ export function balanceDifferenceCommit(difference: { nerithId: string; quantity
 }
 
 /** Orders that were found at the broker; from then on they are followed like any other. */
-export const observedOrdersCommit = (message: string, observed: ObservedOrder[]): OwnCommit => ({
+export const observedOrdersCommit = (message: string, observed: ObservedOrder[]): CommitContent => ({
   message,
   operations: observed.map(({ contract, order, clientOrderId }) =>
     projectOperation({ action: 'observeExternalOrder', contract, order, ...(clientOrderId && { clientOrderId }) }),

@@ -4,10 +4,10 @@ import type { Clock } from '@corvask/base/clock.ts';
 const maxStepMs = 5 * 60_000;
 
 /**
- * Tells at each step whether the computer has slept since the first one: prices have moved, and the market may have closed. A clock that was
- * set on looks the same.
+ * The function that it gives is called at each step, and tells whether the computer has slept since the first: prices have moved, and the
+ * market may have closed. A clock that was set forward looks the same.
  */
-export function noticeSleep(clock: Pick<Clock, 'now'>): () => boolean {
+export function sleepDetector(clock: Pick<Clock, 'now'>): () => boolean {
   let lastStep = clock.now();
   let hasSlept = false;
   return () => {

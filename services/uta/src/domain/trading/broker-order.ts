@@ -17,7 +17,7 @@ export function sideOf({ order }: OpenOrder): { side?: Side } {
 }
 
 /** The whole fill of an order that has ended. Some venues end an order first and tell its fill a moment later: nothing until then. */
-export function endedFill(open: OpenOrder): { filledQty: string; filledPrice?: string } | undefined {
+export function finalFill(open: OpenOrder): { filledQty: string; filledPrice?: string } | undefined {
   if (isWorking(open)) return undefined;
   const { filledQty = '0', filledPrice } = fillOf(open);
   if (Number(filledQty) > 0) return filledPrice === undefined ? undefined : { filledQty, filledPrice };

@@ -1,6 +1,6 @@
 import { Contract } from '@corvask/ibkr/contract.ts';
 import { expect, test } from 'vitest';
-import { buildContract, validateContract, type ContractInput } from './contract-discipline.ts';
+import { buildContract, validateContract, type ContractInput } from './contract-validation.ts';
 
 const stock = { symbol: 'AAPL', secType: 'STK', exchange: 'SMART', currency: 'USD' };
 const option = { ...stock, secType: 'OPT', lastTradeDateOrContractMonth: '20260717', strike: 0, right: 'call', multiplier: '100' };

@@ -2,9 +2,9 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
 import type { HistoryContract } from '@corvask/uta-protocol/history.ts';
 
-/** What a row of a history says about its instrument; members without a value are absent. */
 const rights: Record<string, 'C' | 'P'> = { C: 'C', CALL: 'C', P: 'P', PUT: 'P' };
 
+/** What a row of a history says about its instrument; members without a value are absent. */
 export function toHistoryContract(contract: Partial<Contract> = {}): HistoryContract {
   const { nerithId, symbol, localSymbol, secType, currency, exchange, lastTradeDateOrContractMonth, strike, multiplier } = contract;
   const right = rights[contract.right ?? ''];

@@ -8,7 +8,7 @@ import type { AccountReader } from './account-reader.ts';
 import type { ContractIdentity } from './contract-identity.ts';
 import { isUnpriced, type EndedOrder } from './git/order-index.ts';
 import type { TradingGit } from './git/trading-git.ts';
-import { endedFill, fillOf, sideOf } from './open-order.ts';
+import { finalFill, fillOf, sideOf } from './broker-order.ts';
 
 export interface OrderNewsOptions {
   git: Pick<TradingGit, 'getEndedOrders'>;
@@ -30,8 +30,8 @@ const maxEndedLooks = 5;
 
 const settledStatus: Record<string, OrderStatusUpdate['currentStatus']> = { Filled: 'filled', Cancelled: 'cancelled' };
 
-/** Nothing is news that the ledger has already, or that doesn't last. */
-export class OrderNews {
+/** Finds what the ledger doesn't have yet in the broker's answers, but for states that will not last. */
+export class OrderUpdates {
   readonly #options: OrderNewsOptions;
   /** Of orders that the broker neither lists nor knows by their id, although the ledger has them as waiting. */
   readonly #absences: Absences;
@@ -48,7 +48,7 @@ export class OrderNews {
   }
 
   /** Of an order that waits as far as the ledger knows. `order` is missing when the broker doesn't know it. */
-  ofPending(ref: PendingOrderRef, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
+  updateOfPending(ref: PendingOrderRef, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
     const { orderId, symbol } = ref;
     if (order !== undefined) {
       this.#absences.forget(orderId);
@@ -65,27 +65,27 @@ export class OrderNews {
     const { git, clock } = this.#options;
     const now = clock.elapsed();
     const ended = git.getEndedOrders();
-    const due = ended.filter((order) => now >= (this.#endedLooks.get(nameOf(order))?.dueAt ?? -Infinity));
+    const due = ended.filter((order) => now >= (this.#endedLooks.get(endKeyOf(order))?.dueAt ?? -Infinity));
     const others = due.filter(({ result }) => !isUnpriced(result)).slice(0, maxEndedLooks);
     const orders = [...due.filter(({ result }) => isUnpriced(result)), ...others];
-    const names = new Set(ended.map(nameOf));
+    const names = new Set(ended.map(endKeyOf));
     for (const name of this.#endedLooks.keys()) if (!names.has(name)) this.#endedLooks.delete(name);
     for (const order of orders) {
-      const before = this.#endedLooks.get(nameOf(order))?.pauseMs;
+      const before = this.#endedLooks.get(endKeyOf(order))?.pauseMs;
       const pauseMs = Math.max(before === undefined ? Math.min(ageOf(order, clock), maxFirstPauseMs) : 2 * before, minPauseMs);
-      this.#endedLooks.set(nameOf(order), { dueAt: now + pauseMs, pauseMs });
+      this.#endedLooks.set(endKeyOf(order), { dueAt: now + pauseMs, pauseMs });
     }
     return orders;
   }
 
   /** Of one that has ended as far as the ledger knows. */
-  ofEnded(ended: EndedOrder, order: OpenOrder): OrderStatusUpdate | undefined {
+  updateOfEnded(ended: EndedOrder, order: OpenOrder): OrderStatusUpdate | undefined {
     const { clock, identity, reader } = this.#options;
     const { orderId, symbol, result, endedAt } = ended;
     const previousStatus = result.status;
     if (isWorking(order))
       return ageOf(ended, clock) < listLagMs ? undefined : { orderId, symbol, previousStatus, currentStatus: 'submitted' };
-    const fill = endedFill(order);
+    const fill = finalFill(order);
     const isMore = isUnpriced(result) || result.status === 'unknown' || Number(fill?.filledQty) > Number(result.filledQty ?? 0);
     if (fill === undefined || !isMore) return undefined;
     const booked = reader.wallet.bookedSince(Date.parse(endedAt), identity.stamp(order.contract), order.order);
@@ -105,7 +105,7 @@ export class OrderNews {
 }
 
 /** An order can end several times. */
-const nameOf = ({ orderId, endedAt }: EndedOrder): string => `${orderId} ${endedAt}`;
+const endKeyOf = ({ orderId, endedAt }: EndedOrder): string => `${orderId} ${endedAt}`;
 
 /** How long ago it ended. One that ended in the future did so before the clock was set back. */
 function ageOf({ endedAt }: EndedOrder, clock: Clock): number {
