@@ -86,7 +86,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   const answer = (await response.json().catch(fail)) as T;
   // Behind a relay: another system has taken the place of the one that was asked.
   if (response.status === 409 && (answer as { error?: string }).error === 'Relay target changed during request.') location.reload();
-  if (response.status === 401) void queries.invalidateQueries({ queryKey: ['login'] });
+  if (response.status === 401) void queries.invalidateQueries({ queryKey: ['login'] }, { cancelRefetch: false });
   const { error, reason } = (answer ?? {}) as { error?: string; reason?: string };
   if (method === 'GET' && error === TRADING_UNREACHABLE) throw reason === 'stopped' ? tradingHasStopped() : tradingIsStarting();
   if (!response.ok) throw new ApiError(response.status, answer as Record<string, unknown>);

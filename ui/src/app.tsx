@@ -25,7 +25,7 @@ export function App() {
     queryFn: () => get<{ authed: boolean }>('/auth/status'),
     refetchInterval: (query) => (query.state.data === undefined ? every(SOON)(query) : false),
   });
-  const look = useInterfacePreferences(login.data?.authed ?? false);
+  const look = useInterfacePreferences(login.data?.authed);
   const isLate = useLate();
   useEffect(fitWindow, []);
   if (!isPlaced) return null;

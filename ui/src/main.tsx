@@ -3,6 +3,8 @@ import { render } from 'preact';
 import { LocationProvider } from 'preact-iso';
 import { queries } from './api.ts';
 import { App } from './app.tsx';
+import { prefetchPages } from './pages.ts';
+import { prefetchWorth } from './trading/worth-queries.ts';
 import './styles.css';
 import './orders/orders.css';
 import './finder/finder.css';
@@ -16,6 +18,8 @@ import './terminal/terminal.css';
 import './conversation/conversation.css';
 import './settings/settings.css';
 
+prefetchWorth();
+prefetchPages();
 render(
   <QueryClientProvider client={queries}>
     <LocationProvider>

@@ -22,6 +22,19 @@ export const fixedPages: Page[] = [
   { path: '/orders', name: 'Orders', icon: 'orders', isMain: true, Content: Orders },
 ];
 
+const loadLaterPages = () => import('./pages/later-pages.ts');
+const laterPage = (name: Exclude<keyof Awaited<ReturnType<typeof loadLaterPages>>, 'Guide'>) =>
+  loadedWhenShown(async () => (await loadLaterPages())[name]);
+
+/** When the first page should stand, also on a slow line. */
+const FIRST_PAGE_MS = 4000;
+
+/** Fetches the other pages when one of them is opened, and else once the first one stands: then each click is answered at once. */
+export function prefetchPages(): void {
+  const isFirst = fixedPages.some(({ path }) => path === location.pathname);
+  setTimeout(() => void loadLaterPages().catch(() => undefined), isFirst ? FIRST_PAGE_MS : 0);
+}
+
 /** What the owner arranges in the settings. Each is fetched when it is opened, and shows what lies below its path itself. */
 export const pages: Partial<Record<ActivityPageId, Page>> = {
   chat: {
@@ -29,81 +42,81 @@ export const pages: Partial<Record<ActivityPageId, Page>> = {
     name: 'Chat',
     icon: 'chat',
     isMain: true,
-    Content: loadedWhenShown(async () => (await import('./pages/sessions.tsx')).Chat),
+    Content: laterPage('Chat'),
   },
   verdane: {
     path: '/verdane',
     name: 'Verdane',
     icon: 'research',
-    Content: loadedWhenShown(async () => (await import('./pages/research.tsx')).Verdane),
+    Content: laterPage('Verdane'),
   },
   prediction: {
     path: '/prediction',
     name: 'Prediction',
     icon: 'prediction',
-    Content: loadedWhenShown(async () => (await import('./pages/research.tsx')).Prediction),
+    Content: laterPage('Prediction'),
   },
-  inbox: { path: '/inbox', name: 'Inbox', icon: 'inbox', Content: loadedWhenShown(async () => (await import('./pages/inbox.tsx')).Inbox) },
+  inbox: { path: '/inbox', name: 'Inbox', icon: 'inbox', Content: laterPage('Inbox') },
   issue: {
     path: '/issue',
     name: 'Issues',
     icon: 'issues',
-    Content: loadedWhenShown(async () => (await import('./pages/issues.tsx')).Issues),
+    Content: laterPage('Issues'),
   },
   tracked: {
     path: '/tracked',
     name: 'Tracked',
     icon: 'tracked',
-    Content: loadedWhenShown(async () => (await import('./pages/tracked.tsx')).Tracked),
+    Content: laterPage('Tracked'),
   },
   market: {
     path: '/market',
     name: 'Market',
     icon: 'market',
-    Content: loadedWhenShown(async () => (await import('./pages/market.tsx')).Market),
+    Content: laterPage('Market'),
   },
   connectors: {
     path: '/connectors',
     name: 'Connectors',
     icon: 'connectors',
-    Content: loadedWhenShown(async () => (await import('./pages/connectors.tsx')).Connectors),
+    Content: laterPage('Connectors'),
   },
   dev: {
     path: '/dev',
     name: 'Developer',
     icon: 'developer',
-    Content: loadedWhenShown(async () => (await import('./pages/developer.tsx')).Developer),
+    Content: laterPage('Developer'),
   },
   office: {
     path: '/office',
     name: 'Office',
     icon: 'office',
-    Content: loadedWhenShown(async () => (await import('./pages/office.tsx')).Office),
+    Content: laterPage('Office'),
   },
   workspaces: {
     path: '/workspaces',
     name: 'Workspaces',
     icon: 'workspaces',
-    Content: loadedWhenShown(async () => (await import('./pages/workspaces.tsx')).Workspaces),
+    Content: laterPage('Workspaces'),
   },
   settings: {
     path: '/settings',
     name: 'Settings',
     icon: 'settings',
-    Content: loadedWhenShown(async () => (await import('./pages/settings.tsx')).Settings),
+    Content: laterPage('Settings'),
   },
   automation: {
     path: '/automation',
     name: 'Automation',
     icon: 'waits',
-    Content: loadedWhenShown(async () => (await import('./pages/automation.tsx')).Automation),
+    Content: laterPage('Automation'),
   },
   portfolio: {
     path: '/portfolio',
     name: 'Trading',
     icon: 'trading',
     isMain: true,
-    Content: loadedWhenShown(async () => (await import('./pages/trading.tsx')).Trading),
+    Content: laterPage('Trading'),
   },
 };
 

@@ -80,7 +80,7 @@ async function readAccounts(): Promise<RunningAccounts> {
   return running;
 }
 
-const accountsQuery = { queryKey: accountsKey, queryFn: readAccounts, refetchInterval: every(SOON) };
+export const accountsQuery = { queryKey: accountsKey, queryFn: readAccounts, refetchInterval: every(SOON) };
 
 export const useAccounts = () => useQuery({ ...accountsQuery, select: ({ utas }) => utas });
 
@@ -98,10 +98,33 @@ export interface WaitingWallet {
 
 const isPending = ({ wallet }: WaitingWallet) => awaitsDecision(wallet);
 
+type DetailsByInstrument = Record<string, ContractDetails | null>;
+
+/** By account: the instruments that are about to be asked for, and the answer for all of them. */
+const nextDetails = new Map<string, { nerithIds: string[]; details: Promise<DetailsByInstrument> }>();
+
+/** What one part of the page after the other asks for in the same moment is one request, also for fifty positions. */
+async function readDetails(nerithId = ''): Promise<ContractDetails | null> {
+  const [accountId = ''] = nerithId.split('|', 1);
+  let next = nextDetails.get(accountId);
+  if (next === undefined) {
+    const nerithIds: string[] = [];
+    const details = new Promise((resolve) => setTimeout(resolve)).then(async () => {
+      nextDetails.delete(accountId);
+      return (await post<{ details: DetailsByInstrument }>(`${accountPath(accountId)}/contracts/details-of-all`, { nerithIds })).details;
+    });
+    nextDetails.set(accountId, (next = { nerithIds, details }));
+  }
+  next.nerithIds.push(nerithId);
+  const details = (await next.details)[nerithId];
+  if (details === undefined) throw new Error('The broker tells nothing of this instrument now.');
+  return details;
+}
+
 /** What a broker tells of an instrument. It stays so for as long as a page is open. */
 export const detailsQuery = (nerithId: string | undefined) => ({
   queryKey: ['details', nerithId],
-  queryFn: () => post<ContractDetails | null>(`${accountPath(nerithId?.split('|', 1)[0] ?? '')}/contracts/details`, { nerithId }),
+  queryFn: () => readDetails(nerithId),
   enabled: nerithId !== undefined,
   staleTime: Infinity,
   gcTime: Infinity,
@@ -222,4 +245,4 @@ async function readEquity(): Promise<JsonForm<AggregatedEquity>> {
   return equity;
 }
 
-export const useEquity = (isOpen: boolean) => useQuery({ queryKey: equityKey, queryFn: readEquity, enabled: isOpen });
+export const equityQuery = { queryKey: equityKey, queryFn: readEquity };

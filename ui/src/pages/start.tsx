@@ -4,7 +4,7 @@ import { useClosedAccounts, useStoredAccounts } from '../trading-queries.ts';
 import { useWaiting } from '../waiting-queries.ts';
 import { Overview } from './overview.tsx';
 
-const Guide = loadedWhenShown(async () => (await import('../first-run/guide.tsx')).Guide);
+const Guide = loadedWhenShown(async () => (await import('./later-pages.ts')).Guide);
 
 /** Where the owner arrives: in a new home the first steps, from then on what waits for him. */
 export function Start() {

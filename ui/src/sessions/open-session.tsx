@@ -5,6 +5,7 @@ import { Submit, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { del, patch, post } from '../api.ts';
 import { callConversation } from '../conversation/conversation-queries.ts';
+import { Conversation } from '../conversation/conversation.tsx';
 import { askToConfirm, Dialog } from '../dialog.tsx';
 import { loadedWhenShown } from '../later.tsx';
 import { Menu } from '../menu.tsx';
@@ -15,7 +16,6 @@ import { TakeoverCard } from './takeover-card.tsx';
 import { useTakeovers } from './takeover-queries.ts';
 
 const Terminal = loadedWhenShown(async () => (await import('../terminal/terminal.tsx')).Terminal);
-const Conversation = loadedWhenShown(async () => (await import('../conversation/conversation.tsx')).Conversation);
 
 /** What shows an open Session, by its surface, also while nothing runs in it. */
 const surfaces: Record<Session['surface'], ComponentType<{ session: Session }>> = {

@@ -61,6 +61,7 @@ function Search({ accountId, choose }: SearchProps) {
       <h2>Place an order</h2>
       <form
         role="search"
+        class="line"
         onSubmit={(event) => {
           event.preventDefault();
           setText(enteredText(event.currentTarget, 'text'));
@@ -70,11 +71,9 @@ function Search({ accountId, choose }: SearchProps) {
           What to trade
           <input name="text" type="search" placeholder="AAPL, Bitcoin, …" required />
         </label>
-        <SearchResults accountId={accountId} text={text} choose={choose} />
-        <footer>
-          <button>Search</button>
-        </footer>
+        <button>Search</button>
       </form>
+      <SearchResults accountId={accountId} text={text} choose={choose} />
     </section>
   );
 }
@@ -100,13 +99,17 @@ function SearchResults({ accountId, text, choose }: SearchProps & { text: string
         results.length === 0 ? (
           <p class="quiet">This account finds nothing named “{text}”.</p>
         ) : (
-          <ul class="list">
+          <ul class="picks">
             {results.map(({ contract }) => {
               const { name, detail } = instrumentWords(contract, wordFormats());
               return (
                 <li key={contract.nerithId}>
                   <button type="button" onClick={() => choose(contract)}>
-                    {name} <span class="quiet">{[contract.description, detail].filter(Boolean).join(', ')}</span>
+                    <span class="clip">
+                      <b>{name}</b>
+                      <InstrumentName of={contract} />{' '}
+                      <span class="small quiet clip">{[contract.description, detail].filter(Boolean).join(', ')}</span>
+                    </span>
                   </button>
                 </li>
               );

@@ -2,12 +2,14 @@ import { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { optionResearchSchema, orderBookSchema, type OptionResearch } from '@corvask/uta-protocol/research-schemas.ts';
 import { Hono, type Context } from 'hono';
+import * as z from 'zod';
 import { HttpError, readBody } from '#src/core/http-error.ts';
 import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
 import { answer, answerOrFail, fieldsOf, readFields, type Fields } from './json-exchange.ts';
 import { accountOf, type UTARouteContext } from './route-context.ts';
 
 const defaultLevels = 20;
+const instrumentsSchema = z.object({ nerithIds: z.array(z.string()) });
 
 /** What an account holds and what its broker knows of the market. */
 export function accountRoutes(context: UTARouteContext) {
@@ -76,6 +78,14 @@ export function accountRoutes(context: UTARouteContext) {
       const uta = account(c);
       const contract = contractOf(await readFields(c));
       return answerOrFail(500, () => uta.market.getContractDetails(contract));
+    })
+    .post('/uta/:id/contracts/details-of-all', async (c) => {
+      const uta = account(c);
+      const { nerithIds } = await readBody(c, instrumentsSchema);
+      // One that can't be looked up is left out.
+      const readDetails = async (nerithId: string) =>
+        [nerithId, await uta.market.getContractDetails(contractOf({ nerithId })).catch(() => undefined)] as const;
+      return answer({ details: Object.fromEntries(await Promise.all(nerithIds.map(readDetails))) });
     });
 }
 

@@ -158,6 +158,19 @@ test('what waits in all accounts is told at once', async () => {
   expect(await call('GET', 'trading/wallets')).toEqual([200, { wallets: { a, b } }]);
 });
 
+test('the details of several instruments are one answer, without those that can’t be looked up', async () => {
+  const broker = new MockBroker({ id: 'sim' });
+  const getContractDetails = broker.getContractDetails.bind(broker);
+  broker.getContractDetails = (query) =>
+    query.localSymbol === 'MSFT' ? Promise.reject(new BrokerError('NETWORK', 'Away')) : getContractDetails(query);
+  await using opened = await openApp([broker]);
+  const nerithIds = ['sim|AAPL', 'sim|MSFT'];
+  const [status, body] = await opened.call('POST', 'trading/uta/sim/contracts/details-of-all', { nerithIds });
+  const { details } = body as { details: Record<string, object> };
+  expect([status, Object.keys(details)]).toEqual([200, ['sim|AAPL']]);
+  expect(details['sim|AAPL']).toMatchObject({ longName: 'Mock Contract' });
+});
+
 test('currencies are told once each, and accounts without money are not asked for any', async () => {
   const euro = new MockBroker({ id: 'euro', accountInfo: { baseCurrency: 'EUR' } });
   const data = new MockBroker({ id: 'data' });
