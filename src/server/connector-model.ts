@@ -13,6 +13,7 @@ import { issueAssigneeResumeId } from '../workspaces/issues/issue-assignee.ts';
 import { compatibleCredentials } from '../workspaces/launch/credential-projection.ts';
 import { createSessionRuntimeBinding, type SessionRuntimeBinding } from '../workspaces/launch/session-runtime-binding.ts';
 import { isAvailable } from '../workspaces/sessions/resume-registry.ts';
+import { isInteractiveSessionActive } from '../workspaces/sessions/session-directory.ts';
 import type { WorkspaceService } from '../workspaces/service/workspace-service.ts';
 
 export interface ConnectorModelOptions {
@@ -49,8 +50,7 @@ export function createConnectorModel({ home, service }: ConnectorModelOptions) {
     return { identity, workspace, resumeId };
   };
   const assertNoSurface = (wsId: string, resumeId: string) => {
-    const record = service.sessionRegistry.findByResumeId(wsId, resumeId);
-    if (record?.state === 'running' && record.surface !== 'headless') {
+    if (isInteractiveSessionActive(service.sessionRegistry.findByResumeId(wsId, resumeId))) {
       throw new Error('Disconnect the interactive TUI/GUI before changing this Session.');
     }
   };

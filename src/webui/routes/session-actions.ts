@@ -3,6 +3,7 @@ import { refusal } from '../../core/http-error.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
+import type { SessionService } from './session-service.ts';
 import { assertAvailable, isOpen, resumeInUseRefusal, workspaceBusyRefusal } from './session-refusals.ts';
 
 const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: SessionRecord) => ({
@@ -11,6 +12,9 @@ const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: 
   agent,
   sessionRecordId,
 });
+
+const surfaceOf = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id }: SessionRecord) =>
+  pool.get(id) === undefined && web.get(id) !== null ? 'webpi' : 'terminal';
 
 /** Ends what runs in the Session, which can be resumed afterwards. Gives whether something ran. */
 export async function pauseSession({ service, log }: SessionRouteOptions, record: SessionRecord, via: 'pause' | 'stop'): Promise<boolean> {
@@ -27,7 +31,7 @@ export async function pauseSession({ service, log }: SessionRouteOptions, record
           return undefined;
         })
       : undefined;
-    const surface = terminal === undefined && service.web.get(recordId) !== null ? 'webpi' : 'terminal';
+    const surface = surfaceOf(service, record);
     const wasRunning = await service.executions.stop(resumeId, `user-${via}`);
     const lastActiveAt = new Date().toISOString();
     await service.sessionRegistry
@@ -46,7 +50,7 @@ export async function pauseSession({ service, log }: SessionRouteOptions, record
 /** Ends the Session for good; its history stays. Gives whether something ran. */
 export async function deleteSession({ service, log }: SessionRouteOptions, record: SessionRecord): Promise<boolean> {
   const { id: recordId, wsId, resumeId, scrollbackFile } = record;
-  const surface = service.pool.get(recordId) === undefined && service.web.get(recordId) !== null ? 'webpi' : 'terminal';
+  const surface = surfaceOf(service, record);
   const wasRunning = await service.executions.stop(resumeId, 'user-session-delete');
   if (scrollbackFile !== undefined) await service.scrollbackStore.remove(scrollbackFile);
   await service.deleteSessionPresence({ wsId, resumeId });

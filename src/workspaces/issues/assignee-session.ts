@@ -1,6 +1,7 @@
 import { projectPublicSessionRuntime, type PublicSessionRuntime } from '../launch/session-runtime-binding.ts';
 import type { SessionRecord } from '../session-record.ts';
 import { resumeObstacle, type ResumeIdentityRecord } from '../sessions/resume-registry.ts';
+import { isInteractiveSessionActive } from '../sessions/session-directory.ts';
 import { issueAssigneeResumeId } from './issue-assignee.ts';
 
 /** The Session that an Issue is assigned to, as the owner sees it. */
@@ -43,7 +44,6 @@ export function projectIssueAssigneeSession({
   if (identity?.resumeId !== resumeId) return { resumeId, state: 'missing', active: false };
   const home = workspace?.id === identity.wsId ? workspace : undefined;
   const state = stateOf(identity, home !== undefined);
-  const isInteractive = interactive?.state === 'running' && interactive.surface !== 'headless';
   const { agent, displayName, createdAt, updatedAt, runtimeBinding } = identity;
   return {
     resumeId,
@@ -53,7 +53,7 @@ export function projectIssueAssigneeSession({
     ...(displayName && { displayName }),
     createdAt,
     updatedAt,
-    active: state === 'ready' && (headlessActive || isInteractive),
+    active: state === 'ready' && (headlessActive || isInteractiveSessionActive(interactive)),
     ...(runtimeBinding && { runtime: projectPublicSessionRuntime(runtimeBinding) }),
   };
 }

@@ -49,10 +49,12 @@ export function connectorDesksOf(workspaces: readonly { wsId: string; read: Work
     .toSorted((a, b) => deskOrder(a.connectorId, b.connectorId) || deskOrder(a.wsId, b.wsId) || deskOrder(a.issue.id, b.issue.id));
 }
 
-/** The desks that do not count, each as "workspace:Issue". */
+export const deskKey = (wsId: string, issueId: string): string => `${wsId}:${issueId}`;
+
+/** The keys of the desks that do not count. */
 export function extraConnectorDeskKeys(sorted: readonly ConnectorDesk[]): Set<string> {
   const extra = sorted.filter(({ connectorId }, index) => sorted.findIndex((desk) => desk.connectorId === connectorId) < index);
-  return new Set(extra.map(({ wsId, issue }) => `${wsId}:${issue.id}`));
+  return new Set(extra.map(({ wsId, issue }) => deskKey(wsId, issue.id)));
 }
 
 /** Why an agent cannot read what the owner writes in a connector's chat; undefined while it can, and where there is no chat. */

@@ -15,6 +15,7 @@ import type { SessionAdmission } from '../sessions/session-admission.ts';
 import { dispatchIssueCommentReply } from './comment-reply.ts';
 import { connectorDeskTrouble, findConnectorDesks, type ConnectorDesk } from './connector-desk.ts';
 import { readStoredIssue } from './issue-file.ts';
+import { issueKey } from './issue-key.ts';
 import { appendIssueComment, readIssueComments, updateIssueCommentDelivery } from './issue-comments.ts';
 import type { IssueComment } from './issue-thread.ts';
 
@@ -71,7 +72,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
     const issue = { workspaceId: desk.wsId, issueId: desk.issue.id };
     const [status, limit] = ['running', 1] as const;
     const running = [{ issue }, { inquiry: { kind: 'issue', ...issue } }] as const;
-    return asking.has(keyOf(desk)) || running.some((filter) => headlessTasks.list({ ...filter, status, limit }).length > 0);
+    return asking.has(issueKey(issue)) || running.some((filter) => headlessTasks.list({ ...filter, status, limit }).length > 0);
   };
   /** A stop may have come between the comment and the question, or between the question and its mark on the comment. */
   const wasAsked = ({ wsId: workspaceId, issue }: LiveDesk, { id: commentId, delivery }: IssueComment): boolean =>
@@ -161,7 +162,8 @@ export function startDeskInbound(options: DeskInboundOptions) {
   /** Gives whether the messages are settled. */
   async function askAgent({ desk, comment }: NonNullable<SortedMessages['question']>): Promise<boolean> {
     const { wsId: workspaceId, connectorId, dir, issue } = desk;
-    asking.add(keyOf(desk));
+    const key = issueKey({ workspaceId, issueId: issue.id });
+    asking.add(key);
     try {
       const ask = () => dispatchIssueCommentReply({ conversation, workspaceId, issue, comment, source: { kind: 'human' } });
       let reply = await ask();
@@ -180,7 +182,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
       await tellFailure(connectorId, comment.id, `Brivora could not start the Agent: ${words}`);
       return true;
     } finally {
-      asking.delete(keyOf(desk));
+      asking.delete(key);
     }
   }
 
@@ -255,7 +257,6 @@ const refusalWords: Partial<Record<string, string>> = {
   'retired-session': conversationIsGone,
 };
 
-const keyOf = ({ wsId, issue }: LiveDesk): string => `${wsId}:${issue.id}`;
 const idsOf = (messages: readonly QueuedOwnerMessage[]): string[] => messages.map(({ queueId }) => queueId);
 
 /** As many of them as one prompt can take, at least one. */

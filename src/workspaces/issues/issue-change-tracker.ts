@@ -11,6 +11,7 @@ import { ACTIVITY_UPDATE_COALESCE_MS, type ArtifactProvenanceStore } from '../..
 import type { ProvenanceMutation, ProvenanceOrigin } from '../../core/provenance.ts';
 import { issueAuditSnapshot, issueMutation, issueMutationFingerprint, type IssueAuditSnapshot } from './issue-audit.ts';
 import type { IssueTitles } from '../sessions/session-title.ts';
+import { issueKey } from './issue-key.ts';
 import type { IssueRecord } from './issue-document.ts';
 import type { ReadIssues } from './workspace-issues.ts';
 
@@ -107,7 +108,8 @@ export class IssueChangeTracker {
       const act = { workspaceId, issueId: issue.id, origin, at: this.#options.clock.now() };
       const rows = this.#snapshots.get(workspaceId);
       rows?.set(issue.id, issueAuditSnapshot(issue));
-      if (previous !== undefined) this.#replaced.set(keyOf(act), { row: issueAuditSnapshot(previous), at: this.#options.clock.elapsed() });
+      if (previous !== undefined)
+        this.#replaced.set(issueKey(act), { row: issueAuditSnapshot(previous), at: this.#options.clock.elapsed() });
       try {
         if (previous === undefined) await this.#recordCreated(act);
         else await this.#recordUpdated(act, issueMutation(previous, issue), issueAuditSnapshot(issue));
@@ -146,10 +148,10 @@ export class IssueChangeTracker {
 
   /** Whether the Issue was read before its last `change`, and is only reported now. */
   #wasReplaced(act: IssueAct, row: IssueAuditSnapshot): boolean {
-    const replaced = this.#replaced.get(keyOf(act));
+    const replaced = this.#replaced.get(issueKey(act));
     if (replaced === undefined) return false;
     if (this.#options.clock.elapsed() - replaced.at < STALE_READ_MS) return issueMutation(replaced.row, row) === undefined;
-    this.#replaced.delete(keyOf(act));
+    this.#replaced.delete(issueKey(act));
     return false;
   }
 
@@ -177,8 +179,6 @@ export class IssueChangeTracker {
     );
   }
 }
-
-const keyOf = ({ workspaceId, issueId }: IssueAct): string => `${workspaceId} ${issueId}`;
 
 async function readRows(path: string, log: Pick<StructuredLogger, 'tellOwner'>): Promise<SnapshotsByWorkspace> {
   const { workspaces = {} } = (await readStored(path, (content) => fileSchema.parse(content), log)) ?? {};

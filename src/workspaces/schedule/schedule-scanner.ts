@@ -8,7 +8,7 @@ import { refreshLocalTimezone, scheduleCatchesUp } from '../../core/schedule.ts'
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import { olderThreadParts } from '../issues/issue-comments.ts';
-import { connectorDesksOf, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
+import { connectorDesksOf, deskKey, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
 import { isFireable, type IssueRecord } from '../issues/issue-document.ts';
 import { readIssue, readWorkspaceIssues, type ReadIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
@@ -76,8 +76,6 @@ const DECLINED_MS = 15 * 60_000;
 /** The codes of refusals after which the run is simply tried again. */
 const passingRefusals = new Set<string | undefined>(['already_running', 'busy', 'capacity']);
 
-const keyOf = (workspaceId: string, issueId: string): string => `${workspaceId}:${issueId}`;
-
 /** One pass over all workspaces. */
 interface Scan {
   at: number;
@@ -87,7 +85,7 @@ interface Scan {
 
 /** The scheduled Issues of a workspace. A chat has one desk: a second desk Issue of the same chat never runs. */
 const scheduledIn = (wsId: string, { issues }: ReadIssues, extraDesks: Scan['extraDesks']): ScheduledIssue[] =>
-  issues.filter(isScheduledIssue).filter(({ id }) => !extraDesks.has(keyOf(wsId, id)));
+  issues.filter(isScheduledIssue).filter(({ id }) => !extraDesks.has(deskKey(wsId, id)));
 
 interface DueIssue {
   workspace: WorkspaceMeta;
@@ -232,7 +230,7 @@ export class ScheduleScanner {
     for (const issue of scheduled) {
       const since = isFireable(issue) ? nextIssueRun(issue.when, moment(issue)) : null;
       if (since !== null && since <= at) {
-        if (this.#mayFire(keyOf(wsId, issue.id))) due.push({ workspace, issue, since });
+        if (this.#mayFire(markers.key(wsId, issue.id))) due.push({ workspace, issue, since });
       } else if (issue.when.kind === 'cron' && markers.marks(wsId, issue.id).fired === undefined) {
         await markers.markNotDueYet(wsId, issue.id, at);
       }
@@ -252,7 +250,7 @@ export class ScheduleScanner {
   }
 
   #startFire(workspace: WorkspaceMeta, issue: ScheduledIssue, scan: Scan): Promise<void> {
-    const key = keyOf(workspace.id, issue.id);
+    const key = this.#options.markers.key(workspace.id, issue.id);
     const fire = this.#fire(workspace, issue, scan)
       .catch((err: unknown) => this.#options.log.warn('schedule.fire_failed', { wsId: workspace.id, issueId: issue.id, err }))
       .finally(() => this.#pendingFires.delete(key));
@@ -261,19 +259,19 @@ export class ScheduleScanner {
   }
 
   async #fire(workspace: WorkspaceMeta, issue: ScheduledIssue, scan: Scan): Promise<void> {
-    const { log } = this.#options;
+    const { log, markers } = this.#options;
+    const key = markers.key(workspace.id, issue.id);
     const fields = { wsId: workspace.id, taskId: issue.id };
     try {
       const { taskId: runId, resumeId } = await this.#dispatch(workspace, issue, { kind: 'schedule', scannedAt: scan.at });
       const owner = issueAssigneeResumeId(issue.assignee) === undefined ? { owner: 'workspace' } : { owner: 'session', resumeId };
-      this.#loggedTroubles.delete(keyOf(workspace.id, issue.id));
+      this.#loggedTroubles.delete(key);
       log.info('schedule.fired', { ...fields, runId, ...owner });
     } catch (error) {
       const reason = errorMessage(error);
-      const key = keyOf(workspace.id, issue.id);
       if (errorCode(error) === 'takeover_declined') this.#declinedUntil.set(key, this.#clock.elapsed() + DECLINED_MS);
       const waitsForItsTurn = passingRefusals.has(errorCode(error)) && scheduleCatchesUp(issue.when);
-      if (!waitsForItsTurn) await this.#options.markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
+      if (!waitsForItsTurn) await markers.setRefusal(workspace.id, issue.id, reason.slice(0, 500));
       await this.#noteCronMiss(workspace.id, issue, scan);
       if (this.#isNewTrouble(key, reason)) log.info('schedule.fire_skipped', { ...fields, reason });
     }
@@ -310,7 +308,7 @@ export class ScheduleScanner {
     const { connectorDesk } = issue;
     if (
       connectorDesk &&
-      extraConnectorDeskKeys(await findConnectorDesks(registry.list(), connectorDesk)).has(keyOf(workspaceId, issueId))
+      extraConnectorDeskKeys(await findConnectorDesks(registry.list(), connectorDesk)).has(deskKey(workspaceId, issueId))
     ) {
       throw new ScheduledIssueRunNowError('not_fireable', `Only one ${connectorDesk} phone-desk Issue may fire in this Nerith Project.`);
     }
@@ -348,7 +346,7 @@ export class ScheduleScanner {
 
   async #dispatch(issueWorkspace: WorkspaceMeta, issueOrId: IssueRecord | { id: string }, fire: IssueFire): Promise<StartedRun> {
     const [wsId, issueId] = [issueWorkspace.id, issueOrId.id];
-    const key = keyOf(wsId, issueId);
+    const key = this.#options.markers.key(wsId, issueId);
     if (this.#options.isIssueRunning(wsId, issueId)) {
       throw new ScheduledIssueRunNowError('already_running', 'This Issue already has a run in progress.');
     }
