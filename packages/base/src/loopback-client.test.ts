@@ -88,7 +88,7 @@ test.for(impostors)('a program of %s that has got the port of a service is asked
     const url = `http://127.0.0.1:${Number(port)}`;
     const asked = once(impostor.stdout, 'data');
     const headers = projectHeaders('own');
-    const claim = callLoopback(`${url}/claim`, { method: 'POST', headers, refuseAgents: true });
+    const claim = callLoopback(`${url}/claim`, { method: 'POST', headers });
     await expect(claim).rejects.toMatchObject({ code: 'ECONNREFUSED' });
     await callLoopback(`${url}/open`); // asked of whoever is there
     expect(String((await asked)[0]).trim()).toBe('/open');

@@ -24,7 +24,7 @@ export const RELEASE_PORT_PATH = '/__release-port';
  */
 export async function releaseHeldPort(port: number, project: string): Promise<void> {
   const url = `http://127.0.0.1:${port}${RELEASE_PORT_PATH}`;
-  await callLoopback(url, { method: 'POST', headers: projectHeaders(project), signal: AbortSignal.timeout(2000) }).catch(() => undefined);
+  await callLoopback(url, { method: 'POST', headers: projectHeaders(project), signal: AbortSignal.timeout(5000) }).catch(() => undefined);
 }
 
 /** What the header says: the service is off, about to come, or has ended without having been asked to. */
@@ -47,8 +47,6 @@ export interface LoopbackRequest {
   signal?: AbortSignal;
   /** Whether the call may arrive twice. One that only reads may. */
   repeatable?: boolean;
-  /** Whether the caller carries out what the answer says: then no program of an agent may give it. */
-  refuseAgents?: boolean;
   /** A local socket or named pipe to go through, instead of the port that the address names. */
   socketPath?: string | undefined;
 }
@@ -58,7 +56,7 @@ export interface LoopbackRequest {
  * code "ECONNREFUSED" says that nothing has arrived.
  */
 export function requestLoopback(url: string | URL, options: LoopbackRequest = {}): Promise<IncomingMessage> {
-  const { method = 'GET', headers = {}, body, signal, socketPath, repeatable = method === 'GET', refuseAgents = false } = options;
+  const { method = 'GET', headers = {}, body, signal, socketPath, repeatable = method === 'GET' } = options;
   return new Promise((resolve, reject) => {
     const agent = repeatable ? kept : single;
     const outgoing = request(url, { agent, method, headers, ...(signal && { signal }), ...(socketPath && { socketPath }) });
@@ -82,7 +80,7 @@ export function requestLoopback(url: string | URL, options: LoopbackRequest = {}
       if (body instanceof Readable) pipeline(body, outgoing).catch(reject);
       else outgoing.end(body);
     };
-    assertOwnService(outgoing, { headers, socketPath, refuseAgents }).then(send, (error: Error) => outgoing.destroy(error));
+    assertOwnService(outgoing, { headers, socketPath }).then(send, (error: Error) => outgoing.destroy(error));
   });
 }
 
@@ -101,7 +99,7 @@ const SHORT_BYTES = 1 << 16;
  */
 export async function callLoopback(
   url: string | URL,
-  options: Pick<LoopbackRequest, 'method' | 'headers' | 'signal' | 'repeatable' | 'refuseAgents' | 'socketPath'> & {
+  options: Pick<LoopbackRequest, 'method' | 'headers' | 'signal' | 'repeatable' | 'socketPath'> & {
     json?: unknown;
     isShort?: boolean;
   } = {},

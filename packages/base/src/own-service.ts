@@ -7,32 +7,26 @@ import { refusalOfChange } from './agents-program.ts';
 import { isOwnService } from './connection-user.ts';
 import { PROJECT_HEADER } from './project-header.ts';
 
-const [ownServices, agentFreeServices] = [new WeakSet<Socket>(), new WeakSet<Socket>()];
+const ownServices = new WeakSet<Socket>();
 
 interface ServiceRequest {
   headers: OutgoingHttpHeaders;
   /** Lies where only the owner's programs can listen. */
   socketPath?: string | undefined;
-  /** Whether the caller carries out what the answer says: then no program of an agent may give it. To find that out takes longer. */
-  refuseAgents?: boolean;
 }
 
 /**
- * To be awaited before anything is written to a request. Throws when it names a home of the owner's, and a program that can't be his
- * answers there.
+ * To be awaited before anything is written to a request. Throws when it names a home of the owner's, and a program that can't be his, or one
+ * of an agent, answers there.
  */
-export async function assertOwnService(
-  request: ClientRequest,
-  { headers, socketPath, refuseAgents = false }: ServiceRequest,
-): Promise<void> {
+export async function assertOwnService(request: ClientRequest, { headers, socketPath }: ServiceRequest): Promise<void> {
   if (headers[PROJECT_HEADER] === undefined || socketPath !== undefined) return;
   const [socket] = (await once(request, 'socket')) as [Socket];
-  const checked = refuseAgents ? agentFreeServices : ownServices;
-  if (checked.has(socket)) return;
+  if (ownServices.has(socket)) return;
   if (socket.connecting) await once(socket, 'connect');
-  if (!(await isOwnService(socket)) || (refuseAgents && (await refusalOfChange({ headers: {}, socket })))) {
+  if (!(await isOwnService(socket)) || (await refusalOfChange({ headers: {}, socket }))) {
     const message = `Another program answers at port ${socket.remotePort}, where a service of Brivora should. Nothing was sent to it.`;
     throw Object.assign(new Error(message), { code: 'ECONNREFUSED' });
   }
-  checked.add(socket);
+  ownServices.add(socket);
 }

@@ -81,7 +81,6 @@ export function createConnectorClient({ baseUrl, project }: { baseUrl: string; p
       headers: { ...projectHeaders(project), ...headers },
       signal: ending,
       repeatable: json === undefined,
-      refuseAgents: json === undefined,
     }).catch((cause: unknown) => {
       const stopped = limit.aborted ? `did not answer within ${limitMs / 1000} s` : `stopped answering: ${errorMessage(cause)}`;
       throw new Error(`The connector service ${errorCode(cause) === 'ECONNREFUSED' ? 'is not running' : stopped}`, { cause });

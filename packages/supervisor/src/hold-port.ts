@@ -1,6 +1,8 @@
-import { createServer } from 'node:http';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { refusalOfChange } from '@corvask/base/agents-program.ts';
+import { identifyCaller } from '@corvask/base/caller.ts';
 import { SERVICE_DOWN_HEADER, RELEASE_PORT_PATH, type HeldPortState } from '@corvask/base/loopback-client.ts';
-import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/project-header.ts';
+import { PROJECT_HEADER } from '@corvask/base/project-header.ts';
 
 /**
  * Keeps other programs from a loopback port until the service that it is for asks for it, and tells callers that the service is
@@ -13,16 +15,18 @@ export class HeldPort {
   #isHeld = true;
 
   constructor(port: number, project: string) {
-    this.#server = createServer((request, response) => {
-      request.resume();
-      if (request.url === RELEASE_PORT_PATH && !isForOtherProject(request.headers[PROJECT_HEADER], project)) {
-        this.release();
-        response.writeHead(204, { connection: 'close' }).end();
-      } else response.writeHead(503, { [SERVICE_DOWN_HEADER]: this.state, connection: 'close' }).end();
-    })
+    this.#server = createServer((request, response) => void this.#answer(request, response, project))
       .on('error', () => (this.#isHeld = false))
       .listen(port, '127.0.0.1')
       .unref();
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse, project: string): Promise<void> {
+    request.resume();
+    const isAsked = await isFromService(request, project);
+    if (isAsked) this.release();
+    const [status, headers] = isAsked ? [204, {}] : [503, { [SERVICE_DOWN_HEADER]: this.state }];
+    response.writeHead(status, { ...headers, connection: 'close' }).end();
   }
 
   get isHeld(): boolean {
@@ -35,3 +39,10 @@ export class HeldPort {
     else this.#server.once('listening', () => this.#server.close());
   }
 }
+
+/** Whoever gets the port is told the owner's orders, so it goes neither to an agent's program nor to a page or another user. */
+const isFromService = async (request: IncomingMessage, project: string): Promise<boolean> =>
+  request.url === RELEASE_PORT_PATH &&
+  request.headers[PROJECT_HEADER] === project &&
+  (await identifyCaller(request)) === 'owner' &&
+  (await refusalOfChange(request)) === undefined;

@@ -1,7 +1,8 @@
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { callLoopback, hasServiceDied, isServiceDown } from '@corvask/base/loopback-client.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -63,6 +64,10 @@ test('no other program gets the port of a service that starts, and callers learn
   const ask = () => callLoopback(it.url).catch((error: unknown) => isServiceDown(error));
   await it.processes.reconcileUTA('lite');
   await eventually(async () => expect(await ask()).toBe(true));
+  const release = `fetch('${it.url}/__release-port', { method: 'POST', headers: { 'x-brivora-project': 'own' } })`;
+  const env = { BRIVORA_HOME: '/', BRIVORA_RESUME_ID: 'resume-agent' };
+  if (process.platform === 'linux') await promisify(execFile)(process.execPath, ['-e', release], { env });
+  expect(await isPortFree(port)).toBe(false);
   const starting = it.processes.reconcileUTA('pro');
   await eventually(async () => expect(await ask()).toBe(false));
   expect(await isPortFree(port)).toBe(false);
