@@ -5,20 +5,17 @@ import { ibkrGateway } from '@corvask/testing/ibkr-gateway.ts';
 import { okxExchange, okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { outsideWorld } from '@corvask/testing/outside-world.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { getCurrentVersion } from '#src/core/version.ts';
 import { packHost } from './pack-host.ts';
 import { startSystem } from './servers.ts';
 
 type System = Awaited<ReturnType<typeof startSystem>>;
 
-const patience = { timeout: 30_000, interval: 200 };
 const accounts = async ({ get }: System) => (await get('/api/trading/uta')).body;
 const untilHealthy = (system: System) =>
-  vi.waitFor(
-    async () => expect(await accounts(system)).toMatchObject({ utas: [{ health: { status: 'healthy', connecting: false } }] }),
-    patience,
-  );
+  eventually(async () => expect(await accounts(system)).toMatchObject({ utas: [{ health: { status: 'healthy', connecting: false } }] }));
 
 interface Found {
   contract: { currency: string };
@@ -79,7 +76,7 @@ test.for([
   ['ccxt', okxVenue],
   ['alpaca', alpacaVenue],
   ['ibkr', gatewayVenue],
-] as const)('an owner installs the pack of %s and trades, and an order outlives kill -9', { timeout: 120_000 }, async ([, open]) => {
+] as const)('an owner installs the pack of %s and trades, and an order outlives kill -9', async ([, open]) => {
   await using home = await tempHome();
   await using venue = await open();
   const { engine, env, preset, symbol } = venue;
@@ -108,7 +105,7 @@ test.for([
   venue.holdAnswer(died.promise);
   const limit = { ...buy, orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' };
   const pushing = system.post(`${uta}/wallet/place-order`, limit).catch(() => undefined);
-  await vi.waitFor(() => expect(venue.states()).toHaveLength(2), patience);
+  await eventually(() => expect(venue.states()).toHaveLength(2));
   await system.kill();
   died.resolve();
   await pushing;
@@ -116,7 +113,7 @@ test.for([
   await using next = await start();
   await untilHealthy(next);
   const waiting = async () => (await next.get(`${uta}/orders`)).body.orders;
-  await vi.waitFor(async () => expect(await waiting()).toMatchObject([{ orderState: { status: 'Submitted' } }]), patience);
+  await eventually(async () => expect(await waiting()).toMatchObject([{ orderState: { status: 'Submitted' } }]));
   const [{ orderId }] = await waiting();
   const cancelled = await next.post(`${uta}/wallet/cancel-order`, { orderId, message: 'Not now' });
   expect(cancelled.body.submitted).toMatchObject([{ status: 'cancelled' }]);

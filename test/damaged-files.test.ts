@@ -319,7 +319,7 @@ const lockedThings = async (system: Awaited<ReturnType<typeof startSystem>>) => 
   chats: (await system.get('/api/connectors')).body.config.adapters.telegram.configuredSecrets,
 });
 
-test('with the key back, one start brings accounts, trading, AI access and chats', { timeout: 120_000 }, async () => {
+test('with the key back, one start brings accounts, trading, AI access and chats', async () => {
   await using disk = await tempHome();
   const [home, key] = [disk.path('home'), disk.path('home/sealing.key')];
   const whole = { accounts: 1, trading: 'available', aiKeys: 1, chats: ['botToken'] };

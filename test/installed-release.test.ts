@@ -72,7 +72,7 @@ test.skipIf(!hasSshServer || !hasCurl)(
       await run(brivora, ['update'], { env });
       await writeFile(home.path('served/hold'), '');
       const broken = remote('--yes');
-      await expect.poll(() => existsSync(home.path('served/held')), { timeout: 60_000 }).toBe(true);
+      await expect.poll(() => existsSync(home.path('served/held'))).toBe(true);
       process.kill(installingSsh(home.root), 'SIGTERM');
       expect(await broken.ended, broken.said.text).toEqual([1, null]);
       expect(status()).toMatchObject({ class: 'running', productVersion: '1.0.0' });

@@ -31,7 +31,7 @@ async function inheritId(directory: string, pid: number): Promise<void> {
   }
 }
 
-test('wherever an install is killed, a whole pack loads, and the next install succeeds', { timeout: 60_000 }, async () => {
+test('wherever an install is killed, a whole pack loads, and the next install succeeds', async () => {
   await using host = await packHost();
   await using before = await tempHome();
   await using cache = await tempHome();

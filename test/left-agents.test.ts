@@ -8,7 +8,7 @@ import { expect, test } from 'vitest';
 import { hostileAgent } from './hostile-agent.ts';
 import { startSystem } from './servers.ts';
 
-test.runIf(process.platform === 'linux')('agents end with a runtime that was killed', { timeout: 60_000 }, async () => {
+test.runIf(process.platform === 'linux')('agents end with a runtime that was killed', async () => {
   await using home = await tempHome({ 'workspaces/workspaces/desk/README.md': '', 'bin/claude': hostileAgent });
   await chmod(home.path('bin/claude'), 0o755);
   const workspace = { id: 'desk', tag: 'desk', dir: home.path('workspaces/workspaces/desk'), createdAt: new Date(0).toISOString() };

@@ -76,7 +76,7 @@ async function openChats() {
   };
 }
 
-test('a bot that loses its platform leaves the others alone, says so, and comes back with what it owes', { timeout: 180_000 }, async () => {
+test('a bot that loses its platform leaves the others alone, says so, and comes back with what it owes', async () => {
   await using chats = await openChats();
   const { platforms, names, areWell, report } = chats;
   await areWell();

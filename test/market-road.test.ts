@@ -1,6 +1,7 @@
 // The whole system in front of a stand-in for the outside world: market data without any key, and accounts at true rates.
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
 import { installFileVenue } from './file-venue/file-venue.ts';
 import { euroInDollars, outsideMarket } from './outside-market.ts';
@@ -33,8 +34,8 @@ test('symbols, bars, a snapshot, a backtest and a board come through the web API
     expect((await system.get(`/api/reference/${board}`)).body).toMatchObject(part);
   }
 
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const equity = (await system.get('/api/trading/equity')).body;
     expect(Number(equity.totalEquity)).toBeCloseTo(100_000 * euroInDollars);
-  }, 20_000);
+  });
 });

@@ -5,7 +5,8 @@ import { chmod, chown, cp, glob, readdir, readFile, rename, rm, writeFile } from
 import { join } from 'node:path';
 import { writeJson } from '@corvask/base/json-file.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { writeOlderHome } from './older-home.ts';
 import { startSystem } from './servers.ts';
 
@@ -28,14 +29,11 @@ async function ownersState(system: System, zone = 'Europe/Berlin') {
   const { workspaces: schedules } = (await system.get('/api/schedule')).body;
   return {
     accounts: utas.map(({ label }: { label: string }) => label),
-    bought: await vi.waitFor(
-      async () => {
-        const { status, body } = await system.get(`/api/trading/uta/${utas[0].id}/trade-history?limit=1000`);
-        expect(status).toBe(200);
-        return body.trades.map(({ quantity }: { quantity: string }) => Number(quantity)).toReversed();
-      },
-      { timeout: 20_000 },
-    ),
+    bought: await eventually(async () => {
+      const { status, body } = await system.get(`/api/trading/uta/${utas[0].id}/trade-history?limit=1000`);
+      expect(status).toBe(200);
+      return body.trades.map(({ quantity }: { quantity: string }) => Number(quantity)).toReversed();
+    }),
     workspaces: workspaces.map(({ id }: { id: string }) => id),
     sessions: workspaces.flatMap(({ sessions }: { sessions: { resumeId: string }[] }) => sessions.map(({ resumeId }) => resumeId)),
     issues: schedules.flatMap(({ tasks }: Schedule) => tasks.map(({ id }) => id)),
@@ -47,13 +45,10 @@ async function ownersState(system: System, zone = 'Europe/Berlin') {
 /** His own order of that many shares on paper, which goes out at once. */
 async function buy(system: System, quantity: number): Promise<void> {
   const [{ id }] = (await system.get('/api/trading/config')).body.utas;
-  await vi.waitFor(
-    async () => {
-      const { status } = await system.post(`/api/simulator/uta/${id}/mark-price`, { nativeKey: 'AAPL', price: '10' });
-      expect(status).toBe(200);
-    },
-    { timeout: 20_000 },
-  );
+  await eventually(async () => {
+    const { status } = await system.post(`/api/simulator/uta/${id}/mark-price`, { nativeKey: 'AAPL', price: '10' });
+    expect(status).toBe(200);
+  });
   const order = { nerithId: `${id}|AAPL`, action: 'BUY', orderType: 'MKT', totalQuantity: String(quantity), message: `Buy ${quantity}` };
   expect((await system.post(`/api/trading/uta/${id}/wallet/place-order`, order)).body).toMatchObject({ submitted: [{ status: 'filled' }] });
 }
@@ -70,7 +65,7 @@ async function openOn(host: string, home: string): Promise<void> {
   }
 }
 
-test("an owner's data survives his year", { timeout: 180_000 }, async () => {
+test("an owner's data survives his year", async () => {
   await using disk = await tempHome();
   const [home, restored] = [disk.path('alice/.brivora'), disk.path('bob/home')];
   const mine = { accounts: ['Paper'], workspaces: ['w1'], sessions: ['r1'], issues: ['open'], tools: ['news'], runsAt: ['09:00'] };
@@ -154,7 +149,7 @@ test.runIf(process.getuid?.() === 0)('an older home starts under another user, w
   expect((await system.get('/api/notices')).body.notices).toEqual([]);
 });
 
-test('damaged settings keep nobody from his system, and he is told what was set aside', { timeout: 60_000 }, async () => {
+test('damaged settings keep nobody from his system, and he is told what was set aside', async () => {
   const names = ['_meta', 'accounts', 'agent', 'ai-provider-manager', 'market-data', 'mcp', 'ports', 'tools', 'trading', 'web-subchannels'];
   await using home = await tempHome(Object.fromEntries(names.map((name) => [`data/config/${name}.json`, '{"cut'])));
   await using system = await startSystem(home.root);

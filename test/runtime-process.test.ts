@@ -8,6 +8,7 @@ import { freePorts } from '@corvask/testing/free-ports.ts';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { CONNECTOR_SWITCH_FILE } from '@corvask/connector-protocol/connector-service.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { StopList, StopRequestedError } from '#src/core/stop-list.ts';
 import { openRuntime, startRuntime, startSystem } from './servers.ts';
@@ -27,7 +28,7 @@ test('the runtime starts on an empty home, keeps others out, and leaves nothing 
   expect(await (await fetch(runtime.url)).text()).toContain('<title>Brivora</title>');
   await access(home.path('state/cli-endpoint.json'));
   expect((await fetch(`${runtime.url}/api/config/trading`, { method: 'PUT', body: '{"mode":"readonly"}' })).status).toBe(200);
-  await vi.waitFor(() => access(home.path('data/control/restart-uta.flag')), { timeout: 30_000 }); // asked for after the answer
+  await eventually(() => access(home.path('data/control/restart-uta.flag'))); // asked for after the answer
 
   await using second = await startRuntime(home.root);
   expect(await second.ended).toEqual([75, null]);
@@ -58,7 +59,7 @@ test('an error that nobody has caught is told, and the runtime goes on', async (
   const env = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(stray)}` };
   await using runtime = await startRuntime(home.root, { env });
   runtime.child.kill('SIGUSR2');
-  await vi.waitFor(() => expect(runtime.output()).toMatch(/a lost socket[^]*a forgotten promise/), { timeout: 30_000 });
+  await eventually(() => expect(runtime.output()).toMatch(/a lost socket[^]*a forgotten promise/));
   expect((await fetch(`${runtime.url}/api/version?currentOnly=1`)).status).toBe(200);
 });
 

@@ -19,7 +19,7 @@ const connectors = (settings: object) => ({
   'data/config/news.json': { enabled: false },
 });
 
-test('the owner links his chat, approves an order there, and reads that it was sent', { timeout: 120_000 }, async () => {
+test('the owner links his chat, approves an order there, and reads that it was sent', async () => {
   await using telegram = await new Telegram().open();
   await using world = await chatWorld(telegram);
   await using home = await tempHome(connectors({}));
@@ -104,7 +104,7 @@ const waiting = setInterval(() => {
 }, 50);
 `);
 
-test('the owner asks the agent of his desk, sees it at work, and gets its answer with the file', { timeout: 120_000 }, async () => {
+test('the owner asks the agent of his desk, sees it at work, and gets its answer with the file', async () => {
   await using telegram = await new Telegram().open();
   await using world = await chatWorld(telegram);
   const desk = 'workspaces/workspaces/desk';

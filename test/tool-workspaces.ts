@@ -26,7 +26,7 @@ const refused = async () => Promise.reject(new Error('not part of this test'));
 /** The workspaces "desk", in which the Session "resume-ada" works in a terminal, and "lab". */
 export async function toolWorkspaces({ files = {}, factories = [], service: replaced = {} }: ToolWorkspacesOptions = {}) {
   const agents = await conversationFixture(Object.fromEntries(Object.entries(files).map(([path, text]) => [`desk/${path}`, text])));
-  const { home, log, logged, registry } = agents;
+  const { home, log, logged, registry, clock } = agents;
   const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const at = '2026-01-02T03:04:05.000Z';
   await sessionRegistry.create({
@@ -60,7 +60,7 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
   for (const factory of factories) center.register(factory);
   const inboxStore = await openInboxStore({ home: home.root, log });
   const entityStore = createEntityStore({ home: home.root, log });
-  const workspaceTools = createWorkspaceTools({ service, center, proofs, log, inboxStore, entityStore });
+  const workspaceTools = createWorkspaceTools({ service, center, proofs, log, inboxStore, entityStore, clock });
   const toolCenter = new ToolCenter(async () => ['searchContracts']);
   const gateway = createToolGateway({ project, toolCenter, workspaceTools, log });
   const session = proofs.environment('session', 'sess-1');

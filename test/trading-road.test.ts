@@ -4,7 +4,7 @@ import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { ToolCenter } from '#src/core/tool-center.ts';
 import { wrapToolExecute } from '#src/core/tool-execution.ts';
 import { createTradingTools } from '#src/tool/trading.ts';
@@ -20,7 +20,7 @@ async function callTool(uta: UTAAddress, name: string, args: Record<string, unkn
   return JSON.parse(content[0]?.type === 'text' ? content[0].text : 'null');
 }
 
-test('an owner makes an account, an agent prepares an order, the owner pushes it, and the fill stays', { timeout: 60_000 }, async () => {
+test('an owner makes an account, an agent prepares an order, the owner pushes it, and the fill stays', async () => {
   await using home = await tempHome();
   await using system = await startSystem(home.root);
   const endpoint = JSON.parse(await readFile(home.path('state/cli-endpoint.json'), 'utf8')) as object;
@@ -67,16 +67,16 @@ test('the system runs on when nobody can read its messages, ends with its runtim
   expect((await readdir(home.path('state'))).filter((name) => name.endsWith('.sock'))).toEqual([]);
 });
 
-test('a trading service that dies is told at once, and is started again by itself', { timeout: 60_000 }, async () => {
+test('a trading service that dies is told at once, and is started again by itself', async () => {
   await using home = await tempHome();
   await using system = await startSystem(home.root);
   await system.post('/api/trading/config/uta', { presetId: 'mock-simulator' });
   const status = async () => (await system.get('/api/trading/status')).body;
   await eventually(async () => expect(await status()).toMatchObject({ utas: 1 }));
   process.kill((await lockHolder(accountServiceLock(home.root)))!.pid, 'SIGKILL');
-  await vi.waitFor(async () => expect(await status()).toMatchObject({ reason: 'stopped' }), { timeout: 3000 });
+  await eventually(async () => expect(await status()).toMatchObject({ reason: 'stopped' }));
   expect((await system.get('/api/trading/uta')).body).toMatchObject({ error: 'UTA unavailable', reason: 'stopped' });
-  await vi.waitFor(async () => expect(await status()).toMatchObject({ utas: 1 }), { timeout: 20_000 });
+  await eventually(async () => expect(await status()).toMatchObject({ utas: 1 }));
   const text = expect.stringMatching(/^The trading service ended unexpectedly on .*, and was started again\. If an order still waited/);
   await eventually(async () => expect((await system.get('/api/notices')).body.notices).toMatchObject([{ text }]));
 });

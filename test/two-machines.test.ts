@@ -10,7 +10,7 @@ import { expect, test } from 'vitest';
 
 const bin = resolve(import.meta.dirname, '../bin');
 
-test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another machine', { timeout: 180_000 }, async () => {
+test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another machine', async () => {
   await using home = await tempHome();
   const network = await sshNetwork(home.root);
   await using far = await network.open('far', `${bin}:/usr/bin:/bin`);
@@ -24,7 +24,7 @@ test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another 
   far.run('brivora server start');
   try {
     const { child, said, ended } = remote();
-    await expect.poll(() => said.text, { timeout: 60_000 }).toContain('SSH tunnel ready');
+    await expect.poll(() => said.text).toContain('SSH tunnel ready');
     const [address] = /http:\S+$/m.exec(said.text.slice(said.text.indexOf('SSH tunnel ready'))) ?? [];
     const answer = (await (await fetch(`${address}/api/nerith-project`)).json()) as { project: { home: string } };
     expect(answer.project.home).toBe(`${far.home}/.brivora`);
@@ -50,7 +50,7 @@ test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another 
       const chosen = await fetch(`${origin}/relay/v1/connect`, { method: 'POST', headers: { origin }, body });
       expect(await chosen.json()).toMatchObject({ target: { machine: 'far' } });
       const fleet = fetch(`${origin}/relay/v1/fleet`).catch(() => undefined);
-      await expect.poll(() => network.connections(), { timeout: 20_000 }).toHaveLength(2);
+      await expect.poll(() => network.connections()).toHaveLength(2);
       expect(await relay.stop(signal)).toEqual(signal === 'SIGKILL' ? [null, signal] : [0, null]);
       await expect.poll(() => network.connections()).toEqual([]);
       await fleet;

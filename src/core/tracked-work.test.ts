@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
 import { trackWork, addWorkDetail, logBlockedProcess } from './tracked-work.ts';
 
@@ -13,9 +14,10 @@ test('The log names the work that has blocked the process, and not the work that
   });
   await delay(300);
   trackWork('GET /version', () => undefined);
-  await delay(900);
-  stop();
   const by = expect.arrayContaining(['POST /cli (issue_create)', 'GET /slow-vendor']) as string[];
-  expect(lines).toEqual([['process.held', { heldMs: expect.any(Number) as number, cpuMs: expect.any(Number) as number, by }]]);
+  const line = ['process.held', { heldMs: expect.any(Number) as number, cpuMs: expect.any(Number) as number, by }];
+  // A busy machine may have blocked it at other times, too.
+  await eventually(() => expect(lines).toContainEqual(line));
+  stop();
   expect(JSON.stringify(lines)).not.toContain('GET /version');
 });

@@ -1,3 +1,4 @@
+import type { Clock } from '@corvask/base/clock.ts';
 import type { Context } from 'hono';
 import { PROOF_HEADER, RUN_HEADER, SESSION_HEADER, type CallerProofs } from '../core/caller-proof.ts';
 import type { InboxOrigin } from '../core/inbox-origin.ts';
@@ -10,14 +11,15 @@ import { workspaceToolContext, type ToolContextInputs } from './workspace-tool-c
 interface WorkspaceToolsOptions extends Omit<ToolContextInputs, 'workspace' | 'origin' | 'backlinksTo'> {
   center: Pick<WorkspaceToolCenter, 'build'>;
   proofs: Pick<CallerProofs, 'verifies'>;
+  clock?: Clock;
 }
 
 export type WorkspaceTools = ReturnType<typeof createWorkspaceTools>;
 
 /** The tools of workspaces, and who calls them. */
-export function createWorkspaceTools({ center, proofs, ...context }: WorkspaceToolsOptions) {
+export function createWorkspaceTools({ center, proofs, clock, ...context }: WorkspaceToolsOptions) {
   const { service } = context;
-  const backlinksTo = createBacklinks(service.registry, { quickScanMs: 1000 });
+  const backlinksTo = createBacklinks(service.registry, { quickScanMs: 1000, ...(clock && { clock }) });
   return {
     service,
 

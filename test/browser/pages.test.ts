@@ -33,7 +33,7 @@ browserTest('a page behind a relay begins anew when another system answers there
     await known;
     await page.evaluate('globalThis.old = true');
     await change();
-    await expect.poll(() => page.evaluate('globalThis.old'), { timeout: 30_000 }).toBeUndefined();
+    await expect.poll(() => page.evaluate('globalThis.old')).toBeUndefined();
     await page.getByRole('heading', { name: 'There is no such page' }).waitFor();
   };
   await isReloadedBy(() => (generation = 2));

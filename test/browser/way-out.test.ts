@@ -1,7 +1,7 @@
 // The owner at the worst moment: an agent commits without pause, the account can't be read, the broker takes its time.
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
-import { expect, vi } from 'vitest';
+import { expect } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
 import { installFileVenue } from '../file-venue/file-venue.ts';
 import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
@@ -14,7 +14,7 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   const { system } = owner;
   const wallet = '/api/trading/uta/paper/wallet';
   const own = { nerithId: 'paper|BTC', message: 'Own', action: 'BUY', orderType: 'MKT' };
-  await vi.waitFor(async () => expect((await system.get('/api/trading/uta/paper/account')).status).toBe(200), 30_000);
+  await eventually(async () => expect((await system.get('/api/trading/uta/paper/account')).status).toBe(200));
   await system.post(`${wallet}/place-order`, { ...own, totalQuantity: '2' });
   await system.post(`${wallet}/place-order`, { ...own, action: 'SELL', orderType: 'LMT', totalQuantity: '2', lmtPrice: '150', tif: 'GTC' });
 
@@ -49,7 +49,7 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   await dialog.getByRole('button', { name: 'Done' }).click();
 
   // His own new order waits for his word on what was committed before.
-  await vi.waitFor(async () => expect((await system.get('/api/trading/uta/paper/account')).status).toBe(200), 60_000);
+  await eventually(async () => expect((await system.get('/api/trading/uta/paper/account')).status).toBe(200));
   const fillOrder = async () => {
     await page.getByText('Place an order').click();
     await page.getByLabel('What to trade').fill('BTC');

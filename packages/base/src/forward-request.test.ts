@@ -35,7 +35,7 @@ test('a server that refuses a large body is heard, and the next request on the s
   client.write(`POST / HTTP/1.1\r\nHost: x\r\nContent-Length: ${body.length}\r\n\r\n`);
   client.write(body);
   client.write('GET / HTTP/1.1\r\nHost: x\r\n\r\n');
-  await expect.poll(() => answers, { timeout: 20_000 }).toContain('next');
+  await expect.poll(() => answers).toContain('next');
   expect(answers.match(/HTTP\/1.1 \d+/g)).toEqual(['HTTP/1.1 413', 'HTTP/1.1 200']);
   client.destroy();
 });

@@ -9,7 +9,7 @@ import { expect, test } from 'vitest';
 const brivora = resolve(import.meta.dirname, '../../../bin/brivora');
 const run = promisify(execFile);
 
-test('a home is started in the background, asked, and stopped, by a link to the launcher', { timeout: 120_000 }, async () => {
+test('a home is started in the background, asked, and stopped, by a link to the launcher', async () => {
   await using home = await tempHome();
   const link = home.path('launcher');
   await symlink(brivora, link);
@@ -58,7 +58,7 @@ test('other computers are kept by their key, and asked of this one it says nothi
   });
 });
 
-test('a restart for an update keeps what its owner had set, such as that everybody logs in', { timeout: 120_000 }, async () => {
+test('a restart for an update keeps what its owner had set, such as that everybody logs in', async () => {
   await using home = await tempHome();
   const [port] = await freePorts(1);
   const server = (command: string, env: Record<string, string> = {}) =>

@@ -64,7 +64,7 @@ describe.skipIf(!hasSshServer)('another machine', () => {
     expect(await runSshCommand({ destination: 'busy', batchMode: true }, 'echo there')).toBe('there\n');
   });
 
-  test('an answer is there although `ssh` goes on in the background', { timeout: 30_000 }, async () => {
+  test('an answer is there although `ssh` goes on in the background', async () => {
     await using home = await tempHome();
     const path = process.env['PATH'];
     await mkdir(home.path('bin'));

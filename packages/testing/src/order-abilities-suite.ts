@@ -92,7 +92,7 @@ export const arrivedOrder = (order: Partial<Order>, tpsl?: Tpsl): ArrivedOrder =
 /** `open` is called for each order that is carried out, and once for all that are refused. */
 export function describeAbilities(name: string, open: () => Promise<AbilitiesUnderTest>): void {
   describe(`what ${name} carries out`, () => {
-    test('arrives as it was read', { timeout: 60_000 }, async () => {
+    test('arrives as it was read', async () => {
       const carriedOut = await sorted(open, false);
       expect(carriedOut.length).toBeGreaterThan(0);
       for (const { order, tpsl } of carriedOut) {
@@ -109,7 +109,7 @@ export function describeAbilities(name: string, open: () => Promise<AbilitiesUnd
       }
     });
 
-    test('is all that is sent', { timeout: 60_000 }, async () => {
+    test('is all that is sent', async () => {
       await using opened = await open();
       const { broker, contract, arrived } = opened;
       await arrived();

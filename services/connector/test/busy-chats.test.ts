@@ -55,7 +55,7 @@ describe.each(Object.keys(platforms) as (keyof typeof platforms)[])('%s', (id) =
     await service.answer('The answer');
     const received = () => service.chat.received().map((text) => /Report \d+|The answer/.exec(text)?.[0]);
     expect(received().length).toBeLessThan(5);
-    await expect.poll(received, { timeout: 60_000 }).toHaveLength(26);
+    await expect.poll(received).toHaveLength(26);
     expect(received().filter((text) => text !== 'The answer')).toEqual(titles);
     expect(service.host.health().status).toBe('healthy');
   });

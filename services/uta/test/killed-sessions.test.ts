@@ -4,7 +4,8 @@ import { randomUUID } from 'node:crypto';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import type { OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import { Decimal } from 'decimal.js';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
 import { installFileVenue } from '#test/file-venue/file-venue.ts';
 import type { VenueOrder } from '#test/file-venue/venue-book.ts';
@@ -51,7 +52,7 @@ async function openSession() {
     async restart() {
       await stop();
       const next = (service = await startUTA(home.root));
-      await vi.waitFor(async () => expect((await next.get(`${uta}/account`)).status).toBe(200), { timeout: 20_000 });
+      await eventually(async () => expect((await next.get(`${uta}/account`)).status).toBe(200));
     },
     /** A service that dies meanwhile gives no answer. */
     post: (path: string, body: object = {}) => service?.post(`${uta}/${path}`, body).catch(() => undefined),
@@ -85,7 +86,7 @@ const told = ({ orderId, action, filled, avgPrice }: VenueOrder) => ({
 const byId = <T extends { orderId?: string }>(rows: T[]) =>
   rows.toSorted((a, b) => (a.orderId ?? '').localeCompare(b.orderId ?? '', 'en', { numeric: true }));
 
-test.concurrent.for([3, 5, 7])('after session %i everybody tells the same', { timeout: 120_000 }, async (seed) => {
+test.concurrent.for([3, 5, 7])('after session %i everybody tells the same', async (seed) => {
   await using session = await openSession();
   const { venue, post, get } = session;
   const click = session.click.bind(session);
@@ -163,23 +164,20 @@ test.concurrent.for([3, 5, 7])('after session %i everybody tells the same', { ti
   venue.heal();
   await session.restart();
 
-  await vi.waitFor(
-    async () => {
-      await post('sync');
-      const { positions } = await get('positions');
-      const { trades } = (await get('trade-history?limit=1000')) as { trades: TradeHistoryEntry[] };
-      const rows = ((await get('order-history?limit=1000')) as { orders: OrderHistoryEntry[] }).orders;
-      const book = venue.book();
-      expect(book.orders.length).toBeLessThanOrEqual(sent);
-      const ended = book.orders.filter(({ status, filled }) => status !== 'Submitted' && filled !== '0');
-      expect(byId(trades)).toMatchObject(ended.map(told));
-      expect(byId(rows.filter(({ orderId }) => orderId !== undefined))).toMatchObject(
-        book.orders.map(({ orderId, action, status }) => ({ orderId, side: action, status: status.toLowerCase(), source: 'nerith' })),
-      );
-      expect(positions.map((position: { quantity: string }) => position.quantity)).toEqual(
-        Object.values(book.positions).map(({ quantity }) => quantity),
-      );
-    },
-    { timeout: 30_000, interval: 500 },
-  );
+  await eventually(async () => {
+    await post('sync');
+    const { positions } = await get('positions');
+    const { trades } = (await get('trade-history?limit=1000')) as { trades: TradeHistoryEntry[] };
+    const rows = ((await get('order-history?limit=1000')) as { orders: OrderHistoryEntry[] }).orders;
+    const book = venue.book();
+    expect(book.orders.length).toBeLessThanOrEqual(sent);
+    const ended = book.orders.filter(({ status, filled }) => status !== 'Submitted' && filled !== '0');
+    expect(byId(trades)).toMatchObject(ended.map(told));
+    expect(byId(rows.filter(({ orderId }) => orderId !== undefined))).toMatchObject(
+      book.orders.map(({ orderId, action, status }) => ({ orderId, side: action, status: status.toLowerCase(), source: 'nerith' })),
+    );
+    expect(positions.map((position: { quantity: string }) => position.quantity)).toEqual(
+      Object.values(book.positions).map(({ quantity }) => quantity),
+    );
+  });
 });

@@ -43,7 +43,7 @@ test('each new entry is told of as soon as the service runs, and how that went c
     origin: { kind: 'headless', agent: 'pi' },
   });
   await expect
-    .poll(() => pushed, { timeout: 10_000 })
+    .poll(() => pushed)
     .toMatchObject([
       {
         id: entry.id,

@@ -1,5 +1,5 @@
 // What agents and the owner's chat read of operations: the same reading as on his page, of what the account's broker says.
-import { systemClock } from '@corvask/base/clock.ts';
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import { turn } from '@corvask/base/turns.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
@@ -25,7 +25,6 @@ type ShownOperations = readonly JsonForm<Operation>[];
 
 /** Prices and worths that take longer count as unread. */
 const pricesMs = 3000;
-const inTime = <T>(answer: Promise<T>) => readingOf(resultIfWithin(answer, pricesMs, systemClock));
 
 const unasked = { state: 'coming' } as const;
 
@@ -53,7 +52,8 @@ async function weighInTurns(operations: ShownOperations, readings: AccountReadin
 }
 
 /** The operations as the owner reads them before he decides. */
-export async function weighForAccount(account: WeighingAccount, operations: ShownOperations): Promise<Weighed> {
+export async function weighForAccount(account: WeighingAccount, operations: ShownOperations, clock: Clock = systemClock): Promise<Weighed> {
+  const inTime = <T>(answer: Promise<T>) => readingOf(resultIfWithin(answer, pricesMs, clock));
   const readings = await readHoldings(account, operations);
   const quotes = instrumentsToPrice(operations, readings).map(
     async ({ nerithId = '' }) => [nerithId, await inTime(account.getQuote({ nerithId }))] as const,

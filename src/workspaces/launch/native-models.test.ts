@@ -85,5 +85,5 @@ test.for([
   await expect(query).rejects.toThrow(failure);
   // On a busy machine it may have been ended before it could start a child, or take a moment to be gone.
   const pids = (await readFile(home.path('pids'), 'utf8').catch(() => '')).match(/\d+/g) ?? [];
-  await expect.poll(() => pids.filter((pid) => processAlive({ pid: Number(pid) })), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(() => pids.filter((pid) => processAlive({ pid: Number(pid) }))).toEqual([]);
 });

@@ -55,7 +55,7 @@ test('what an agent had said when the runtime was killed is read from its log, s
   const talk = 'echo First; echo More; echo Last words; until [ -e ../go ]; do sleep 0.05; done';
   const { taskId } = await service.dispatch(talk);
   const said = () => service.headlessTasks.liveOutput(taskId)?.assistantText;
-  await expect.poll(said, { timeout: 10_000 }).toBe('Last words');
+  await expect.poll(said).toBe('Last words');
   const file = `state/headless-logs/${taskId}.structured.json`;
   expect(existsSync(home.path(file))).toBe(false);
 

@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { processStartedAt } from '@corvask/base/process-identity.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ControllerClaim, TerminalClientSocket } from './client-socket.ts';
 import { recordedLogger } from '#test/recorded-logger.ts';
@@ -11,8 +12,6 @@ import { shellAdapter } from '../adapters/shell.ts';
 import { SessionPool, type TerminalSpawnContext } from './session-pool.ts';
 import { terminalDriver } from './terminal-driver.ts';
 import type { Rgb, TerminalViewAttributes } from './view-attributes.ts';
-
-const patience = { timeout: 30_000, interval: 5 };
 
 /** A page, as far as a terminal sees it. It takes all that it is sent unless it is frozen. */
 class Client extends EventEmitter implements TerminalClientSocket {
@@ -45,9 +44,9 @@ class Client extends EventEmitter implements TerminalClientSocket {
     this.emit('message', Buffer.from(JSON.stringify(message)), false);
   }
 
-  hears = (type: string) => vi.waitFor(() => expect(this.told.map((message) => message['type'])).toContain(type), patience);
-  sees = (text: string) => vi.waitFor(() => expect(this.output.toString().slice(-100_000)).toContain(text), patience);
-  ends = () => vi.waitFor(() => expect(this.closed).toBeDefined(), patience);
+  hears = (type: string) => eventually(() => expect(this.told.map((message) => message['type'])).toContain(type));
+  sees = (text: string) => eventually(() => expect(this.output.toString().slice(-100_000)).toContain(text));
+  ends = () => eventually(() => expect(this.closed).toBeDefined());
 }
 
 const clock = manualClock();
@@ -106,7 +105,7 @@ test('a page that leaves and comes back at any moment misses nothing and gets no
   for (let seq = 0; seq < all.length; visits += 1) {
     const client = attach(session, seq);
     const enough = Math.min(all.length - seq, Math.random() * 400_000);
-    await vi.waitFor(() => expect(client.output.length).toBeGreaterThanOrEqual(enough), patience);
+    await eventually(() => expect(client.output.length).toBeGreaterThanOrEqual(enough));
     await client.hears('attached');
     client.emit('close');
     expect(client.told[0]).toMatchObject({ replayFromSeq: seq, scrollbackTruncated: false });
@@ -189,14 +188,14 @@ test('a page that takes nothing holds the program for ten seconds, and never the
   await page.sees('begin');
   page.frozen = true;
   page.type('\r');
-  await vi.waitFor(() => expect(page.bufferedAmount).toBeGreaterThan(1000), patience);
+  await eventually(() => expect(page.bufferedAmount).toBeGreaterThan(1000));
   await clock.advance(9999);
   expect(page.closed).toBeUndefined();
   const shown = page.output.length;
   await clock.advance(1);
   expect(page.closed?.[0]).toBe(1013);
   const next = attach(flood, shown);
-  await vi.waitFor(() => expect(next.output.length).toBeGreaterThan(shown + 10_000), patience);
+  await eventually(() => expect(next.output.length).toBeGreaterThan(shown + 10_000));
 
   const brief = run("read go; printf '%01000d' 0; sleep 0.2; printf '%03000d' 0");
   const frozen = attach(brief);
@@ -214,7 +213,7 @@ test('a program waits for what its page has not drawn yet, and the page gets all
   page.tell({ type: 'drawn', bytes: 1 });
   page.type('\r');
   for (let drawn = 0, held = 0; drawn < 1_000_000; drawn = held) {
-    await vi.waitFor(() => expect(page.output.length).toBeGreaterThan(Math.min(1_000_000, drawn + 100_000)), patience);
+    await eventually(() => expect(page.output.length).toBeGreaterThan(Math.min(1_000_000, drawn + 100_000)));
     await new Promise((done) => setTimeout(done, 20));
     held = page.output.length;
     expect(held - drawn).toBeLessThan(200_000);
@@ -242,10 +241,10 @@ test('a program that asks its terminal hears the page, or in its absence the mir
 
   const ask = String.raw`printf '\033]11;?\007'; head -c 25 | tr '\033' '^'`;
   const session = run(`stty raw -echo; ${ask}; head -c 1; ${ask}; cat`);
-  const alone = await vi.waitFor(() => {
+  const alone = await eventually(() => {
     expect(session.dumpReplayBuffer().toString()).toContain('^]11;rgb:0000/1111/2222^\\');
     return session.dumpReplayBuffer().length;
-  }, patience);
+  });
   const page = attach(session, alone);
   page.type('x');
   await page.sees('x\x1b]11;?\x07');
@@ -259,7 +258,7 @@ test('a program that asks its terminal hears the page, or in its absence the mir
 test('a shell that was stopped in an editor shows what it had shown, and is a shell again', async () => {
   const initialReplayBytes = Buffer.from('$ vim\r\n\x1b[?1049h\x1b[?1002h\x1b[?1006h\x1b[>1u\x1b[?1htext');
   const session = run('printf "$ "; cat', { initialReplayBytes });
-  await vi.waitFor(() => expect(session.dumpReplayBuffer().toString()).toMatch(/\$ $/), patience);
+  await eventually(() => expect(session.dumpReplayBuffer().toString()).toMatch(/\$ $/));
   const page = attach(session);
   await page.hears('attached');
   expect(page.output.toString()).toBe('$ vim\r\n$ ');

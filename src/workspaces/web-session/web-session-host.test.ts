@@ -189,7 +189,7 @@ test('an agent that can no longer answer is ended, and why is told', async () =>
   const { command } = await scriptedProgram(home.path('steps.json'), [ready, { act: 'close-output' }, { wait: 60_000 }]);
   const input = { recordId: 'row', wsId: 'ws', resumeId: 'r', agent: 'agent', wire: 'acp', cwd: home.root, env: process.env } as const;
   await host.start({ ...input, command: [...command] });
-  await expect.poll(() => host.has('row'), { timeout: 10_000 }).toBe(false);
+  await expect.poll(() => host.has('row')).toBe(false);
   expect(taken().at(-1)).toMatchObject({ msg: 'web_session.exited', error: 'agent has closed its connection' });
 });
 

@@ -76,7 +76,7 @@ test.for([
   ['OKX', atOkx, 'okx|SOL/USDT', acts],
   ['Alpaca', atAlpaca, 'alpaca|AAPL', acts],
   ['the gateway', atGateway, 'ibkr|265598', gatewayActs],
-] as const)('at %s', { timeout: 120_000 }, async ([, open, nerithId, faults]) => {
+] as const)('at %s', async ([, open, nerithId, faults]) => {
   for (const what of ['limit', 'market', 'cancellation'] as const) {
     for (const act of faults) {
       for (const when of ['before', 'after'] as const) {

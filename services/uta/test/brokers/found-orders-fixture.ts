@@ -1,8 +1,7 @@
 // What tests of every broker expect of an order whose answer was lost.
-import { expect, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect } from 'vitest';
 import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
-
-const patience = { timeout: 20_000 };
 
 interface Opened {
   account: UnifiedTradingAccount;
@@ -10,7 +9,7 @@ interface Opened {
 }
 
 export async function expectFoundAndCancelled({ account, push }: Opened): Promise<void> {
-  await vi.waitFor(() => expect(account.git.getPendingOrderIds()).toHaveLength(1), patience);
+  await eventually(() => expect(account.git.getPendingOrderIds()).toHaveLength(1));
   account.stageCancelOrder({ orderId: account.git.getPendingOrderIds()[0]!.orderId });
   expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
 }
@@ -18,7 +17,7 @@ export async function expectFoundAndCancelled({ account, push }: Opened): Promis
 /** One of a single unit at 90, however often the broker is asked. */
 export async function expectOnePurchase({ account }: Opened, nerithId: string): Promise<void> {
   const bought = [{ side: 'BUY', quantity: '1', price: '90', source: 'order' }];
-  await vi.waitFor(() => expect(account.git.tradeHistory()).toMatchObject(bought), patience);
+  await eventually(() => expect(account.git.tradeHistory()).toMatchObject(bought));
   await account.reader.getPositions();
   await account.orderSync.observeExternalOrders();
   await account.orderSync.sync();

@@ -2,12 +2,12 @@
 import { pause } from '@corvask/base/clock.ts';
 import { okxBroker } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
 import { Decimal } from 'decimal.js';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
 import { openAccount as openAtAlpaca } from './alpaca/alpaca-account-fixture.ts';
 import { openAccount as openAtOkx } from './ccxt/okx-account-fixture.ts';
 
-const patience = { timeout: 20_000 };
 const log = { info: () => {}, warn: () => {} };
 
 test('a key that Alpaca refuses for some minutes is good again afterwards', async () => {
@@ -20,7 +20,7 @@ test('a key that Alpaca refuses for some minutes is good again afterwards', asyn
   await pause(120_000, clock);
   expect(account.connection.disabled).toBe(false);
   alpaca.heal();
-  await vi.waitFor(() => expect(account.health).toBe('healthy'), patience);
+  await eventually(() => expect(account.health).toBe('healthy'));
 });
 
 test('a key that has traded is good again also when the computer starts while it is refused', async () => {
@@ -45,7 +45,7 @@ test('a key that has traded is good again also when the computer starts while it
     await restarted.connection.connect().catch(() => undefined);
     expect(restarted.connection.disabled).toBe(false);
     venue.heal();
-    await vi.waitFor(() => expect(restarted.health).toBe('healthy'), patience);
+    await eventually(() => expect(restarted.health).toBe('healthy'));
     await restarted.close();
   }
 });
@@ -62,7 +62,7 @@ test('a key that is bound to another address works again from there, and the own
   const sentence = 'OKX does not take this key from the address that this computer has now.';
   expect(account.connection.getHealthInfo()).toMatchObject({ disabled: false, lastError: sentence });
   okx.heal();
-  await vi.waitFor(() => expect(account.health).toBe('healthy'), patience);
+  await eventually(() => expect(account.health).toBe('healthy'));
   await account.close();
 });
 

@@ -238,7 +238,7 @@ const nextTurn = () => new Promise<void>((resolve) => void setImmediate(resolve)
 test.for([
   ['Alpaca', atAlpaca],
   ['the gateway', atGateway],
-] as const)('at %s, broker and ledger tell the same trades and the same waiting orders', { timeout: 120_000 }, async ([, open]) => {
+] as const)('at %s, broker and ledger tell the same trades and the same waiting orders', async ([, open]) => {
   await fc.assert(
     fc.asyncProperty(fc.array(act, { minLength: 5, maxLength: 25 }), async (steps) => {
       const venue = await open();

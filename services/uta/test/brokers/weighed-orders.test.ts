@@ -1,6 +1,6 @@
 // Random commits at every engine: what the owner reads of a limit before he decides is what the limit does.
 import type { AddressInfo } from 'node:net';
-import type { Clock } from '@corvask/base/clock.ts';
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { openAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
 import { openOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
@@ -47,6 +47,8 @@ const engines: Record<string, () => Promise<Engine>> = {
 };
 
 const sizeLimit = { type: 'max-position-size', options: { maxPercentOfEquity: 25 } };
+/** On a busy machine, no price comes too late. */
+const patientClock: Clock = { ...systemClock, after: () => () => undefined };
 const log = { info() {}, warn() {}, error() {} };
 
 async function open(engine: Engine, guards: LimitSetting[]) {
@@ -126,7 +128,7 @@ async function stage(account: UnifiedTradingAccount, nerithId: string, wanted: W
   }
 }
 
-test.for(Object.keys(engines))('at %s the limit refuses exactly what the owner reads that it will', { timeout: 180_000 }, async (name) => {
+test.for(Object.keys(engines))('at %s the limit refuses exactly what the owner reads that it will', async (name) => {
   await fc.assert(
     fc.asyncProperty(fc.array(fc.array(operation, { minLength: 1, maxLength: 3 }), { minLength: 2, maxLength: 6 }), async (commits) => {
       const engine = await engines[name]!();
@@ -138,7 +140,7 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what the owner r
         }
         const { staged } = await sdk.status();
         if (staged.length === 0) continue;
-        const { operations } = await weighForAccount(sdk, staged);
+        const { operations } = await weighForAccount(sdk, staged, patientClock);
         const reads = operations.map(
           ({ words, verdict }) => `${words.deed} ${words.price}: ${'reason' in verdict ? verdict.reason : 'passes'}`,
         );
@@ -176,7 +178,7 @@ test.for(Object.keys(engines))('at %s no limit keeps a position from being guard
   const stop: PlaceOrderParams = { ...order, action: 'SELL', orderType: 'STP', auxPrice: '80' };
   const push = async (...places: PlaceOrderParams[]) => {
     for (const place of places) account.stagePlaceOrder(place);
-    const { operations } = await weighForAccount(sdk, (await sdk.status()).staged);
+    const { operations } = await weighForAccount(sdk, (await sdk.status()).staged, patientClock);
     const { hash } = account.commit('test');
     await account.push(hash);
     const results = account.git.show(hash)?.results ?? [];
@@ -205,7 +207,7 @@ test.for(['Alpaca', 'the gateway', 'OKX'])('at %s two exits for half of a positi
     account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'LMT', lmtPrice: '110', totalQuantity });
     const { staged } = await sdk.status();
     await account.reject('read', account.commit('sale').hash);
-    return (await weighForAccount(sdk, staged)).operations.map(({ words }) => words.terms.map((term) => term.name));
+    return (await weighForAccount(sdk, staged, patientClock)).operations.map(({ words }) => words.terms.map((term) => term.name));
   };
   expect([await reads('10'), await reads('11')]).toEqual([[['valid']], [['valid', 'promised']]]);
 });

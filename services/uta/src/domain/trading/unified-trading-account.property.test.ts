@@ -27,10 +27,10 @@ const act: fc.Arbitrary<Act> = fc.oneof(
 );
 
 /**
- * Between a request and its effect, and between that and the answer, anything else may happen. No holding has a known cost,
+ * Between a request and its effect, and between that and the answer, anything else may happen, and time passes. No holding has a known cost,
  * so that every difference to the ledger would be booked. `lost` counts the answers that will not arrive.
  */
-function slowBroker(scheduler: fc.Scheduler, lost: { answers: number; fills: number }): MockBroker {
+function slowBroker(scheduler: fc.Scheduler, clock: ReturnType<typeof manualClock>, lost: { answers: number; fills: number }): MockBroker {
   const broker = new MockBroker({ id: 'acct', cash: 1e9 });
   const losing = async <R>(kind: keyof typeof lost, answer: Promise<R>): Promise<R> => {
     const found = await answer;
@@ -41,6 +41,7 @@ function slowBroker(scheduler: fc.Scheduler, lost: { answers: number; fills: num
   const slowly = async <R>(call: () => Promise<R>): Promise<R> => {
     await scheduler.schedule(Promise.resolve());
     const answer = await call();
+    clock.set(1);
     await scheduler.schedule(Promise.resolve());
     return answer;
   };
@@ -117,7 +118,7 @@ test('the trades in the ledger always make up the holding, and nothing is booked
     fc.asyncProperty(fc.scheduler(), fc.array(act, { maxLength: 25 }), async (scheduler, steps) => {
       const lost = { answers: 0, fills: 0 };
       const clock = manualClock();
-      const broker = slowBroker(scheduler, lost);
+      const broker = slowBroker(scheduler, clock, lost);
       const account = new UnifiedTradingAccount(broker, { clock, log: quiet });
       await scheduler.waitFor(account.connection.connect());
       const running = steps.map(async (step) => {

@@ -1,12 +1,12 @@
 import { pause } from '@corvask/base/clock.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { startOrderSyncPoller } from '../../../src/domain/trading/order-sync-poller.ts';
 import { openAccount } from './alpaca-account-fixture.ts';
 
 const minute = 60_000;
-const patience = 20_000;
 
-test('an account comes through a bad day by itself, and no order is doubled or forgotten', { timeout: 60_000 }, async () => {
+test('an account comes through a bad day by itself, and no order is doubled or forgotten', async () => {
   await using opened = await openAccount();
   const { alpaca, account, clock } = opened;
   const poller = startOrderSyncPoller(() => [account], { clock, observeIntervalMs: 2 * minute, log: () => {} });
@@ -38,18 +38,18 @@ test('an account comes through a bad day by itself, and no order is doubled or f
     const waiting = prepare();
     await expect(account.push(waiting)).rejects.toThrow('is offline');
     alpaca.heal();
-    await vi.waitFor(() => expect(account.health).toBe('healthy'), patience);
+    await eventually(() => expect(account.health).toBe('healthy'));
     await account.push(waiting);
     alpaca.setPrice('AAPL', 53); // all but one are filled, whoever knows of them
 
     const live = () => alpaca.orders.filter(({ status }) => status === 'new').map(({ id }) => id);
     const pending = () => account.git.getPendingOrderIds().map(({ orderId }) => orderId);
-    await vi.waitFor(() => expect(new Set(pending())).toEqual(new Set(live())), patience);
+    await eventually(() => expect(new Set(pending())).toEqual(new Set(live())));
     expect(alpaca.orders.map(({ limit }) => String(limit))).toEqual(['51', '53', '54', '55', '56']);
     expect(alpaca.requests.filter((request) => request === 'POST orders')).toHaveLength(tried);
     const filled = alpaca.orders.filter(({ status }) => status === 'filled').map(({ id }) => id);
     const bought = () => account.git.tradeHistory().map(({ orderId = '' }) => orderId);
-    await vi.waitFor(() => expect(bought().toSorted()).toEqual(filled.toSorted()), patience); // also what was filled before anybody found it
+    await eventually(() => expect(bought().toSorted()).toEqual(filled.toSorted())); // also what was filled before anybody found it
   } finally {
     await poller.stop();
   }

@@ -1,11 +1,12 @@
 import { pause } from '@corvask/base/clock.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { startOrderSyncPoller } from '../../../src/domain/trading/order-sync-poller.ts';
 import { openAccount } from './okx-account-fixture.ts';
 
 const minute = 60_000;
 
-test('an account comes through a bad day by itself, and no order is doubled or forgotten', { timeout: 60_000 }, async () => {
+test('an account comes through a bad day by itself, and no order is doubled or forgotten', async () => {
   await using opened = await openAccount();
   const { okx, account, clock } = opened;
   const poller = startOrderSyncPoller(() => [account], { clock, observeIntervalMs: 2 * minute, log: () => {} });
@@ -41,26 +42,24 @@ test('an account comes through a bad day by itself, and no order is doubled or f
     await expect(account.push(waiting)).rejects.toThrow('is offline');
     okx.heal();
     okx.setAhead(-90_000);
-    await vi.waitFor(() => expect(account.health).toBe('healthy'), 20_000);
+    await eventually(() => expect(account.health).toBe('healthy'));
     await account.push(waiting);
     okx.setPrice('SOL-USDT', 51); // the first ones are filled, whoever knows of them
 
     const live = () => okx.orders.filter(({ state }) => state === 'live').map(({ ordId }) => `${ordId}@SOL/USDT`);
-    await vi.waitFor(
-      () =>
-        expect(
-          account.git
-            .getPendingOrderIds()
-            .map(({ orderId }) => orderId)
-            .toSorted(),
-        ).toEqual(live()),
-      20_000,
+    await eventually(() =>
+      expect(
+        account.git
+          .getPendingOrderIds()
+          .map(({ orderId }) => orderId)
+          .toSorted(),
+      ).toEqual(live()),
     );
     expect(okx.orders.map(({ px }) => px)).toEqual(['51', '54', '55', '56']);
     expect(sent()).toBe(tried);
     const bought = () => account.git.tradeHistory().map(({ orderId = '' }) => orderId);
     const filled = okx.orders.filter(({ state }) => state === 'filled').map(({ ordId }) => `${ordId}@SOL/USDT`);
-    await vi.waitFor(() => expect(bought().toSorted()).toEqual(filled), 20_000); // also what was filled before anybody found it
+    await eventually(() => expect(bought().toSorted()).toEqual(filled)); // also what was filled before anybody found it
   } finally {
     await poller.stop();
   }

@@ -1,7 +1,8 @@
 import { pause } from '@corvask/base/clock.ts';
 import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
 import { okxKeys } from '@corvask/testing/okx-exchange.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 import { expectFoundAndCancelled, expectOnePurchase } from '../found-orders-fixture.ts';
 import { openAccount } from './okx-account-fixture.ts';
@@ -96,15 +97,13 @@ test('a purchase that is sold again before anybody finds it is told as both', as
   account.stageClosePosition({ nerithId: limit.nerithId });
   await push().catch(() => undefined);
   okx.heal();
-  await vi.waitFor(
-    () =>
-      expect(
-        account.git
-          .tradeHistory()
-          .map(({ side }) => side)
-          .toSorted(),
-      ).toEqual(['BUY', 'SELL']),
-    20_000,
+  await eventually(() =>
+    expect(
+      account.git
+        .tradeHistory()
+        .map(({ side }) => side)
+        .toSorted(),
+    ).toEqual(['BUY', 'SELL']),
   );
 });
 
@@ -136,7 +135,7 @@ test.for([false, true])(
     if (restarts) await opened.restart();
     okx.heal();
     const bought = [{ side: 'BUY', quantity: '1', source: 'order' }];
-    await vi.waitFor(() => expect(opened.account.git.tradeHistory()).toMatchObject(bought), 20_000);
+    await eventually(() => expect(opened.account.git.tradeHistory()).toMatchObject(bought));
     expect(opened.account.git.orderHistory()).toMatchObject([{ status: 'filled' }]);
   },
 );
@@ -154,7 +153,7 @@ test('it is found after a restart as well, and once', async () => {
   let savedState = account.git.exportState();
   for (const _ of ['first', 'second']) {
     const restarted = new UnifiedTradingAccount(broker, { clock, ledger: { savedState } });
-    await vi.waitFor(() => expect(restarted.git.tradeHistory()).toMatchObject([{ quantity: '1', price: '90', source: 'order' }]), 20_000);
+    await eventually(() => expect(restarted.git.tradeHistory()).toMatchObject([{ quantity: '1', price: '90', source: 'order' }]));
     await restarted.orderSync.observeExternalOrders();
     expect(restarted.git.orderHistory().filter(({ orderId }) => orderId)).toHaveLength(1);
     savedState = restarted.git.exportState();

@@ -124,47 +124,38 @@ async function settle({ account, okx, clock }: Opened): Promise<void> {
   }
 }
 
-test(
-  'broker and ledger tell the same, nothing goes out twice, and no exit outlives its position unannounced',
-  { timeout: 60_000 },
-  async () => {
-    await fc.assert(
-      fc.asyncProperty(fc.array(act, { maxLength: 25 }), async (random) => {
-        const steps = [...opening, ...random];
-        await using opened = await openAccount();
-        const { okx } = opened;
-        const isSound = !steps.some((step) => step.do === 'lose');
-        for (const step of steps) {
-          const pushed = await perform(opened, step).catch(() => undefined);
-          const [closed] = step.do === 'close' ? (pushed?.submitted ?? []) : [];
-          if (!isSound || closed?.status !== 'filled' || closed.side !== 'SELL') continue;
-          const instId = ids[keys.indexOf((step as { nerithId: (typeof keys)[number] }).nerithId)]!;
-          for (const id of outliving(opened, instId)) expect(closed.orderState?.warningText).toContain(id);
-        }
-        await settle(opened);
-        const { account, broker } = opened;
+test('broker and ledger tell the same, nothing goes out twice, and no exit outlives its position unannounced', async () => {
+  await fc.assert(
+    fc.asyncProperty(fc.array(act, { maxLength: 25 }), async (random) => {
+      const steps = [...opening, ...random];
+      await using opened = await openAccount();
+      const { okx } = opened;
+      const isSound = !steps.some((step) => step.do === 'lose');
+      for (const step of steps) {
+        const pushed = await perform(opened, step).catch(() => undefined);
+        const [closed] = step.do === 'close' ? (pushed?.submitted ?? []) : [];
+        if (!isSound || closed?.status !== 'filled' || closed.side !== 'SELL') continue;
+        const instId = ids[keys.indexOf((step as { nerithId: (typeof keys)[number] }).nerithId)]!;
+        for (const id of outliving(opened, instId)) expect(closed.orderState?.warningText).toContain(id);
+      }
+      await settle(opened);
+      const { account, broker } = opened;
 
-        const placed = steps.filter((step) => step.do === 'place' || step.do === 'close');
-        const sent = [
-          ...okx.orders.filter(({ algoId }) => algoId === ''),
-          ...okx.algos.filter(({ algoClOrdId }) => algoClOrdId[12] !== 'x'),
-        ];
-        expect(sent.length).toBeLessThanOrEqual(placed.length);
+      const placed = steps.filter((step) => step.do === 'place' || step.do === 'close');
+      const sent = [...okx.orders.filter(({ algoId }) => algoId === ''), ...okx.algos.filter(({ algoClOrdId }) => algoClOrdId[12] !== 'x')];
+      expect(sent.length).toBeLessThanOrEqual(placed.length);
 
-        const pending = account.git.getPendingOrderIds().map(({ orderId }) => orderId);
-        const promised = (await broker.getOrders(pending)).filter(({ orderState }) => orderState.status === 'PreSubmitted');
-        const waiting = [...(await broker.getOpenOrders!())!, ...promised].map(({ orderId }) => orderId);
-        expect(pending.toSorted()).toEqual(waiting.toSorted());
+      const pending = account.git.getPendingOrderIds().map(({ orderId }) => orderId);
+      const promised = (await broker.getOrders(pending)).filter(({ orderState }) => orderState.status === 'PreSubmitted');
+      const waiting = [...(await broker.getOpenOrders!())!, ...promised].map(({ orderId }) => orderId);
+      expect(pending.toSorted()).toEqual(waiting.toSorted());
 
-        const fills = okx.orders
-          .filter(({ accFillSz, state }) => accFillSz.gt(0) && state !== 'partially_filled')
-          .map(
-            ({ side, instId, accFillSz, avgPx }) => `${side.toUpperCase()} ${inCoins(instId, accFillSz).toFixed()} at ${avgPx.toFixed()}`,
-          );
-        const trades = account.git.tradeHistory(1000).map((trade) => `${trade.side} ${trade.quantity} at ${trade.price}`);
-        expect(trades.toSorted()).toEqual(fills.toSorted());
-      }),
-      { numRuns: 12 },
-    );
-  },
-);
+      const fills = okx.orders
+        .filter(({ accFillSz, state }) => accFillSz.gt(0) && state !== 'partially_filled')
+        .map(({ side, instId, accFillSz, avgPx }) => `${side.toUpperCase()} ${inCoins(instId, accFillSz).toFixed()} at ${avgPx.toFixed()}`);
+      const trades = account.git.tradeHistory(1000).map((trade) => `${trade.side} ${trade.quantity} at ${trade.price}`);
+      expect(trades.toSorted()).toEqual(fills.toSorted());
+    }),
+    { numRuns: 12 },
+  );
+});

@@ -1,21 +1,21 @@
 import { pause } from '@corvask/base/clock.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { startOrderSyncPoller } from '../../../src/domain/trading/order-sync-poller.ts';
 import { openAccount } from './gateway-account-fixture.ts';
 
 const minute = 60_000;
-const patience = 20_000;
 
-test('an account comes through a bad day and night by itself, and no order is doubled or forgotten', { timeout: 60_000 }, async () => {
+test('an account comes through a bad day and night by itself, and no order is doubled or forgotten', async () => {
   await using opened = await openAccount();
   const { gateway, account, clock } = opened;
   const poller = startOrderSyncPoller(() => [account], { clock, observeIntervalMs: 2 * minute, log: () => {} });
-  const untilHealthy = () => vi.waitFor(() => expect(account.health).toBe('healthy'), patience);
+  const untilHealthy = () => eventually(() => expect(account.health).toBe('healthy'));
   const greetings = () => gateway.requests.filter((request) => request === 'hello').length;
   const reconnected = async (lose: () => unknown) => {
     const before = greetings();
     await lose();
-    await vi.waitFor(() => expect(greetings()).toBeGreaterThan(before), patience);
+    await eventually(() => expect(greetings()).toBeGreaterThan(before));
     await untilHealthy();
   };
   const pass = (minutes: number) => pause(minutes * minute, clock);
@@ -37,7 +37,7 @@ test('an account comes through a bad day and night by itself, and no order is do
     // An outage, in which one order is filled and one has just gone out.
     gateway.fail({ request: 'order', act: 'drop', when: 'after' });
     const pushing = buy();
-    await vi.waitFor(() => expect(gateway.orders).toHaveLength(3), patience);
+    await eventually(() => expect(gateway.orders).toHaveLength(3));
     await gateway.stop();
     gateway.fill(gateway.orders[1]!.permId, 1);
     await pushing;
@@ -58,7 +58,7 @@ test('an account comes through a bad day and night by itself, and no order is do
 
     const open = () => gateway.orders.filter(({ status }) => status === 'Submitted').map(({ permId }) => String(permId));
     const pending = () => account.git.getPendingOrderIds().map(({ orderId }) => orderId.split('!', 1)[0]);
-    await vi.waitFor(() => expect(new Set(pending())).toEqual(new Set(open())), patience);
+    await eventually(() => expect(new Set(pending())).toEqual(new Set(open())));
     expect(gateway.orders.map(({ limit, status }) => `${limit} ${status}`)).toEqual([
       '51 Submitted',
       '52 Filled',
@@ -68,7 +68,7 @@ test('an account comes through a bad day and night by itself, and no order is do
     ]);
     expect(gateway.requests.filter((request) => request === 'order')).toHaveLength(tried);
     const trades = () => account.git.tradeHistory().map(({ quantity, price }) => `${quantity} at ${price}`);
-    await vi.waitFor(() => expect(trades().toSorted()).toEqual(['1 at 52', '1 at 54.5']), patience);
+    await eventually(() => expect(trades().toSorted()).toEqual(['1 at 52', '1 at 54.5']));
   } finally {
     await poller.stop();
   }

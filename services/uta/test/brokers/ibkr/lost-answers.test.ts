@@ -1,11 +1,11 @@
 import type { GatewayFault } from '@corvask/testing/ibkr-gateway.ts';
-import { expect, test, vi } from 'vitest';
+import { eventually } from '@corvask/testing/eventually.ts';
+import { expect, test } from 'vitest';
 import { expectFoundAndCancelled, expectOnePurchase } from '../found-orders-fixture.ts';
 import { openAccount } from './gateway-account-fixture.ts';
 
 const limit = { nerithId: 'ibkr|265598', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' } as const;
 const stop = { ...limit, orderType: 'STP', lmtPrice: undefined, auxPrice: '110' } as const;
-const patience = { timeout: 20_000 };
 
 const ledgerError = ({ git }: Awaited<ReturnType<typeof openAccount>>['account']) => git.exportState().commits.at(-1)?.results[0]?.error;
 
@@ -44,7 +44,7 @@ test.for<Case>([
     if (error) expect(result?.error).toMatch(error);
     expect(gateway.requests.filter((request) => request === 'order')).toHaveLength(1);
     if (status !== 'submitted') continue;
-    await vi.waitFor(() => expect(account.health).toBe('healthy'), patience);
+    await eventually(() => expect(account.health).toBe('healthy'));
     account.stageCancelOrder({ orderId: result?.orderId ?? '' });
     expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
     expect(gateway.orders).toMatchObject([{ status: 'Cancelled' }]);
@@ -120,7 +120,7 @@ test.for([
     const { submitted, rejected } = await push();
     if (when === 'before') expect(rejected[0]?.error).toMatch(/as it was \(Submitted\)/);
     else expect(submitted).toHaveLength(1);
-    await vi.waitFor(() => expect(account.health).toBe('healthy'), patience);
+    await eventually(() => expect(account.health).toBe('healthy'));
   }
   expect(gateway.orders).toMatchObject([changes ? { status: 'Submitted', limit: '91' } : { status: 'Cancelled' }]);
 });
