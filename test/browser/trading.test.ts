@@ -1,8 +1,11 @@
 import { rename, writeFile } from 'node:fs/promises';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
+import { writeUTAsConfig, type UTAConfig } from '#src/core/accounts.ts';
+import { installFileVenue } from '../file-venue/file-venue.ts';
 import { browserTest, faultsOf, openInterface, phone, pictured } from './owner-browser.ts';
 import { buyAapl, setPrice } from './paper-order.ts';
 
@@ -96,6 +99,32 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await page.goto(`${owner.system.url}/portfolio`);
   await page.getByText('Your earlier accounts cannot be opened').waitFor();
   expect(owner.problems).toEqual([]);
+});
+
+browserTest('a login that may be for another account is asked about, with the orders that wait at the one before', async () => {
+  await using home = await tempHome();
+  const venue = await installFileVenue(home.root);
+  await writeUTAsConfig(() => [venue.account('mine')], home.root);
+  await using owner = await openInterface({ home: home.root });
+  const { system } = owner;
+  const uta = '/api/trading/uta/mine';
+  await eventually(async () => expect((await system.get(`${uta}/account`)).status).toBe(200));
+  const order = { nerithId: 'mine|BTC', message: 'Own', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '50', tif: 'GTC' };
+  await system.post(`${uta}/wallet/place-order`, order);
+  const page = await owner.open('/portfolio/mine/settings');
+  const save = page.getByRole('button', { name: 'Save' });
+  await page.getByLabel('Name').fill('Renamed');
+  await save.click();
+  await page.getByRole('heading', { name: 'Renamed' }).waitFor();
+  await page.getByRole('link', { name: 'Settings', exact: true }).last().click();
+  await page.getByLabel('API key').fill('the key of another account');
+  await save.click();
+  const question = page.getByRole('dialog');
+  await question.getByText('the order that waits now would no longer be followed').waitFor();
+  await pictured(page, 'another-login');
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  const [stored] = ((await system.get('/api/trading/config')).body as { utas: UTAConfig[] }).utas;
+  expect(stored?.presetConfig).not.toHaveProperty('apiKey');
 });
 
 browserTest('a page says within seconds that trading has stopped, and goes on once it is back', async () => {

@@ -2,7 +2,7 @@ import type { ContractDetails } from '@corvask/ibkr/contract.ts';
 import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type { AggregatedEquity } from '@corvask/uta-protocol/aggregated-equity.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
-import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import type { OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { awaitsDecision, type GitCommit, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import type { BUILTIN_BROKER_PRESETS } from '@corvask/uta-protocol/presets.ts';
@@ -212,6 +212,23 @@ export async function confirmRestart(accountId?: string): Promise<boolean> {
     title: waiting.length > 0 ? 'An order still waits for you' : 'This empties your paper account',
     text: text.filter(Boolean).join(' '),
     yes: waiting.length > 0 ? 'Go on without it' : 'Empty it and go on',
+  });
+}
+
+/** To be asked when the login of an account has changed: it may lead to another one, and nothing here tells a new key from that. */
+export async function confirmSameAccount(accountId: string): Promise<boolean> {
+  const path = accountPath(accountId);
+  const [wallet, history] = await Promise.all([
+    get<JsonForm<WalletStatus>>(`${path}/wallet/status`).catch(() => undefined),
+    get<{ orders: OrderHistoryEntry[] }>(`${path}/order-history?limit=1000`).catch(() => undefined),
+  ]);
+  if (wallet?.commitCount === 0) return true;
+  const count = history?.orders.filter(({ status }) => status === 'submitted').length ?? 0;
+  const orders = count === 1 ? 'the order that waits' : `the ${count} orders that wait`;
+  return askToConfirm({
+    title: 'Is it still the same account at the broker?',
+    text: `If this login is for another one, cancel, and add that as a new account. Here ${count === 0 ? '' : `${orders} now would no longer be followed, and `}the histories of both would be mixed.`,
+    yes: 'It is the same account',
   });
 }
 
