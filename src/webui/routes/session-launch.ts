@@ -120,7 +120,9 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
   async function launch(workspace: WorkspaceMeta, request: SessionLaunchRequest) {
     const { origin, surface = 'terminal', resumeId, initialPrompt, selection = {}, createdBy, sourceRunId } = request;
     const { id: wsId, dir } = workspace;
-    const lease = operationGuard.acquire(wsId, 'interactive-session-start');
+    // Whoever presses twice gets one Session.
+    const isStarting = operationGuard.current(wsId) === 'interactive-session-start';
+    const lease = isStarting ? null : await operationGuard.acquireForStart(wsId, 'interactive-session-start');
     if (lease === null) throw workspaceBusyRefusal(operationGuard.current(wsId));
     const releases = [lease.release];
     const release = () => {

@@ -31,7 +31,7 @@ export interface SessionService extends Pick<
 > {
   config: Pick<WorkspaceService['config'], 'launcherRepoRoot'>;
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
-  operationGuard: Pick<WorkspaceOperationGuard, 'acquire' | 'acquireForStart' | 'current'>;
+  operationGuard: Pick<WorkspaceOperationGuard, 'acquireForStart' | 'current'>;
   sessionRegistry: Pick<SessionRegistry, 'get' | 'findById' | 'findByResumeId' | 'pageOf' | 'running' | 'update'>;
   sessionCoordinator: Pick<ProductSessionCoordinator, 'ensure'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;

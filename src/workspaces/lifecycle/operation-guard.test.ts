@@ -1,4 +1,5 @@
 import { setImmediate as settled } from 'node:timers/promises';
+import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
 import { WorkspaceOperationGuard } from './operation-guard.ts';
 
@@ -16,6 +17,24 @@ test('one operation holds a workspace until it lets go, once', () => {
   expect(guard.current('a')).toBe('workspace-absorb');
   both?.release();
   expect(guard.current('a')).toBeNull();
+});
+
+test('a start of the owner’s waits for a change to end, not for one without end, nor for a workspace that goes', async () => {
+  const clock = manualClock();
+  const guard = new WorkspaceOperationGuard(clock);
+  const upgrade = guard.acquire('a', 'template-upgrade');
+  const starting = guard.acquireForStart('a', 'web-session-start');
+  await clock.advance(59_000);
+  upgrade?.release();
+  const started = await starting;
+  expect(guard.current('a')).toBe('web-session-start');
+  const late = guard.acquireForStart('a', 'interactive-session-start');
+  await clock.advance(60_000);
+  expect(await late).toBeNull();
+  started?.release();
+  expect([guard.current('a'), clock.waiting()]).toEqual([null, []]);
+  guard.acquire('a', 'offboarding');
+  expect(await guard.acquireForStart('a', 'web-session-start')).toBeNull();
 });
 
 test('whoever waits gets the workspace in turn, and nobody waits for a free one', async () => {

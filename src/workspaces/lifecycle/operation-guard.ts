@@ -1,3 +1,5 @@
+import { systemClock, type Clock } from '@corvask/base/clock.ts';
+
 /** An operation that has a workspace to itself for a while. */
 export type WorkspaceOperation =
   | 'template-upgrade-preview'
@@ -17,14 +19,11 @@ export type WorkspaceOperation =
   | 'surface-start'
   | 'interactive-session-start';
 
-/** These hold a workspace only until what they start runs. */
-const starts: readonly WorkspaceOperation[] = [
-  'interactive-session-start',
-  'web-session-start',
-  'surface-start',
-  'headless-run',
-  'headless-probe',
-];
+/** After these a workspace may be gone. */
+const departures: readonly (WorkspaceOperation | null)[] = ['offboarding', 'restoring', 'purging', 'workspace-absorb'];
+
+/** For so long the owner's start waits for a workspace. */
+const START_WAIT_MS = 60_000;
 
 interface Lease extends Disposable {
   operation: WorkspaceOperation;
@@ -49,6 +48,11 @@ export class WorkspaceOperationGuard {
   readonly #operations = new Map<string, WorkspaceOperation>();
   /** In the order in which they came. One that needs a second workspace, still held, lets the others pass. */
   readonly #waiters = new Set<{ ids: readonly string[]; grant(): void }>();
+  readonly #clock: Clock;
+
+  constructor(clock: Clock = systemClock) {
+    this.#clock = clock;
+  }
 
   /** The operation that holds the workspace. */
   current(workspaceId: string): WorkspaceOperation | null {
@@ -63,10 +67,20 @@ export class WorkspaceOperationGuard {
     return { workspaceId, ...(await this.#leaseWhenFree([workspaceId], operation)) };
   }
 
-  /** For the start of something on the owner's word: waits for other starts. Gives null during any other operation. */
+  /**
+   * For the start of something on the owner's word: waits for other starts, and while the workspace is being changed. Gives null when that
+   * takes too long, or the workspace is about to go.
+   */
   async acquireForStart(workspaceId: string, operation: WorkspaceOperation): Promise<WorkspaceOperationLease | null> {
-    const current = this.current(workspaceId);
-    return current === null || starts.includes(current) ? this.acquireWhenAvailable(workspaceId, operation) : null;
+    if (departures.includes(this.current(workspaceId))) return null;
+    const { promise, resolve } = Promise.withResolvers<Lease | null>();
+    const waiter = { ids: [workspaceId], grant: () => resolve(this.#lease([workspaceId], operation)) };
+    if (this.#areFree(waiter.ids)) waiter.grant();
+    else this.#waiters.add(waiter);
+    const cancelLimit = this.#clock.after(START_WAIT_MS, () => this.#waiters.delete(waiter) && resolve(null));
+    const lease = await promise;
+    cancelLimit();
+    return lease && { workspaceId, ...lease };
   }
 
   /** All of the workspaces or none. */
