@@ -3,7 +3,7 @@
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
-import { plainWords } from '../ui/src/plain-words.ts';
+import { plainWords } from '@corvask/base/plain-words.ts';
 import { utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
 import { installFileVenue } from './file-venue/file-venue.ts';
 import { openUTA } from './servers.ts';

@@ -3,7 +3,7 @@ import { validUntilHeader } from '@corvask/uta-protocol/venue-writes.ts';
 import { PAGE_HEADER } from '@corvask/base/page-header.ts';
 import { QueryClient } from '@tanstack/preact-query';
 import { pageKey } from './page-key.ts';
-import { plain } from './plain-words.ts';
+import { plain } from '@corvask/base/plain-words.ts';
 
 /** The trading service was not reached. */
 export const TRADING_UNREACHABLE = 'UTA unavailable';

@@ -6,7 +6,7 @@ import { Answer } from './answer.tsx';
 import { desktop } from './desktop-bridge.ts';
 import { confirmEndOfLocalWork } from './local-work.tsx';
 import { MachineOperation, MachinePlan, type MachineToUpdate } from './machine-plan.tsx';
-import { plain } from './plain-words.ts';
+import { plain } from '@corvask/base/plain-words.ts';
 import { computers, isOwnSystem, useRelayStatus } from './relay.ts';
 
 type Machine = DesktopFleet['machines'][number];

@@ -1,5 +1,5 @@
 import type { ComponentChildren } from 'preact';
-import { plainWords } from './plain-words.ts';
+import { plainWords } from '@corvask/base/plain-words.ts';
 
 interface ForeignWordsProps {
   /** As another program gave it. */

@@ -8,7 +8,7 @@ import { every, SOON } from './api.ts';
 import { Dialog } from './dialog.tsx';
 import { ForeignWords } from './foreign-words.tsx';
 import { dateAndTime } from './format.ts';
-import { plain } from './plain-words.ts';
+import { plain } from '@corvask/base/plain-words.ts';
 import { computers } from './relay.ts';
 import { enteredText } from './schema-fields.tsx';
 

@@ -6,7 +6,7 @@ import { Action } from './action.tsx';
 import { del, every, get, queries, SOON } from './api.ts';
 import { timeSince } from './format.ts';
 import { floorKey } from './office/floor-queries.ts';
-import { plainWords } from './plain-words.ts';
+import { plainWords } from '@corvask/base/plain-words.ts';
 import { reportHref, titleOf } from './report-title.ts';
 import { useAgentNames } from './sessions/session-queries.ts';
 import { allowTrading } from './settings/permissions.tsx';

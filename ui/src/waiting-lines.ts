@@ -3,7 +3,7 @@ import type { InboxEntry } from '../../src/core/inbox-store.ts';
 import { moment, timeSince } from './format.ts';
 import type { IconName } from './icon.tsx';
 import { issueHref, troubleOf, type ShownIssue } from './issues/issue-queries.ts';
-import { plain, plainWords } from './plain-words.ts';
+import { plain, plainWords } from '@corvask/base/plain-words.ts';
 import { reportHref, titleOf } from './report-title.ts';
 import type { Account } from './trading-queries.ts';
 

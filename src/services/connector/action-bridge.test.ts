@@ -142,12 +142,17 @@ test('he is told of what was refused, what nobody knows yet, and what the broker
   await using it = await bridge();
   const submitted = [{ success: true, status: 'filled', orderState: { status: 'Filled', warningText: 'Order 9 still waits' } }];
   const rejected = [
-    { success: false, status: 'rejected', error: '[guard:cooldown] Too soon' },
+    { success: false, status: 'rejected', error: '[guard:cooldown] Cooldown active for AAPL: 60s remaining' },
     { success: false, status: 'unknown', error: 'lost' },
   ];
   it.trading.push = async (hash) => ({ hash, submitted, rejected }) as never;
   const counts = '1 submitted, 1 rejected, 1 with an unknown outcome: look at the broker before you place it again';
-  expect(await it.decide('push')).toMatchObject(result('pushed', `Pushed Paper account · h1 · ${counts} · Too soon · Order 9 still waits`));
+  expect(await it.decide('push')).toMatchObject(
+    result(
+      'pushed',
+      `Pushed Paper account · h1 · ${counts} · Your own limit stopped it: the next order for AAPL is allowed in 60 seconds. · Order 9 still waits`,
+    ),
+  );
 });
 
 test.for([

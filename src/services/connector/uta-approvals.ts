@@ -2,6 +2,7 @@
 // he saw and is valid for a minute, and he learns its result, also when an answer was lost on the way.
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { plainInChat } from '@corvask/base/plain-words.ts';
 import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import { isConnectorActionExpired } from '@corvask/connector-protocol/chat-request.ts';
 import {
@@ -144,8 +145,9 @@ function refusalOf(error: unknown): Refusal {
   if (error instanceof UTAHttpError && error.busy) return new Refusal('conflict', decisionUnderwayText);
   if (errorCode(error) === WRITE_TOO_LATE) return new Refusal('expired');
   if ((error instanceof UTAHttpError && error.status === 409) || conflictCodes.has(errorCode(error))) return new Refusal('conflict');
-  const message = shortLine(errorMessage(error), 400);
-  if (/readonly/i.test(message)) return new Refusal('readonly', message);
+  const text = errorMessage(error);
+  const message = shortLine(plainInChat(text), 400);
+  if (/readonly/i.test(text)) return new Refusal('readonly', message);
   return new Refusal('delivery_failed', message || undefined);
 }
 
@@ -192,7 +194,7 @@ function pushedResult(account: NamedAccount, hash: string, results: readonly Jso
     unknown.length > 0 && `${unknown.length} with an unknown outcome: look at the broker before you place it again`,
   ];
   const remarks = [
-    ...refused.map(({ error = '' }) => reasonWords(error)),
+    ...refused.map(({ error = '' }) => plainInChat(reasonWords(error))),
     ...results.flatMap((result) => [whyNotCancelled(result), result.orderState?.warningText]),
   ];
   const message = [`Pushed ${commitLabel(account, hash)} · ${counts.filter(Boolean).join(', ')}`, ...remarks].filter(Boolean).join(' · ');

@@ -2,6 +2,7 @@
 import { hash, randomUUID } from 'node:crypto';
 import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { plainInChat } from '@corvask/base/plain-words.ts';
 import { builtinConnectorHasCapability } from '@corvask/connector-protocol/connector-catalogue.ts';
 import type { ConnectorClient, QueuedOwnerMessage } from '@corvask/connector-protocol/connector-client.ts';
 import { OWNER_CHAT_TEXT_MAX } from '@corvask/connector-protocol/owner-chat.ts';
@@ -179,7 +180,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
       if (reply.status === 'scheduled') return true;
       const reason = reply.status === 'failed' ? reply.delivery.error : 'No Agent reply was scheduled for this message.';
       const words = (reply.status === 'failed' && refusalWords[reply.code ?? '']) || reason;
-      await tellFailure(connectorId, comment.id, `Brivora could not start the Agent: ${words}`);
+      await tellFailure(connectorId, comment.id, `Brivora could not start the Agent: ${plainInChat(words)}`);
       return true;
     } finally {
       asking.delete(key);

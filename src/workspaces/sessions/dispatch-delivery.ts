@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorCode, errorText } from '@corvask/base/error-code.ts';
+import { plainInChat } from '@corvask/base/plain-words.ts';
 import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import { CUT_OFF_STATUS } from '@corvask/connector-protocol/connector-service.ts';
 import { OWNER_CHAT_TEXT_MAX, type OwnerChatMessage, type OwnerChatPhase } from '@corvask/connector-protocol/owner-chat.ts';
@@ -69,7 +70,7 @@ export class DispatchDelivery {
   async finish(task: HeadlessTaskRecord, text?: string | null): Promise<void> {
     this.#live.delete(task.taskId);
     if (task.status === 'running' || task.terminalDelivery !== undefined) return;
-    const reason = endedWithRuntime(task) ? 'Brivora was restarted. Please ask again' : (task.error ?? task.status);
+    const reason = endedWithRuntime(task) ? 'Brivora was restarted. Please ask again' : plainInChat(task.error ?? task.status);
     const failure = `The Agent could not complete this reply: ${reason.replace(/\.$/, '')}.`;
     const answer = text?.trim() || (task.communication?.delivery?.source === 'conversation' ? wordInPlaceOfAnswer(task) : undefined);
     const message = task.status === 'done' ? messageOf(task, 'final', { text: answer }) : messageOf(task, 'failed', { text: failure });

@@ -6,7 +6,7 @@ import { titleFromId } from '../../../src/workspaces/issues/issue-title.ts';
 import type { HeadlessTaskRecord, HeadlessTaskStatus } from '../../../src/workspaces/headless/task-registry.ts';
 import { get } from '../api.ts';
 import { moment } from '../format.ts';
-import { plainWords } from '../plain-words.ts';
+import { plainWords } from '@corvask/base/plain-words.ts';
 import { readWorkspaceNames } from '../workspaces/workspace-queries.ts';
 
 /** Finished Issues pile up over the years, so they are fetched only for what shows them. */

@@ -8,7 +8,7 @@ import { ForeignWords } from '../foreign-words.tsx';
 import { TakeoverCard } from '../sessions/takeover-card.tsx';
 import { isQuestion, useTakeovers } from '../sessions/takeover-queries.ts';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
-import { plain } from '../plain-words.ts';
+import { plain } from '@corvask/base/plain-words.ts';
 import { Options } from '../options.tsx';
 import { Questions } from '../questions.tsx';
 import { enteredText } from '../schema-fields.tsx';

@@ -3,7 +3,7 @@ import type { Weighed, WeighedOperation } from '@corvask/uta-protocol/weigh.ts';
 import { failedReadingWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import type { ComponentChildren } from 'preact';
 import { averagePrice, money, price, quotedText, percentage } from '../format.ts';
-import { plainWords } from '../plain-words.ts';
+import { plainWords } from '@corvask/base/plain-words.ts';
 import { Change } from '../trading/change.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';
 import { Warning } from '../warning.tsx';

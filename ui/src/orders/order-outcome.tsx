@@ -11,7 +11,7 @@ import { useEffect, useRef } from 'preact/hooks';
 import { every, get, SOON } from '../api.ts';
 import { averagePrice, clock, money, number, quotedText, wordFormats } from '../format.ts';
 import { Icon, type IconName } from '../icon.tsx';
-import { plain, plainWords } from '../plain-words.ts';
+import { plain, plainWords } from '@corvask/base/plain-words.ts';
 import { accountPath, commitQuery, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
 import { MoneyCard } from './money-card.tsx';

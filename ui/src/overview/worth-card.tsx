@@ -1,6 +1,6 @@
 import { money } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
-import { plain } from '../plain-words.ts';
+import { plain } from '@corvask/base/plain-words.ts';
 import { AskedWorth } from '../trading/asked-worth.tsx';
 import { WorthChange } from '../trading/change.tsx';
 import { Curve } from '../trading/curve.tsx';

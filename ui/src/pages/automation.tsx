@@ -20,7 +20,7 @@ import { scheduleInWords } from '../issues/schedule-words.ts';
 import { StartRun } from '../issues/start-run.tsx';
 import { Line, Lines } from '../line.tsx';
 import { useLongList } from '../long-list.tsx';
-import { plainWords } from '../plain-words.ts';
+import { plainWords } from '@corvask/base/plain-words.ts';
 import { plainText } from '../report-title.ts';
 
 /** What runs by itself, the next first, and how the last runs went. */

@@ -3,7 +3,7 @@ import type { ComponentChildren } from 'preact';
 import type { SessionExecutionRecord } from '../../../src/workspaces/sessions/execution.ts';
 import { get } from '../api.ts';
 import { ForeignWords } from '../foreign-words.tsx';
-import { plainWords } from '../plain-words.ts';
+import { plainWords } from '@corvask/base/plain-words.ts';
 import { sessionPath, type Session } from './session-queries.ts';
 
 /** What the record says before the agent's own last words. */

@@ -5,7 +5,7 @@ import { Action, useAction } from '../action.tsx';
 import { every, get, post, SOON } from '../api.ts';
 import { askToConfirm, showMessage } from '../dialog.tsx';
 import { clock } from '../format.ts';
-import { plain } from '../plain-words.ts';
+import { plain } from '@corvask/base/plain-words.ts';
 import { sessionPath, type Session } from './session-queries.ts';
 
 interface SessionControl {

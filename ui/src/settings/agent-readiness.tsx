@@ -4,7 +4,7 @@ import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { post } from '../api.ts';
 import { ForeignWords } from '../foreign-words.tsx';
-import { plainWords } from '../plain-words.ts';
+import { plainWords } from '@corvask/base/plain-words.ts';
 import { useReadiness } from './credential-queries.ts';
 
 const statuses: Record<RuntimeReadinessRow['status'], string> = {

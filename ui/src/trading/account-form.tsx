@@ -9,7 +9,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { del, get, post, put } from '../api.ts';
 import { DecimalInput, enteredDecimal } from '../decimal-field.tsx';
 import { askToConfirm } from '../dialog.tsx';
-import { plain } from '../plain-words.ts';
+import { plain } from '@corvask/base/plain-words.ts';
 import { enteredText, enteredValues, isSecret, SchemaFields } from '../schema-fields.tsx';
 import { confirmRestart, confirmSameAccount, usePresets, useStoredAccounts, useTradingMode, type Preset } from '../trading-queries.ts';
 import { Options } from '../options.tsx';

@@ -1,6 +1,6 @@
 import type { ComponentChildren, JSX } from 'preact';
 import { Answer } from '../answer.tsx';
-import { plain } from '../plain-words.ts';
+import { plain } from '@corvask/base/plain-words.ts';
 import { Reconnect } from './reconnect.tsx';
 import { useStartFailures, useStoredAccounts, useTradingMode, type Account } from '../trading-queries.ts';
 

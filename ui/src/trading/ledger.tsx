@@ -10,7 +10,7 @@ import { moment, money, number, price, pageLocale } from '../format.ts';
 import { useLongList } from '../long-list.tsx';
 import { everyField } from '../orders/every-field.tsx';
 import { plainText } from '../report-title.ts';
-import { plain } from '../plain-words.ts';
+import { plain } from '@corvask/base/plain-words.ts';
 import { accountPath, readTrades } from '../trading-queries.ts';
 import { tradeWords } from './trade-words.ts';
 

@@ -3,7 +3,7 @@ import { useState } from 'preact/hooks';
 import { Choice } from '../choice.tsx';
 import { clock, day, money, number, percentage, timeSince } from '../format.ts';
 import { MoneyTag } from '../money-tag.tsx';
-import { plain } from '../plain-words.ts';
+import { plain } from '@corvask/base/plain-words.ts';
 import { positionsQuery, type Account } from '../trading-queries.ts';
 import { accountClause } from '../waiting-lines.ts';
 import { AskedWorth } from './asked-worth.tsx';

@@ -319,3 +319,7 @@ export function plainWords(text: string): string | undefined {
 
 /** The same, or the text as it was. */
 export const plain = (text: string): string => plainWords(text) ?? text;
+
+/** The same for a chat, which has no such button. */
+export const plainInChat = (text: string): string =>
+  plain(text).replace(/\b([Pp])ress “Try again”/g, (_, p) => (p === 'P' ? 'Ask again' : 'ask again'));

@@ -1,10 +1,10 @@
 import { FileWriteError } from '@corvask/base/atomic-file.ts';
 import { machineSteps } from '@corvask/cli/remote-plan.ts';
 import { describe, expect, test } from 'vitest';
-import { TelegramStartupError } from '../../services/connector/src/adapters/telegram-updates.ts';
-import { formatAdapterError } from '../../services/connector/src/core/adapter-error.ts';
-import { launchError } from '../../src/workspaces/headless/agent-launch.ts';
-import { plain, plainWords } from './plain-words.ts';
+import { TelegramStartupError } from '../services/connector/src/adapters/telegram-updates.ts';
+import { formatAdapterError } from '../services/connector/src/core/adapter-error.ts';
+import { launchError } from '#src/workspaces/headless/agent-launch.ts';
+import { plain, plainInChat, plainWords } from '@corvask/base/plain-words.ts';
 
 const full = new FileWriteError('/home/me/commit.json.journal', Object.assign(new Error('no space'), { code: 'ENOSPC' })).message;
 const missing = launchError('codex', import.meta.dirname, Object.assign(new Error('none'), { code: 'ENOENT' })).message;
@@ -60,4 +60,8 @@ describe('a text that says more than a phrase knows stays as it is', () => {
     expect(plain(text)).toBe(text);
     expect(plainWords(text)).toBeUndefined();
   });
+});
+
+test('a chat names no button that only the page has', () => {
+  expect(plainInChat('Agent process exited with code 1.')).toBe('The agent stopped before the work was done. Ask again.');
 });
