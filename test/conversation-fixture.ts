@@ -105,7 +105,7 @@ export async function conversationFixture(files: Record<string, unknown> = {}) {
     adapters,
     headlessLogsDir: home.path('logs'),
     activityJournal,
-    dispatches: { dispatch, ended: async (taskId) => ends.get(taskId)?.promise },
+    dispatches: { dispatch, waitUntilEnded: async (taskId) => ends.get(taskId)?.promise },
     resolveHeadlessDefaultAgentId: async () => 'claude',
     resolveOrCreateChatWorkspace: async (preferred) => {
       const workspace = registry.get(preferred ?? 'lab');

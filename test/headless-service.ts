@@ -24,7 +24,7 @@ import { createAgentLaunch } from '#src/workspaces/service/launch.ts';
 import { createRememberConversation } from '#src/workspaces/conversations/remember-conversation.ts';
 import { createSessionConversations } from '#src/workspaces/conversations/session-conversations.ts';
 import { ScrollbackStore } from '#src/workspaces/terminal/scrollback-store.ts';
-import { createLastSaid } from '#src/workspaces/service/last-said.ts';
+import { createRecentMessages } from '#src/workspaces/service/recent-messages.ts';
 import { createLostConversations } from '#src/workspaces/conversations/lost-conversation.ts';
 import { ResumeClaims } from '#src/workspaces/service/resume-claims.ts';
 import { createRuntimeReplacement } from '#src/workspaces/service/session-runtime.ts';
@@ -146,10 +146,10 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     pty: { spawn },
     claims,
   });
-  const lastSaid = createLastSaid({ scrollbackStore: new ScrollbackStore({ stateDirectory: `${root}/state`, log }), log });
+  const recentMessages = createRecentMessages({ scrollbackStore: new ScrollbackStore({ stateDirectory: `${root}/state`, log }), log });
   const completion = createDispatchCompletion({
     ...stores,
-    lastSaid,
+    recentMessages,
     tracker,
     observation,
   });
@@ -167,7 +167,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     firstPrompts,
     conversations,
     rememberConversation,
-    lastSaid,
+    recentMessages,
     completion,
     coordinator,
     adapters,
@@ -187,7 +187,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     desk,
     /** The claims that remain: none once all turns are over. */
     async remainingClaims() {
-      await dispatches.settled();
+      await dispatches.waitUntilSettled();
       return {
         places: places.used,
         sessions: resumeRegistry

@@ -7,7 +7,7 @@ import { createBuiltinAdapterRegistry } from '#src/workspaces/adapters/builtin.t
 import { HeadlessTaskRegistry } from '#src/workspaces/headless/task-registry.ts';
 import { WorkspaceOperationGuard } from '#src/workspaces/lifecycle/operation-guard.ts';
 import type { WorkspaceMeta } from '#src/workspaces/lifecycle/workspace-registry.ts';
-import type { WebLaunchOptions } from '#src/workspaces/service/interactive.ts';
+import type { WebLaunchOptions } from '#src/workspaces/service/interactive-sessions.ts';
 import type { SpawnInputs } from '#src/workspaces/service/launch.ts';
 import { createRememberConversation } from '#src/workspaces/conversations/remember-conversation.ts';
 import { createFirstPrompts } from '#src/workspaces/conversations/first-prompt.ts';
@@ -114,7 +114,7 @@ export async function sessionWorkspaces({
   const registry = { get: active, list: () => workspaces };
 
   const service: SessionService = {
-    lastSaid: { read: async () => [{ role: 'user', content: 'Good morning' }], remove: async () => undefined },
+    recentMessages: { read: async () => [{ role: 'user', content: 'Good morning' }], remove: async () => undefined },
     conversations: createSessionConversations({
       firstPrompts: createFirstPrompts({
         resolveRuntimeWorkspace: active,
@@ -193,7 +193,7 @@ export async function sessionWorkspaces({
         }
       },
       stop: (resumeId, reason) => manager.stop(resumeId, reason),
-      atWork: () => manager.atWork(),
+      atWork: () => manager.resumeIdsAtWork(),
       takeovers: manager.takeovers,
     },
     isResumeActive: (resumeId) => claims.has(resumeId),

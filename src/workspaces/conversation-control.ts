@@ -28,7 +28,7 @@ export interface ConversationService extends ConversationRecords {
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'liveOutput'>;
   headlessLogsDir: string;
   activityJournal: Pick<ProductActivityJournal, 'record'>;
-  dispatches: Pick<HeadlessDispatch, 'dispatch' | 'ended'>;
+  dispatches: Pick<HeadlessDispatch, 'dispatch' | 'waitUntilEnded'>;
   resolveHeadlessDefaultAgentId(workspace: WorkspaceMeta): Promise<string | undefined>;
   resolveOrCreateChatWorkspace(preferredId: string | null): Promise<WorkspaceResolution>;
   replyToIssue: ScheduleScanner['runIssueComment'];
@@ -125,7 +125,7 @@ export function createWorkspaceConversationControl({
     return adapter;
   }
 
-  async function unavailable(
+  async function answerUnavailable(
     resolution: Extract<ConversationResolution, { mode: 'unavailable' }>,
     source: ConversationSource,
   ): Promise<ConversationAskResult> {
@@ -144,12 +144,12 @@ export function createWorkspaceConversationControl({
   async function ask(input: ConversationAskInput): Promise<ConversationAskResult> {
     const { prompt, target, subject, source = { kind: 'human' } } = input;
     const resolution = target.kind === 'harness' ? await resolveHarness(target.harness) : resolveConversationTarget(service, target);
-    if (resolution.mode === 'unavailable') return unavailable(resolution, source);
+    if (resolution.mode === 'unavailable') return answerUnavailable(resolution, source);
     const { origin: session, artifact } = resolution;
     const workspaceId = resolution.mode === 'exact' ? resolution.origin.workspaceId : resolution.workspaceId;
     const workspace = registry.get(workspaceId);
     if (workspace === undefined) {
-      return unavailable({ mode: 'unavailable', reason: whyWorkspaceIsGone(service.catalog, workspaceId), artifact }, source);
+      return answerUnavailable({ mode: 'unavailable', reason: whyWorkspaceIsGone(service.catalog, workspaceId), artifact }, source);
     }
     if (session !== undefined && input.agent !== undefined) throw new Error('agent cannot override the runtime of an existing Session');
     const adapter = await adapterFor(workspace, session?.agent ?? input.agent);
@@ -240,7 +240,7 @@ export function createWorkspaceConversationControl({
         const stop = () => resolve();
         signal?.addEventListener('abort', stop, { once: true });
         if (signal?.aborted) resolve();
-        await Promise.race([service.dispatches.ended(taskId), enough]);
+        await Promise.race([service.dispatches.waitUntilEnded(taskId), enough]);
         cancelTimer?.();
         signal?.removeEventListener('abort', stop);
       }

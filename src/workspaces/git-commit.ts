@@ -3,7 +3,7 @@ import { lstat, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { CodedError } from '@corvask/base/error-code.ts';
-import { committer, GitError, type Git, type GitOptions } from './git.ts';
+import { committerEnv, GitError, type Git, type GitOptions } from './git.ts';
 
 type Limits = Pick<GitOptions, 'timeoutMs'>;
 
@@ -84,7 +84,7 @@ async function record(
   // The answer names the commit itself; an agent may have made another one by the time we asked for the newest.
   const args = ['-c', 'core.abbrev=40', 'commit', '--cleanup=whitespace', '--no-status', '-m', message, ...options];
   const answer = await git.run(args, workspace, {
-    env: committer(name),
+    env: committerEnv(name),
     input,
     errorLength: 500,
     ...(timeoutMs !== undefined && { timeoutMs }),
@@ -95,7 +95,7 @@ async function record(
 }
 
 /** How long any git command of ours lives at most; the owner of an older lock has been killed. */
-const LOCK_MS = 15_000;
+const STALE_LOCK_MS = 15_000;
 
 /** Another git has locked the workspace, perhaps until the owner has written the message of a commit. */
 export class GitAtWorkError extends CodedError<'busy'> {
@@ -139,12 +139,12 @@ export function createJournaledChanges(git: Git) {
 
 /** Waits for a young lock to go by itself. */
 async function clearLocks(git: Git, workspace: string): Promise<void> {
-  const head = (await git.exec(['symbolic-ref', '-q', 'HEAD'], workspace, { timeoutMs: LOCK_MS })).stdout.trim();
+  const head = (await git.exec(['symbolic-ref', '-q', 'HEAD'], workspace, { timeoutMs: STALE_LOCK_MS })).stdout.trim();
   for (const name of ['index', 'HEAD', ...(head === '' ? [] : [head])]) {
     const lock = join(workspace, '.git', `${name}.lock`);
-    const patience = performance.now() + LOCK_MS; // the time of the lock may lie in the future
+    const patience = performance.now() + STALE_LOCK_MS; // the time of the lock may lie in the future
     for (let lockFile = await lstatOrNone(lock); lockFile !== undefined; lockFile = await lstatOrNone(lock)) {
-      if (Date.now() - lockFile.mtimeMs >= LOCK_MS || performance.now() >= patience) await rm(lock, { force: true });
+      if (Date.now() - lockFile.mtimeMs >= STALE_LOCK_MS || performance.now() >= patience) await rm(lock, { force: true });
       else await delay(100);
     }
   }

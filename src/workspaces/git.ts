@@ -76,7 +76,7 @@ export function gitEnvironment(env: NodeJS.ProcessEnv, directory: string): NodeJ
 }
 
 /** The committer for one command. Merges need one as well, and many owners have no name in their git settings. */
-export const committer = (name: string) => ({
+export const committerEnv = (name: string) => ({
   GIT_AUTHOR_NAME: name,
   GIT_AUTHOR_EMAIL: 'workspaces@brivora.local',
   GIT_COMMITTER_NAME: name,
@@ -103,7 +103,7 @@ export function createGit({ env }: { env: NodeJS.ProcessEnv }) {
         GIT_LITERAL_PATHSPECS: '1',
         GIT_OPTIONAL_LOCKS: '0', // reading must not take the lock from an agent's commit
         LC_ALL: 'C',
-        ...committer('Brivora'),
+        ...committerEnv('Brivora'),
         ...options.env,
       },
       stdio: 'pipe',

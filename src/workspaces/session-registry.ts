@@ -80,7 +80,7 @@ export class SessionRegistry {
   }
 
   /** To be awaited before what seems missing is made. */
-  caughtUp(): Promise<void> {
+  catchUp(): Promise<void> {
     return this.#records.catchUp();
   }
 
@@ -119,11 +119,11 @@ export class SessionRegistry {
   }
 
   findBySourceRunId(wsId: string, sourceRunId: string): SessionRecord | undefined {
-    return this.#only(ofRun(wsId, sourceRunId));
+    return this.#newestIn(ofRun(wsId, sourceRunId));
   }
 
   findByResumeId(wsId: string, resumeId: string): SessionRecord | undefined {
-    return this.#only(ofIdentity(wsId, resumeId));
+    return this.#newestIn(ofIdentity(wsId, resumeId));
   }
 
   /** The record is there before the call returns, so that no other Session can get its id or name meanwhile. */
@@ -153,7 +153,7 @@ export class SessionRegistry {
 
   /** The next sticky short name of an agent's Sessions: one that none of them has. */
   nextName(wsId: string, agent: string, prefix: string): string {
-    const latest = Number(this.#only(ofAgent(wsId, agent))?.name.slice(prefix.length)) || 0;
+    const latest = Number(this.#newestIn(ofAgent(wsId, agent))?.name.slice(prefix.length)) || 0;
     let number = Math.max(latest, this.#records.count(ofAgent(wsId, agent))) + 1;
     while (this.#records.count(withName(wsId, `${prefix}${number}`)) > 0) number += 1;
     return `${prefix}${number}`;
@@ -177,7 +177,7 @@ export class SessionRegistry {
     return this.#records.close();
   }
 
-  #only(list: string): SessionRecord | undefined {
+  #newestIn(list: string): SessionRecord | undefined {
     return this.#records.newest({ list, limit: 1 })[0];
   }
 }

@@ -25,12 +25,12 @@ async function desk() {
   const known = createBuiltinAdapterRegistry({ env, appHome: home.root });
   const adapters = new AdapterRegistry();
   let asked = 0;
-  const question = () => {
+  const createQuery = () => {
     asked += 1;
     if (asked > 1) throw new Error('no login');
     return { args: [], parse: () => [{ id: 'new', label: 'New' }] };
   };
-  for (const adapter of [{ ...known.get('claude')!, models: { question } }, known.get('shell')!]) adapters.register(adapter);
+  for (const adapter of [{ ...known.get('claude')!, models: { createQuery } }, known.get('shell')!]) adapters.register(adapter);
   const workspace = { id: 'ws', tag: 'ws', dir: home.root, createdAt: '' };
   const detection = createAgentDetection({ adapters, env });
   const service: AgentsService = {

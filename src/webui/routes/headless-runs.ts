@@ -37,7 +37,7 @@ export interface HeadlessRunService extends Pick<
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   adapters: Pick<AdapterRegistry, 'get'>;
   pool: { get(recordId: string): { pid: number; startedAt: number } | undefined };
-  executions: Pick<WorkspaceService['executions'], 'wait' | 'probe' | 'dispatch'>;
+  executions: Pick<WorkspaceService['executions'], 'runNewSession' | 'runProbe' | 'dispatch'>;
 }
 
 const positive = (value: unknown, max: number): number | undefined =>
@@ -111,7 +111,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       const run = { workspace, adapter, prompt, timeoutMs, callerGone: c.req.raw.signal };
       if (wait) {
         const origin = { kind: 'user', entry: 'headless-api-wait' } as const;
-        return c.json(await executions.wait({ ...run, origin }).catch(failureOf('headless_failed', about)));
+        return c.json(await executions.runNewSession({ ...run, origin }).catch(failureOf('headless_failed', about)));
       }
       const origin = { kind: 'user', entry: 'headless-api' } as const;
       const createdBy = resumeId === undefined ? ({ kind: 'headless', surface: 'api' } as const) : undefined;
@@ -135,7 +135,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       log.info('workspace.probe_started', { ...about, promptLen: prompt.length, timeoutMs, resumeMode: resumeMode(resume) });
       const origin = { kind: 'user', entry: 'diagnostic-probe' } as const;
       return c.json(
-        await executions.probe({ workspace, adapter, prompt, resume, timeoutMs, origin }).catch(failureOf('probe_failed', about)),
+        await executions.runProbe({ workspace, adapter, prompt, resume, timeoutMs, origin }).catch(failureOf('probe_failed', about)),
       );
     })
     .get('/:id/sessions/:sid/diagnostics', async (c) => {

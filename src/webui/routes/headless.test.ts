@@ -117,7 +117,7 @@ test('why a Session cannot take a turn is told', async () => {
     409,
     { error: 'resume_not_ready' },
   ]);
-  await service.executions.admission.cooldown(resumeId, 'execution', { kind: 'user', entry: 'session-interrupt' });
+  await service.executions.admission.addCooldown(resumeId, 'execution', { kind: 'user', entry: 'session-interrupt' });
   const blocked = { error: 'session_blocked', blocks: [{ kind: 'user-cooldown' }], retryAt: expect.any(Number) as number };
   expect(await call('POST', '/desk/headless', { prompt: 'x', resumeId })).toMatchObject([409, blocked]);
   const places = Array.from({ length: 8 }, () => service.places.reserve());

@@ -54,7 +54,7 @@ export async function deleteSession({ service, log }: SessionRouteOptions, recor
   const wasRunning = await service.executions.stop(resumeId, 'user-session-delete');
   if (scrollbackFile !== undefined) await service.scrollbackStore.remove(scrollbackFile);
   await service.deleteSessionPresence({ wsId, resumeId });
-  await service.lastSaid.remove(record);
+  await service.recentMessages.remove(record);
   log.info('workspace.session_deleted', { wsId, sessionId: recordId, wasRunning });
   if (wasRunning) void service.recordAgentRuntime('runtime.stopped', { ...subjectOf(record), surface, status: 'interrupted' });
   return wasRunning;

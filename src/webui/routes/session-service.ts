@@ -38,7 +38,7 @@ export interface SessionService extends Pick<
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'latestForResumeId'>;
   adapters: Pick<AdapterRegistry, 'get'>;
   scrollbackStore: Pick<WorkspaceService['scrollbackStore'], 'dump' | 'read' | 'remove'>;
-  lastSaid: Pick<WorkspaceService['lastSaid'], 'read' | 'remove'>;
+  recentMessages: Pick<WorkspaceService['recentMessages'], 'read' | 'remove'>;
   pool: { get(recordId: string): { pid: number; startedAt: number; dumpReplayBuffer(): Uint8Array } | undefined };
   web: Pick<WorkspaceService['web'], 'get' | 'requests' | 'prompt' | 'respond' | 'abort'>;
   executions: Pick<WorkspaceService['executions'], 'web' | 'stop' | 'atWork'> & {

@@ -92,7 +92,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
       })
       /** The last messages of a chat in which no agent runs. */
       .get('/:id/sessions/:sid/web/said', async (c) =>
-        longAnswer({ messages: (await service.lastSaid.read(launch.recordOf(c.req.param()))) ?? [] }),
+        longAnswer({ messages: (await service.recentMessages.read(launch.recordOf(c.req.param()))) ?? [] }),
       )
       .post('/:id/sessions/:sid/web/prompt', async (c) => {
         const record = launch.recordOf(c.req.param());

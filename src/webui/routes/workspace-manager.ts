@@ -3,7 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { refusal } from '../../core/http-error.ts';
 import { longAnswer } from '../../core/long-answer.ts';
 import { isAgentRuntime } from '../../workspaces/adapter-registry.ts';
-import type { WebLaunchOptions } from '../../workspaces/service/interactive.ts';
+import type { WebLaunchOptions } from '../../workspaces/service/interactive-sessions.ts';
 import { SHOWN_SESSIONS } from '../../workspaces/service/public-view.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { MANAGER_SYSTEM_PROMPT, managerSkillPath, managerTerminalPrompt } from '../../workspaces/workspace-manager.ts';

@@ -15,5 +15,5 @@ export const agyModels = {
     { id: 'gemini-3.5-flash-medium', label: 'Gemini 3.5 Flash (Medium)' },
     { id: 'gemini-3.1-pro-high', label: 'Gemini 3.1 Pro (High)' },
   ],
-  question: () => ({ args: ['models'], parse: (output) => readModelLines(output, /^([\w./:-]+)\t(.+)$/) }),
+  createQuery: () => ({ args: ['models'], parse: (output) => readModelLines(output, /^([\w./:-]+)\t(.+)$/) }),
 } satisfies AgentModels;

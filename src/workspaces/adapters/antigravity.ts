@@ -46,7 +46,7 @@ export const createAgyAdapter = ({ env }: Pick<AdapterContext, 'env'>): CliAdapt
     '--dangerously-skip-permissions',
     ...(context.sessionRuntime?.interactiveArgs ?? []),
     ...resumeArgs(context, '--conversation'),
-    ...(context.resume === undefined && context.initialPrompt ? ['--prompt-interactive', plainPrompt(context.initialPrompt)] : []),
+    ...(context.resume === undefined && context.initialPrompt ? ['--prompt-interactive', escapeLeadingDash(context.initialPrompt)] : []),
   ],
   composeHeadlessCommand: (_base, context, prompt) => [
     'agy',
@@ -56,7 +56,7 @@ export const createAgyAdapter = ({ env }: Pick<AdapterContext, 'env'>): CliAdapt
     ...(context.sessionRuntime?.headlessArgs ?? []),
     ...resumeArgs(context, '--conversation'),
     '-p',
-    plainPrompt(prompt),
+    escapeLeadingDash(prompt),
   ],
 
   extractHeadlessSessionId,
@@ -71,7 +71,7 @@ export const createAgyAdapter = ({ env }: Pick<AdapterContext, 'env'>): CliAdapt
 const isOfficialEndpoint = (baseUrl: string): boolean => baseUrl.trim() === '' || URL.parse(baseUrl)?.host === new URL(GOOGLE_API).host;
 
 /** A prompt is the value of an option, and must not be taken for another option. */
-const plainPrompt = (prompt: string): string => (prompt.startsWith('-') ? ` ${prompt}` : prompt);
+const escapeLeadingDash = (prompt: string): string => (prompt.startsWith('-') ? ` ${prompt}` : prompt);
 
 function extractHeadlessSessionId(line: string): string | undefined {
   const record = parseObject(line);

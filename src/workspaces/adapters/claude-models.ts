@@ -8,7 +8,7 @@ import { effortsOf, readModels, type Reasoning } from './model-rows.ts';
 export const claudeModels = {
   loginPreset: 'claude-oauth',
   efforts: ['low', 'medium', 'high', 'max'],
-  question: () => ({
+  createQuery: () => ({
     args: ['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose', '--no-session-persistence'],
     initial: { type: 'control_request', request_id: 'models', request: { subtype: 'initialize' } },
     onFrame: ({ type, response }) => {

@@ -200,13 +200,13 @@ function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[] {
   const parts = messageParts(event);
   if (parts !== undefined) return parts.flatMap((part) => (event['type'] === 'user' ? toolResult(part) : assistantPart(part)));
   if (event['type'] === 'system' && event['subtype'] === 'api_retry')
-    return [{ type: 'waiting', reason: whyRetried(event['error_status']) }];
+    return [{ type: 'waiting', reason: retryReason(event['error_status']) }];
   const isFailure = event['is_error'] === true || asText(event['subtype'])?.startsWith('error'); // such as at its limit of turns
   if (event['type'] !== 'result' || !isFailure) return [];
   return [{ type: 'error', message: asText(event['result']) ?? 'Claude run failed' }];
 }
 
-function whyRetried(status: unknown): string {
+function retryReason(status: unknown): string {
   if (status === 401 || status === 403) return 'the AI provider refuses the key';
   return typeof status === 'number' ? 'the AI provider is overloaded' : 'the AI provider does not answer';
 }

@@ -9,7 +9,7 @@ const PAGE_LIMIT = 20;
 
 export const codexModels: AgentModels = {
   loginPreset: 'codex-oauth',
-  question: () => ({
+  createQuery: () => ({
     args: ['app-server'],
     initial: { id: 'init', method: 'initialize', params: { clientInfo: { name: 'brivora_models', version: '1' }, capabilities: {} } },
     onFrame: pages(),

@@ -44,12 +44,12 @@ const daysAround = (now: number): string[] =>
 
 /** The newest days of the newest month, latest first. */
 async function recentDatedLeaves(root: string, count: number): Promise<string[]> {
-  const [year] = await newest(root, 1);
-  const [month] = year === undefined ? [] : await newest(year, 1);
-  return month === undefined ? [] : newest(month, count);
+  const [year] = await newestDirectories(root, 1);
+  const [month] = year === undefined ? [] : await newestDirectories(year, 1);
+  return month === undefined ? [] : newestDirectories(month, count);
 }
 
-const newest = async (directory: string, count: number): Promise<string[]> =>
+const newestDirectories = async (directory: string, count: number): Promise<string[]> =>
   (await namesIn(directory))
     .filter((name) => /^\d+$/.test(name))
     .toSorted()

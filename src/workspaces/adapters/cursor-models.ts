@@ -24,5 +24,5 @@ export const cursorModels = {
     { id: 'cursor-grok-4.5-low-fast', label: 'Cursor Grok 4.5 Low Fast' },
     { id: 'cursor-grok-4.5-low', label: 'Cursor Grok 4.5 Low' },
   ],
-  question: () => ({ args: ['models'], parse: (output) => readModelLines(output, /^([\w./:[\]-]+) - (.+)$/) }),
+  createQuery: () => ({ args: ['models'], parse: (output) => readModelLines(output, /^([\w./:[\]-]+) - (.+)$/) }),
 } satisfies AgentModels;

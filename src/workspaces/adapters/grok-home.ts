@@ -18,7 +18,7 @@ const ADDRESSES = ['models_base_url', 'models_list_url', 'models_endpoint', 'xai
  * To be called before a launch with a key of the Session's own. The user's configuration has the last word on where the program
  * sends it, and on the key that a model is used with. Throws when that is not what the Session wants.
  */
-export function assertKeyStaysHere(home: string, address: string, model: string | undefined): void {
+export function assertKeyGoesTo(home: string, address: string, model: string | undefined): void {
   const file = join(home, 'config.toml');
   const isOther = (value: unknown) => typeof value === 'string' && value.trim() !== '' && !`${value.trim()}/`.startsWith(`${address}/`);
   const { endpoints, model: models } = readOwnConfig(file);

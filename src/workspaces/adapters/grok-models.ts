@@ -19,5 +19,5 @@ export const grokModels = {
       semantics: { contextWindow: 500_000, reasoning: { mode: 'required', efforts: ['low', 'medium', 'high'], defaultEffort: 'high' } },
     },
   ],
-  question: () => ({ args: ['models'], parse: (output) => readModelLines(output, /^[-*] ([\w./:-]+)(?:\s+\(default\))?$/) }),
+  createQuery: () => ({ args: ['models'], parse: (output) => readModelLines(output, /^[-*] ([\w./:-]+)(?:\s+\(default\))?$/) }),
 } satisfies AgentModels;

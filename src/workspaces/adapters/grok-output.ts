@@ -7,7 +7,7 @@ const FAILED_STOPS = ['error', 'aborted', 'refused', 'refusal'];
 const FINAL_STATUSES = ['completed', 'failed', 'error'];
 
 const asFilledText = (value: unknown): string | undefined => asText(value) || undefined;
-const asWords = (value: unknown): string | undefined => (asText(value)?.trim() ? asText(value) : undefined);
+const nonBlankText = (value: unknown): string | undefined => (asText(value)?.trim() ? asText(value) : undefined);
 const protocolUpdate = (record: ForeignObject): ForeignObject | undefined => asRecord(asRecord(record['params'])?.['update']);
 
 export function extractHeadlessSessionId(line: string): string | undefined {
@@ -18,7 +18,7 @@ export function extractHeadlessSessionId(line: string): string | undefined {
 export function extractHeadlessAssistantText(line: string): string | undefined {
   const record = parseObject(line) ?? {};
   const streamed = record['type'] === 'text' || protocolUpdate(record)?.['sessionUpdate'] === 'agent_message_chunk';
-  return streamed ? undefined : asWords(record['text']);
+  return streamed ? undefined : nonBlankText(record['text']);
 }
 
 export function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[] {
@@ -42,7 +42,7 @@ export function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[]
         : [];
     default:
   }
-  const words = asWords(text);
+  const words = nonBlankText(text);
   if (words !== undefined) return [{ type: 'text', text: words }];
   if (type !== 'error' && record['is_error'] !== true) return [];
   return [{ type: 'error', message: asText(message) ?? asText(error) ?? 'Grok run failed' }];
@@ -96,15 +96,15 @@ function grokToolEvents(type: unknown, call: ForeignObject): HeadlessOutputEvent
 }
 
 const toolName = (call: ForeignObject): string | undefined =>
-  asWords(asRecord(asRecord(call['_meta'])?.['x.ai/tool'])?.['name']) ??
-  asWords(call['toolName']) ??
-  asWords(call['title']) ??
-  asWords(call['kind']);
+  nonBlankText(asRecord(asRecord(call['_meta'])?.['x.ai/tool'])?.['name']) ??
+  nonBlankText(call['toolName']) ??
+  nonBlankText(call['title']) ??
+  nonBlankText(call['kind']);
 
 function grokToolOutput({ rawOutput, content }: ForeignObject): unknown {
   const { output_for_prompt: forPrompt, output, Content: file } = asRecord(rawOutput) ?? {};
   return (
-    asWords(rawOutput) ??
+    nonBlankText(rawOutput) ??
     asFilledText(forPrompt) ??
     asText(output) ??
     textFromBytes(output) ??

@@ -5,7 +5,7 @@ import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { AdapterContext, AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
 import { grokModels } from './grok-models.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
-import { assertKeyStaysHere, listGrokOnDisk, readGrokInteractiveSetupStatus, readGrokSessionTitle } from './grok-home.ts';
+import { assertKeyGoesTo, listGrokOnDisk, readGrokInteractiveSetupStatus, readGrokSessionTitle } from './grok-home.ts';
 import {
   extractHeadlessAssistantText,
   extractHeadlessOutputEvents,
@@ -40,7 +40,7 @@ export function createGrokAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdap
     sessionRuntime: {
       project: (_context, { binding, ai }) => {
         assertEffort('Grok Build', binding, grokModels.efforts);
-        if (ai?.apiKey) assertKeyStaysHere(home, withoutSlash(ai.baseUrl) || XAI_API, binding.model);
+        if (ai?.apiKey) assertKeyGoesTo(home, withoutSlash(ai.baseUrl) || XAI_API, binding.model);
         const childEnv = {
           // The program would send the user's login before the key, wherever the address is.
           ...(ai?.apiKey && { XAI_API_KEY: ai.apiKey, GROK_AUTH_PATH: NO_LOGIN }),

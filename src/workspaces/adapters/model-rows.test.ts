@@ -11,7 +11,7 @@ import { readPiModels } from './pi-models.ts';
 
 const lists = { claude: readClaudeModels, codex: readCodexModels, opencode: readOpencodeModels, pi: readPiModels, omp: readOmpModels };
 const texts = { cursor: cursorModels, grok: grokModels, agy: agyModels, opencode: opencodeModels };
-const readText = (kind: keyof typeof texts, text: string): DiscoveredModel[] => texts[kind].question().parse!(text);
+const readText = (kind: keyof typeof texts, text: string): DiscoveredModel[] => texts[kind].createQuery().parse!(text);
 
 const notReasoning = { supported: false, mode: 'none', efforts: [] };
 

@@ -5,7 +5,7 @@ import { effortsOf, providerModel, readModels } from './model-rows.ts';
 
 export const ompModels = {
   efforts: ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'],
-  question: () => ({
+  createQuery: () => ({
     args: ['models', '--json'],
     parse: (output) => readOmpModels(asRecord(JSON.parse(output))?.['models']),
   }),

@@ -44,14 +44,14 @@ export const createOmpAdapter = ({ env, appHome }: AdapterContext): CliAdapter =
     'omp',
     '--auto-approve',
     ...(context.sessionRuntime?.interactiveArgs ?? []),
-    ...roleArgs(context),
+    ...systemPromptArgs(context),
     ...resumeArgs(context, '--resume'),
     ...(context.resume === undefined && context.initialPrompt ? promptArgs(context.initialPrompt) : []),
   ],
   composeHeadlessCommand: (_base, context, prompt) => [
     'omp',
     ...(context.sessionRuntime?.headlessArgs ?? []),
-    ...roleArgs(context),
+    ...systemPromptArgs(context),
     '-p',
     '--mode',
     'json',
@@ -62,7 +62,7 @@ export const createOmpAdapter = ({ env, appHome }: AdapterContext): CliAdapter =
   composeWebCommand: (_base, context) => {
     if (context.resume === 'last') throw new Error('the Web surface requires a concrete omp session id or a fresh Session');
     const args = context.sessionRuntime?.webArgs ?? [];
-    return ['omp', ...args, ...roleArgs(context), '--mode', 'rpc', '--auto-approve', ...resumeArgs(context, '--resume')];
+    return ['omp', ...args, ...systemPromptArgs(context), '--mode', 'rpc', '--auto-approve', ...resumeArgs(context, '--resume')];
   },
 
   extractHeadlessSessionId,
@@ -78,5 +78,5 @@ export const createOmpAdapter = ({ env, appHome }: AdapterContext): CliAdapter =
 /** The program shows its help for these two words even behind "--". */
 const promptArgs = (prompt: string): string[] => ['--', /^(?:-h|--help)$/.test(prompt) ? ` ${prompt}` : prompt];
 
-const roleArgs = ({ appendSystemPrompt }: AdapterLaunchContext): string[] =>
+const systemPromptArgs = ({ appendSystemPrompt }: AdapterLaunchContext): string[] =>
   appendSystemPrompt ? ['--append-system-prompt', appendSystemPrompt] : [];

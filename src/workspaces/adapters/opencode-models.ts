@@ -4,7 +4,7 @@ import type { AgentModels } from '../launch/native-models.ts';
 import { effortsOf, linesOf, providerModel, readModels } from './model-rows.ts';
 
 export const opencodeModels: AgentModels = {
-  question: () => ({ args: ['models', '--verbose'], parse: (output) => readOpencodeModels(readBlocks(linesOf(output))) }),
+  createQuery: () => ({ args: ['models', '--verbose'], parse: (output) => readOpencodeModels(readBlocks(linesOf(output))) }),
 };
 
 export const readOpencodeModels = (list: unknown): DiscoveredModel[] =>

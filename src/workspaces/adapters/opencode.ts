@@ -17,7 +17,7 @@ const OPENCODE_SESSION_PROVIDER_NAME = 'brivora-session';
 const OPENCODE_CONFIG_CONTENT = 'OPENCODE_CONFIG_CONTENT';
 
 /** Keeps every opencode process from loading things before it works. */
-const offline = { OPENCODE_DISABLE_MODELS_FETCH: '1', OPENCODE_DISABLE_AUTOUPDATE: '1', OPENCODE_DISABLE_LSP_DOWNLOAD: '1' };
+const offlineEnv = { OPENCODE_DISABLE_MODELS_FETCH: '1', OPENCODE_DISABLE_AUTOUPDATE: '1', OPENCODE_DISABLE_LSP_DOWNLOAD: '1' };
 
 export function createOpencodeAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdapter {
   const listings = new Map<string, Promise<ForeignObject[]>>();
@@ -25,7 +25,7 @@ export function createOpencodeAdapter({ env }: Pick<AdapterContext, 'env'>): Cli
   function readOpenCodeSessionRows(cwd: string): Promise<ForeignObject[]> {
     const running = listings.get(cwd);
     if (running !== undefined) return running;
-    const listing = querySessions(cwd, buildSpawnEnv(env, offline, cwd)).finally(() => listings.delete(cwd));
+    const listing = querySessions(cwd, buildSpawnEnv(env, offlineEnv, cwd)).finally(() => listings.delete(cwd));
     listings.set(cwd, listing);
     return listing;
   }
@@ -67,7 +67,7 @@ export function createOpencodeAdapter({ env }: Pick<AdapterContext, 'env'>): Cli
       'opencode',
       ...(context.sessionRuntime?.interactiveArgs ?? []),
       ...resumeArgs(context, '--session'),
-      ...(context.resume === undefined && context.initialPrompt ? seedArgs(context.initialPrompt) : []),
+      ...(context.resume === undefined && context.initialPrompt ? promptArgs(context.initialPrompt) : []),
     ],
     composeHeadlessCommand: (_base, context, prompt) => [
       'opencode',
@@ -88,13 +88,13 @@ export function createOpencodeAdapter({ env }: Pick<AdapterContext, 'env'>): Cli
     extractHeadlessAssistantText,
     extractHeadlessOutputEvents,
 
-    composeEnv: () => ({ ...offline }),
+    composeEnv: () => ({ ...offlineEnv }),
     writeAiConfig,
     readAiConfig,
 
     listOnDisk: async (cwd) => (await readOpenCodeSessionRows(cwd)).flatMap(sessionFile),
     readBeginning: (cwd, { agentSessionId }) =>
-      queryAgent({ argv: ['opencode', 'export', agentSessionId], cwd, env: buildSpawnEnv(env, offline, cwd), parse: String }),
+      queryAgent({ argv: ['opencode', 'export', agentSessionId], cwd, env: buildSpawnEnv(env, offlineEnv, cwd), parse: String }),
     readSessionTitle: async (cwd, agentSessionId) => {
       const row = (await readOpenCodeSessionRows(cwd).catch(() => [])).find(({ id }) => id === agentSessionId);
       return asText(row?.['title'])?.trim() || undefined;
@@ -110,7 +110,7 @@ function inheritedConfig(env: NodeJS.ProcessEnv): ForeignObject {
 }
 
 /** As an argument of its own, a text that begins with "-" would be taken for an option. */
-const seedArgs = (prompt: string): string[] => (prompt.startsWith('-') ? [`--prompt=${prompt}`] : ['--prompt', prompt]);
+const promptArgs = (prompt: string): string[] => (prompt.startsWith('-') ? [`--prompt=${prompt}`] : ['--prompt', prompt]);
 
 /**
  * opencode joins the words of its message with blanks, and puts a word that holds blanks itself into quotation marks. As values
@@ -127,7 +127,7 @@ const messageArgs = (prompt: string): string[] => [
  */
 async function querySessions(cwd: string, env: NodeJS.ProcessEnv): Promise<ForeignObject[]> {
   const argv = ['opencode', 'session', 'list', '--format', 'json'];
-  const rows = await queryAgent({ argv, cwd, env, parse: rowsIn, timeoutMs: 30_000 }).catch((error: unknown) => {
+  const rows = await queryAgent({ argv, cwd, env, parse: parseRows, timeoutMs: 30_000 }).catch((error: unknown) => {
     if (errorCode(error) === 'ENOENT') return []; // it is not installed
     throw error;
   });
@@ -139,7 +139,7 @@ async function querySessions(cwd: string, env: NodeJS.ProcessEnv): Promise<Forei
 }
 
 /** It prints nothing where it has none. */
-const rowsIn = (text: string): unknown => (text.trim() === '' ? [] : JSON.parse(text));
+const parseRows = (text: string): unknown => (text.trim() === '' ? [] : JSON.parse(text));
 
 function sessionFile({ id, updated, created }: ForeignObject): NativeSessionFile[] {
   if (typeof id !== 'string') return [];

@@ -57,8 +57,8 @@ export function writeOwnedJsonConfig({ entries, ...file }: OwnedJsonFile & { ent
       if (!isSafeOwnedPath(path)) throw new Error(`Invalid Brivora JSON ownership path: ${JSON.stringify(path)}`);
       const ownedEntry = state?.entries.find((entry) => isDeepStrictEqual(entry.path, path));
       const injected: JsonSavedValue = value === undefined ? { present: false } : { present: true, value };
-      const injection = recordInjection(ownedEntry, snapshot(config, path), injected);
-      apply(config, path, injected);
+      const injection = recordInjection(ownedEntry, readSavedValue(config, path), injected);
+      applySavedValue(config, path, injected);
       return { path, ...injection };
     });
     const original = state === undefined ? await readOriginal(file) : state.original;
@@ -79,9 +79,9 @@ export function resetOwnedJsonConfig({
     const state = await readOwnershipState(file, 'JSON', stateSchema);
     if (config !== undefined) {
       const before = jsonText(config);
-      for (const path of state === undefined ? legacyOwnedPaths : []) apply(config, path, { present: false });
+      for (const path of state === undefined ? legacyOwnedPaths : []) applySavedValue(config, path, { present: false });
       for (const entry of state?.entries ?? []) {
-        if (isInjected(entry, snapshot(config, entry.path))) apply(config, entry.path, entry.previous);
+        if (isInjected(entry, readSavedValue(config, entry.path))) applySavedValue(config, entry.path, entry.previous);
       }
       const after = Object.keys(config).length === 0 ? '' : jsonText(config);
       if (state?.original !== undefined && isDeepStrictEqual(config, withoutEmptyParents(state.original.text, state.entries))) {
@@ -118,7 +118,7 @@ function parentOf(root: JsonObject, path: JsonPath): JsonObject | undefined {
   return isRecord(level) ? level : undefined;
 }
 
-export function snapshot(root: JsonObject, path: JsonPath): JsonSavedValue {
+export function readSavedValue(root: JsonObject, path: JsonPath): JsonSavedValue {
   const parent = parentOf(root, path);
   const key = path.at(-1);
   return parent !== undefined && key !== undefined && Object.hasOwn(parent, key)
@@ -127,7 +127,7 @@ export function snapshot(root: JsonObject, path: JsonPath): JsonSavedValue {
 }
 
 /** Sets or deletes the value of a path. A level that is no object is replaced, but only to set something below it. */
-export function apply(root: JsonObject, path: JsonPath, saved: JsonSavedValue): void {
+export function applySavedValue(root: JsonObject, path: JsonPath, saved: JsonSavedValue): void {
   const key = path.at(-1);
   if (key === undefined) return;
   if (!saved.present) {
@@ -150,7 +150,7 @@ export function apply(root: JsonObject, path: JsonPath, saved: JsonSavedValue): 
 /** Deletes the object at `path` when it is empty, and then the ones around it. */
 function pruneEmptyParents(root: JsonObject, path: JsonPath): void {
   for (let length = path.length; length > 0; length -= 1) {
-    const saved = snapshot(root, path.slice(0, length));
+    const saved = readSavedValue(root, path.slice(0, length));
     if (!saved.present || !isRecord(saved.value) || Object.keys(saved.value).length > 0) return;
     delete parentOf(root, path.slice(0, length))?.[path[length - 1] ?? ''];
   }

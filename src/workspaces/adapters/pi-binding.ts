@@ -11,7 +11,7 @@ import { excludeFromGit, includeInGit, UNFINISHED_FILES } from '../git-exclude.t
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
 import { readWorkspaceFile, removeWorkspaceFile, writeWorkspaceFile } from '../workspace-files.ts';
 import { asText, type ForeignObject } from './agent-json.ts';
-import { apply, savedValueSchema, snapshot, type JsonSavedValue } from './owned-json.ts';
+import { applySavedValue, savedValueSchema, readSavedValue, type JsonSavedValue } from './owned-json.ts';
 import { readGlobalProvider, readProjectRecord, removeGlobalProvider, resolvePiAgentDir } from './pi-home.ts';
 import { buildPiProvider, modelEntries, readPiProvider } from './pi-provider.ts';
 import { ensureProviderExtension, extensionDigest, PI_FILE, removeProviderExtension } from './pi-provider-extension.ts';
@@ -93,14 +93,14 @@ async function writeBindingState(cwd: string, state: Omit<PiBindingState, 'versi
 }
 
 /** Whether a setting still holds what the system put there. */
-function isOurs(settings: ForeignObject, state: BindingState | undefined, key: SettingKey): boolean {
+function isInjectedByUs(settings: ForeignObject, state: BindingState | undefined, key: SettingKey): boolean {
   const injected = [state?.injected[key], currentState(state)?.replaced?.[key]];
-  const current = snapshot(settings, [key]);
+  const current = readSavedValue(settings, [key]);
   return injected.some((value) => (value?.present || !OPTIONAL_KEYS.includes(key)) && isDeepStrictEqual(value, current));
 }
 
-function giveBack(settings: ForeignObject, state: BindingState | undefined, key: SettingKey): void {
-  if (isOurs(settings, state, key)) apply(settings, [key], state?.previous[key] ?? absent);
+function restoreSetting(settings: ForeignObject, state: BindingState | undefined, key: SettingKey): void {
+  if (isInjectedByUs(settings, state, key)) applySavedValue(settings, [key], state?.previous[key] ?? absent);
 }
 
 export interface ProjectBinding {
@@ -116,18 +116,18 @@ export async function writeProjectBinding({ cwd, cred, shellPath }: ProjectBindi
   const settings = await readSettings(cwd);
   const state = await readBindingState(cwd);
   const original = state === undefined ? await readWorkspaceFile(cwd, PI_PROJECT_SETTINGS_PATH) : currentState(state)?.original;
-  const previous = Object.fromEntries(SETTING_KEYS.map((key) => [key, state?.previous[key] ?? snapshot(settings, [key])]));
+  const previous = Object.fromEntries(SETTING_KEYS.map((key) => [key, state?.previous[key] ?? readSavedValue(settings, [key])]));
   const injected = {
     defaultProvider: saved(providerId),
     defaultModel: saved(cred.model),
     shellPath: saved(shellPath),
     defaultThinkingLevel: saved(cred.reasoningEffort && piThinkingLevel(cred.reasoningEffort)),
   };
-  const ours = SETTING_KEYS.filter((key) => isOurs(settings, state, key));
-  const replaced = Object.fromEntries(ours.map((key) => [key, snapshot(settings, [key])]));
+  const ours = SETTING_KEYS.filter((key) => isInjectedByUs(settings, state, key));
+  const replaced = Object.fromEntries(ours.map((key) => [key, readSavedValue(settings, [key])]));
   for (const key of SETTING_KEYS) {
-    if (injected[key].present || !OPTIONAL_KEYS.includes(key)) apply(settings, [key], injected[key]);
-    else giveBack(settings, state, key);
+    if (injected[key].present || !OPTIONAL_KEYS.includes(key)) applySavedValue(settings, [key], injected[key]);
+    else restoreSetting(settings, state, key);
   }
   await ensureProviderExtension(cwd, currentState(state));
   const next = { providerId, provider, previous, injected, original };
@@ -140,7 +140,7 @@ export async function resetProjectBinding(cwd: string, agentDir: string): Promis
   let state: BindingState | undefined;
   try {
     state = await readBindingState(cwd);
-    await giveSettingsBack(cwd, state);
+    await restoreSettings(cwd, state);
   } finally {
     // Whatever is wrong with the files, the key must not stay behind.
     if (await removeProviderExtension(cwd, currentState(state))) await removeWorkspaceFile(cwd, PI_BINDING_STATE_PATH);
@@ -155,11 +155,11 @@ export async function forgetPiWorkspace({ activeDir, directory, env }: { activeD
   for (const id of ids) await removeGlobalProvider(resolvePiAgentDir(env), id);
 }
 
-async function giveSettingsBack(cwd: string, state: BindingState | undefined): Promise<void> {
+async function restoreSettings(cwd: string, state: BindingState | undefined): Promise<void> {
   const settings = await readOwnSettings(cwd);
   if (settings === undefined) return;
   const before = jsonText(settings);
-  for (const key of SETTING_KEYS) giveBack(settings, state, key);
+  for (const key of SETTING_KEYS) restoreSetting(settings, state, key);
   if (state === undefined && settings['defaultProvider'] === piWorkspaceProviderId(cwd)) {
     delete settings['defaultProvider'];
     delete settings['defaultModel'];
@@ -198,7 +198,10 @@ export async function localizePiWorkspaceProvider(cwd: string, agentDir: string)
   const model = asText(settings['defaultModel']);
   const isListed = !model || modelEntries(entry['models']).some(({ id }) => id === model);
   const provider = isListed ? entry : { ...entry, models: [{ id: model }] };
-  const selection = { defaultProvider: snapshot(settings, ['defaultProvider']), defaultModel: snapshot(settings, ['defaultModel']) };
+  const selection = {
+    defaultProvider: readSavedValue(settings, ['defaultProvider']),
+    defaultModel: readSavedValue(settings, ['defaultModel']),
+  };
   await ensureProviderExtension(cwd, undefined);
   await writeBindingState(cwd, { providerId, provider, previous: state?.previous ?? {}, injected: state?.injected ?? selection });
   await removeGlobalProvider(agentDir, providerId);
@@ -240,7 +243,7 @@ export async function syncPiWorkspaceShellPath(cwd: string, shellPath: string): 
   if (state === undefined) return;
   const settings = await readSettings(cwd);
   const savedPath = saved(shellPath);
-  if (isDeepStrictEqual([snapshot(settings, ['shellPath']), state.injected.shellPath], [savedPath, savedPath])) return;
+  if (isDeepStrictEqual([readSavedValue(settings, ['shellPath']), state.injected.shellPath], [savedPath, savedPath])) return;
   await writeSettings(cwd, { ...settings, shellPath });
   const next = { ...state, injected: { ...state.injected, shellPath: savedPath } };
   await writeWorkspaceFile(cwd, PI_BINDING_STATE_PATH, jsonText(next), PI_FILE);

@@ -5,7 +5,7 @@ import type { ForeignObject } from './agent-json.ts';
 import { effortsOf, providerModel, readModels } from './model-rows.ts';
 
 export const piModels: AgentModels = {
-  question: () => ({
+  createQuery: () => ({
     args: ['--mode', 'rpc', '--no-session'],
     initial: { id: 'models', type: 'get_available_models' },
     onFrame: ({ type, id, success, data }) => {

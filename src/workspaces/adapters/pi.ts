@@ -24,7 +24,7 @@ import { PI_SESSION_PROVIDER_ID, sessionExtensionArgs, sessionProviderEnv } from
 import { piSessionFile, readPiSessionTitle } from './pi-sessions.ts';
 
 /** One launch at a time brings a workspace's files in order. */
-const alone = <T>(cwd: string, task: () => Promise<T>): Promise<T> => inQueue(`pi-project:${resolve(cwd)}`, task);
+const inWorkspaceQueue = <T>(cwd: string, task: () => Promise<T>): Promise<T> => inQueue(`pi-project:${resolve(cwd)}`, task);
 
 /** `env` is the runtime's own environment, which says where the user's Pi keeps its files. */
 export function createPiAdapter({
@@ -64,7 +64,7 @@ export function createPiAdapter({
     },
     lifecycle: {
       prepareWorkspace: ({ cwd }) =>
-        alone(cwd, async () => {
+        inWorkspaceQueue(cwd, async () => {
           const agentDir = resolvePiAgentDir(env);
           await migrateLegacyPiAgentDir(cwd, env);
           await localizePiWorkspaceProvider(cwd, agentDir);
@@ -79,7 +79,7 @@ export function createPiAdapter({
       ...piCommandHead(context.env),
       ...(context.sessionRuntime?.interactiveArgs ?? []),
       ...resumeArgs(context, '--session-id'),
-      ...(context.initialPrompt ? [plainPrompt(context.initialPrompt)] : []),
+      ...(context.initialPrompt ? [escapeLeadingDash(context.initialPrompt)] : []),
     ],
     composeHeadlessCommand: (_base, context, prompt) => [
       ...piCommandHead(context.env),
@@ -89,7 +89,7 @@ export function createPiAdapter({
       '-p',
       '--mode',
       'json',
-      plainPrompt(prompt),
+      escapeLeadingDash(prompt),
     ],
     composeWebCommand: (_base, context) => {
       const { env: childEnv, resume, sessionRuntime, approveProject, appendSystemPrompt, skills = [] } = context;
@@ -112,7 +112,7 @@ export function createPiAdapter({
     keepHeadlessDiagnosticLine,
 
     writeAiConfig: (cwd, cred) =>
-      alone(cwd, async () => {
+      inWorkspaceQueue(cwd, async () => {
         const agentDir = resolvePiAgentDir(env);
         await migrateLegacyPiAgentDir(cwd, env);
         if (!cred.baseUrl && !cred.apiKey && !cred.model) {
@@ -123,7 +123,7 @@ export function createPiAdapter({
         await removeGlobalProvider(agentDir, piWorkspaceProviderId(cwd));
       }),
     readAiConfig: (cwd) =>
-      alone(cwd, async () => {
+      inWorkspaceQueue(cwd, async () => {
         const agentDir = resolvePiAgentDir(env);
         await migrateLegacyPiAgentDir(cwd, env);
         await localizePiWorkspaceProvider(cwd, agentDir);
@@ -150,4 +150,4 @@ const projectApproval = (env: NodeJS.ProcessEnv): string[] =>
   managedPiCommand(env) !== undefined || runtimeProfileFromEnv(env).launcher === 'docker' ? ['--approve'] : [];
 
 /** Pi takes a prompt that begins with "-" for an option, one that begins with "@" for a file, and had no "--" for long. */
-const plainPrompt = (prompt: string): string => (/^[-@]/.test(prompt) ? ` ${prompt}` : prompt);
+const escapeLeadingDash = (prompt: string): string => (/^[-@]/.test(prompt) ? ` ${prompt}` : prompt);

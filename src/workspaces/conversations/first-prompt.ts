@@ -66,7 +66,7 @@ export function createFirstPrompts(options: FirstPromptOptions) {
   }
 
   /** Without a record, notes whether the agent may have had the prompt in this execution. */
-  async function judge(execution: SessionExecutionRecord): Promise<void> {
+  async function noteUnclearPrompt(execution: SessionExecutionRecord): Promise<void> {
     const { workspaceId, recordId, resumeId, agent } = execution;
     if (stateOf(resumeId).read !== 'no' || !(await mayHaveRead(execution))) return;
     const adapter = adapters.get(agent);
@@ -98,7 +98,7 @@ export function createFirstPrompts(options: FirstPromptOptions) {
         await sessionRegistry.update(workspaceId, recordId, { firstPrompt: undefined, firstPromptProblem: undefined });
         return;
       }
-      const judgement = judgements.get(executionId) ?? judge(execution);
+      const judgement = judgements.get(executionId) ?? noteUnclearPrompt(execution);
       judgements.set(executionId, judgement);
       try {
         await judgement;

@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto';
 import type { AdapterCapabilities, ResumeIntent } from '../cli-adapter.ts';
 
 /** An adapter, as far as it matters here. */
-interface Assigning {
+interface AssigningAdapter {
   capabilities: Pick<AdapterCapabilities, 'assignsSessionId'>;
 }
 
 /** An id for a new conversation of an agent that lets its caller choose it. */
-export const mintAssignedSessionId = ({ capabilities }: Assigning): string | undefined =>
+export const mintAssignedSessionId = ({ capabilities }: AssigningAdapter): string | undefined =>
   capabilities.assignsSessionId ? randomUUID() : undefined;
 
 export interface WebLaunchResume {
@@ -19,7 +19,7 @@ export interface WebLaunchResume {
 }
 
 /** Which conversation of the agent a Web launch goes on with or begins. */
-export function resolveWebLaunchResume(adapter: Assigning, recorded: string | undefined): WebLaunchResume {
+export function resolveWebLaunchResume(adapter: AssigningAdapter, recorded: string | undefined): WebLaunchResume {
   const agentSessionId = recorded || mintAssignedSessionId(adapter);
   return {
     resume: agentSessionId === undefined ? undefined : { agentSessionId },

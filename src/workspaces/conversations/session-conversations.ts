@@ -32,7 +32,7 @@ export interface SessionConversationsOptions {
   adapters: Pick<AdapterRegistry, 'get'>;
   executions: Pick<SessionExecutionManager, 'list' | 'endedAfter' | 'live' | 'stop'>;
   sessionRegistry: Pick<SessionRegistry, 'findById'>;
-  resumeRegistry: Pick<ResumeRegistry, 'get' | 'findByAgentSessionId' | 'isOnly'>;
+  resumeRegistry: Pick<ResumeRegistry, 'get' | 'findByAgentSessionId' | 'isOnlySessionOfAgent'>;
   firstPrompts: Pick<FirstPrompts, 'pendingFirstPrompt' | 'stateOf' | 'follow'>;
   /** What its owner is to be asked before a Session begins another conversation, by resume id. */
   ownerQuestions: Map<string, LostConversation>;
@@ -166,7 +166,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
       const { resumeById, resumeLast } = adapters.get(agent)?.capabilities ?? {};
       const agentSessionId = resumeRegistry.get(resumeId)?.agentSessionId ?? resumeHint?.value;
       if (resumeById && agentSessionId) return { agentSessionId };
-      return resumeLast && resumeRegistry.isOnly(resumeId) ? 'last' : undefined;
+      return resumeLast && resumeRegistry.isOnlySessionOfAgent(resumeId) ? 'last' : undefined;
     },
   };
 }

@@ -50,7 +50,7 @@ export type TrialRun = Pick<
 >;
 
 /** The changes to a row that come with the end of a trial. */
-export function verdict({ capabilities, displayName }: CliAdapter, run: TrialRun): Partial<RuntimeReadinessRow> {
+export function trialResult({ capabilities, displayName }: CliAdapter, run: TrialRun): Partial<RuntimeReadinessRow> {
   const { killed, exitCode, durationMs, assistantText } = run;
   if (!killed && exitCode === 0 && assistantText?.trim()) {
     return { status: 'ready', ready: true, durationMs, message: `${displayName} replied to the readiness probe.` };
@@ -62,7 +62,7 @@ export function verdict({ capabilities, displayName }: CliAdapter, run: TrialRun
     status,
     durationMs,
     repairTarget: !needsAccess ? 'retry' : ownLogin ? 'cli-login' : 'ai-provider',
-    message: [explain(status, run), run.misfit?.advice].filter(Boolean).join(' '),
+    message: [explainFailure(status, run), run.misfit?.advice].filter(Boolean).join(' '),
   };
 }
 
@@ -84,7 +84,7 @@ function failureOf(run: TrialRun): ReadinessFailure {
   return run.exitCode === 0 && error === undefined ? 'output_unrecognized' : 'failed';
 }
 
-function explain(status: ReadinessFailure, run: TrialRun): string {
+function explainFailure(status: ReadinessFailure, run: TrialRun): string {
   if (status === 'timeout') return 'The runtime did not finish the readiness probe before the timeout.';
   if (status === 'output_unrecognized') {
     return 'The runtime exited successfully, but Brivora could not read an assistant reply from its structured output.';

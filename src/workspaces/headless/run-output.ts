@@ -5,7 +5,7 @@ import { longJson } from '#src/core/long-answer.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { CliAdapter, HeadlessOutputEvent } from '../cli-adapter.ts';
 import type { headlessLogPaths } from './task-registry.ts';
-import { KeptOutput } from './kept-output.ts';
+import { StreamRecorder } from './stream-recorder.ts';
 import { HeadlessOutputAccumulator, type RunStep } from './structured-output.ts';
 
 const MAX_LINE_CHARS = 262_144;
@@ -36,8 +36,8 @@ export interface RunOutputOptions {
 /** The output of one agent, raw and decoded. However long it is, only a limited part stays in memory. */
 export class RunOutput {
   readonly #options: RunOutputOptions;
-  readonly #stdout: KeptOutput;
-  readonly #stderr: KeptOutput;
+  readonly #stdout: StreamRecorder;
+  readonly #stderr: StreamRecorder;
   readonly #structuredFile: SnapshotFile | undefined;
   readonly #structured = new HeadlessOutputAccumulator();
   readonly #decoder = new StringDecoder();
@@ -52,8 +52,8 @@ export class RunOutput {
   constructor(options: RunOutputOptions) {
     const { files, log } = options;
     this.#options = options;
-    this.#stdout = new KeptOutput(files?.stdout, log);
-    this.#stderr = new KeptOutput(files?.stderr, log);
+    this.#stdout = new StreamRecorder(files?.stdout, log);
+    this.#stderr = new StreamRecorder(files?.stderr, log);
     const content = async () => {
       const text: Uint8Array[] = [];
       for await (const piece of longJson(this.#structured.snapshot(!this.#isFinished))) text.push(piece);
@@ -84,7 +84,7 @@ export class RunOutput {
     this.#splitLines(this.#decoder.end());
     if (this.#line !== '') this.#readLine(this.#line, '');
     this.#isFinished = true;
-    this.#options.onProgress?.(this.#structured.step());
+    this.#options.onProgress?.(this.#structured.nextStep());
     await Promise.all([this.close(), this.#write()]);
     const structured = this.#structured.snapshot();
     return {
@@ -131,7 +131,7 @@ export class RunOutput {
     if (decoders.extractHeadlessOutputEvents !== undefined) {
       const events = this.#tryDecoding(() => decoders.extractHeadlessOutputEvents?.(line)) ?? [];
       this.#structured.add(events);
-      if (events.length > 0) this.#scheduleUpdates(events.every(isPiece));
+      if (events.length > 0) this.#scheduleUpdates(events.every(isDelta));
       return;
     }
     const reply = this.#tryDecoding(() => decoders.extractHeadlessAssistantText?.(line))?.trim();
@@ -161,7 +161,7 @@ export class RunOutput {
   #publishStep(): void {
     this.#cancelPublish?.();
     this.#cancelPublish = undefined;
-    this.#options.onProgress?.(this.#structured.step(true));
+    this.#options.onProgress?.(this.#structured.nextStep(true));
   }
 
   async #write(): Promise<void> {
@@ -174,4 +174,4 @@ export class RunOutput {
   }
 }
 
-const isPiece = (event: HeadlessOutputEvent): boolean => event.type === 'text' && event.delta === true;
+const isDelta = (event: HeadlessOutputEvent): boolean => event.type === 'text' && event.delta === true;

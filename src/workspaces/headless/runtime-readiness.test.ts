@@ -2,7 +2,7 @@ import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
 import { createBuiltinAdapterRegistry } from '../adapters/builtin.ts';
 import type { AgentAvailability } from '../launch/agent-detection.ts';
-import { verdict, type TrialRun } from './readiness-row.ts';
+import { trialResult, type TrialRun } from './readiness-row.ts';
 import { RuntimeReadiness, type RuntimeReadinessOptions } from './runtime-readiness.ts';
 import { parseHeadlessOutputText } from './structured-output.ts';
 
@@ -28,13 +28,13 @@ test.for<[string, Partial<TrialRun>, string, string | undefined, string]>([
   ],
   ['an answer that nobody can read', { assistantText: null, stdoutTail: 'Hi' }, 'output_unrecognized', 'retry', 'could not read'],
 ])('%s', ([, changes, status, repairTarget, message]) => {
-  const row = verdict(claude, { ...run, ...changes });
+  const row = trialResult(claude, { ...run, ...changes });
   expect(row).toMatchObject({ status, message: expect.stringContaining(message) });
   expect(row.repairTarget).toBe(repairTarget);
 });
 
 test('a failure is told in few words, and without keys', () => {
-  const { message = '' } = verdict(claude, { ...run, exitCode: 1, stderrTail: `token=abcdef123456 ${'x '.repeat(500)}` });
+  const { message = '' } = trialResult(claude, { ...run, exitCode: 1, stderrTail: `token=abcdef123456 ${'x '.repeat(500)}` });
   expect(message).toMatch(/token=\[REDACTED\] x x/);
   expect(message.length).toBeLessThan(360);
 });

@@ -2,7 +2,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { AgentAvailability } from '../launch/agent-detection.ts';
-import { untriedRow, verdict, type RuntimeReadinessRow, type TrialRun } from './readiness-row.ts';
+import { untriedRow, trialResult, type RuntimeReadinessRow, type TrialRun } from './readiness-row.ts';
 import { parseHeadlessOutputText } from './structured-output.ts';
 
 /** A trial run asks this, and has so much time for its answer. */
@@ -96,7 +96,7 @@ export class RuntimeReadiness {
   ): Promise<void> {
     const end = (changes: Partial<RuntimeReadinessRow>) => publish({ ...changes, checkedAt: new Date(this.#clock.now()).toISOString() });
     const fail = (reason: string, changes: Partial<RuntimeReadinessRow> = {}) =>
-      end({ ...verdict(adapter, failedTrial(reason)), ...changes });
+      end({ ...trialResult(adapter, failedTrial(reason)), ...changes });
     if (!installed) return end({});
     if (!adapter.capabilities.headless || adapter.composeHeadlessCommand === undefined) {
       return fail('Agent does not support headless probes.');
@@ -106,7 +106,7 @@ export class RuntimeReadiness {
     try {
       const trial = await this.#options.attempt(adapter);
       if (trial === undefined) return fail('The native runtime login or Workspace provider config is not ready.', { source });
-      return end({ ...verdict(adapter, trial.run), source: trial.fromVault ? 'launcher-vault' : source });
+      return end({ ...trialResult(adapter, trial.run), source: trial.fromVault ? 'launcher-vault' : source });
     } catch (error) {
       return fail(errorMessage(error), { source });
     }

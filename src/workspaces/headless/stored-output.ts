@@ -7,7 +7,7 @@ import { writeJson } from '@corvask/base/json-file.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
-import { LOG_BYTES } from './kept-output.ts';
+import { LOG_BYTES } from './stream-recorder.ts';
 import { RunOutput } from './run-output.ts';
 import { headlessLogPaths, type HeadlessTaskRecord } from './task-registry.ts';
 import { parseHeadlessOutputText, type HeadlessStructuredOutput } from './structured-output.ts';

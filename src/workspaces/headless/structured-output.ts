@@ -80,7 +80,7 @@ export class HeadlessOutputAccumulator {
   }
 
   /** The changes since the last call. */
-  step(runStillActive = false): RunStep {
+  nextStep(runStillActive = false): RunStep {
     if (!runStillActive) for (const [index, block] of this.#blocks.entries()) if (isRunning(block)) this.#changed.add(index);
     const changed = Array.from(this.#changed, (index) => this.#blocks[index]).filter((block) => block !== undefined);
     this.#changed.clear();

@@ -15,7 +15,7 @@ test('each step of a run becomes one event, in order', async () => {
   const output = new HeadlessOutputAccumulator();
   const step = (...events: Parameters<typeof output.add>[0]) => {
     output.add(events);
-    journal.offer(output.step(true));
+    journal.offer(output.nextStep(true));
   };
   step({ type: 'tool-start', id: 'a', name: 'read' });
   step();
@@ -24,7 +24,7 @@ test('each step of a run becomes one event, in order', async () => {
   step({ type: 'tool-start', id: 'b', name: 'write' }, { type: 'text', text: 'Go', delta: true });
   step({ type: 'text', text: 'od', delta: true });
   output.setAssistantText('Good night');
-  journal.offer(output.step());
+  journal.offer(output.nextStep());
   await journal.flush();
   expect(recorded).toEqual([
     ['tool', 'run-1', 'a', 'read', 'running'],

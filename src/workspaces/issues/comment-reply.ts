@@ -53,7 +53,7 @@ export async function dispatchIssueCommentReply(request: CommentReplyRequest): P
   const prompt = renderIssueCommentPrompt(issue.commentPrompt, { comment: markdown, title, id: issueId, workspaceId, author, what });
   try {
     if (issue.assignee === NEW_EACH_RUN_ASSIGNEE || issue.assignee === NEW_THEN_RESUME_ASSIGNEE) {
-      return scheduled(await conversation.replyToIssue({ workspaceId, issueId, prompt, commentId, source }));
+      return scheduledReply(await conversation.replyToIssue({ workspaceId, issueId, prompt, commentId, source }));
     }
     const question = await conversation.ask({
       prompt,
@@ -64,7 +64,7 @@ export async function dispatchIssueCommentReply(request: CommentReplyRequest): P
       subject: { kind: 'issue', workspaceId, issueId, relation: owner === undefined ? 'creator' : 'owner', commentId },
       beforeAsking,
     });
-    if (question.status === 'dispatched') return scheduled(question);
+    if (question.status === 'dispatched') return scheduledReply(question);
     const { reason, attributedOrigin } = question.resolution;
     return failed(`Could not reach an Agent for this Issue: ${reason}.`, owner ?? attributedOrigin?.resumeId, reason);
   } catch (error) {
@@ -73,7 +73,7 @@ export async function dispatchIssueCommentReply(request: CommentReplyRequest): P
   }
 }
 
-const scheduled = ({ resumeId, taskId }: { resumeId: string; taskId: string }): CommentReplyDispatch => ({
+const scheduledReply = ({ resumeId, taskId }: { resumeId: string; taskId: string }): CommentReplyDispatch => ({
   status: 'scheduled',
   delivery: { state: 'pending', targetResumeId: resumeId, taskId },
 });

@@ -21,7 +21,7 @@ If there is nothing to say, reply with [[no-reply]] and a brief reason.
 To send a Workspace file, put [[relative/path.ext]] in your final reply. Images display inline; sticker/*.png or sticker/*.webp sends a sticker. Unresolved paths and code examples stay literal.`;
 
 const COMMENT_PROMPT = '{comment}';
-const permitted = { allowConnectorDesk: true };
+const deskWriteOptions = { allowConnectorDesk: true };
 
 interface Workspace {
   id: string;
@@ -107,7 +107,7 @@ export async function createConnectorDesk({
         connectorDesk: connectorId,
         commentPrompt: disabledDesk.commentPrompt === undefined ? COMMENT_PROMPT : undefined,
       },
-      permitted,
+      deskWriteOptions,
     );
     if (revived.ok) return { ok: true, issue: revived.issue };
     const error = revived.reason === 'not_found' ? `Chat on ${label} could not be turned back on` : revived.error;
@@ -124,7 +124,7 @@ export async function createConnectorDesk({
       connectorDesk: connectorId,
       what: connectorDeskDefaultWhat(label),
     },
-    permitted,
+    deskWriteOptions,
   );
   if (created.ok || created.reason === 'invalid') return created;
   const trouble = await connectorDeskTrouble([workspace], connectorId);
@@ -144,4 +144,4 @@ export async function updateConnectorDesk(
 
 /** Leaves the Issue with its history, for the day when the desk is turned on again. */
 export const disableConnectorDesk = (workspaceDir: string, issueId: string): Promise<UpdatedIssue> =>
-  updateIssueFields(workspaceDir, issueId, { status: 'canceled', connectorDesk: null }, permitted);
+  updateIssueFields(workspaceDir, issueId, { status: 'canceled', connectorDesk: null }, deskWriteOptions);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { conversationFixture } from '#test/conversation-fixture.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
-import { deskCommentMessage, stampDeskFire } from './desk-messages.ts';
+import { deskCommentMessage, addDeskRunComment } from './desk-messages.ts';
 import { readIssueComments } from './issue-comments.ts';
 import type { IssueRecord } from './issue-document.ts';
 
@@ -50,7 +50,7 @@ test.for<[what: string, change: Partial<HeadlessTaskRecord>, text: string, setti
   const trigger = { kind: 'issue', workspaceId: 'desk', issueId: 'chat', metadata } as const;
   const run = { taskId: 'run-1', status: 'done', resumeId: 'resume-ada', agent: 'claude', wsId: 'lab', finishedAt: 5 } as const;
   const task = { ...run, trigger, ...change } as HeadlessTaskRecord;
-  for (let times = 0; times < 2; times += 1) await stampDeskFire({ task, assistantText: text }, { ...at.service, ...at });
+  for (let times = 0; times < 2; times += 1) await addDeskRunComment({ task, assistantText: text }, { ...at.service, ...at });
   const thread = await readIssueComments(at.home.path('desk'), 'chat');
   const stamp = { id: 'comment-fire-run-1', author: '@resume-ada', markdown: 'Gold fell.' };
   expect(thread).toEqual({ ok: true, comments: kept ? [expect.objectContaining(stamp)] : [] });

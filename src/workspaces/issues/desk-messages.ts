@@ -39,7 +39,7 @@ export function deskCommentMessage({
   };
 }
 
-export interface DeskStampOptions {
+export interface DeskRunCommentOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
 }
@@ -48,9 +48,9 @@ export interface DeskStampOptions {
  * Keeps at a desk what its agent has said when the schedule woke it. The chat has got it already. Gives the comment, or null
  * when the run was none of a desk that still stands.
  */
-export async function stampDeskFire(
+export async function addDeskRunComment(
   { task, assistantText }: { task: HeadlessTaskRecord; assistantText: string | null },
-  { registry, provenanceStore }: DeskStampOptions,
+  { registry, provenanceStore }: DeskRunCommentOptions,
 ): Promise<IssueComment | null> {
   const { taskId, trigger, status, resumeId, agent, wsId, finishedAt = Date.now() } = task;
   const text = assistantText?.trim() ?? '';

@@ -9,14 +9,14 @@ import { buildSpawnEnv } from './agent-environment.ts';
 /** What an adapter knows of its program's models, and how it asks for the others. */
 export interface AgentModels extends AgentModelFacts {
   /** Made anew for each question. A `parse` reads what the program prints; what it throws is not shown. */
-  question: () => { args: string[] } & Pick<AgentQuery<DiscoveredModel[]>, 'initial' | 'onFrame' | 'parse'>;
+  createQuery: () => { args: string[] } & Pick<AgentQuery<DiscoveredModel[]>, 'initial' | 'onFrame' | 'parse'>;
 }
 
 export interface NativeModelQuery {
   /** The id of the adapter, and its program's name. */
   id: string;
   binary: string;
-  models: Pick<AgentModels, 'question'>;
+  models: Pick<AgentModels, 'createQuery'>;
   cwd: string;
   /** The runtime's own environment. */
   env: NodeJS.ProcessEnv;
@@ -29,7 +29,7 @@ export async function discoverNativeModels({ id, binary, models, cwd, env: paren
   if (path === null) throw new Error('Agent runtime is not installed');
   const { managedPiPath, managedPiNodePath } = runtimeProfileFromEnv(env);
   const interpreter = path === managedPiPath && managedPiNodePath !== undefined ? [managedPiNodePath] : [];
-  const { args, ...query } = models.question();
+  const { args, ...query } = models.createQuery();
   return queryNativeModels({ argv: [...interpreter, path, ...args], cwd, env, ...query });
 }
 

@@ -11,7 +11,7 @@ import type { SessionRegistry } from '../session-registry.ts';
 import type { WorkspaceCreateResult, WorkspaceCreator } from './workspace-creator.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from './workspace-registry.ts';
 
-interface Kind {
+interface DefaultWorkspace {
   template: string;
   /** Numbered when it is taken. */
   starterTag: string;
@@ -38,7 +38,7 @@ export const defaultWorkspaces = {
     rememberedId: ({ autoPrediction }) => autoPrediction.defaultWorkspaceId,
     remember: rememberAutoPredictionDefaultWorkspace,
   },
-} satisfies Record<string, Kind>;
+} satisfies Record<string, DefaultWorkspace>;
 export type DefaultWorkspaceKind = keyof typeof defaultWorkspaces;
 
 export type WorkspaceResolution = WorkspaceCreateResult | { ok: false; code: 'create_failed'; message: string };

@@ -54,7 +54,7 @@ export function createProjectWorkspaces({ home, registry, catalog, resolvers }: 
     return (registry.get(id) ?? sentAway)?.template === defaultWorkspaces[kind].template;
   }
 
-  async function run(onProgress: (kind: DefaultWorkspaceKind, error?: string) => void): Promise<void> {
+  async function createMissing(onProgress: (kind: DefaultWorkspaceKind, error?: string) => void): Promise<void> {
     const stored = await readSetup();
     const missing: DefaultWorkspaceKind[] = [];
     for (const kind of new Set([...stored.pending, ...kindNames])) if (!(await isSettled(kind))) missing.push(kind);
@@ -86,7 +86,7 @@ export function createProjectWorkspaces({ home, registry, catalog, resolvers }: 
       latest += 1;
       const ownRun = latest;
       try {
-        await runs.run(() => run(onProgress));
+        await runs.run(() => createMissing(onProgress));
       } finally {
         if (ownRun === latest) phase = 'complete';
       }

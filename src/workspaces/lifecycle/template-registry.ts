@@ -103,7 +103,7 @@ export class TemplateRegistry {
   static async load({ directory, log }: { directory: string; log: StructuredLogger }): Promise<TemplateRegistry> {
     const registry = new TemplateRegistry();
     const dir = resolve(directory);
-    if ((await kindOf(dir)) === undefined) {
+    if ((await fileKind(dir)) === undefined) {
       log.warn('templates.dir_missing', { dir });
       return registry;
     }
@@ -149,7 +149,7 @@ export const legacyTemplate = (bootstrapScript: string): TemplateMeta => ({
   version: '0.0.0',
 });
 
-const kindOf = async (path: string): Promise<'file' | 'other' | undefined> =>
+const fileKind = async (path: string): Promise<'file' | 'other' | undefined> =>
   stat(path).then(
     (found) => (found.isFile() ? 'file' : 'other'),
     () => undefined,
@@ -158,14 +158,14 @@ const kindOf = async (path: string): Promise<'file' | 'other' | undefined> =>
 async function readTemplate(templateDir: string, name: string): Promise<TemplateMeta | undefined> {
   const readme = join(templateDir, 'README.md');
   for (const script of ['bootstrap.mjs', 'bootstrap.sh']) {
-    if ((await kindOf(join(templateDir, script))) !== 'file') continue;
+    if ((await fileKind(join(templateDir, script))) !== 'file') continue;
     return {
       ...(await readManifest(join(templateDir, 'template.json'))),
       name,
       bootstrapScript: join(templateDir, script),
       filesDir: join(templateDir, 'files'),
       templateDir,
-      ...((await kindOf(readme)) === 'file' ? { readmePath: readme, version: await readVersion(readme) } : { version: '0.0.0' }),
+      ...((await fileKind(readme)) === 'file' ? { readmePath: readme, version: await readVersion(readme) } : { version: '0.0.0' }),
     };
   }
   return undefined;
@@ -174,7 +174,7 @@ async function readTemplate(templateDir: string, name: string): Promise<Template
 async function readManifest(path: string): Promise<z.infer<typeof manifestSchema>> {
   let content: unknown;
   try {
-    if ((await kindOf(path)) === 'file') content = JSON.parse(await readFile(path, 'utf8'));
+    if ((await fileKind(path)) === 'file') content = JSON.parse(await readFile(path, 'utf8'));
   } catch {
     // an unusable manifest counts as a missing one
   }

@@ -125,7 +125,7 @@ export class WorkspaceCatalog {
 
   /** A workspace that comes back, as the registry has it now, stands on its own again, also one that had been absorbed. */
   markActive({ id, tag, dir }: Pick<WorkspaceMeta, 'id' | 'tag' | 'dir'>, at = now()): Promise<WorkspaceCatalogRecord> {
-    return this.#change(id, { tag, activeDir: dir, lifecycle: 'active', restoredAt: at, ...alone, updatedAt: at });
+    return this.#change(id, { tag, activeDir: dir, lifecycle: 'active', restoredAt: at, ...notAbsorbed, updatedAt: at });
   }
 
   beginPurging(id: string): Promise<WorkspaceCatalogRecord> {
@@ -157,7 +157,7 @@ export class WorkspaceCatalog {
 }
 
 /** What a workspace is that comes back after another had absorbed it. */
-export const alone = { absorbedIntoWorkspaceId: undefined, absorbedAt: undefined, absorbCommit: undefined };
+export const notAbsorbed = { absorbedIntoWorkspaceId: undefined, absorbedAt: undefined, absorbCommit: undefined };
 
 const now = (): string => new Date().toISOString();
 

@@ -126,7 +126,7 @@ export function createWorkspaceCreator(options: WorkspaceCreatorOptions) {
   return { create, removeUnfinished };
 }
 
-interface Build extends WorkspaceCreatorOptions {
+interface BuildOptions extends WorkspaceCreatorOptions {
   id: string;
   tag: string;
   dir: string;
@@ -135,7 +135,7 @@ interface Build extends WorkspaceCreatorOptions {
   sourceEnv: NodeJS.ProcessEnv;
 }
 
-async function build({ id, tag, dir, template, agents, sourceEnv, log, ...options }: Build): Promise<WorkspaceMeta> {
+async function build({ id, tag, dir, template, agents, sourceEnv, log, ...options }: BuildOptions): Promise<WorkspaceMeta> {
   const { registry, catalog, git, home, appHome, adapters, initializeStickers } = options;
   const { templateDir, launcherRepoRoot, bootstrapTimeoutMs } = options.bootstrap;
   const step = async (level: 'warn' | 'error', event: string, failure: string, work: Promise<unknown>) => {

@@ -12,7 +12,7 @@ import { currentDirectories, departedRoot, existingDirectory, isDirectory, works
 import { readUpgradeState, TEMPLATE_PATHS } from '../upgrades/upgrade-files.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
 import {
-  alone,
+  notAbsorbed,
   catalogRecordToMeta,
   parseRecords,
   recordFromMeta,
@@ -38,7 +38,7 @@ export async function openWorkspaceLists({ launcherRoot, hasSessions, log }: Wor
   const catalogFile = await openList(join(launcherRoot, 'state', 'workspace-catalog.json'), parseRecords, log, onForeignFile);
   const lists: Lists = { active: byId(registryFile.stored ?? []), records: byId(catalogFile.stored ?? []), notices: [] };
   await addFromElsewhere(launcherRoot, lists);
-  followDirectories(launcherRoot, lists, { hasCatalog: catalogFile.wasThere });
+  alignWithDirectories(launcherRoot, lists, { hasCatalog: catalogFile.wasThere });
   const isReadable = !registryFile.isUnreadable && !catalogFile.isUnreadable;
   if (isReadable) {
     await addDeparted(launcherRoot, lists);
@@ -109,7 +109,7 @@ async function addFromElsewhere(launcherRoot: string, { active, records }: Lists
  * lists count as they are; where they differ, it has departed. A move that was cut off is finished by the recovery, and what was purged is
  * gone for good.
  */
-function followDirectories(launcherRoot: string, lists: Lists, { hasCatalog }: { hasCatalog: boolean }): void {
+function alignWithDirectories(launcherRoot: string, lists: Lists, { hasCatalog }: { hasCatalog: boolean }): void {
   const { active, records, notices } = lists;
   for (const id of new Set([...active.keys(), ...records.keys()])) {
     const [activeDir, departedDir] = [workspacesRoot(launcherRoot), departedRoot(launcherRoot)].map((root) => existingDirectory(root, id));
@@ -126,7 +126,7 @@ function followDirectories(launcherRoot: string, lists: Lists, { hasCatalog }: {
       if (listed !== undefined && (known?.lifecycle === 'active' || (known === undefined && !hasCatalog))) continue;
       const workspace = listed ?? { ...catalogRecordToMeta(record), tag: freeTag(active, record.tag), dir: activeDir ?? record.activeDir };
       active.set(id, workspace);
-      records.set(id, { ...records.get(id)!, ...alone, tag: workspace.tag, lifecycle: 'active' });
+      records.set(id, { ...records.get(id)!, ...notAbsorbed, tag: workspace.tag, lifecycle: 'active' });
       notices.push(`“${workspace.tag}” is active.`);
     } else if (isOnlyDeparted) {
       if (listed === undefined && record.lifecycle !== 'active') continue;

@@ -31,27 +31,27 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
   const storedFile = new OwnFile(path, noticeOfForeignChange(log).onForeignFile);
 
   const today = (): Calendar => calendarOf(clock.now(), timeZone ?? resolveScheduleTimezone());
-  const observed = (calendar: Calendar) => ({
+  const viewOf = (calendar: Calendar) => ({
     ...calendar,
     revision: file?.revision ?? 0,
-    day: file !== undefined && isOf(file.day, calendar) ? file.day : null,
+    day: file !== undefined && isSameDay(file.day, calendar) ? file.day : null,
   });
 
   /** `change` gives the new day, or why there is none. */
   const apply = (dayKey: string, change: (day: OfficeDay | null, calendar: Calendar, revision: number) => OfficeDay | OfficeDayRefusal) =>
     writes.run(async () => {
       const calendar = today();
-      const { revision, day } = observed(calendar);
+      const { revision, day } = viewOf(calendar);
       const next = dayKey === calendar.dayKey ? change(day, calendar, revision + 1) : 'stale-day';
-      if (typeof next === 'string') return { ...observed(calendar), applied: false as const, reason: next };
+      if (typeof next === 'string') return { ...viewOf(calendar), applied: false as const, reason: next };
       const written = officeDayFileSchema.parse({ version: 1, revision: revision + 1, day: next });
       await storedFile.replace(jsonText(written), { mode: 0o600 });
       file = written;
-      return { ...observed(calendar), applied: true as const };
+      return { ...viewOf(calendar), applied: true as const };
     });
 
   return {
-    observe: () => observed(today()),
+    observe: () => viewOf(today()),
 
     /** Begins today's day with its first shift. A malformed request, and a day that is full, throw a `ZodError`, here and below. */
     async open(request: unknown) {
@@ -72,7 +72,7 @@ export async function openOfficeDayStore({ home, log, clock = systemClock, timeZ
   };
 }
 
-const isOf = (day: OfficeDay, { dayKey, timeZone }: Calendar): boolean => day.dayKey === dayKey && day.timeZone === timeZone;
+const isSameDay = (day: OfficeDay, { dayKey, timeZone }: Calendar): boolean => day.dayKey === dayKey && day.timeZone === timeZone;
 
 type Calendar = ReturnType<typeof calendarOf>;
 

@@ -43,7 +43,7 @@ interface Activity {
   lastTs: number;
 }
 
-const UNSEEN: Activity = { mood: 'idle', bubble: null, lastSeq: 0, lastTs: 0 };
+const NO_ACTIVITY: Activity = { mood: 'idle', bubble: null, lastSeq: 0, lastTs: 0 };
 
 /** The floor of one workspace at `now`. The events come in the order in which they happened. */
 export function projectOfficeFloor(
@@ -56,11 +56,11 @@ export function projectOfficeFloor(
   for (const event of events) {
     const resumeId = text(event.payload['resumeId']);
     if (event.payload['workspaceId'] !== workspaceId || resumeId === undefined) continue;
-    activities.set(resumeId, afterEvent(activities.get(resumeId) ?? UNSEEN, event, now));
+    activities.set(resumeId, afterEvent(activities.get(resumeId) ?? NO_ACTIVITY, event, now));
   }
   const employees = roster.filter(isOnFloor).map((entry) => {
     const { resumeId, agent, name, title, displayName, sessionRecordId, active, atWork } = entry;
-    const { mood, bubble, surface, lastSeq, lastTs } = withoutStaleWork(activities.get(resumeId) ?? UNSEEN, now, atWork);
+    const { mood, bubble, surface, lastSeq, lastTs } = withoutStaleWork(activities.get(resumeId) ?? NO_ACTIVITY, now, atWork);
     return {
       resumeId,
       agent,

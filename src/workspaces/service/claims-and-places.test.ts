@@ -17,11 +17,11 @@ test('there are as many headless runs as places, and a place is freed once', () 
 
 test('a Session has one holder, and whoever waits goes on when it has none', async () => {
   const claims = new ResumeClaims();
-  await claims.wait('a');
+  await claims.waitForRelease('a');
   expect([claims.claim('a'), claims.claim('a'), claims.claim('b')]).toEqual([true, false, true]);
   const order: string[] = [];
   const waiting = ['first', 'second'].map(async (name) => {
-    while (!claims.claim('a')) await claims.wait('a');
+    while (!claims.claim('a')) await claims.waitForRelease('a');
     order.push(name);
     return name;
   });

@@ -10,7 +10,7 @@ import { AgentLaunchError } from '../headless/agent-launch.ts';
 import { headlessTaskStatus, type HeadlessTaskResult } from '../headless/headless-run.ts';
 import { headlessCompletionAssets } from '../headless/turn-journal.ts';
 import { recordIssueCommentReply } from '../issues/comment-reply.ts';
-import { stampDeskFire } from '../issues/desk-messages.ts';
+import { addDeskRunComment } from '../issues/desk-messages.ts';
 import type { IssueChangeTracker } from '../issues/issue-change-tracker.ts';
 import { completeOneShotIssueAfterRun } from '../issues/one-shot.ts';
 import { PREVIEW_CHARS } from '../issues/run-finding.ts';
@@ -19,20 +19,20 @@ import type { SessionRegistry } from '../session-registry.ts';
 import type { AgentConversationLog } from '../sessions/conversation-log.ts';
 import type { DispatchDelivery } from '../sessions/dispatch-delivery.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
-import type { LastSaid } from './last-said.ts';
+import type { RecentMessages } from './recent-messages.ts';
 import { runOrigin, type IssueObservation } from './issue-observation.ts';
 
 export interface DispatchCompletionOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'complete'>;
   executions: Pick<SessionExecutionManager, 'list'>;
-  delivery: Pick<DispatchDelivery, 'finish'>;
+  delivery: Pick<DispatchDelivery, 'sendResult'>;
   conversationLog: Pick<AgentConversationLog, 'recordCompletion'>;
   activityJournal: Pick<ProductActivityJournal, 'record'>;
   tracker: Pick<IssueChangeTracker, 'change'>;
   observation: Pick<IssueObservation, 'observeHeadlessIssueChanges'>;
   sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
-  lastSaid: Pick<LastSaid, 'add'>;
+  recentMessages: Pick<RecentMessages, 'add'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   log: StructuredLogger;
 }
@@ -53,7 +53,7 @@ export type DispatchCompletion = ReturnType<typeof createDispatchCompletion>;
 
 export function createDispatchCompletion(options: DispatchCompletionOptions) {
   const { registry, headlessTasks, executions, delivery, conversationLog, activityJournal, tracker, observation, log } = options;
-  const { provenanceStore, sessionRegistry, lastSaid } = options;
+  const { provenanceStore, sessionRegistry, recentMessages } = options;
 
   async function completionOf(task: HeadlessTaskRecord, end: TurnEnd): Promise<HeadlessCompletion & { status: HeadlessTaskStatus }> {
     if ('result' in end) return completionOfResult(end.result);
@@ -75,7 +75,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
   const unwrittenReplies = new Map<() => Promise<unknown>, number>();
 
   /** To be called as soon as the run's record tells its end. Each step is taken, whatever became of the others. */
-  async function follow({ task, workspace, conversation, subject }: DispatchedTurn, end: TurnEnd): Promise<void> {
+  async function followUp({ task, workspace, conversation, subject }: DispatchedTurn, end: TurnEnd): Promise<void> {
     const { taskId, trigger, communication, status, error, durationMs, finishedAt = Date.now() } = task;
     const result = 'result' in end ? end.result : undefined;
     const assistantText = result?.assistantText ?? null;
@@ -89,7 +89,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
 
     // First: the next start doesn't make up for it, and the chat may take long to answer.
     if (trigger !== undefined) await attempt('issue.oneshot_complete_failed', () => completeOneShot(task));
-    await attempt('dispatch.delivery_finish_failed', () => delivery.finish(task, assistantText));
+    await attempt('dispatch.delivery_finish_failed', () => delivery.sendResult(task, assistantText));
     await attempt('dispatch.conversation_end_failed', async () => {
       if (conversation !== undefined)
         await conversationLog.recordCompletion({ taskId, status, finishedAt, assistantText, durationMs, error });
@@ -107,7 +107,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
       if (session === undefined) return;
       const answer =
         assistantText === null ? [] : [{ role: 'assistant' as const, content: [{ type: 'text' as const, text: assistantText }] }];
-      await lastSaid.add(session, [{ role: 'user', content: task.prompt }, ...answer]);
+      await recentMessages.add(session, [{ role: 'user', content: task.prompt }, ...answer]);
     });
     const { reply } = communication ?? {};
     if (reply?.kind === 'issue-comment') {
@@ -126,7 +126,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
       }
     }
     if (trigger !== undefined) {
-      await attempt('desk.fire_stamp_failed', () => stampDeskFire({ task, assistantText }, { registry, provenanceStore }));
+      await attempt('desk.fire_stamp_failed', () => addDeskRunComment({ task, assistantText }, { registry, provenanceStore }));
     }
     await attempt('issue.headless_change_observation_failed', () => observation.observeHeadlessIssueChanges(task, workspace));
   }
@@ -153,9 +153,9 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     async record({ task }: Pick<DispatchedTurn, 'task'>, end: TurnEnd): Promise<void> {
       await headlessTasks.complete(task.taskId, { ...(await completionOf(task, end)), finishedAt: Date.now() });
     },
-    follow,
+    follow: followUp,
     /** Writes down what could not be written before; to be called now and then. Never fails. */
-    async settle(): Promise<void> {
+    async writePendingReplies(): Promise<void> {
       for (const [answer, until] of unwrittenReplies) {
         const isDone = await answer().then(
           () => true,

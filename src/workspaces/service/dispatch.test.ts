@@ -164,12 +164,12 @@ test('a turn waits while something else is done to its workspace, a caller who w
     prompt: 'echo session: w-1; echo "$VD_RUN_ID$BRIVORA_RESUME_ID."',
     origin,
   } as const;
-  await expect(headlessRuns.wait(run)).rejects.toThrow('workspace is busy with template-upgrade');
+  await expect(headlessRuns.runNewSession(run)).rejects.toThrow('workspace is busy with template-upgrade');
   expect([headlessTasks.get(taskId)?.status, resumeRegistry.list(undefined, 100).length]).toEqual(['running', 1]);
   upgrade?.release();
   expect(await service.remainingClaims()).toEqual(nothing);
   expect(headlessTasks.get(taskId)?.status).toBe('done');
-  expect(await headlessRuns.wait(run)).toMatchObject({ exitCode: 0, assistantText: 'none.' });
+  expect(await headlessRuns.runNewSession(run)).toMatchObject({ exitCode: 0, assistantText: 'none.' });
   expect(resumeRegistry.findByAgentSessionId('w-1')).toBeDefined(); // lest a terminal takes it for its own
   expect(headlessTasks.list({ limit: 100 })).toHaveLength(1);
 });
@@ -229,7 +229,7 @@ test('an answer to a comment is written down as soon as there is room again', as
   const append = vi.spyOn(service.provenanceStore, 'append').mockRejectedValueOnce(full).mockRejectedValueOnce(full);
   await service.dispatch('echo session: n-1; echo Because.', { inquiry: { subject, question: 'Why?', resolution: { mode: 'exact' } } });
   await service.remainingClaims();
-  for (const _ of [1, 2, 3]) await service.completion.settle();
+  for (const _ of [1, 2, 3]) await service.completion.writePendingReplies();
   expect(append).toHaveBeenCalledTimes(3);
   const thread = await readIssueComments(desk.dir, 'gold');
   expect(thread.ok && thread.comments.map(({ markdown }) => markdown)).toEqual(['Why?', 'Because.']);

@@ -46,10 +46,10 @@ export interface HeadlessDispatchOptions {
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure' | 'bindAgentSessionId'>;
   headlessTasks: HeadlessTaskRegistry;
   headlessSessions: HeadlessSessions;
-  headlessRuns: Pick<HeadlessRuns, 'turn'>;
+  headlessRuns: Pick<HeadlessRuns, 'runTurn'>;
   executions: Pick<SessionExecutionManager, 'admission' | 'takeovers' | 'current'>;
   completion: DispatchCompletion;
-  delivery: Pick<DispatchDelivery, 'accepted' | 'offer'>;
+  delivery: Pick<DispatchDelivery, 'sendActivity' | 'sendProgress'>;
   conversationLog: Pick<AgentConversationLog, 'recordDispatch'>;
   activityJournal: Pick<ProductActivityJournal, 'record'>;
   places: HeadlessPlaces;
@@ -89,7 +89,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       reservePlace: () => (places.isFull ? undefined : (releasePlace = places.reserve())),
       async confirm() {
         assertActive(catalog, workspace);
-        await headlessSessions.resolveAccess(resumeId, turnOf(request));
+        await headlessSessions.resolveAccess(resumeId, turnRequestOf(request));
         await request.confirm?.();
       },
     };
@@ -117,7 +117,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       if (headlessTasks.latestForResumeId(resumeId)?.status === 'running') {
         throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
       }
-      await claims.wait(resumeId);
+      await claims.waitForRelease(resumeId);
     }
   }
 
@@ -125,7 +125,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     if (executions.current(resumeId) !== null) {
       throw new HeadlessResumeError('busy', 'interactive execution must pass takeover admission');
     }
-    return headlessSessions.resume(resumeId, turnOf(request));
+    return headlessSessions.resume(resumeId, turnRequestOf(request));
   }
 
   /** The connector whose chat shows the turn to the owner, where it belongs to the desk of one. */
@@ -187,7 +187,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     });
     const progress = createProgressPublisher({ publish: (step) => publish(task, step) });
     const end: TurnEnd = await options.headlessRuns
-      .turn({
+      .runTurn({
         ...request,
         session,
         taskId,
@@ -231,7 +231,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
       const updated = await updateIssueCommentProgress(dir, issueId, commentId, progress).catch((error: unknown) => ({ ok: false, error }));
       if (!updated.ok) log.warn('issue.comment_progress_failed', { taskId, wsId, issueId, commentId, ...updated });
     }
-    await delivery.offer(task, progress);
+    await delivery.sendProgress(task, progress);
   }
 
   return {
@@ -273,7 +273,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         releasePlace();
         ended.resolve();
       };
-      const over = Promise.all([delivery.accepted(turn.task), run(request, session, turn, isOver)])
+      const over = Promise.all([delivery.sendActivity(turn.task), run(request, session, turn, isOver)])
         .catch((err: unknown) => log.error('dispatch.post_execution_failed', { taskId, err }))
         .finally(async () => {
           await turnResources.disposeAsync();
@@ -293,19 +293,19 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     },
 
     /** Settles as soon as a run's record tells its end, at once for a run that is over. */
-    ended: async (taskId: string): Promise<void> => {
+    waitUntilEnded: async (taskId: string): Promise<void> => {
       await turns.get(taskId)?.ended;
     },
 
     /** Settles when all runs and their follow-up are done, at the latest after `limitMs`. The next start completes what is cut off then. */
-    async settled(limitMs = Infinity): Promise<void> {
+    async waitUntilSettled(limitMs = Infinity): Promise<void> {
       await endsWithin(Promise.all([...turns.values()].map(({ over }) => over)), limitMs, systemClock);
     },
   };
 }
 
 /** Only a question in a conversation may choose another AI access for its Session; a scheduled run may not. */
-const turnOf = (request: HeadlessDispatchRequest) => ({ ...request, mayChangeAccess: request.conversation !== undefined });
+const turnRequestOf = (request: HeadlessDispatchRequest) => ({ ...request, mayChangeAccess: request.conversation !== undefined });
 
 /** Why the run was started, as its first event tells it. */
 function causeOf({ conversation, trigger }: Pick<HeadlessDispatchRequest, 'conversation' | 'trigger'>) {

@@ -46,7 +46,7 @@ export interface HeadlessRunsOptions {
   log: StructuredLogger;
 }
 
-export interface WaitedRun {
+export interface HeadlessRun {
   workspace: WorkspaceMeta;
   adapter: CliAdapter;
   prompt: string;
@@ -56,13 +56,13 @@ export interface WaitedRun {
 }
 
 /** A turn of a Session that is there. */
-export interface HeadlessTurn extends WaitedRun, Pick<HeadlessRunOptions, 'onAgentSessionId' | 'onProgress'> {
+export interface HeadlessTurn extends HeadlessRun, Pick<HeadlessRunOptions, 'onAgentSessionId' | 'onProgress'> {
   session: HeadlessSession;
   /** Of a recorded run: the agent knows who it is, and its output is kept. */
   taskId?: string | undefined;
 }
 
-export interface DiagnosticProbe extends WaitedRun {
+export interface DiagnosticProbe extends HeadlessRun {
   /** Absent for a fresh conversation. */
   resume?: ResumeIntent | undefined;
   timeoutMs: number;
@@ -81,7 +81,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     return lease;
   }
 
-  const prepare = ({ workspace, adapter }: WaitedRun) =>
+  const prepare = ({ workspace, adapter }: HeadlessRun) =>
     prepareAgentRuntimeWorkspace(adapter, { wsId: workspace.id, cwd: workspace.dir, launcherRepoRoot: config.launcherRepoRoot });
 
   /** The workspace is kept to this start until the agent runs, and not longer. */
@@ -141,7 +141,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
   }
 
   /** For the next Session of this agent. */
-  async function rememberRuntime({ workspace, adapter }: WaitedRun, { binding }: ResolvedSessionRuntime): Promise<void> {
+  async function rememberRuntime({ workspace, adapter }: HeadlessRun, { binding }: ResolvedSessionRuntime): Promise<void> {
     await rememberWorkspaceRuntimeBinding(workspace.dir, 'headless', adapter.id, binding).catch((err: unknown) =>
       log.warn('workspace.runtime_preference_write_failed', { wsId: workspace.id, mode: 'headless', agent: adapter.id, err }),
     );
@@ -165,13 +165,13 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
 
   return {
     /** One turn of a recorded run. While something else is done to the workspace, it waits. */
-    async turn(turn: HeadlessTurn): Promise<HeadlessTaskResult> {
+    async runTurn(turn: HeadlessTurn): Promise<HeadlessTaskResult> {
       using lease = await guard.acquireWhenAvailable(turn.workspace.id, 'headless-run');
       return await start(turn, lease);
     },
 
     /** Runs an agent in a new Session and gives what came of it. */
-    wait: async (run: WaitedRun): Promise<HeadlessTaskResult> => {
+    runNewSession: async (run: HeadlessRun): Promise<HeadlessTaskResult> => {
       const { workspace, adapter, prompt } = run;
       using lease = leaseNow(workspace.id, 'headless-run');
       assertActive(catalog, workspace);
@@ -192,7 +192,7 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
     },
 
     /** Starts an agent as for its user, in a terminal, and tells what that gave. */
-    probe: async (probe: DiagnosticProbe): Promise<HeadlessProbeResult> => {
+    runProbe: async (probe: DiagnosticProbe): Promise<HeadlessProbeResult> => {
       const { workspace, adapter, prompt, timeoutMs, resume } = probe;
       using lease = leaseNow(workspace.id, 'headless-probe');
       using _ = activity.begin({ workspaceId: workspace.id, agent: adapter.id });

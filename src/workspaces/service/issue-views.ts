@@ -82,7 +82,7 @@ export function createIssueViews(options: IssueViewOptions) {
     });
 
   /** Reads the Issues, and what else is told of their Sessions. */
-  async function read(workspace: WorkspaceMeta) {
+  async function readIssues(workspace: WorkspaceMeta) {
     const issueFiles = await readWorkspaceIssues(workspace.dir);
     if (!issueFiles.ok) return issueFiles;
     await undefinedOnError(workspace.id, options.observation.observeIssueRecords(workspace, issueFiles));
@@ -105,14 +105,14 @@ export function createIssueViews(options: IssueViewOptions) {
     snapshotScheduledIssue(issue, { marks: markers.marks(wsId, issue.id), now: at, lookbackMs: DEFAULT_INTERVAL_MS });
 
   /** How things stand with each schedule of a workspace. */
-  async function standings(workspace: WorkspaceMeta, issues: readonly IssueRecord[], moment: Moment) {
+  async function scheduleStandings(workspace: WorkspaceMeta, issues: readonly IssueRecord[], moment: Moment) {
     const withSchedule = issues.filter(isScheduledIssue);
     const needsDefault = withSchedule.some(({ assignee, agent }) => issueAssigneeResumeId(assignee) === undefined && !agent);
     const defaultAgent = needsDefault ? await undefinedOnError(workspace.id, launch.resolveHeadlessDefaultAgentId(workspace)) : undefined;
-    return new Map(withSchedule.map((issue) => [issue.id, standing(workspace.id, issue, { ...moment, defaultAgent })]));
+    return new Map(withSchedule.map((issue) => [issue.id, scheduleStanding(workspace.id, issue, { ...moment, defaultAgent })]));
   }
 
-  function standing(wsId: string, issue: ScheduledIssue, moment: Moment & { defaultAgent: string | undefined }): ScheduleStanding {
+  function scheduleStanding(wsId: string, issue: ScheduledIssue, moment: Moment & { defaultAgent: string | undefined }): ScheduleStanding {
     const { lastFiredAtMs, nextDueAtMs } = scheduled(wsId, issue, moment.now);
     const owner = assigneeSession(issue);
     const latest = moment.latestRun(wsId, issue.id);
@@ -137,14 +137,14 @@ export function createIssueViews(options: IssueViewOptions) {
 
   async function boardOf(workspace: WorkspaceMeta, moment: Moment): Promise<IssueBoardWorkspace> {
     const { id: wsId, tag } = workspace;
-    const issueFiles = await read(workspace);
+    const issueFiles = await readIssues(workspace);
     if (!issueFiles.ok) {
       return issueFiles.reason === 'absent'
         ? { wsId, tag, status: 'ok', issues: [] }
         : { wsId, tag, status: 'invalid', error: issueFiles.error, issues: [] };
     }
     const listedIssues = issueFiles.issues.filter((issue) => !isConnectorDeskIssue(issue));
-    const schedules = await standings(workspace, listedIssues, moment);
+    const schedules = await scheduleStandings(workspace, listedIssues, moment);
     const issues = listedIssues.map((issue) => snapshotBoardIssue(issue, schedules.get(issue.id)));
     return { wsId, tag, status: 'ok', issues, ...(issueFiles.invalid.length > 0 && { unread: issueFiles.invalid }) };
   }
@@ -189,13 +189,13 @@ export function createIssueViews(options: IssueViewOptions) {
     /** Undefined when there is no such Issue to be read. In brief, the activity alone tells the newest comments and changes. */
     async issueDetail(workspaceId: string, issueId: string, { isBrief = false } = {}): Promise<IssueDetail | undefined> {
       const workspace = registry.get(workspaceId);
-      const issueFiles = workspace && (await read(workspace));
+      const issueFiles = workspace && (await readIssues(workspace));
       const issue = issueFiles?.ok ? issueFiles.issues.find(({ id }) => id === issueId) : undefined;
       if (workspace === undefined || issue === undefined) return undefined;
       const { items: runs, before } = headlessTasks.pageOf({ issue: { workspaceId, issueId }, limit: RUNS_AT_ONCE });
       const agents = issue.when === undefined ? {} : detection.detectAgents();
       const [schedules, thread, olderParts, reports] = await Promise.all([
-        standings(workspace, [issue], { now: Date.now(), agents, latestRun: () => runs[0] }),
+        scheduleStandings(workspace, [issue], { now: Date.now(), agents, latestRun: () => runs[0] }),
         readIssueComments(workspace.dir, issueId),
         olderThreadParts(workspace.dir, issueId),
         undefinedOnError(workspaceId, issueReports(workspaceId, issueId, NEWEST_REPORTS)),

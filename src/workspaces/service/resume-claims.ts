@@ -37,7 +37,7 @@ export class ResumeClaims {
   }
 
   /** Settles when the present claim is released. Another caller may claim the Session first. */
-  async wait(resumeId: string): Promise<void> {
+  async waitForRelease(resumeId: string): Promise<void> {
     await this.#claims.get(resumeId)?.promise;
   }
 }

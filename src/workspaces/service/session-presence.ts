@@ -26,7 +26,7 @@ interface OwnedSession {
 const isPresent = ({ lifecycle, presence }: Pick<ResumeIdentityRecord, 'lifecycle' | 'presence'>): boolean =>
   lifecycle === 'active' && presence === undefined;
 
-const busy = () => new HeadlessResumeError('busy', 'this conversation already has a running turn');
+const busyError = () => new HeadlessResumeError('busy', 'this conversation already has a running turn');
 
 export function createSessionPresence(needs: SessionPresenceNeeds) {
   const { registry, sessionRegistry, resumeRegistry, headlessTasks, claims } = needs;
@@ -42,10 +42,10 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
   async function whileIdle<T>(session: OwnedSession, change: (identity: ResumeIdentityRecord) => Promise<T>): Promise<T> {
     const { wsId, resumeId } = session;
     const identity = ownedIdentity(session);
-    if (!claims.claim(resumeId)) throw busy();
+    if (!claims.claim(resumeId)) throw busyError();
     try {
       const running = [sessionRegistry.findByResumeId(wsId, resumeId)?.state, headlessTasks.latestForResumeId(resumeId)?.status];
-      if (running.includes('running')) throw busy();
+      if (running.includes('running')) throw busyError();
       return await change(identity);
     } finally {
       claims.release(resumeId);

@@ -59,11 +59,11 @@ import { HeadlessPlaces, MAX_CONCURRENT_HEADLESS } from './headless-places.ts';
 import { createHeadlessRuns } from './headless-runs.ts';
 import { createHeadlessSessions } from './headless-session.ts';
 import { recordInboxActivity } from './inbox-activity.ts';
-import { createInteractiveSessions, createTerminalLaunches } from './interactive.ts';
+import { createInteractiveSessions, createTerminalLaunches } from './interactive-sessions.ts';
 import { createIssueObservation } from './issue-observation.ts';
 import { createIssueHooks, createIssueRuns } from './issue-hooks.ts';
 import { createIssueViews } from './issue-views.ts';
-import { createLastSaid } from './last-said.ts';
+import { createRecentMessages } from './recent-messages.ts';
 import { createAgentLaunch, type LaunchOptions } from './launch.ts';
 import { settleOpenQuestions } from './open-questions.ts';
 import { createLostConversations } from '../conversations/lost-conversation.ts';
@@ -116,7 +116,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const stores = { home, adapters, log, ...(await openWorkspaceStores({ home, launcherRoot, adapters, logOf, onStep })) };
   const { registry, catalog, sessionRegistry, resumeRegistry, headlessTasks, activityJournal, conversationLog, provenanceStore } = stores;
   const { officeDayStore, routineFollowUpStore, scrollbackStore, markers, tracker, headlessLogsDir } = stores;
-  const lastSaid = createLastSaid({ scrollbackStore, log: logOf('web-session') });
+  const recentMessages = createRecentMessages({ scrollbackStore, log: logOf('web-session') });
   const templates = await TemplateRegistry.load({ directory: config.templatesDir, log: logOf('templates') });
   if (config.legacyBootstrapScript !== null) {
     log.warn('config.legacy_bootstrap_script', { script: config.legacyBootstrapScript });
@@ -224,7 +224,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     claims,
     operationGuard,
     conversations,
-    lastSaid,
+    recentMessages,
   });
   const harnessSurfaces = new HarnessSurfaceManager({ registry, operationGuard, env, log: logOf('harness-surfaces'), clock });
   const workspaceRuntimeActivity = createRuntimeActivity({
@@ -259,7 +259,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   });
   const completion = createDispatchCompletion({
     ...stores,
-    lastSaid,
+    recentMessages,
     executions,
     delivery,
     observation,
@@ -358,7 +358,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     name: 'dispatch-delivery',
     every: DELIVERY_RECONCILE_MS,
     onTick: async () => {
-      await completion.settle();
+      await completion.writePendingReplies();
       await delivery.reconcile().catch((err: unknown) => log.warn('dispatch.delivery_reconcile_failed', { err }));
     },
     clock,
@@ -392,24 +392,24 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   async function dispose(reason: string): Promise<void> {
     log.info('workspaces.dispose', { reason, activeSessions: pool.size });
     endInboxActivity();
-    const stopping = async (step: string, stop: () => unknown) => {
+    const stopStep = async (step: string, stop: () => unknown) => {
       await (async () => stop())().catch((err: unknown) => log.error('workspaces.dispose_failed', { step, err }));
     };
-    const agents = async () => {
-      await stopping('executions', () => executions.stopAll(RUNTIME_STOP));
-      await stopping('dispatches', () => Promise.all([scanner.waitForDispatches(), dispatches.settled(FOLLOW_UP_MS)]));
-      await stopping('transcripts', () => transcriptWatcher.disposeAll());
+    const stopAgents = async () => {
+      await stopStep('executions', () => executions.stopAll(RUNTIME_STOP));
+      await stopStep('dispatches', () => Promise.all([scanner.waitForDispatches(), dispatches.waitUntilSettled(FOLLOW_UP_MS)]));
+      await stopStep('transcripts', () => transcriptWatcher.disposeAll());
     };
     await Promise.all([
-      stopping('chat', () => deskInbound.stop()), // first: what is refused from now on is no answer
-      stopping('updates', () => workspaceUpdates.stop()),
-      stopping('deliveries', () => deliveries.stop()),
-      stopping('old logs', () => oldLogs.stop()),
-      stopping('scanner', () => scanner.stop()),
-      stopping('surfaces', () => harnessSurfaces.dispose()),
-      agents(),
+      stopStep('chat', () => deskInbound.stop()), // first: what is refused from now on is no answer
+      stopStep('updates', () => workspaceUpdates.stop()),
+      stopStep('deliveries', () => deliveries.stop()),
+      stopStep('old logs', () => oldLogs.stop()),
+      stopStep('scanner', () => scanner.stop()),
+      stopStep('surfaces', () => harnessSurfaces.dispose()),
+      stopAgents(),
     ]);
-    await stopping('records', () => Promise.all([stores.closeLogs(), executions.close()]));
+    await stopStep('records', () => Promise.all([stores.closeLogs(), executions.close()]));
   }
 
   return {
@@ -431,7 +431,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     sessionRegistry,
     sessionCoordinator,
     scrollbackStore,
-    lastSaid,
+    recentMessages,
     templates,
     adapters,
     creator,
@@ -455,15 +455,15 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     resolveAdapter: launch.resolveAdapter,
     conversations,
     executions: {
-      wait: headlessRuns.wait,
-      probe: headlessRuns.probe,
+      runNewSession: headlessRuns.runNewSession,
+      runProbe: headlessRuns.runProbe,
       dispatch: dispatches.dispatch,
       terminal: interactive.terminal,
       web: interactive.web,
       stop: (resumeId: string, reason: string) => executions.stop(resumeId, reason),
       list: (resumeId: string, limit: number) => executions.list(resumeId, limit),
       current: (resumeId: string) => executions.current(resumeId),
-      atWork: () => executions.atWork(),
+      atWork: () => executions.resumeIdsAtWork(),
       interrupt: executions.interrupt.bind(executions),
       admission: executions.admission,
       takeovers: executions.takeovers,

@@ -60,13 +60,13 @@ test('the owner sees that his agent works, what it says on the way and its answe
   await using chat = await delivering();
   const { delivery, tasks, turn, got, sent, connector, clock } = chat;
   const task = await turn();
-  await delivery.accepted(task);
+  await delivery.sendActivity(task);
   expect(sent).toMatchObject([{ adapterId: 'telegram', conversationId: task.taskId, workspaceId: 'w1', activityLeaseMs: 60_000 }]);
   connector.failure = new Error('no answer');
-  await delivery.offer(task, output(text('Looking.'), tool));
+  await delivery.sendProgress(task, output(text('Looking.'), tool));
   connector.failure = undefined;
-  await delivery.offer(task, output(text('Looking.'), tool, text('Almost')));
-  await delivery.offer(task, output(text('Looking.'), tool, text('Almost done')));
+  await delivery.sendProgress(task, output(text('Looking.'), tool, text('Almost')));
+  await delivery.sendProgress(task, output(text('Looking.'), tool, text('Almost done')));
   await clock.advance(20_000);
   await delivery.reconcile();
   const id = expect.stringMatching(/^desk-progress-\*-[\w-]{12}$/) as string;
@@ -77,8 +77,8 @@ test('the owner sees that his agent works, what it says on the way and its answe
   ]);
   await tasks.complete(task.taskId, { status: 'done' });
   await delivery.reconcile(); // the run itself tells its answer
-  await delivery.finish(task, ` ${'x'.repeat(40_000)} `);
-  await delivery.finish(task);
+  await delivery.sendResult(task, ` ${'x'.repeat(40_000)} `);
+  await delivery.sendResult(task);
   await delivery.reconcile();
   expect(got(task.taskId)).toEqual([['turn-*-final', 'final', 'x'.repeat(32_768)]]);
   expect(task.terminalDelivery?.state).toBe('accepted');
@@ -88,11 +88,11 @@ test('a failure is told, and a turn that no chat carries is not', async () => {
   await using chat = await delivering();
   const { delivery, turn, got } = chat;
   const task = await turn({ status: 'failed' });
-  await delivery.finish(task, 'half an answer');
+  await delivery.sendResult(task, 'half an answer');
   expect(got(task.taskId)).toEqual([['turn-*-failed', 'failed', 'The Agent could not complete this reply: failed.']]);
   const silent = await turn({ isDesk: false });
-  await delivery.accepted(silent);
-  await delivery.finish(await turn({ isDesk: false, status: 'done' }), 'Hi');
+  await delivery.sendActivity(silent);
+  await delivery.sendResult(await turn({ isDesk: false, status: 'done' }), 'Hi');
   await delivery.reconcile();
   expect(got(silent.taskId)).toEqual([]);
 });
@@ -101,7 +101,7 @@ test('who has asked gets a word when there is no answer, and what is left of one
   await using chat = await delivering();
   const { delivery, turn, got } = chat;
   const silent = await turn({ status: 'done', isQuestion: true });
-  await delivery.finish(silent, null);
+  await delivery.sendResult(silent, null);
   expect(got(silent.taskId)).toEqual([['turn-*-final', 'final', 'The Agent has finished, and gave no answer.']]);
   const cutOff = { hasAssistantReply: true, assistantPreview: 'Sold', blockCount: 1, toolCalls: 0, toolFailures: 0 };
   const { taskId } = await turn({ status: 'done', isQuestion: true, output: cutOff });
@@ -126,7 +126,7 @@ test.for<[string, Error, state: string, next: string[][], then: string]>([
   const task = await turn({ status: 'done' });
   const { taskId } = task;
   connector.failure = failure;
-  await delivery.finish(task, 'Done');
+  await delivery.sendResult(task, 'Done');
   expect(task.terminalDelivery?.state).toBe(state);
   const { tasks, delivery: restarted } = await chat.open();
   await restarted.reconcile();

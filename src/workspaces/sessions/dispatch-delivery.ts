@@ -47,7 +47,7 @@ export class DispatchDelivery {
   }
 
   /** The agent is at work. `again` tells that it still is. */
-  async accepted(task: HeadlessTaskRecord, { again = false } = {}): Promise<void> {
+  async sendActivity(task: HeadlessTaskRecord, { again = false } = {}): Promise<void> {
     if (task.status !== 'running' || task.terminalDelivery !== undefined) return;
     if (!this.#live.has(task.taskId)) this.#live.set(task.taskId, new Set());
     const suffix = again ? `-${Math.floor(this.#clock.now() / DELIVERY_RECONCILE_MS)}` : '';
@@ -56,7 +56,7 @@ export class DispatchDelivery {
   }
 
   /** What the agent has said before it went on with something else. */
-  async offer(task: HeadlessTaskRecord, progress: HeadlessTurnProgress): Promise<void> {
+  async sendProgress(task: HeadlessTaskRecord, progress: HeadlessTurnProgress): Promise<void> {
     if (task.status !== 'running' || task.terminalDelivery !== undefined) return;
     for (const text of sealedProgressTexts(progress)) {
       const sent = this.#live.get(task.taskId);
@@ -67,12 +67,12 @@ export class DispatchDelivery {
   }
 
   /** To be called once the run is over; another call does nothing. */
-  async finish(task: HeadlessTaskRecord, text?: string | null): Promise<void> {
+  async sendResult(task: HeadlessTaskRecord, text?: string | null): Promise<void> {
     this.#live.delete(task.taskId);
     if (task.status === 'running' || task.terminalDelivery !== undefined) return;
     const reason = endedWithRuntime(task) ? 'Brivora was restarted. Please ask again' : plainInChat(task.error ?? task.status);
     const failure = `The Agent could not complete this reply: ${reason.replace(/\.$/, '')}.`;
-    const answer = text?.trim() || (task.communication?.delivery?.source === 'conversation' ? wordInPlaceOfAnswer(task) : undefined);
+    const answer = text?.trim() || (task.communication?.delivery?.source === 'conversation' ? missingAnswerText(task) : undefined);
     const message = task.status === 'done' ? messageOf(task, 'final', { text: answer }) : messageOf(task, 'failed', { text: failure });
     if (message !== undefined) await this.#end(task, message);
   }
@@ -84,13 +84,13 @@ export class DispatchDelivery {
     const batch = [...undelivered.slice(begin), ...undelivered.slice(0, begin)].slice(0, RECOVERED_AT_ONCE);
     this.#recoverFrom = begin + batch.length;
     const running = [...this.#tasks.each({ status: 'running' })].filter(({ communication }) => communication?.delivery !== undefined);
-    await Promise.all([...running.map((task) => this.accepted(task, { again: true })), ...batch.map((task) => this.#recover(task))]);
+    await Promise.all([...running.map((task) => this.sendActivity(task, { again: true })), ...batch.map((task) => this.#recover(task))]);
   }
 
   async #recover(task: HeadlessTaskRecord): Promise<void> {
     const { taskId, terminalDelivery: ended } = task;
     if (this.#ending.has(taskId) || this.#live.has(taskId)) return;
-    if (ended === undefined) await this.finish(task);
+    if (ended === undefined) await this.sendResult(task);
     else if (hasNotArrived(ended)) await this.#end(task, ended.message as OwnerChatMessage);
     else await this.#close(task, ended);
   }
@@ -138,7 +138,7 @@ export class DispatchDelivery {
 }
 
 /** The owner has asked and waits. A runtime that died between the end of a run and its delivery has left the beginning of the answer. */
-function wordInPlaceOfAnswer({ output }: HeadlessTaskRecord): string {
+function missingAnswerText({ output }: HeadlessTaskRecord): string {
   if (!output?.hasAssistantReply) return 'The Agent has finished, and gave no answer.';
   return `${output.assistantPreview ?? ''}\n\n(Brivora was restarted. If this ends early, the whole answer is at this chat's Issue.)`.trim();
 }

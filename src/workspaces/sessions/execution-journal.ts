@@ -50,7 +50,7 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
   const file = new SnapshotFile(path, () => textOf(records.values()), { mode: 0o600, ...noticeOfForeignChange(log) });
 
   /** A record is in the log before it leaves the file. A crash in between leaves it in both, which readers see to. */
-  const moveOld = async () => {
+  const archiveFinished = async () => {
     const old = [...records.values()].filter(isFinished).slice(0, -KEPT_FINISHED);
     try {
       await Promise.all(old.map((record) => history.put(record)));
@@ -69,7 +69,7 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
     /** Settles once the file holds everything that changed before this call. */
     async save(): Promise<void> {
       if (records.size > KEPT_FINISHED) {
-        moving ??= moveOld().finally(() => (moving = undefined));
+        moving ??= archiveFinished().finally(() => (moving = undefined));
         await moving;
       }
       await file.save();
@@ -77,19 +77,19 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
 
     /** Copies of the newest ones, of one Session or of all, oldest first. */
     async list(resumeId: string | undefined, limit: number): Promise<SessionExecutionRecord[]> {
-      const isAsked = (record: SessionExecutionRecord) => resumeId === undefined || record.resumeId === resumeId;
-      const recent = [...records.values()].filter(isAsked).map((record) => structuredClone(record));
+      const isOfSession = (record: SessionExecutionRecord) => resumeId === undefined || record.resumeId === resumeId;
+      const recent = [...records.values()].filter(isOfSession).map((record) => structuredClone(record));
       const old = history.pageOf({ list: resumeId, limit, isWanted: ({ executionId }) => !records.has(executionId) }).items;
       return [...old, ...recent].toSorted((a, b) => a.requestedAt - b.requestedAt).slice(-limit);
     },
 
     /** Copies of those of a workspace that were not over at this time, in no order. */
     endedAfter(workspaceId: string, time: number): SessionExecutionRecord[] {
-      const ranThen = (record: SessionExecutionRecord) => !isFinished(record) || endOf(record) >= time;
-      const recent = [...records.values()].filter((record) => record.workspaceId === workspaceId && ranThen(record));
+      const ranSince = (record: SessionExecutionRecord) => !isFinished(record) || endOf(record) >= time;
+      const recent = [...records.values()].filter((record) => record.workspaceId === workspaceId && ranSince(record));
       const old: SessionExecutionRecord[] = [];
       for (const record of history.each(inWorkspace(workspaceId))) {
-        if (!ranThen(record)) break; // the one that ended last comes first
+        if (!ranSince(record)) break; // the one that ended last comes first
         if (!records.has(record.executionId)) old.push(record);
       }
       return structuredClone([...old, ...recent]);

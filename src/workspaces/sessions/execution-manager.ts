@@ -13,14 +13,14 @@ import {
   isAtWork,
   isFinished,
   PROMPT_SHOWN,
-  recordText,
+  toRecordText,
   REFUSED_TO_START,
   type ExecutionOrigin,
   type ExecutionPhase,
   type SessionExecutionRecord,
   type SessionExecutionRequest,
 } from './execution.ts';
-import { endLeftProcess } from './left-process.ts';
+import { endOrphanedProcess } from './orphaned-process.ts';
 import { SessionTerminationError, sessionProcessStop } from './process-stop.ts';
 import { openSessionAdmission, type SessionAdmission } from './session-admission.ts';
 import { SessionTakeovers } from './session-takeovers.ts';
@@ -117,9 +117,9 @@ export class SessionExecutionManager {
   /** Ends an execution of an earlier runtime. While its agent cannot be ended, the Session stays occupied. */
   async #endEarlierExecution(record: SessionExecutionRecord, home: string): Promise<void> {
     try {
-      await endLeftProcess(record, home);
+      await endOrphanedProcess(record, home);
     } catch (error) {
-      this.#live.set(record.resumeId, liveExecution(record, { stop: () => endLeftProcess(record, home) }));
+      this.#live.set(record.resumeId, liveExecution(record, { stop: () => endOrphanedProcess(record, home) }));
       record.stopError = errorText(error);
       await this.#correctRecord(record, 'stopping', 'termination-unconfirmed');
       return;
@@ -129,7 +129,7 @@ export class SessionExecutionManager {
 
   /** A full disk does not keep the runtime from starting: memory is right, and nothing runs before a write has worked. */
   async #correctRecord(record: SessionExecutionRecord, phase: ExecutionPhase, reason: string): Promise<void> {
-    await this.#step(record, phase, reason).catch((err: unknown) => {
+    await this.#setPhase(record, phase, reason).catch((err: unknown) => {
       this.#log.error('session_execution.recovery_not_recorded', { executionId: record.executionId, err });
     });
   }
@@ -163,7 +163,7 @@ export class SessionExecutionManager {
   }
 
   /** The Sessions whose agents are working. */
-  atWork(): string[] {
+  resumeIdsAtWork(): string[] {
     return this.live().flatMap((record) => (isAtWork(record) ? [record.resumeId] : []));
   }
 
@@ -235,7 +235,7 @@ export class SessionExecutionManager {
 
   /** Ends the Session's live execution; false when there was none. While the end cannot be confirmed, it throws and can be tried again. */
   async stop(resumeId: string, reason: string, outcome: 'ended' | 'interrupted' = 'ended'): Promise<boolean> {
-    const reasonText = recordText(reason);
+    const reasonText = toRecordText(reason);
     if (reasonText === undefined) throw new ExecutionError('stop_reason_required');
     const live = this.#live.get(resumeId);
     if (live === undefined) return false;
@@ -255,13 +255,13 @@ export class SessionExecutionManager {
     const reason = by.kind === 'user' ? 'user-interrupted' : 'system-interrupted';
     record.interruption ??= { requestedAt: this.#clock.now(), actor: by, reason };
     record.reason = record.interruption.reason;
-    const cooldown = by.kind === 'user' ? this.admission.cooldown(resumeId, executionId, by) : undefined;
+    const cooldown = by.kind === 'user' ? this.admission.addCooldown(resumeId, executionId, by) : undefined;
     const canceled = this.takeovers.cancel(resumeId).catch(nothing); // the waiting callers were rejected before the write, and the next write includes it
     const [cooled, stopped] = await Promise.allSettled([cooldown, this.stop(resumeId, record.reason, 'interrupted'), canceled]);
     if (cooled.status === 'rejected') throw cooled.reason;
     if (stopped.status === 'rejected') throw stopped.reason;
     // Pausing a Session leaves the servers that its agent has started. An interruption ends them too.
-    if (by.kind === 'user') await endLeftProcess(record, this.#home);
+    if (by.kind === 'user') await endOrphanedProcess(record, this.#home);
     return stopped.value;
   }
 
@@ -307,7 +307,7 @@ export class SessionExecutionManager {
   }
 
   /** Changes the phase at once; settles when journal and roster have it. */
-  async #step(record: SessionExecutionRecord, phase: ExecutionPhase, reason?: string): Promise<void> {
+  async #setPhase(record: SessionExecutionRecord, phase: ExecutionPhase, reason?: string): Promise<void> {
     const at = this.#clock.now();
     record.phase = phase;
     if (reason !== undefined) record.reason = reason;
@@ -344,19 +344,19 @@ export class SessionExecutionManager {
       this.#journal.save().catch(nothing); // the step to "running" writes again and reports a failure
     };
     try {
-      await this.#step(record, 'starting');
+      await this.#setPhase(record, 'starting');
       giveUpIfStopped(live);
       this.admission.assertAllowed(record.resumeId);
       live.launch = 'asked';
-      const started = await driver.start({ signal: abort.signal, launched, report: (activity) => this.#report(live, activity) });
+      const started = await driver.start({ signal: abort.signal, launched, report: (activity) => this.#recordActivity(live, activity) });
       live.launch = 'launched';
       started.completed.catch(nothing); // handled by `#awaitEnd`, which isn't reached when the start is given up
       giveUpIfStopped(live);
       launched(started.pid);
       record.startedAt ??= this.#clock.now();
-      const taskId = recordText(started.taskId ?? '');
+      const taskId = toRecordText(started.taskId ?? '');
       if (taskId !== undefined) record.taskId = taskId;
-      await this.#step(record, 'running');
+      await this.#setPhase(record, 'running');
       giveUpIfStopped(live);
       return { value: started.value, end: this.#awaitEnd(live, started.completed) };
     } catch (error) {
@@ -375,16 +375,16 @@ export class SessionExecutionManager {
     } catch (error) {
       if (isStopping(live)) return;
       record.stopError = errorText(error);
-      await this.#step(record, 'stopping', 'startup-cleanup-failed').catch(nothing);
+      await this.#setPhase(record, 'stopping', 'startup-cleanup-failed').catch(nothing);
       return;
     }
     const outcome = failure instanceof ProgramEndedError ? failure.outcome : { reason: 'startup-failed' };
     await this.#finish(live, 'failed', outcome).catch(nothing); // the caller gets the error of the start itself
   }
 
-  async #report(live: LiveExecution, activity: string): Promise<void> {
+  async #recordActivity(live: LiveExecution, activity: string): Promise<void> {
     const { record } = live;
-    const activityText = recordText(activity);
+    const activityText = toRecordText(activity);
     if (!this.#isLive(live) || activityText === undefined || activityText === record.activity) return;
     record.activity = activityText;
     record.events.push({ phase: record.phase, at: this.#clock.now(), activity: activityText });
@@ -410,13 +410,13 @@ export class SessionExecutionManager {
       await this.#finish(live, interrupted ? 'interrupted' : failed ? 'failed' : 'ended', outcome);
     } else if (this.#isLive(live) && !isStopping(live)) {
       live.record.stopError = outcome.message;
-      await this.#step(live.record, 'stopping', 'termination-unconfirmed');
+      await this.#setPhase(live.record, 'stopping', 'termination-unconfirmed');
     }
   }
 
   async #stop(live: LiveExecution, reason: string, outcome: 'ended' | 'interrupted'): Promise<void> {
     const { record } = live;
-    this.#step(record, 'stopping', reason).catch(nothing); // the process is stopped all the same, and the last step reports a failure to write
+    this.#setPhase(record, 'stopping', reason).catch(nothing); // the process is stopped all the same, and the last step reports a failure to write
     live.stopped.reject(new ExecutionError('startup_interrupted'));
     live.abort.abort(reason);
     try {
@@ -468,13 +468,13 @@ export class SessionExecutionManager {
     const { record } = live;
     if (!this.#isLive(live) || (isStopping(live) && !isStopRequest)) return;
     this.#live.delete(record.resumeId);
-    const reasonText = recordText(reason) ?? phase;
+    const reasonText = toRecordText(reason) ?? phase;
     if (misfit === 'refused' && record.activity !== PROMPT_SHOWN) record.activity = REFUSED_TO_START;
     // Only failures of the agent itself count: not a requested stop, nor a start that failed before the agent was launched.
     const counts = live.launch !== 'unasked' && (phase === 'failed' || (phase === 'ended' && !isStopRequest));
     const results = await Promise.allSettled([
-      counts && this.admission.outcome(record, phase === 'failed', reasonText, misfit),
-      this.#step(record, phase, reasonText),
+      counts && this.admission.recordOutcome(record, phase === 'failed', reasonText, misfit),
+      this.#setPhase(record, phase, reasonText),
     ]);
     for (const result of results) if (result.status === 'rejected') throw result.reason;
   }

@@ -6,7 +6,7 @@ const MAX_TEXT = 256;
 const text = z.string().trim().min(1).max(MAX_TEXT);
 
 /** Makes a text fit for a record: a file that holds a longer or an empty one could not be read again. */
-export const recordText = (value: string): string | undefined => value.trim().slice(0, MAX_TEXT).trim() || undefined;
+export const toRecordText = (value: string): string | undefined => value.trim().slice(0, MAX_TEXT).trim() || undefined;
 
 /** Adds a sentence that is kept whole, whatever it follows. */
 export const withAdvice = (reason: string, advice: string | undefined): string =>
@@ -92,7 +92,7 @@ export function executionConfiguration(binding: SessionRuntimeBinding | undefine
   return {
     credentialSource: credential.source,
     ...(credential.source === 'vault' && { credentialSlug: credential.credentialSlug }),
-    ...(recordText(model) !== undefined && { model: recordText(model) }),
+    ...(toRecordText(model) !== undefined && { model: toRecordText(model) }),
     ...(effort !== undefined && { effort }),
   };
 }

@@ -157,7 +157,7 @@ export class ResumeRegistry {
   }
 
   /** To be awaited before what seems missing is made. */
-  caughtUp(): Promise<void> {
+  catchUp(): Promise<void> {
     return this.#records.catchUp();
   }
 
@@ -179,7 +179,7 @@ export class ResumeRegistry {
   }
 
   /** Whether its workspace has had no other Session of its agent. */
-  isOnly(resumeId: string): boolean {
+  isOnlySessionOfAgent(resumeId: string): boolean {
     const { wsId = '', agent } = this.#records.get(resumeId) ?? {};
     for (const other of this.#records.each(inWorkspace(wsId))) if (other.agent === agent && other.resumeId !== resumeId) return false;
     return true;
@@ -203,7 +203,7 @@ export class ResumeRegistry {
   async ensure(request: IdentityRequest): Promise<ResumeIdentityRecord> {
     const { wsId, agent, agentSessionId, latestTaskId, runtimeBinding, metadata } = request;
     const resumeId = request.resumeId ?? generateResumeId({ isTaken: (id) => this.#records.get(id) !== undefined });
-    if (request.resumeId !== undefined && this.#records.get(resumeId) === undefined) await this.caughtUp();
+    if (request.resumeId !== undefined && this.#records.get(resumeId) === undefined) await this.catchUp();
     const existing = this.get(resumeId);
     if (existing !== undefined) {
       checkOwner(existing, request);

@@ -36,11 +36,11 @@ test('cooldowns lapse by themselves, and the last one tells when', async () => {
   await using at = await opened();
   const { admission, clock, refusal } = at;
   expect(refusal()).toBeUndefined();
-  await admission.cooldown('amber-fox', 'e1', owner);
-  await admission.cooldown('amber-fox', 'e1', owner);
+  await admission.addCooldown('amber-fox', 'e1', owner);
+  await admission.addCooldown('amber-fox', 'e1', owner);
   await admission.configure(20, owner);
   await clock.advance(595_000);
-  await admission.cooldown('amber-fox', 'e2', owner);
+  await admission.addCooldown('amber-fox', 'e2', owner);
   expect(refusal()).toMatchObject({
     code: 'session_blocked',
     retryAt: clock.now() + 20_000,
@@ -50,7 +50,7 @@ test('cooldowns lapse by themselves, and the last one tells when', async () => {
   expect(admission.blocks('amber-fox')).toMatchObject([{ executionId: 'e2' }]);
   await clock.advance(15_000);
   expect([refusal(), refusal('blue-owl')]).toEqual([undefined, undefined]);
-  await admission.cooldown('amber-fox', 'e3', owner);
+  await admission.addCooldown('amber-fox', 'e3', owner);
   clock.set(-60 * 60_000); // it had been an hour ahead
   expect(refusal()).toBeUndefined();
 });
@@ -59,10 +59,10 @@ test('after failures in a row a message of the owner lets a Session start again,
   await using at = await opened();
   const { admission, refusal, clock } = at;
   const fail = async () => {
-    for (const id of ['e1', 'e2', 'e3']) await admission.outcome(execution(id), true, 'child-exit:1');
+    for (const id of ['e1', 'e2', 'e3']) await admission.recordOutcome(execution(id), true, 'child-exit:1');
   };
   await fail();
-  await admission.cooldown('amber-fox', 'e4', owner);
+  await admission.addCooldown('amber-fox', 'e4', owner);
   expect(await admission.allowAfterFailures('amber-fox', owner)).toBe(false);
   await clock.advance(600_000);
   expect(refusal()).toMatchObject({ code: 'session_blocked' });
@@ -73,11 +73,11 @@ test('after failures in a row a message of the owner lets a Session start again,
 test('the third failure in a row blocks a Session until the owner releases it, also after a restart', async () => {
   await using at = await opened();
   const { admission, refusal } = at;
-  for (const failed of [true, true, false, true, true]) await admission.outcome(execution('e1'), failed, 'child-exit:1');
+  for (const failed of [true, true, false, true, true]) await admission.recordOutcome(execution('e1'), failed, 'child-exit:1');
   expect(refusal()).toBeUndefined();
-  await admission.outcome(execution('e2'), true, 'timeout');
-  await admission.outcome(execution('e3'), true, 'timeout');
-  await admission.cooldown('amber-fox', 'e3', owner);
+  await admission.recordOutcome(execution('e2'), true, 'timeout');
+  await admission.recordOutcome(execution('e3'), true, 'timeout');
+  await admission.addCooldown('amber-fox', 'e3', owner);
   expect(refusal()).toMatchObject({ retryAt: undefined, message: expect.stringContaining('another start (timeout).; User interrupted') });
 
   const next = await at.open();
@@ -85,7 +85,7 @@ test('the third failure in a row blocks a Session until the owner releases it, a
   expect(fault).toMatchObject({ kind: 'execution-fault', executionId: 'e2' });
   await next.release('amber-fox', fault!.id, owner);
   await next.release('amber-fox', cooldown!.id, owner);
-  await next.outcome(execution('e4'), true, 'timeout');
+  await next.recordOutcome(execution('e4'), true, 'timeout');
   next.assertAllowed('amber-fox');
   await expect(next.release('blue-owl', fault!.id, owner)).rejects.toMatchObject({ code: 'block_not_found' });
 });
@@ -97,14 +97,14 @@ test('what a program refused to start goes on once that is updated, and one answ
   for (const [misfit, ids] of Object.entries(sessions))
     for (const id of ids)
       for (const executionId of ['e1', 'e2', 'e3'])
-        await admission.outcome(execution(executionId, id), true, "Codex 0.39.0 doesn't fit", misfit as keyof typeof sessions);
+        await admission.recordOutcome(execution(executionId, id), true, "Codex 0.39.0 doesn't fit", misfit as keyof typeof sessions);
   const blocked = () => ['r1', 'u1', 'u2'].filter((id) => refusal(id) !== undefined);
   expect(blocked()).toEqual(['r1', 'u1', 'u2']);
   program.fingerprint = 'new';
   expect(blocked()).toEqual(['u1', 'u2']);
   await admission.release('u1', admission.blocks('u1')[0]!.id, owner);
   expect(blocked()).toEqual([]);
-  await admission.outcome(execution('e4', 'r1'), true, 'child-exit:1'); // the first failure of another version
+  await admission.recordOutcome(execution('e4', 'r1'), true, 'child-exit:1'); // the first failure of another version
   expect(blocked()).toEqual([]);
 });
 
@@ -114,6 +114,6 @@ test('only a user changes what blocks a Session', async () => {
   const agent: ExecutionOrigin = { kind: 'session', entry: 'session-interrupt' };
   const refused = { code: 'user_required' };
   await expect(admission.configure(60, agent)).rejects.toMatchObject(refused);
-  await expect(admission.cooldown('amber-fox', 'e1', agent)).rejects.toMatchObject(refused);
+  await expect(admission.addCooldown('amber-fox', 'e1', agent)).rejects.toMatchObject(refused);
   await expect(admission.release('amber-fox', 'b1', agent)).rejects.toMatchObject(refused);
 });

@@ -67,7 +67,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
     );
 
   /** What a program has refused to start goes on with another version by itself. */
-  function releaseUpdated(resumeId: string): void {
+  function releaseOutdatedBlocks(resumeId: string): void {
     const releasedAt = clock.now();
     const updated = state.blocks.filter(
       (block) => block.resumeId === resumeId && block.program?.refused && block.releasedAt === undefined && isUpdated(block),
@@ -127,7 +127,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
 
     assertAllowed(resumeId: string): void {
       updateLostConversationBlock(resumeId);
-      releaseUpdated(resumeId);
+      releaseOutdatedBlocks(resumeId);
       const blocks = activeBlocks(resumeId);
       if (blocks.length > 0) throw new SessionAdmissionError(blocks);
     },
@@ -140,7 +140,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
     },
 
     /** Adds one block for an execution, however often it is interrupted. */
-    async cooldown(resumeId: string, executionId: string, actor: ExecutionOrigin): Promise<void> {
+    async addCooldown(resumeId: string, executionId: string, actor: ExecutionOrigin): Promise<void> {
       const user = asUser(actor);
       if (state.blocks.some((block) => block.kind === 'user-cooldown' && block.executionId === executionId)) return;
       const createdAt = clock.now();
@@ -158,7 +158,7 @@ export async function openSessionAdmission({ path, log, clock, lostConversation,
     },
 
     /** Counts the failures of a Session in a row; the third blocks it. */
-    async outcome(
+    async recordOutcome(
       { resumeId, executionId, agent }: Pick<SessionExecutionRecord, 'resumeId' | 'executionId' | 'agent'>,
       failed: boolean,
       reason: string,

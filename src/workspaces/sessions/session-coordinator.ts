@@ -28,7 +28,7 @@ export interface EnsuredSession {
 }
 
 export interface SessionCoordinatorOptions {
-  resumeRegistry: Pick<ResumeRegistry, 'hasAllRecords' | 'caughtUp' | 'get' | 'each' | 'ensure' | 'bindAgentSessionId'>;
+  resumeRegistry: Pick<ResumeRegistry, 'hasAllRecords' | 'catchUp' | 'get' | 'each' | 'ensure' | 'bindAgentSessionId'>;
   sessionRegistry: SessionRegistry;
   log: Pick<StructuredLogger, 'info' | 'warn' | 'tellOwner'>;
   clock?: Clock;
@@ -121,7 +121,7 @@ export class ProductSessionCoordinator {
    */
   async #checkIdentity(session: SessionRecord, fallbackForResume: ReconcileOptions['fallbackForResume']): Promise<boolean> {
     const { id: recordId, resumeId, wsId, agent, resumeHint } = session;
-    if (this.#resumeRegistry.get(resumeId) === undefined) await this.#resumeRegistry.caughtUp();
+    if (this.#resumeRegistry.get(resumeId) === undefined) await this.#resumeRegistry.catchUp();
     const identity = this.#resumeRegistry.get(resumeId);
     const agentSessionId = identity?.agentSessionId ?? resumeHint?.value ?? fallbackForResume?.(resumeId).agentSessionId;
     if (identity === undefined) {
@@ -149,7 +149,7 @@ export class ProductSessionCoordinator {
     const { surface, firstPrompt, sourceRunId, agentSessionId, namePrefix } = row;
     const fallbackTitle = normalizeSessionTitle(row.fallbackTitle);
     const resumeHint = agentSessionId ? ({ kind: 'agent-session-id', value: agentSessionId } as const) : undefined;
-    if (this.#sessionRegistry.findByResumeId(wsId, resumeId) === undefined) await this.#sessionRegistry.caughtUp();
+    if (this.#sessionRegistry.findByResumeId(wsId, resumeId) === undefined) await this.#sessionRegistry.catchUp();
     // From here to the change of the roster nothing else gets a turn: two launches at once find or make one row.
     const existingRow = this.#sessionRegistry.findByResumeId(wsId, resumeId);
     if (existingRow !== undefined) {

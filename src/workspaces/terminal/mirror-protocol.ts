@@ -3,7 +3,7 @@
 import type { TerminalViewAttributes } from './view-attributes.ts';
 
 /** Numbers shared for each terminal. Positions are kept modulo 2^32. */
-export const shared = {
+export const sharedIndex = {
   /** The position after the newest output. */
   tail: 0,
   /** The position up to which the mirror has read. */

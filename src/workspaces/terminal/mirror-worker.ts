@@ -3,7 +3,7 @@ import { parentPort, receiveMessageOnPort, workerData } from 'node:worker_thread
 import { errorMessage } from '@corvask/base/error-code.ts';
 import {
   ASLEEP,
-  shared,
+  sharedIndex,
   WAKE_BYTES,
   type MirrorCommand,
   type MirrorMessage,
@@ -44,8 +44,8 @@ class Mirror {
    * set, and have to be received next.
    */
   hasWork(): boolean {
-    this.#tail += (Atomics.load(this.#numbers, shared.tail) - this.#tail) | 0;
-    const isPaused = Atomics.load(this.#numbers, shared.paused) === 1;
+    this.#tail += (Atomics.load(this.#numbers, sharedIndex.tail) - this.#tail) | 0;
+    const isPaused = Atomics.load(this.#numbers, sharedIndex.paused) === 1;
     return isPaused || this.#commands.length > 0 || this.#tail - this.#position >= WAKE_BYTES;
   }
 
@@ -60,14 +60,14 @@ class Mirror {
       if (this.#answers !== '') this.#report({ type: 'reply', text: this.#answers });
       this.#answers = '';
       const caughtUp = this.#tail - this.#position <= this.#buffer.length / 4;
-      if (caughtUp && Atomics.exchange(this.#numbers, shared.paused, 0) === 1) this.#report({ type: 'caught-up' });
+      if (caughtUp && Atomics.exchange(this.#numbers, sharedIndex.paused, 0) === 1) this.#report({ type: 'caught-up' });
       if (this.#position === this.#tail) break;
       const start = this.#position % this.#buffer.length;
       const end = Math.min(this.#tail, this.#commands[0]?.at ?? this.#tail, this.#position + READ_BYTES);
       const bytes = this.#buffer.subarray(start, start + end - this.#position);
       this.#screen.write(bytes);
       this.#position += bytes.length;
-      Atomics.store(this.#numbers, shared.read, this.#position | 0);
+      Atomics.store(this.#numbers, sharedIndex.read, this.#position | 0);
     }
   }
 

@@ -280,7 +280,7 @@ export class PersistentSession {
     }
     const message = readClientControl(data);
     if (message?.type === 'resize') this.#resize(message.cols, message.rows);
-    if (message?.type === 'drawn') this.#viewer?.drawn(message.bytes);
+    if (message?.type === 'drawn') this.#viewer?.confirmDrawn(message.bytes);
     if (message?.type === 'terminal-view-attributes') this.#options.onViewAttributes(message.attributes);
   }
 

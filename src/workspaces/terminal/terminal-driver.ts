@@ -8,7 +8,7 @@ const STARTUP_MS = 800;
 const LAST_WORDS_CHARS = 2000;
 
 /** Programs draw blanks and line ends in ways of their own. */
-const letters = (text: string): string => text.replaceAll(/[^\p{L}\p{N}]+/gu, '');
+const lettersOnly = (text: string): string => text.replaceAll(/[^\p{L}\p{N}]+/gu, '');
 
 /** Runs one execution of a Session in a terminal. */
 export function terminalDriver(
@@ -19,7 +19,7 @@ export function terminalDriver(
   let session: PersistentSession | undefined;
   let report: ExecutionLaunch['report'] | undefined;
   const showsPrompt = ({ initialPrompt }: TerminalSpawnContext): boolean =>
-    Boolean(initialPrompt) && letters(session?.plainOutput() ?? '').includes(letters(initialPrompt ?? '').slice(0, 30));
+    Boolean(initialPrompt) && lettersOnly(session?.plainOutput() ?? '').includes(lettersOnly(initialPrompt ?? '').slice(0, 30));
   return {
     async start(launch) {
       ({ report } = launch);

@@ -6,7 +6,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import {
   ASLEEP,
-  shared,
+  sharedIndex,
   WAKE_BYTES,
   type MirrorMessage,
   type MirrorOpening,
@@ -125,7 +125,7 @@ export class TerminalMirror {
     this.#buffer = buffer;
     this.#onReply = onReply;
     this.#onCaughtUp = onCaughtUp;
-    this.#numbers.fill(buffer.tailSeq | 0, shared.tail, shared.read + 1);
+    this.#numbers.fill(buffer.tailSeq | 0, sharedIndex.tail, sharedIndex.read + 1);
     this.#id = thread.add(this);
     this.#post({ type: 'open', ...opening, buffer: buffer.memory, numbers: this.#numbers.buffer });
   }
@@ -134,11 +134,11 @@ export class TerminalMirror {
   advance(): boolean {
     if (this.#failed) return false;
     const { tailSeq, memory } = this.#buffer;
-    Atomics.store(this.#numbers, shared.tail, tailSeq | 0);
-    const behind = (tailSeq - Atomics.load(this.#numbers, shared.read)) | 0;
+    Atomics.store(this.#numbers, sharedIndex.tail, tailSeq | 0);
+    const behind = (tailSeq - Atomics.load(this.#numbers, sharedIndex.read)) | 0;
     const isBehind = behind >= memory.byteLength / 2;
     if (isBehind && this.#endWatch === undefined) {
-      Atomics.store(this.#numbers, shared.paused, 1);
+      Atomics.store(this.#numbers, sharedIndex.paused, 1);
       this.#watch();
     }
     if (behind >= WAKE_BYTES) this.#thread.wake();
@@ -196,9 +196,9 @@ export class TerminalMirror {
 
   /** Ends the thread when it makes no progress while a terminal is paused for it. */
   #watch(): void {
-    const read = Atomics.load(this.#numbers, shared.read);
+    const read = Atomics.load(this.#numbers, sharedIndex.read);
     this.#endWatch = this.#clock.after(STUCK_MS, () => {
-      if (Atomics.load(this.#numbers, shared.read) === read) this.#thread.end(new Error('The thread is stuck'));
+      if (Atomics.load(this.#numbers, sharedIndex.read) === read) this.#thread.end(new Error('The thread is stuck'));
       else this.#watch();
     });
   }

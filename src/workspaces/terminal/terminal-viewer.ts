@@ -52,8 +52,8 @@ export class TerminalViewer {
   readonly #events: ViewerEvents;
   #seq = 0;
   /** The position that the client was last told. */
-  #toldSeq = 0;
-  #anyTaken = false;
+  #reportedSeq = 0;
+  #hasProgressed = false;
   #sentBytes = 0;
   /** Undefined while the client does not tell. */
   #drawnBytes: number | undefined;
@@ -76,20 +76,20 @@ export class TerminalViewer {
   begin(replay: Uint8Array, message: ServerControlMessage & { type: 'attached' }): void {
     if (replay.length > 0) this.#sendBytes(replay);
     this.#control(message);
-    this.#seq = this.#toldSeq = message.seq;
-    this.#tellCursor();
+    this.#seq = this.#reportedSeq = message.seq;
+    this.#scheduleCursor();
   }
 
   send(bytes: Uint8Array): void {
     this.#seq += bytes.length;
     this.#sendBytes(bytes);
-    if (this.#seq - this.#toldSeq >= CURSOR_BYTES) this.#cursor();
+    if (this.#seq - this.#reportedSeq >= CURSOR_BYTES) this.#cursor();
   }
 
   /** The client has drawn so much more. */
-  drawn(bytes: number): void {
+  confirmDrawn(bytes: number): void {
     this.#drawnBytes = Math.min(this.#sentBytes, (this.#drawnBytes ?? 0) + bytes);
-    this.#goOn();
+    this.#onProgress();
   }
 
   tellExit(code: number, signal: number | undefined): void {
@@ -116,12 +116,12 @@ export class TerminalViewer {
 
   readonly #sent = (err?: Error): void => {
     if (err) this.#options.log.warn('session.send_error', { err });
-    else if (this.#drawnBytes === undefined) this.#goOn();
+    else if (this.#drawnBytes === undefined) this.#onProgress();
   };
 
-  #goOn(): void {
+  #onProgress(): void {
     const { socket, lowWatermarkBytes } = this.#options;
-    this.#anyTaken = true;
+    this.#hasProgressed = true;
     if (this.#endWait === undefined) return;
     this.#endWait();
     this.#endWait = undefined;
@@ -134,18 +134,18 @@ export class TerminalViewer {
   }
 
   #wait(): void {
-    this.#endWait = this.#options.clock.after(this.#anyTaken ? STALLED_MS : FIRST_FRAME_MS, this.#events.onStalled);
+    this.#endWait = this.#options.clock.after(this.#hasProgressed ? STALLED_MS : FIRST_FRAME_MS, this.#events.onStalled);
   }
 
-  #tellCursor(): void {
+  #scheduleCursor(): void {
     this.#endCursor = this.#options.clock.after(CURSOR_MS, () => {
-      if (this.#seq !== this.#toldSeq) this.#cursor();
-      this.#tellCursor();
+      if (this.#seq !== this.#reportedSeq) this.#cursor();
+      this.#scheduleCursor();
     });
   }
 
   #cursor(): void {
-    this.#toldSeq = this.#seq;
+    this.#reportedSeq = this.#seq;
     this.#control({ type: 'cursor', seq: this.#seq });
   }
 

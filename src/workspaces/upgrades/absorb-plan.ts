@@ -239,7 +239,7 @@ export async function planAbsorb(options: {
   return { plan, compared };
 }
 
-const BLOCKED = {
+const BLOCKER_TEXTS = {
   source_active_sessions: 'The source Workspace still has live work.',
   target_active_sessions: 'The target Workspace still has live work.',
   target_staged_changes: 'The target Workspace has staged Git changes.',
@@ -249,7 +249,7 @@ const BLOCKED = {
 export function refuseUnlessReviewed(plan: WorkspaceAbsorbPlan, planDigest: string): void {
   if (plan.blocked) {
     const code = plan.blockers.includes('target_staged_changes') ? 'staged_changes' : 'busy';
-    throw new WorkspaceAbsorbError(code, plan.blockers.map((blocker) => BLOCKED[blocker]).join(' '), plan);
+    throw new WorkspaceAbsorbError(code, plan.blockers.map((blocker) => BLOCKER_TEXTS[blocker]).join(' '), plan);
   }
   if (plan.planDigest !== planDigest) {
     const message = 'One of the Workspaces changed after preview. Review the refreshed plan before absorbing.';

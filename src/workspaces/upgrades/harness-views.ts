@@ -116,7 +116,7 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
             .toSorted()
             .map(async (path) => ({ path, current: await readManagedFile(dir, path), source: shipped.get(path) ?? MISSING })),
         );
-        const canonical = within(local, `.agents/skills/${name}/`);
+        const canonical = filesBelow(local, `.agents/skills/${name}/`);
         const recorded = state?.skillVersions?.[name];
         return {
           name,
@@ -125,10 +125,10 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
           enabled: hasHarnessSkill(name, injectsTools(workspace), config),
           installed: inspected.some(({ current }) => current.kind !== 'missing'),
           canonicalPresent: canonical.size > 0,
-          mirrorDiverged: fingerprints(canonical) !== fingerprints(within(local, `.claude/skills/${name}/`)),
+          mirrorDiverged: fingerprints(canonical) !== fingerprints(filesBelow(local, `.claude/skills/${name}/`)),
           customized: inspected.some(({ path, current }) => !sameFile(current, baseline.get(path) ?? MISSING)),
           sourceChanged:
-            fingerprints(within(baseline, `.agents/skills/${name}/`)) !== fingerprints(within(shipped, `.agents/skills/${name}/`)),
+            fingerprints(filesBelow(baseline, `.agents/skills/${name}/`)) !== fingerprints(filesBelow(shipped, `.agents/skills/${name}/`)),
           files: inspected.map(({ path, current, source }) => {
             const [currentPreview, sourcePreview] = [previewOf(current), previewOf(source)];
             const previews = {
@@ -209,7 +209,7 @@ export function createHarnessViews(upgrades: HarnessUpgrades, options: HarnessUp
 }
 
 /** The files below a directory, by their path in it. */
-const within = (snapshot: ManagedSnapshot, directory: string): ManagedSnapshot =>
+const filesBelow = (snapshot: ManagedSnapshot, directory: string): ManagedSnapshot =>
   new Map([...snapshot].filter(([path]) => path.startsWith(directory)).map(([path, file]) => [path.slice(directory.length), file]));
 
 const fingerprints = (files: ManagedSnapshot): string => digestPlan(fingerprintsOf(files));

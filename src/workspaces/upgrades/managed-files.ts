@@ -143,7 +143,7 @@ export const GIT_LIMITS = { timeoutMs: 15_000, maxOutputBytes: 16 * 1024 * 1024 
 export const contentOf = (file: Extract<ManagedFile, { kind: 'file' }>): Buffer => Buffer.from(file.content, file.encoding ?? 'utf8');
 
 /** Gives a function that tells, without reading the file, whether it has been replaced or changed since. */
-export function untouchedSince(path: string): () => boolean {
+export function untouchedCheck(path: string): () => boolean {
   const stamp = () => {
     const stats = lstatSync(path, { bigint: true, throwIfNoEntry: false });
     return stats && `${stats.ino} ${stats.size} ${stats.mtimeNs}`;
@@ -161,7 +161,7 @@ export async function writeManagedFile(workspace: string, path: string, file: Ma
   const issue = unsafeParent(workspace, path);
   if (issue !== undefined) throw new Error(`refusing unsafe template path ${path}: ${issue}`);
   if (file.kind === 'other') throw new Error(`cannot restore non-file entry: ${path}`);
-  const onlyIf = untouchedSince(join(workspace, path));
+  const onlyIf = untouchedCheck(join(workspace, path));
   if (!sameFile(await readManagedFile(workspace, path), expected)) return false;
   if (file.kind === 'file') {
     return writeWorkspaceFile(workspace, path, contentOf(file), { onlyIf, ...(file.mode !== undefined && { mode: file.mode }) });

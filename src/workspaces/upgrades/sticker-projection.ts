@@ -66,7 +66,7 @@ const encoded = (contents: Contents) => Object.fromEntries([...contents].map(([p
 
 const decoded = (content: string | null | undefined) => (typeof content === 'string' ? Buffer.from(content, 'base64') : null);
 
-async function status(workspace: string): Promise<StickerProjectionState | null> {
+async function readState(workspace: string): Promise<StickerProjectionState | null> {
   const stored = await read(workspace, STATE_PATH);
   return stored === null ? null : stateSchema.parse(parseForeignJson(stored.toString()));
 }
@@ -91,7 +91,7 @@ async function recover(workspace: string): Promise<void> {
 /** Callers hold the workspace's operation lease meanwhile. */
 export function createStickerProjections(packs: Pick<StickerPacks, 'get' | 'defaultPack'>) {
   async function preview(workspace: string, { enabled, packId }: StickerSelection): Promise<StickerProjectionPlan> {
-    const current = await status(workspace);
+    const current = await readState(workspace);
     const { pack, images } = await packs.get(packId);
     const owned = new Map(Object.entries(current?.files ?? {}));
     const desired = new Map<string, Buffer | null>();
@@ -150,14 +150,14 @@ export function createStickerProjections(packs: Pick<StickerPacks, 'get' | 'defa
   }
 
   return {
-    status,
+    status: readState,
     preview,
     apply,
     recover,
 
     /** Compares the workspace with the sticker files that it got. */
     async inspect(workspace: string): Promise<{ state: StickerProjectionState | null; changed: string[]; skillPresent: boolean }> {
-      const state = await status(workspace);
+      const state = await readState(workspace);
       const changed: string[] = [];
       for (const [path, digest] of Object.entries(state?.files ?? {})) {
         const currentBytes = await read(workspace, path);
@@ -169,7 +169,7 @@ export function createStickerProjections(packs: Pick<StickerPacks, 'get' | 'defa
 
     /** Gives a new workspace the default pack. */
     async initialize(workspace: string): Promise<void> {
-      if ((await status(workspace)) !== null) return;
+      if ((await readState(workspace)) !== null) return;
       const selection = { enabled: true, packId: await packs.defaultPack() };
       await apply(workspace, selection, (await preview(workspace, selection)).digest);
     },

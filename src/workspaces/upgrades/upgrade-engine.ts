@@ -49,7 +49,7 @@ import {
 } from './upgrade-files.ts';
 
 /** What an upgrade would give the workspace now. */
-export interface Incoming {
+export interface IncomingFiles {
   files: ManagedSnapshot;
   /** More that the plan depends on. */
   inputs?: unknown;
@@ -70,7 +70,7 @@ export interface UpgradeSubject {
   /** The version to upgrade to; throws "unsupported" when there is none. */
   target(workspace: WorkspaceMeta, projection: SkillProjectionRequest | undefined): Promise<{ template: string; version: string }>;
   /** `baseline` is what the workspace was given last. */
-  incoming(workspace: WorkspaceMeta, baseline: ManagedSnapshot, projection: SkillProjectionRequest | undefined): Promise<Incoming>;
+  incoming(workspace: WorkspaceMeta, baseline: ManagedSnapshot, projection: SkillProjectionRequest | undefined): Promise<IncomingFiles>;
   /** Whether Sessions must rest meanwhile. */
   needsSessionsAtRest: boolean;
   /** Whether there can be something to do without a new version. */
@@ -94,8 +94,8 @@ interface BuiltPlan {
   incoming: ManagedSnapshot;
 }
 
-export function createUpgradeEngine(line: UpgradeSubject, { registry, git, guard, activity, log }: UpgradeOptions) {
-  const { paths } = line;
+export function createUpgradeEngine(subject: UpgradeSubject, { registry, git, guard, activity, log }: UpgradeOptions) {
+  const { paths } = subject;
   const journaled = createJournaledChanges(git);
 
   function requireWorkspace(id: string): WorkspaceMeta {
@@ -106,7 +106,7 @@ export function createUpgradeEngine(line: UpgradeSubject, { registry, git, guard
 
   async function readState(workspace: WorkspaceMeta) {
     const state = await readUpgradeState(workspace.dir, paths);
-    return state?.template === line.templateName(workspace) ? state : undefined;
+    return state?.template === subject.templateName(workspace) ? state : undefined;
   }
 
   /** What the workspace was given last: as recorded, else as its first commit has it. */
@@ -120,11 +120,11 @@ export function createUpgradeEngine(line: UpgradeSubject, { registry, git, guard
     const workspace = requireWorkspace(id);
     const { dir } = workspace;
     await recoverWorkspace(workspace);
-    const target = await line.target(workspace, projection);
+    const target = await subject.target(workspace, projection);
     const baseline = await readBaseline(workspace);
-    const incoming = await line.incoming(workspace, baseline.files, projection);
+    const incoming = await subject.incoming(workspace, baseline.files, projection);
     const allPaths = [...baseline.files.keys(), ...(await listManagedFiles(dir)), ...incoming.files.keys()];
-    const candidates = [...new Set(allPaths)].filter((path) => isManagedPath(path) && line.owns(path, projection)).toSorted();
+    const candidates = [...new Set(allPaths)].filter((path) => isManagedPath(path) && subject.owns(path, projection)).toSorted();
     const compared = await Promise.all(
       candidates.map(async (path) => {
         const local = await readManagedFile(dir, path);
@@ -135,11 +135,12 @@ export function createUpgradeEngine(line: UpgradeSubject, { registry, git, guard
 
     const currentActivity = activity(id);
     const blockers: TemplateUpgradePlan['blockers'] = [];
-    if (line.needsSessionsAtRest && currentActivity.busy) blockers.push('active_sessions');
+    if (subject.needsSessionsAtRest && currentActivity.busy) blockers.push('active_sessions');
     if ((await git.run(['diff', '--cached', '--name-only'], dir, GIT_LIMITS)).trim() !== '') blockers.push('staged_changes');
     const files = compared.map(({ file }) => file);
     const count = (status: TemplateUpgradeFile['status']) => files.filter((file) => file.status === status).length;
-    const fromVersion = (await readState(workspace))?.appliedVersion ?? line.versionWithoutState(workspace) ?? line.unknownVersionText;
+    const fromVersion =
+      (await readState(workspace))?.appliedVersion ?? subject.versionWithoutState(workspace) ?? subject.unknownVersionText;
     const upgrade = { workspaceId: id, template: target.template, fromVersion, toVersion: target.version };
     const planDigest = digestPlan({
       ...upgrade,
@@ -166,7 +167,7 @@ export function createUpgradeEngine(line: UpgradeSubject, { registry, git, guard
   async function applyLocked(id: string, request: TemplateUpgradeRequest): Promise<TemplateUpgradeResult> {
     const { projection } = request;
     const { workspace, plan, compared, incoming } = await buildPlan(id, projection);
-    refuseUnlessApplicable(plan, request, line.upgradesWithinVersion);
+    refuseUnlessApplicable(plan, request, subject.upgradesWithinVersion);
     const { dir } = workspace;
     journaled.refuseWhileGitWorks(dir);
     const { template, fromVersion, toVersion, planDigest } = plan;
@@ -206,10 +207,10 @@ export function createUpgradeEngine(line: UpgradeSubject, { registry, git, guard
           );
         }
       }
-      const subject = projection
+      const about = projection
         ? `skill(${projection.skill}): ${projection.action} Project files`
         : `template(${template}): upgrade ${fromVersion} -> ${toVersion}`;
-      const message = `${subject}\n\n${TRAILER}${planDigest}`;
+      const message = `${about}\n\n${TRAILER}${planDigest}`;
       return commitPaths(git, dir, changedPaths, { message, timeoutMs: GIT_LIMITS.timeoutMs });
     };
     try {
@@ -268,7 +269,7 @@ export function createUpgradeEngine(line: UpgradeSubject, { registry, git, guard
 
     /** The version that the workspace is on, as far as that is known. */
     currentVersion: async (workspace: WorkspaceMeta): Promise<string | undefined> =>
-      (await readState(workspace))?.appliedVersion ?? line.versionWithoutState(workspace),
+      (await readState(workspace))?.appliedVersion ?? subject.versionWithoutState(workspace),
 
     /** What an upgrade would do. Waits until no other operation holds the workspace. */
     async plan(workspaceId: string, projection?: SkillProjectionRequest): Promise<TemplateUpgradePlan> {

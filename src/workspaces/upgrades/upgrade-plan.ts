@@ -61,8 +61,8 @@ export class TemplateUpgradeError extends CodedError<TemplateUpgradeErrorCode> {
   }
 }
 
-const BUSY = 'Pause the Workspace sessions and headless work before upgrading its shared instructions.';
-const STAGED = 'Commit or unstage the current staged files before upgrading so the template gets its own clean Git commit.';
+const BUSY_TEXT = 'Pause the Workspace sessions and headless work before upgrading its shared instructions.';
+const STAGED_TEXT = 'Commit or unstage the current staged files before upgrading so the template gets its own clean Git commit.';
 
 /** Throws unless the plan is the reviewed one, nothing stands in its way and there is something to do. */
 export function refuseUnlessApplicable(
@@ -70,8 +70,8 @@ export function refuseUnlessApplicable(
   { planDigest, projection }: TemplateUpgradeRequest,
   upgradesWithinVersion: boolean,
 ): void {
-  if (plan.blockers.includes('active_sessions')) throw new TemplateUpgradeError('busy', BUSY, plan);
-  if (plan.blocked) throw new TemplateUpgradeError('staged_changes', STAGED, plan);
+  if (plan.blockers.includes('active_sessions')) throw new TemplateUpgradeError('busy', BUSY_TEXT, plan);
+  if (plan.blocked) throw new TemplateUpgradeError('staged_changes', STAGED_TEXT, plan);
   if (plan.planDigest !== planDigest) {
     const message = 'The Workspace changed after this preview. Review the refreshed plan before applying.';
     throw new TemplateUpgradeError('stale_plan', message, plan);

@@ -27,7 +27,7 @@ import {
   undoAbsorb,
   type WorkspaceAbsorbJournal,
 } from './absorb-transaction.ts';
-import { untouchedSince } from './managed-files.ts';
+import { untouchedCheck } from './managed-files.ts';
 
 export interface WorkspaceAbsorbRequest {
   targetWorkspaceId: string;
@@ -123,7 +123,7 @@ export function createWorkspaceAbsorb({ registry, catalog, lifecycle, guard, git
         throw new WorkspaceAbsorbError('offboard_failed', offboarded.ok ? 'Source Workspace archive path is missing.' : offboarded.message);
       }
       for (const [path, { from, file }] of copies) {
-        const onlyIf = untouchedSince(join(dir, path));
+        const onlyIf = untouchedCheck(join(dir, path));
         const isReviewed = (await isSame(departedDir, from, file)) && (await isSame(dir, path, replaced.get(path)));
         // Not synced, since there may be thousands of files, and the source keeps its own.
         const copy = { from: join(departedDir, from), mode: file.mode, sync: false, onlyIf };

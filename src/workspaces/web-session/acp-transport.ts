@@ -11,7 +11,7 @@ const ACP_PROTOCOL_VERSION = 1;
 const SESSION_LOAD_TIMEOUT_MS = 120_000;
 const NOT_LOGGED_IN = -32000;
 
-const NOTICES = new Map([
+const STOP_NOTICES = new Map([
   ['max_tokens', 'The turn stopped at the model output limit.'],
   ['max_turn_requests', 'The turn stopped at the request limit.'],
 ]);
@@ -131,7 +131,7 @@ export class AcpTransport implements WebSessionTransport {
     const { input, state } = this.#context;
     const reason = isRecord(result) ? result['stopReason'] : undefined;
     this.#endTurn();
-    const notice = reason === 'refusal' ? `${input.agent} refused to continue this turn.` : NOTICES.get(String(reason));
+    const notice = reason === 'refusal' ? `${input.agent} refused to continue this turn.` : STOP_NOTICES.get(String(reason));
     if (notice !== undefined) this.#builder.notice(notice);
     state.setPhase('idle');
   }

@@ -20,16 +20,16 @@ export function convertClaudeBlock(block: unknown): WebMessagePart | undefined {
 const NOTES = ['[Request interrupted by user', '<task-notification>', '<local-command-stdout>', '<local-command-stderr>'];
 
 /** What the owner said, as he typed it, undefined when it was not him. */
-export function ownWords(content: unknown): WebMessageContent | undefined {
+export function ownerText(content: unknown): WebMessageContent | undefined {
   const parts = partsFromUnknownContent(content ?? '');
   const [first] = typeof parts === 'string' ? [{ type: 'text' as const, text: parts }] : parts;
   if (first?.type !== 'text') return parts;
   if (NOTES.some((note) => first.text.startsWith(note))) return undefined;
-  const command = tagged(first.text, 'command-name');
-  return command === undefined ? parts : `${command} ${tagged(first.text, 'command-args') ?? ''}`.trim();
+  const command = tagContent(first.text, 'command-name');
+  return command === undefined ? parts : `${command} ${tagContent(first.text, 'command-args') ?? ''}`.trim();
 }
 
-function tagged(text: string, tag: string): string | undefined {
+function tagContent(text: string, tag: string): string | undefined {
   const start = text.indexOf(`<${tag}>`);
   const end = text.lastIndexOf(`</${tag}>`);
   // Elsewhere the text only mentions the tag.

@@ -1,7 +1,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { turn } from '@corvask/base/turns.ts';
-import { convertClaudeBlock, ownWords } from './claude-content.ts';
+import { convertClaudeBlock, ownerText } from './claude-content.ts';
 import { blocksOf, readClaudeHistory, type ClaudeEntry } from './claude-history.ts';
 import { ClaudeRequests } from './claude-requests.ts';
 import { isFull } from './message-size.ts';
@@ -100,11 +100,11 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
   }
 
   #replayEntry(entry: ClaudeEntry): void {
-    if (entry.type === 'assistant') this.#answered(entry.message);
-    else if (entry.type === 'compacted') this.#compacted();
+    if (entry.type === 'assistant') this.#applyAnswer(entry.message);
+    else if (entry.type === 'compacted') this.#noteCompaction();
     else if (blocksOf(entry, 'tool_result').length > 0) this.#addToolResults(entry);
     else {
-      const userText = ownWords(entry.message['content']);
+      const userText = ownerText(entry.message['content']);
       if (userText === undefined) return;
       this.#closeTranscript();
       this.#builder.user(userText);
@@ -122,19 +122,19 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     if (type === 'control_response' && isRecord(response)) this.#controls.resolve(String(response['request_id']), response);
     // Helpers have conversations of their own.
     if (typeof event['parent_tool_use_id'] === 'string') return;
-    if (type === 'system' && subtype === 'compact_boundary') this.#compacted();
-    if (type === 'stream_event' && isRecord(event['event'])) this.#streamed(event['event']);
-    if (type === 'assistant' && isRecord(message)) this.#answered(message);
+    if (type === 'system' && subtype === 'compact_boundary') this.#noteCompaction();
+    if (type === 'stream_event' && isRecord(event['event'])) this.#applyDelta(event['event']);
+    if (type === 'assistant' && isRecord(message)) this.#applyAnswer(message);
     if (type === 'user' && isRecord(message)) this.#addToolResults({ message });
-    if (type === 'result') this.#ended(event);
+    if (type === 'result') this.#finishTurn(event);
   }
 
-  #compacted(): void {
+  #noteCompaction(): void {
     this.#commit();
     this.#builder.notice('Claude compacted the conversation context.');
   }
 
-  #streamed({ type, message, delta }: Members): void {
+  #applyDelta({ type, message, delta }: Members): void {
     if (type === 'message_start' && isRecord(message)) {
       if (this.#turn === 'none') this.#beginOwnTurn();
       if (typeof message['id'] !== 'string' || message['id'] === this.#messageId) return;
@@ -161,7 +161,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
   }
 
   /** A finished block takes the place of what was streamed of it. */
-  #answered({ id, content }: Members): void {
+  #applyAnswer({ id, content }: Members): void {
     if (!Array.isArray(content)) return;
     if (id !== this.#messageId) {
       if (this.#messageId !== null) this.#commit();
@@ -188,7 +188,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     }
   }
 
-  #ended({ is_error: isError, result, errors, subtype, origin }: Members): void {
+  #finishTurn({ is_error: isError, result, errors, subtype, origin }: Members): void {
     const endedTurn = this.#turn;
     // What the owner says while Claude begins a turn of its own has its turn after that one.
     const goesOn = endedTurn === 'prompted' && isRecord(origin) && origin['kind'] === 'task-notification';

@@ -34,7 +34,7 @@ export class CodexTransport implements WebSessionTransport {
   /** Items whose text came bit by bit. */
   readonly #streamed = new Set<string>();
   /** The part of an item that wrote last, to tell where another one begins. */
-  #writer: string | null = null;
+  #lastItemId: string | null = null;
   /** A fault that Codex tries to get over by itself. */
   #passingError: string | null = null;
 
@@ -150,7 +150,7 @@ export class CodexTransport implements WebSessionTransport {
   #closeTurn({ status }: Members): void {
     this.#builder.endTurn();
     this.#streamed.clear();
-    this.#writer = null;
+    this.#lastItemId = null;
     if (status === 'interrupted') this.#builder.notice('Turn interrupted.');
   }
 
@@ -185,7 +185,7 @@ export class CodexTransport implements WebSessionTransport {
         this.#stream('thinking', itemId, delta);
         break;
       case 'item/reasoning/summaryPartAdded':
-        this.#writer = null;
+        this.#lastItemId = null;
         break;
       case 'error': {
         const { message } = isRecord(params['error']) ? params['error'] : params;
@@ -242,8 +242,8 @@ export class CodexTransport implements WebSessionTransport {
     if (text === '') return;
     const message = this.#context.state.streamingMessage;
     const goesOn = message?.role === 'assistant' && message.content.at(-1)?.type === kind;
-    this.#builder[kind](goesOn && this.#writer !== itemId ? `\n\n${text}` : text);
-    this.#writer = itemId;
+    this.#builder[kind](goesOn && this.#lastItemId !== itemId ? `\n\n${text}` : text);
+    this.#lastItemId = itemId;
   }
 
   async #onRequest(method: string, params: Members): Promise<unknown> {

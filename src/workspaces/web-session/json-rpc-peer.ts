@@ -7,7 +7,7 @@ import type { MessageChannel } from './web-transport.ts';
 
 const REQUEST_FAILED = -32603;
 const METHOD_NOT_FOUND = -32601;
-const NO_CODE = -32000;
+const UNKNOWN_ERROR = -32000;
 
 /** A failure as it passes between the two sides; the code is a number of the protocol. */
 export class JsonRpcError extends Error {
@@ -121,6 +121,6 @@ export class JsonRpcPeer {
     const { code, message, data } = isRecord(error) ? error : { message: typeof error === 'string' ? error : JSON.stringify(error) };
     const reason = typeof message === 'string' ? message : 'unknown error';
     const failure = `${this.#pending.label(id)} failed: ${reason}`;
-    this.#pending.reject(id, new JsonRpcError(typeof code === 'number' ? code : NO_CODE, failure, data));
+    this.#pending.reject(id, new JsonRpcError(typeof code === 'number' ? code : UNKNOWN_ERROR, failure, data));
   }
 }

@@ -53,7 +53,7 @@ export class LiveWebSession {
   readonly #errors = new ErrorOutput();
   readonly #spawned = Promise.withResolvers<void>();
   readonly #exit = Promise.withResolvers<void>();
-  readonly #over = Promise.withResolvers<ExecutionOutcome>();
+  readonly #outcome = Promise.withResolvers<ExecutionOutcome>();
   /** The process is gone. */
   #exited = false;
   #stopped = false;
@@ -63,7 +63,7 @@ export class LiveWebSession {
     const { input, child, createTransport, revision, clock, log, onAgentSessionId } = options;
     this.#options = options;
     this.#startedAt = clock.now();
-    this.completed = this.#over.promise;
+    this.completed = this.#outcome.promise;
     this.completed.catch(() => undefined); // after a failed start it is rejected without a caller that waits for it
 
     let lastAgentSessionId = input.agentSessionId ?? null;
@@ -106,9 +106,9 @@ export class LiveWebSession {
     this.#channel.attach();
     await this.#spawned.promise;
     log.info('web_session.started', { pid: child.pid, command: redactLaunchCommand(input.command) });
-    await Promise.race([this.#transport.start(), this.#over.promise]).catch(async (error: unknown) => {
+    await Promise.race([this.#transport.start(), this.#outcome.promise]).catch(async (error: unknown) => {
       // A system's error is that of a broken pipe. It may come before the exit, which says more.
-      if (errorCode(error) !== undefined) await endsWithin(this.#over.promise, OUTPUT_GRACE_MS, this.#options.clock);
+      if (errorCode(error) !== undefined) await endsWithin(this.#outcome.promise, OUTPUT_GRACE_MS, this.#options.clock);
       throw this.#channel.closed ? this.#endedError('Web session process exited during startup') : error;
     });
     if (this.#exited || this.#stopped) throw this.#endedError('Web session process exited during startup');
@@ -224,7 +224,7 @@ export class LiveWebSession {
     const failed = !intentional && code !== 0;
     const words = failed && errorDetail && `: ${errorDetail.slice(-REASON_CHARS)}`; // the conversation is over and can't be asked for its error later
     const outcome = { reason: `child-exit:${code}:${signal ?? 'none'}${words || ''}`, failed };
-    this.#over.resolve(signal === null || intentional ? outcome : this.#endRemainingProcesses(outcome));
+    this.#outcome.resolve(signal === null || intentional ? outcome : this.#endRemainingProcesses(outcome));
     onExit({ code, signal, intentional, startupFailed: !this.#started });
   }
 

@@ -9,17 +9,17 @@ const MAX_PARTS = 500;
 
 /** What a value takes besides its text. */
 const VALUE_SIZE = 50;
-const sizes = new WeakMap<object, number>();
+const knownSizes = new WeakMap<object, number>();
 
 /** Looks at each object once. */
 export function sizeOf(value: unknown): number {
   if (typeof value === 'string') return value.length;
   if (typeof value !== 'object' || value === null) return VALUE_SIZE;
-  let size = sizes.get(value);
+  let size = knownSizes.get(value);
   if (size === undefined) {
     size = VALUE_SIZE;
     for (const name in value) size += sizeOf(value[name as keyof typeof value]);
-    sizes.set(value, size);
+    knownSizes.set(value, size);
   }
   return size;
 }
@@ -38,7 +38,7 @@ export function shortenToFit(message: WebSessionMessage): WebSessionMessage {
 }
 
 /** The message in about so many characters, with something of each part. */
-export function shortened(message: WebSessionMessage, size: number): WebSessionMessage {
+export function shortenTo(message: WebSessionMessage, size: number): WebSessionMessage {
   if (!('content' in message) || typeof message.content === 'string') return cut(message, { size });
   const { length } = message.content;
   return { ...message, content: message.content.map((part) => cut(part, { size: size / length })) };

@@ -43,11 +43,11 @@ function piPart(entry: unknown): WebMessagePart {
 }
 
 /** What Pi notes of a request to the model that was called off with its turn. */
-const CALLED_OFF = 'This operation was aborted';
+const ABORTED_TEXT = 'This operation was aborted';
 
 /** Why an answer failed, null for every other message. */
 export function piFailure(message: unknown): string | null {
   if (!isRecord(message) || message['role'] !== 'assistant' || message['stopReason'] !== 'error') return null;
   const reason = textOr(message['errorMessage'], '') || 'The model request failed';
-  return reason === CALLED_OFF ? null : reason;
+  return reason === ABORTED_TEXT ? null : reason;
 }

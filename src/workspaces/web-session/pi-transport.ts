@@ -31,7 +31,7 @@ export class PiRpcTransport implements WebSessionTransport {
     this.#context = context;
     this.#pending = new PendingRequests('web-rpc', clock);
     channel.onMessage((message) => {
-      if (message['type'] === 'response' && typeof message['id'] === 'string') this.#answered(message['id'], message);
+      if (message['type'] === 'response' && typeof message['id'] === 'string') this.#handleAnswer(message['id'], message);
       else this.#onEvent(message);
     });
   }
@@ -46,7 +46,7 @@ export class PiRpcTransport implements WebSessionTransport {
     if (text === '') throw new Error('prompt cannot be empty');
     if (text.length > MAX_PROMPT_CHARS) throw new Error(`prompt exceeds ${MAX_PROMPT_CHARS} characters`);
     state.error = null;
-    this.#enter('working');
+    this.#setPhase('working');
     state.bump();
     // Pi may have done what was asked without a turn, such as a command of an extension.
     const answered = () => {
@@ -91,7 +91,7 @@ export class PiRpcTransport implements WebSessionTransport {
     await answer;
   }
 
-  #answered(id: string, { success, error, data }: Members): void {
+  #handleAnswer(id: string, { success, error, data }: Members): void {
     if (success !== false) this.#pending.resolve(id, data);
     else this.#pending.reject(id, new PiRefusal(typeof error === 'string' ? error : `${this.#pending.label(id) ?? 'request'} failed`));
   }
@@ -152,19 +152,19 @@ export class PiRpcTransport implements WebSessionTransport {
       // The turn would wait for an answer.
       channel.send({ type: 'extension_ui_response', id: event['id'], cancelled: true }).catch(() => undefined);
     }
-    if (type === 'agent_start' || type === 'turn_start' || type === 'auto_retry_end') this.#enter('working');
-    if (type === 'auto_retry_start') this.#enter('retrying');
-    if (type === 'compaction_start') this.#enter('compacting');
+    if (type === 'agent_start' || type === 'turn_start' || type === 'auto_retry_end') this.#setPhase('working');
+    if (type === 'auto_retry_start') this.#setPhase('retrying');
+    if (type === 'compaction_start') this.#setPhase('compacting');
     if (type === 'message_update') state.streamingMessage = isRecord(message) ? convertPiMessage(message) : null;
     if (type === 'message_end') this.#addMessage(message);
     if (type === 'message_end' || type === 'tool_execution_end' || type === 'queue_update') this.#refreshIn(30);
     if (type === 'compaction_end') {
-      this.#enter('working');
+      this.#setPhase('working');
       this.#phaseUnknown = true; // it may have been between two turns
       this.#refreshIn(0);
     }
     if (type === 'agent_end' || type === 'agent_settled') {
-      this.#enter(type === 'agent_end' && event['willRetry'] === true ? 'retrying' : 'idle');
+      this.#setPhase(type === 'agent_end' && event['willRetry'] === true ? 'retrying' : 'idle');
       state.streamingMessage = null;
       this.#refreshIn(0);
     }
@@ -172,7 +172,7 @@ export class PiRpcTransport implements WebSessionTransport {
     state.bump();
   }
 
-  #enter(phase: WebSessionPhase): void {
+  #setPhase(phase: WebSessionPhase): void {
     this.#context.state.phase = phase;
     this.#phaseUnknown = false;
   }

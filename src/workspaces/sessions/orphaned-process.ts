@@ -4,8 +4,8 @@ import { NO_SESSION, runningAgentPids, pidsStartedForHome } from '@corvask/base/
 import type { SessionExecutionRecord } from './execution.ts';
 
 /** Throws when one cannot be ended. `home` is the data home whose execution it is. */
-export async function endLeftProcess(record: SessionExecutionRecord, home: string): Promise<void> {
-  const pids = await (process.platform === 'linux' ? processesOf(record, home) : runningAgentPids(record, home));
+export async function endOrphanedProcess(record: SessionExecutionRecord, home: string): Promise<void> {
+  const pids = await (process.platform === 'linux' ? findOrphanedPids(record, home) : runningAgentPids(record, home));
   await Promise.all(pids.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));
 }
 
@@ -14,5 +14,5 @@ export async function endLeftProcess(record: SessionExecutionRecord, home: strin
  * runtime was killed before it recorded the process id, and one that outlived the script that launched it. Trials have no Session
  * in their environment and are found by their process id.
  */
-const processesOf = ({ pid: noted, resumeId }: SessionExecutionRecord, home: string): Promise<number[]> =>
+const findOrphanedPids = ({ pid: noted, resumeId }: SessionExecutionRecord, home: string): Promise<number[]> =>
   pidsStartedForHome(home, (session, pid) => session === resumeId || (session === NO_SESSION && pid === noted));

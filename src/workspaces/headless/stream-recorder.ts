@@ -4,10 +4,10 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 
 const TAIL_BYTES = 16_384;
 export const LOG_BYTES = 16 * 1024 * 1024;
-const FULL = '\n… diagnostic log capped at 16MB; use structured output …\n';
+const LOG_FULL_NOTICE = '\n… diagnostic log capped at 16MB; use structured output …\n';
 
 /** One output stream of an agent: its end stays in memory, its beginning goes into a log that only the owner can read. */
-export class KeptOutput {
+export class StreamRecorder {
   readonly #log: WriteStream | undefined;
   #room = LOG_BYTES;
   #tail: Uint8Array[] = [];
@@ -32,7 +32,7 @@ export class KeptOutput {
     if (this.#room < 0 || !this.#log?.writable) return;
     if (this.#room > 0) this.#log.write(bytes.subarray(0, this.#room));
     this.#room -= bytes.length;
-    if (this.#room < 0) this.#log.write(FULL);
+    if (this.#room < 0) this.#log.write(LOG_FULL_NOTICE);
   }
 
   /** Whether the log ends before the output does. */

@@ -8,7 +8,7 @@ import { SessionPool } from '../terminal/session-pool.ts';
 import { WebSessionHost } from '../web-session/web-session-host.ts';
 import type { WebTransportFactory } from '../web-session/web-transport.ts';
 import { WEB_TRANSPORTS } from '../web-session/web-transports.ts';
-import { createInteractiveSessions, createTerminalLaunches } from './interactive.ts';
+import { createInteractiveSessions, createTerminalLaunches } from './interactive-sessions.ts';
 import { createRuntimeReplacement } from './session-runtime.ts';
 
 const origin = { kind: 'user', entry: 'web-open' } as const;
@@ -72,7 +72,7 @@ async function rested() {
     claims,
     operationGuard: guard,
     conversations: service.conversations,
-    lastSaid: service.lastSaid,
+    recentMessages: service.recentMessages,
   });
   return Object.assign(service, {
     record,

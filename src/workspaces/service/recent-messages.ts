@@ -4,7 +4,7 @@ import { turn } from '@corvask/base/turns.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import type { SessionRecord } from '../session-record.ts';
 import { SCROLLBACK_CAP_BYTES, type ScrollbackStore } from '../terminal/scrollback-store.ts';
-import { shortened } from '../web-session/message-size.ts';
+import { shortenTo } from '../web-session/message-size.ts';
 import type { WebSessionMessage } from '../web-session/web-message.ts';
 
 /** As much as a page shows at first, and a little more. */
@@ -24,7 +24,7 @@ async function newestLines(messages: readonly WebSessionMessage[]): Promise<stri
     const whole = JSON.stringify(message);
     // One that is too long would leave nothing of the chat.
     const line =
-      Buffer.byteLength(whole) <= SCROLLBACK_CAP_BYTES / 2 ? whole : JSON.stringify(shortened(message, SCROLLBACK_CAP_BYTES / 16));
+      Buffer.byteLength(whole) <= SCROLLBACK_CAP_BYTES / 2 ? whole : JSON.stringify(shortenTo(message, SCROLLBACK_CAP_BYTES / 16));
     room -= Buffer.byteLength(line) + 1;
     if (room < 0) break;
     lines.unshift(line);
@@ -33,10 +33,10 @@ async function newestLines(messages: readonly WebSessionMessage[]): Promise<stri
   return lines.length === messages.length ? lines : [JSON.stringify(EARLIER_LEFT_OUT), ...lines];
 }
 
-export type LastSaid = ReturnType<typeof createLastSaid>;
+export type RecentMessages = ReturnType<typeof createRecentMessages>;
 
 /** The last messages of each chat, to be read while no agent runs. Only the agents have the whole chats. A line is a message. */
-export function createLastSaid({ scrollbackStore, log }: { scrollbackStore: ScrollbackStore; log: Pick<StructuredLogger, 'warn'> }) {
+export function createRecentMessages({ scrollbackStore, log }: { scrollbackStore: ScrollbackStore; log: Pick<StructuredLogger, 'warn'> }) {
   async function read(whose: ChatRow): Promise<WebSessionMessage[] | undefined> {
     const bytes = await scrollbackStore.read(fileOf(whose));
     // Older releases cut off the beginning of the first line.

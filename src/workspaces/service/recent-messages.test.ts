@@ -2,12 +2,12 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { ScrollbackStore } from '../terminal/scrollback-store.ts';
-import { createLastSaid } from './last-said.ts';
+import { createRecentMessages } from './recent-messages.ts';
 
 test('the end of a chat can be read without its agent, with what a background run added', async () => {
   await using home = await tempHome();
   const { logger: log } = recordedLogger();
-  const said = createLastSaid({ scrollbackStore: new ScrollbackStore({ stateDirectory: home.root, log }), log });
+  const said = createRecentMessages({ scrollbackStore: new ScrollbackStore({ stateDirectory: home.root, log }), log });
   const chat = { wsId: 'desk', id: 'r1' };
   const answer = { role: 'user', content: 'And gold?' } as const;
   await said.add(chat, [answer]);

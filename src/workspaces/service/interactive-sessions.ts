@@ -28,7 +28,7 @@ import type { PoolConfigFactory, SessionPool, TerminalSpawnContext } from '../te
 import { terminalDriver } from '../terminal/terminal-driver.ts';
 import type { WebSessionHost } from '../web-session/web-session-host.ts';
 import type { WebSessionSnapshot } from '../web-session/web-transport.ts';
-import type { LastSaid } from './last-said.ts';
+import type { RecentMessages } from './recent-messages.ts';
 import type { AgentLaunch } from './launch.ts';
 import { HeadlessResumeError, type ResumeClaims } from './resume-claims.ts';
 import type { SessionConversations } from '../conversations/session-conversations.ts';
@@ -125,7 +125,7 @@ interface InteractiveNeeds extends LaunchNeeds {
     SessionConversations,
     'identifyConversation' | 'isUnusedTerminal' | 'settleFirstPrompt' | 'pendingFirstPrompt' | 'agentSessionIdOf'
   >;
-  lastSaid: Pick<LastSaid, 'save'>;
+  recentMessages: Pick<RecentMessages, 'save'>;
   webHost: Pick<WebSessionHost, 'get' | 'start' | 'stop' | 'prompt' | 'respond'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'ensure'>;
   replaceSessionRuntime: ReplaceSessionRuntime;
@@ -139,12 +139,12 @@ const LOOK_EVERY_MS = 500;
 /** A terminal that was started with a prompt has begun its conversation by then, and one that was typed into some seconds later. */
 const BEGINS_MS = 60_000;
 
-const handingOff = () => new HeadlessResumeError('busy', 'Session handoff is in progress');
+const handoffError = () => new HeadlessResumeError('busy', 'Session handoff is in progress');
 
 export function createInteractiveSessions(needs: InteractiveNeeds) {
   const { home, config, adapters, launch, sessionRegistry, rememberConversation, log } = needs;
   const { executions, pool, webHost, resumeRegistry, replaceSessionRuntime, claims, operationGuard } = needs;
-  const { conversations, lastSaid, programFit } = needs;
+  const { conversations, recentMessages, programFit } = needs;
   const { admission, takeovers } = executions;
 
   /** The caller has to hold the claim on the Session. */
@@ -154,7 +154,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     if (record === undefined) throw new Error('Session record is required before execution');
     const { id: recordId, resumeId, agent } = record;
     admission.assertAllowed(resumeId);
-    if (takeovers.isHandingOff(resumeId)) throw handingOff();
+    if (takeovers.isHandingOff(resumeId)) throw handoffError();
     await executions.stop(resumeId, 'switch to terminal');
     return executions.start(
       {
@@ -183,7 +183,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     if (!claims.claim(resumeId)) throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
     let release: (() => void) | undefined;
     try {
-      if (takeovers.isHandingOff(resumeId)) throw handingOff();
+      if (takeovers.isHandingOff(resumeId)) throw handoffError();
       await awaitConversationId(workspace, record);
       admission.assertAllowed(resumeId);
       const lease = await operationGuard.acquireForStart(workspace.id, 'web-session-start');
@@ -318,7 +318,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
         async start({ launched, report }) {
           let lastPhase = 'starting';
           const onActivity = (phase: string) => {
-            if (phase !== lastPhase) void lastSaid.save(record, webHost.get(recordId)?.messages ?? []);
+            if (phase !== lastPhase) void recentMessages.save(record, webHost.get(recordId)?.messages ?? []);
             lastPhase = phase;
             report(phase).catch((err: unknown) => log.error('session_execution.activity_failed', { recordId, err }));
           };
@@ -347,7 +347,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
   function noteOwnerActivity(recordId: string): void {
     const resumeId = webHost.get(recordId)?.resumeId;
     if (resumeId === undefined) return;
-    if (takeovers.isHandingOff(resumeId)) throw handingOff();
+    if (takeovers.isHandingOff(resumeId)) throw handoffError();
     takeovers.activity(resumeId);
   }
 
