@@ -41,15 +41,15 @@ const omitsTools = name === undefined || /supervisor.src.start\.ts$/.test(args[0
 const mark = join(modules, '.installed-lock');
 const packagesOf = (file) => JSON.parse(readFileSync(file, 'utf8')).packages;
 /** By npm's own record, whoever had it install. */
-const installed = () => {
+const isInstalled = (directory) => {
   try {
-    const [wanted, there] = [join(root, 'package-lock.json'), join(modules, '.package-lock.json')].map(packagesOf);
+    const [wanted, there] = [join(root, 'package-lock.json'), join(directory, '.package-lock.json')].map(packagesOf);
     const isRight = (place) => {
       if (!place.startsWith('node_modules/') || (omitsTools && wanted[place].dev)) return true;
       // Optional packages are those of all systems.
       return there[place] === undefined ? wanted[place].optional === true : there[place].version === wanted[place].version;
     };
-    return hasNode(modules) && Object.keys(wanted).every(isRight);
+    return hasNode(directory) && Object.keys(wanted).every(isRight);
   } catch {
     return false;
   }
@@ -92,21 +92,34 @@ function install() {
     copyFileSync(join(root, file), join(place, file));
   }
   const made = join(place, 'node_modules');
-  // npm leaves out optional packages that its Node is too old for; the second time it runs on the one that came with the first.
-  for (const task of [['ci'], ['install', '--no-save']]) {
-    if (omitsTools && !existsSync(join(modules, 'vitest'))) task.push('--omit=dev'); // who has them already goes on with them
-    const quickly = ['--fetch-retries=1', '--fetch-retry-mintimeout=2000', '--fetch-timeout=60000'];
-    const { status, error } = spawnSync('npm', [...task, ...quickly, '--no-audit', '--no-fund', '--loglevel=error'], {
+  const omitted = omitsTools && !existsSync(join(modules, 'vitest')) ? ['--omit=dev'] : []; // who has them already goes on with them
+  const quickly = ['--fetch-retries=1', '--fetch-retry-mintimeout=2000', '--fetch-timeout=60000'];
+  let status;
+  const npm = (...task) => {
+    const ended = spawnSync('npm', [...task, ...omitted, ...quickly, '--no-audit', '--no-fund', '--loglevel=error'], {
       cwd: place,
       // Debian's npm has its parts where only the machine's own Node looks; the newer one warns of old code in them.
       env: Object.assign(withTools(made), { NODE_PATH: Module.globalPaths.join(delimiter), NODE_NO_WARNINGS: '1' }),
       stdio: ['ignore', 'ignore', 2],
       shell: windows,
     });
-    if (error) fail(`npm could not be started: ${error.message}. Install it and try again.`);
+    if (ended.error) fail(`npm could not be started: ${ended.error.message}. Install it and try again.`);
+    status = ended.status;
     linkNode(made);
     // npm goes on without an optional package that it could not fetch.
-    if (status === 0 && hasNode(made)) continue;
+    return status === 0 && hasNode(made);
+  };
+  const add = () => npm('install', '--no-save');
+  // Second names for the packages that are there, so that npm adds only what is missing. That of Node 12 would keep old versions.
+  const record = '.package-lock.json';
+  const canAdd = !windows && major >= 16 && existsSync(join(modules, record));
+  const hasBegun = canAdd && spawnSync('cp', ['-al', `${modules}/.`, made]).status === 0;
+  if (hasBegun) {
+    unlinkSync(join(made, record)); // npm writes into it, and believes it only when it is newer than the packages
+    copyFileSync(join(modules, record), join(made, record));
+  }
+  // npm leaves out optional packages that its Node is too old for; the second time it runs on the one that came with the first.
+  if (!(hasBegun && add() && isInstalled(made)) && !(npm('ci') && add())) {
     remove(place);
     const before = existsSync(modules) ? ' Those of the version before are still there: go back to it, or' : ' Please';
     const why = status === 0 ? ': their Node is missing.' : '; see the messages above.';
@@ -114,6 +127,11 @@ function install() {
   }
   const headers = join(made, `node-linux-${process.arch}`, 'include'); // 67 MB for those who write extensions of Node
   if (existsSync(headers)) renameSync(headers, join(place, 'include'));
+  const links = windows ? Object.entries(packagesOf(join(root, 'package-lock.json'))).filter(([, { link }]) => link) : [];
+  for (const [path, { resolved }] of links) {
+    unlinkSync(join(place, path)); // there, it names the whole path of what it leads to
+    symlinkSync(join(root, resolved), join(place, path), 'junction');
+  }
   if (existsSync(modules)) renameSync(modules, join(place, 'before'));
   renameSync(made, modules);
   remove(place);
@@ -138,7 +156,7 @@ if (!comesAlong && major < needed)
     `This is Node ${process.version}, which is too old for Brivora. Install Node ${needed} or newer from https://nodejs.org, and try again.`,
   );
 linkNode(modules);
-if (!installed()) install();
+if (!isInstalled(modules)) install();
 if (!existsSync(mark)) writeFileSync(mark, ''); // for launchers, here and on other machines
 
 const ownNode = join(modules, '.bin', 'node');

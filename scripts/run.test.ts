@@ -1,6 +1,6 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, readlink, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -27,11 +27,15 @@ test('the system starts without the tools of its developers, and anything else h
   await writeFile(home.path('package-lock.json'), JSON.stringify({ packages: { ...installed, ...tool } }));
   await mkdir(home.path('bin'));
   await writeFile(home.path('bin/npm'), '#!/bin/sh\nexit 7', { mode: 0o755 });
+  await writeFile(home.path('node_modules/there-before'), '');
   const env = { ...process.env, PATH: `${home.path('bin')}:${process.env['PATH']}` };
   const run = (...command: string[]) => promisify(execFile)(process.execPath, [home.path('scripts/run.mjs'), ...command], { env });
   expect((await run('node', home.path(start))).stdout).toBe('started\n');
   expect(await run()).toEqual({ stdout: '', stderr: '' });
   await expect(run('node', '--version')).rejects.toMatchObject({ code: 7, stderr: expect.stringContaining('could not be installed') });
+  await writeFile(home.path('bin/npm'), '#!/bin/sh\n[ "$1" = install ] && cp package-lock.json node_modules/.package-lock.json');
+  await run('node', '--version');
+  expect(await readdir(home.path('node_modules')), 'what was there is not installed again').toContain('there-before');
 });
 
 test('what npm started ends with it', async () => {
@@ -58,6 +62,22 @@ test('on Windows, a checkout may lie below a name with a blank', async () => {
   const command = [join(directory, 'scripts/run.mjs'), 'node', join(directory, 'start.mjs'), 'a & b'];
   const env = { ...process.env, AS_PLATFORM: 'win32' };
   expect((await promisify(execFile)(process.execPath, [...asWindows, ...command], { env })).stdout).toBe('a & b\n');
+});
+
+test('on Windows, where links have whole paths, those that npm has made lead to the packages of the checkout', async () => {
+  await using home = await checkout();
+  const lock = { packages: { 'node_modules/own': { resolved: 'packages/own', link: true } } };
+  await writeFile(home.path('package-lock.json'), JSON.stringify(lock));
+  await mkdir(home.path('bin'));
+  const shell = '#!/bin/sh\nfor line; do :; done\nline="${line#?}"\nexec sh -c "${line%?}"'; // the command comes last, in quotes
+  await writeFile(home.path('bin/cmd.exe'), shell, { mode: 0o755 });
+  const npm =
+    '#!/bin/sh\nmkdir -p node_modules && ln -sfn "$PWD/packages/own" node_modules/own && cp package-lock.json node_modules/.package-lock.json';
+  await writeFile(home.path('bin/npm'), npm, { mode: 0o755 });
+  const env = { PATH: `${home.path('bin')}:${process.env['PATH']}`, AS_PLATFORM: 'win32' };
+  const asWindows = ['--import', join(import.meta.dirname, '../test/other-system.mjs')];
+  await promisify(execFile)(process.execPath, [...asWindows, home.path('scripts/run.mjs')], { env });
+  expect(await readlink(home.path('node_modules/own'))).toBe(home.path('packages/own'));
 });
 
 test.skipIf(process.platform !== 'linux')('the Node that came with the packages runs, also where npm took its link away', async () => {
