@@ -10,6 +10,8 @@ interface Commit {
 const readingMs = 5 * 60_000;
 /** An agent that commits without pause makes so many within minutes. */
 const MAX_COMMITS = 10_000;
+/** One that goes round in a circle has more of them replaced or taken back while the owner reads one. */
+const MAX_CORRECTIONS = 50;
 
 /**
  * What agents have replaced or taken back before the owner decided on it. An agent may do so faster than he reads: his "no" to one of these
@@ -43,6 +45,12 @@ export class SupersededCommits {
   /** Whether the agent commits again so soon that the owner would never get to an order of his own if he had to decide first. */
   isHasty(by: string | undefined): boolean {
     return by !== undefined && this.#clock.elapsed() - (this.#endedAt.get(by) ?? -Infinity) < readingMs;
+  }
+
+  /** Whether what the agent takes back is worth no record any more, which would fill the disk. */
+  isCircling(by: string | undefined): boolean {
+    const now = this.#clock.elapsed();
+    return [...this.#commits.values()].filter((one) => one.by === by && now - one.at < readingMs).length >= MAX_CORRECTIONS;
   }
 
   isReplacedBy(hash: string | undefined, pending: Commit): boolean {

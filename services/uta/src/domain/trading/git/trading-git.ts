@@ -401,8 +401,8 @@ export class TradingGit extends LedgerReader {
     const { hash, by } = pending;
     const operations = this.#stagingArea.map((operation) => projectOperation(operation));
     const message = `${withdrawnBy ? withdrawnMark : '[rejected] '}${pending.message}${reason ? ` — ${reason}` : ''}`;
-    if (withdrawnBy && this.#supersededCommits.isHasty(by)) {
-      // It leaves no more behind than one that is replaced: an agent that goes round in a circle would fill the disk.
+    if (withdrawnBy && this.#supersededCommits.isCircling(by)) {
+      // It leaves no more behind than one that is replaced.
       this.#endPending(pending, 'withdrawn');
       this.#config.journal?.notePending(undefined);
       return { hash, message, operationCount: operations.length };
