@@ -128,7 +128,10 @@ export class FillReader {
         const source = operation.action === 'observeExternalOrder' && !operation.clientOrderId ? 'external' : 'order';
         facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source, placedIndex };
         // An order that was placed here isn't external because it is found at the broker later.
-        if (orderId !== undefined && source === 'external') facts.source = this.#facts.get(orderId)?.source ?? source;
+        const known = orderId === undefined ? undefined : this.#facts.get(orderId)?.source;
+        if (source === 'external') facts.source = known ?? source;
+        // Venues for test money begin anew now and then, with the same ids.
+        if (orderId !== undefined && operation.action !== 'observeExternalOrder' && known === 'order') this.#filledSoFar.delete(orderId);
         break;
       }
       case 'modifyOrder':

@@ -71,6 +71,14 @@ function historyOf(commits: GitCommit<WireOrder>[]): LedgerHistory {
   return history;
 }
 
+test('an order that gets the id of an earlier one takes nothing of it out of the histories', () => {
+  const { trades, orderHistory } = historyOf(
+    commitsOf([[[buy(4), filled('7', '4', '100')]], [[sell(4), filled('7', '4', '110')]], [[buy(2), submitted('7')]]]),
+  );
+  expect(trades.rows().map(({ side, price }) => `${side} ${price}`)).toEqual(['SELL 110', 'BUY 100']);
+  expect(orderHistory.rows().map(({ side, status }) => `${side} ${status}`)).toEqual(['BUY submitted', 'SELL filled', 'BUY filled']);
+});
+
 test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]>([
   ['no fill', [[[buy(), submitted('1')]]], { avgCost: '-', qty: '-', trades: [] }],
   [

@@ -14,6 +14,7 @@ type Change = Extract<Operation<WireOrder>, { action: 'modifyOrder' | 'cancelOrd
 export class OrderHistory {
   readonly #orders: Pick<OrderIndex, 'orderNamedIn' | 'isExpired'>;
   readonly #byId = new Map<string, OrderHistoryEntry>();
+  /** Also those whose id the broker has given out again. */
   readonly #withoutId = new Set<OrderHistoryEntry>();
   /** By what they were sent under: an order whose answer was lost may be found later. */
   readonly #unansweredByClientId = new Map<string, OrderHistoryEntry>();
@@ -73,7 +74,11 @@ export class OrderHistory {
         if (row.orderId === undefined) {
           this.#withoutId.add(row);
           if (clientOrderId) this.#unansweredByClientId.set(clientOrderId, row);
-        } else this.#byId.set(row.orderId, row);
+        } else {
+          const former = this.#byId.get(row.orderId);
+          if (operation.action !== 'observeExternalOrder' && former?.source === 'nerith') this.#withoutId.add(former);
+          this.#byId.set(row.orderId, row);
+        }
       }
     }
     if (operations.some(({ action }) => action === 'syncOrders')) {
