@@ -1,12 +1,13 @@
 // The base of the bots whose platform sends events over a connection that stays open, and takes messages by separate HTTP calls.
 import { randomBytes } from 'node:crypto';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
 import { endsWithin, resultWithin } from '@corvask/base/time-limit.ts';
 import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import type { ConnectorAdapterConfig } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-definition.ts';
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
-import { NoChat } from '../core/adapter-error.ts';
+import { FILE_NOT_SENT, NoChat } from '../core/adapter-error.ts';
 import { AdapterHealthTracker } from '../core/adapter-health.ts';
 import { decodeConnectorAttachment, decodeInboxAttachments, type DecodedAttachment } from '../core/attachment-content.ts';
 import type {
@@ -144,7 +145,8 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
           await writeText(uploadFailure(escapeMarkdown(file.filename)), uploadFailure(file.filename));
         }
       }
-      if (failures.length > 0) throw failures[0];
+      const [cause] = failures;
+      if (cause !== undefined) throw Object.assign(new Error(errorMessage(cause), { cause }), { code: FILE_NOT_SENT });
     });
   };
 

@@ -9,6 +9,9 @@ import { redact } from '@corvask/base/redact.ts';
 /** There is no chat to write into: the bot is not connected, or no owner is linked. No fault of the platform's. */
 export class NoChat extends Error {}
 
+/** The code of a report that has arrived without one of its files, and says so itself. */
+export const FILE_NOT_SENT = 'FILE_NOT_SENT';
+
 /** The secrets that an adapter was given. */
 export const secretsOf = ({ fields }: ConnectorDefinition, { settings }: ConnectorAdapterConfig): string[] =>
   fields

@@ -1,6 +1,7 @@
 // The chat adapters that run: how each is started, tried again, replaced and stopped, and the one way to call them.
 import { isDeepStrictEqual } from 'node:util';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { errorCode } from '@corvask/base/error-code.ts';
 import { endsWithin, resultWithin } from '@corvask/base/time-limit.ts';
 import type { ConnectorAdapterConfig, ConnectorConfig } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorSettingValue } from '@corvask/connector-protocol/connector-definition.ts';
@@ -200,7 +201,7 @@ export class AdapterHost {
 
   /** Without the error itself as its cause, since a log of the cause would print the adapter's secrets. */
   #fault(id: string, error: unknown): Error {
-    return new Error(formatAdapterError(error, this.#secretsOf(id)));
+    return Object.assign(new Error(formatAdapterError(error, this.#secretsOf(id))), { code: errorCode(error) });
   }
 
   #install(id: string): Installed {

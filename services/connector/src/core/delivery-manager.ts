@@ -5,6 +5,7 @@ import { AdapterHost, type AdapterHostOptions } from './adapter-host.ts';
 import { createDeliveryJournal } from './delivery-journal.ts';
 import { createInboxDelivery } from './inbox-delivery.ts';
 import { createOwnerChatDelivery, type ReplyContent } from './owner-chat-delivery.ts';
+import { MissedMessages } from './missed-messages.ts';
 import { textSetting } from './owner-link.ts';
 import { createOwnerRequests } from './owner-requests.ts';
 import { createRequestAnswers } from './request-answers.ts';
@@ -32,8 +33,9 @@ export function createDeliveryManager(options: DeliveryManagerOptions) {
       enqueueUtaRequest: (request) => requests.enqueueUtaRequest(connectorId, request),
     }),
   });
-  const inbox = createInboxDelivery({ host, journal });
-  const ownerChat = createOwnerChatDelivery({ host, journal, clock, readWorkspaceFile, renderMarket });
+  const missed = new MissedMessages(host, clock);
+  const inbox = createInboxDelivery({ host, journal, missed });
+  const ownerChat = createOwnerChatDelivery({ host, journal, missed, clock, readWorkspaceFile, renderMarket });
   return {
     host,
     queue,
@@ -42,6 +44,7 @@ export function createDeliveryManager(options: DeliveryManagerOptions) {
     ownerChat,
     answers: createRequestAnswers({ host, journal }),
     async stop(): Promise<void> {
+      missed.stop();
       ownerChat.stop();
       await host.stop();
     },

@@ -1,17 +1,26 @@
 // New Inbox entries on their way to the chats, to all of them at once. An entry whose bot is offline stays in the Inbox alone.
 import { randomUUID } from 'node:crypto';
+import { errorCode } from '@corvask/base/error-code.ts';
 import { isInboxPushEnabled } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorDeliveryReceipt } from '@corvask/connector-protocol/delivery-receipt.ts';
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
+import { FILE_NOT_SENT } from './adapter-error.ts';
 import type { AdapterHost } from './adapter-host.ts';
 import type { DeliveryJournal } from './delivery-journal.ts';
 import { journalNotificationPayload } from './io-journal.ts';
+import type { MissedMessages } from './missed-messages.ts';
 import type { Haste } from './sending-queue.ts';
 
 /** Of all that are on their way. One may hold five files of 1 MiB, in base64. */
 const maxCharacters = 8 * 7_000_000;
 
-export function createInboxDelivery({ host, journal }: { host: AdapterHost; journal: DeliveryJournal }) {
+interface InboxDeliveryOptions {
+  host: AdapterHost;
+  journal: DeliveryJournal;
+  missed: MissedMessages;
+}
+
+export function createInboxDelivery({ host, journal, missed }: InboxDeliveryOptions) {
   let characters = 0;
 
   const deliverTo = (connectorId: string, notification: InboxNotification, correlationId: string, haste: Haste): Promise<void> =>
@@ -31,7 +40,11 @@ export function createInboxDelivery({ host, journal }: { host: AdapterHost; jour
     await journal.record({ correlationId, direction: 'inbound', stage: 'notification.received', payload });
     await Promise.allSettled(
       [...to].map((connectorId) => {
-        if (isWantedBy(connectorId)) return deliverTo(connectorId, notification, correlationId, 'report');
+        if (isWantedBy(connectorId)) {
+          return deliverTo(connectorId, notification, correlationId, 'report').catch((error: unknown) => {
+            if (errorCode(error) !== FILE_NOT_SENT) missed.add(connectorId);
+          });
+        }
         const skipped = { notificationId: notification.id, reason: 'inbox-push-disabled' };
         return journal.record({ correlationId, connectorId, direction: 'outbound', stage: 'delivery.skipped', payload: skipped });
       }),

@@ -9,6 +9,7 @@ import type { OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts
 import type { AdapterHost } from './adapter-host.ts';
 import { replyMedia } from './attachment-content.ts';
 import type { DeliveryJournal } from './delivery-journal.ts';
+import type { MissedMessages } from './missed-messages.ts';
 import { replyParts, type ReferencedContent, type ReplyPart } from './reply-parts.ts';
 
 /** Where the content of answers comes from. What is absent stays a reference in the text. */
@@ -20,6 +21,7 @@ export interface ReplyContent {
 export interface OwnerChatOptions extends ReplyContent {
   host: AdapterHost;
   journal: DeliveryJournal;
+  missed: MissedMessages;
   clock?: Clock | undefined;
 }
 
@@ -37,7 +39,7 @@ interface Conversation {
   unsent: OwnerChatMessage[];
 }
 
-export function createOwnerChatDelivery({ host, journal, clock = systemClock, readWorkspaceFile, renderMarket }: OwnerChatOptions) {
+export function createOwnerChatDelivery({ host, journal, missed, clock = systemClock, readWorkspaceFile, renderMarket }: OwnerChatOptions) {
   /** By event, oldest first. */
   const deliveries = new Map<string, Promise<void>>();
   const conversations = new Map<string, Conversation>();
@@ -199,6 +201,7 @@ export function createOwnerChatDelivery({ host, journal, clock = systemClock, re
     enqueue(event: OwnerChatMessage): ConnectorDeliveryReceipt {
       send(event).catch((error: unknown) => {
         console.error(`[connector] ${event.adapterId} owner-chat delivery failed: ${errorMessage(error)}`);
+        if (isTerminal(event)) missed.add(event.adapterId);
       });
       return { accepted: true, deliveryId: event.id };
     },

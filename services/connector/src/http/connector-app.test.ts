@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { projectHeaders } from '@corvask/base/project-header.ts';
+import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { expect, test } from 'vitest';
 import { attachmentOf } from '../../test/adapter-suite.ts';
 import { botToken, openChatService } from '../../test/chat-service.ts';
@@ -31,6 +32,22 @@ test('a report reaches every bot that wants reports, whatever the others do', as
   });
   expect(service.chat('slack').received).toEqual([expect.stringContaining('Your Brivora Connector Service is working.')]);
   expect(await service.call('POST', '/v1/connectors/discord/test')).toEqual({ status: 400, body: { error: 'no luck with [REDACTED]' } });
+});
+
+test('a chat that takes messages again hears how many have not arrived there', async () => {
+  const clock = manualClock();
+  await using service = await running({ clock });
+  service.chat().refusal = new Error('away');
+  const answer = { id: 'a1', adapterId: 'telegram', conversationId: 'c', phase: 'final', source: 'conversation', text: 'Sold' };
+  await service.call('POST', '/v1/notifications/inbox', notification);
+  await service.call('POST', '/v1/notifications/owner-chat', answer);
+  await expect.poll(() => service.stages().filter((stage) => stage === 'delivery.failed away')).toHaveLength(2);
+  await clock.advance(60_000);
+  service.chat().refusal = undefined;
+  await clock.advance(60_000);
+  await expect.poll(() => service.chat().received).toEqual([expect.stringMatching(/^2 messages of Brivora did not arrive here/)]);
+  await clock.advance(3_600_000);
+  expect(service.chat().received).toHaveLength(1);
 });
 
 test('an answer that can wait at the runtime is taken only while there is a way to the chat', async () => {
