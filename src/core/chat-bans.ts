@@ -1,4 +1,4 @@
-// Whose chat the owner has last said is his, on each platform: whoever has that chat approves orders.
+// The chat that the owner has last named as his, on each platform. Orders can be approved in it.
 import { isDeepStrictEqual } from 'node:util';
 import { builtinConnector } from '@corvask/connector-protocol/connector-catalogue.ts';
 import type { ConnectorAdapterConfig, ConnectorConfig } from '@corvask/connector-protocol/connector-config.ts';

@@ -64,7 +64,7 @@ export function attachWorkspacesWS({ project, home, settings, sessions, workspac
       log.warn('upgrade.auth_rejected', { remoteAddress: caller.remoteAddress });
       return '401 Unauthorized';
     }
-    // Whoever types into a terminal speaks as the owner, to his shell as to an agent.
+    // What is typed into a terminal counts as the owner's word, for his shell and for an agent.
     const refusal = await refusalOfChange(request, home);
     if (refusal === undefined) return undefined;
     log.warn('upgrade.agent_rejected', { refusal });

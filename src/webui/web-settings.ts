@@ -7,7 +7,7 @@ export interface WebSettings {
   publicBind: boolean;
   /** The owner has switched the login off. */
   authDisabled: boolean;
-  /** Peers whose forwarded headers are believed. While there is one, everybody has to log in. */
+  /** Peers whose forwarded headers are believed. While there is one, every visitor has to log in. */
   trustedProxies: string[];
   /** Foreign origins that may change things. */
   trustedOrigins: string[];

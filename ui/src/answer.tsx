@@ -10,7 +10,7 @@ import { Warning } from './warning.tsx';
 /** Shows what a query has brought; old content stays when the server no longer answers. */
 export function Answer<T>({ of, children }: { of: UseQueryResult<T>; children: (data: T) => ComponentChildren }): JSX.Element {
   if (of.data !== undefined) return <>{children(of.data)}</>;
-  if (!of.error) return <Outline />;
+  if (!of.error) return <LoadingOutline />;
   if (of.error instanceof StartingError) return <Problem error={of.error} />;
   return (
     <div class="failed">
@@ -23,20 +23,20 @@ export function Answer<T>({ of, children }: { of: UseQueryResult<T>; children: (
 }
 
 /** Shows itself when loading takes longer than the owner notices. */
-export const Outline = (): JSX.Element => <div class="outline" role="status" aria-label="Loading" />;
+export const LoadingOutline = (): JSX.Element => <div class="outline" role="status" aria-label="Loading" />;
 
 /** Stands beside what failed, with the server's own sentence. */
 export function Problem({ error }: { error: Error | null | undefined }): JSX.Element | null {
   if (!error) return null;
   const message = <p role="alert">{error.message}</p>;
-  return error instanceof StartingError ? <Patience title={error.title}>{message}</Patience> : message;
+  return error instanceof StartingError ? <WhenLate title={error.title}>{message}</WhenLate> : message;
 }
 
 /** On a busy computer. */
 const USUAL_START_MS = 60_000;
 
 /** What is starting is no trouble, and needs no more than a word until it takes too long. */
-const Patience = ({ title, children }: { title: string; children: ComponentChildren }): JSX.Element =>
+const WhenLate = ({ title, children }: { title: string; children: ComponentChildren }): JSX.Element =>
   useLate(USUAL_START_MS) ? (
     <>{children}</>
   ) : (
@@ -74,7 +74,7 @@ export function Staleness(): JSX.Element | null {
   );
   return (
     <div class="stale" role="status">
-      {error instanceof StartingError ? <Patience title={error.title}>{warning}</Patience> : warning}
+      {error instanceof StartingError ? <WhenLate title={error.title}>{warning}</WhenLate> : warning}
     </div>
   );
 }

@@ -54,7 +54,7 @@ export const tradingHasStopped = () =>
 let clockAhead = 0;
 
 /** For a request that got no answer. */
-export const unanswered = (method = 'GET'): never => {
+export const throwUnanswered = (method = 'GET'): never => {
   throw new Error(
     method === 'GET' ? 'Brivora does not answer.' : 'No answer came, so it may have been done or not. Look before you try it again.',
   );
@@ -64,7 +64,7 @@ export const unanswered = (method = 'GET'): never => {
 const READ_LIMIT_MS = 30_000;
 
 async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
-  const fail = () => unanswered(method);
+  const fail = () => throwUnanswered(method);
   const response = await fetch(`/api${path}`, {
     method,
     headers: {
@@ -86,7 +86,7 @@ async function request<T>(method: string, path: string, body?: unknown): Promise
   const answer = (await response.json().catch(fail)) as T;
   // Behind a relay: another system has taken the place of the one that was asked.
   if (response.status === 409 && (answer as { error?: string }).error === 'Relay target changed during request.') location.reload();
-  if (response.status === 401) void queries.invalidateQueries({ queryKey: ['login'] }, { cancelRefetch: false });
+  if (response.status === 401) void queryClient.invalidateQueries({ queryKey: ['login'] }, { cancelRefetch: false });
   const { error, reason } = (answer ?? {}) as { error?: string; reason?: string };
   if (method === 'GET' && error === TRADING_UNREACHABLE) throw reason === 'stopped' ? tradingHasStopped() : tradingIsStarting();
   if (!response.ok) throw new ApiError(response.status, answer as Record<string, unknown>);
@@ -112,7 +112,7 @@ export const every =
   ({ state: { error, fetchFailureCount } }: { state: { error: Error | null; fetchFailureCount: number } }): number =>
     error instanceof StartingError ? 1000 : fetchFailureCount > 0 ? Math.min(15_000, ms * 2) : ms;
 
-export const queries = new QueryClient({
+export const queryClient = new QueryClient({
   defaultOptions: {
     queries: {
       retry: false,

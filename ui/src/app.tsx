@@ -11,7 +11,7 @@ import { Finder, FinderButton } from './finder/finder.tsx';
 import { Icon } from './icon.tsx';
 import { useLate } from './late.ts';
 import { Login } from './login.tsx';
-import { fitWindow, useInterfacePreferences } from './look.ts';
+import { fitWindow, useInterfacePreferences } from './appearance.ts';
 import { FileNotices, Notices } from './notices.tsx';
 import { fixedPages, groupNames, pages, type Page } from './pages.ts';
 import { useRelay } from './relay.ts';

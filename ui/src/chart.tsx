@@ -3,7 +3,7 @@ import { CandlestickSeries, createChart, HistogramSeries, TickMarkType, type Can
 import type { JSX } from 'preact';
 import { useEffect, useReducer, useRef } from 'preact/hooks';
 import { clock, pageLocale, dateAndTime } from './format.ts';
-import { onColourChange } from './look.ts';
+import { onColourChange } from './appearance.ts';
 
 export interface Candle extends CandlestickData<UTCTimestamp> {
   volume: number | null;

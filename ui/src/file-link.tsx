@@ -10,7 +10,7 @@ interface FileProps {
 }
 
 /** Leads to the file as it is. The desktop window has no other page to show it in, and saves it. */
-export const FileItself = ({ path, href, children = path }: FileProps & { children?: ComponentChildren }): JSX.Element => (
+export const OriginalFileLink = ({ path, href, children = path }: FileProps & { children?: ComponentChildren }): JSX.Element => (
   <a href={href} target="_blank" rel="noreferrer" {...(desktop().windowChrome && { download: path.split('/').at(-1) })}>
     {children}
   </a>
@@ -22,7 +22,7 @@ export const ShowBeside = createContext<(path: string) => boolean>(() => false);
 /** Opens a file of a workspace beside the text, or on the page of the workspace's files. */
 export function FileLink({ workspace, path, href }: FileProps & { workspace: string }): JSX.Element {
   const showBeside = useContext(ShowBeside);
-  if (!/\.md$/i.test(path)) return <FileItself path={path} href={href} />;
+  if (!/\.md$/i.test(path)) return <OriginalFileLink path={path} href={href} />;
   const dir = path.split('/').slice(0, -1).join('/');
   return (
     <a

@@ -42,13 +42,13 @@ export const Line = ({ title, href, about, children, ...mark }: LineProps) => (
   </li>
 );
 
-interface OpeningLineProps extends Omit<LineProps, 'href' | 'children'> {
+interface ExpandableLineProps extends Omit<LineProps, 'href' | 'children'> {
   /** Rendered only once the line is open, since it may be long. */
   children: () => ComponentChildren;
 }
 
 /** A line that opens and shows all of it. */
-export function OpeningLine({ title, about, children, ...mark }: OpeningLineProps) {
+export function ExpandableLine({ title, about, children, ...mark }: ExpandableLineProps) {
   const [isOpen, setOpen] = useState(false);
   return (
     <li>

@@ -1,4 +1,4 @@
-import { queries } from './api.ts';
+import { queryClient } from './api.ts';
 import { askToConfirm } from './dialog.tsx';
 import { quotedText } from './format.ts';
 import { readGroups, sessionTitle } from './sessions/session-queries.ts';
@@ -15,7 +15,7 @@ export async function confirmEndOfLocalWork(title: string, yes: string): Promise
   };
   const [groups, commits] = await Promise.all([readGroups().catch(noteUnknown), readPending().catch(noteUnknown)]);
   const running = groups.flatMap(({ sessions }) => sessions).filter(({ state }) => state === 'running');
-  const isSending = queries.isMutating() > 1; // beside the click itself
+  const isSending = queryClient.isMutating() > 1; // beside the click itself
   if (running.length === 0 && commits.length === 0 && !isSending && isKnown) return true;
   const text = (
     <>

@@ -3,7 +3,7 @@ import type { MachineOperation as Operation, MachinePlanInput, MachinePlanSummar
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect } from 'preact/hooks';
 import { Submit, useAction } from './action.tsx';
-import { Outline, Problem } from './answer.tsx';
+import { LoadingOutline, Problem } from './answer.tsx';
 import { every, SOON } from './api.ts';
 import { Dialog } from './dialog.tsx';
 import { ForeignWords } from './foreign-words.tsx';
@@ -36,7 +36,7 @@ export function MachinePlan({ machine, onClose }: { machine: MachineToUpdate | u
         plan.error ? (
           <Problem error={plan.error} />
         ) : (
-          <Outline />
+          <LoadingOutline />
         )
       ) : (
         <form

@@ -1,7 +1,7 @@
 import { QueryClientProvider } from '@tanstack/preact-query';
 import { render } from 'preact';
 import { LocationProvider } from 'preact-iso';
-import { queries } from './api.ts';
+import { queryClient } from './api.ts';
 import { App } from './app.tsx';
 import { prefetchPages } from './pages.ts';
 import { prefetchWorth } from './trading/worth-queries.ts';
@@ -21,7 +21,7 @@ import './settings/settings.css';
 prefetchWorth();
 prefetchPages();
 render(
-  <QueryClientProvider client={queries}>
+  <QueryClientProvider client={queryClient}>
     <LocationProvider>
       <App />
     </LocationProvider>

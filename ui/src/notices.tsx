@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import type { ActivityEvent } from '../../src/workspaces/activity-journal.ts';
 import type { OwnerNotice } from '@corvask/base/owner-notices.ts';
 import { Action } from './action.tsx';
-import { del, every, get, queries, SOON } from './api.ts';
+import { del, every, get, queryClient, SOON } from './api.ts';
 import { timeSince } from './format.ts';
 import { floorKey } from './office/floor-queries.ts';
 import { plainWords } from '@corvask/base/plain-words.ts';
@@ -34,10 +34,10 @@ export function Notices() {
       // What came before the page was opened is no news.
       const after = last.current ?? (await get<{ lastSeq: number }>('/agent-runtime?pageSize=1')).lastSeq;
       const { entries, lastSeq } = await get<{ entries: ActivityEvent[]; lastSeq: number }>(`/agent-runtime?afterSeq=${after}`);
-      if (entries.some(({ payload }) => payload['resumeId'] !== undefined)) void queries.invalidateQueries({ queryKey: floorKey });
-      // Whoever looks at an Issue sees at once that its agent has begun or ended.
+      if (entries.some(({ payload }) => payload['resumeId'] !== undefined)) void queryClient.invalidateQueries({ queryKey: floorKey });
+      // The page of an Issue shows at once that its agent has begun or ended.
       if (entries.some(({ type }) => type === 'runtime.started' || type === 'runtime.stopped')) {
-        void queries.invalidateQueries({ queryKey: ['issues'] });
+        void queryClient.invalidateQueries({ queryKey: ['issues'] });
       }
       last.current = Math.max(lastSeq < after ? lastSeq : after, entries.at(-1)?.seq ?? 0);
       return entries.flatMap((event) => noticeOf(event, names.current) ?? []);

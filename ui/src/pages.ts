@@ -2,7 +2,7 @@
 import type { ComponentType } from 'preact';
 import type { ActivityPageId } from '../../src/core/ui-layout.ts';
 import type { IconName } from './icon.tsx';
-import { loadedWhenShown } from './later.tsx';
+import { lazyComponent } from './lazy-component.tsx';
 import { Orders } from './pages/orders.tsx';
 import { Start } from './pages/start.tsx';
 
@@ -24,7 +24,7 @@ export const fixedPages: Page[] = [
 
 const loadLaterPages = () => import('./pages/later-pages.ts');
 const laterPage = (name: Exclude<keyof Awaited<ReturnType<typeof loadLaterPages>>, 'Guide'>) =>
-  loadedWhenShown(async () => (await loadLaterPages())[name]);
+  lazyComponent(async () => (await loadLaterPages())[name]);
 
 /** When the first page should stand, also on a slow line. */
 const FIRST_PAGE_MS = 4000;

@@ -4,7 +4,7 @@ import type { RelayStatus } from '@corvask/cli/web-relay.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import type { RendererBridge } from '../../apps/desktop/src/renderer-bridge.ts';
-import { ApiError, every, SOON, unanswered } from './api.ts';
+import { ApiError, every, SOON, throwUnanswered } from './api.ts';
 import { desktop } from './desktop-bridge.ts';
 
 type Computers = Pick<RendererBridge['desktopConnection'], 'fleet' | 'connect'> &
@@ -15,7 +15,7 @@ type Computers = Pick<RendererBridge['desktopConnection'], 'fleet' | 'connect'> 
 
 async function requestRelay<T>(path: string, body?: unknown): Promise<T> {
   const method = body === undefined ? 'GET' : 'POST';
-  const fail = () => unanswered(method);
+  const fail = () => throwUnanswered(method);
   const response = await fetch(`/relay/v1/${path}`, { method, ...(body !== undefined && { body: JSON.stringify(body) }) }).catch(fail);
   const answer = (await response.json().catch(fail)) as T;
   if (!response.ok) throw new ApiError(response.status, answer as Record<string, unknown>);
@@ -24,7 +24,7 @@ async function requestRelay<T>(path: string, body?: unknown): Promise<T> {
 
 const relayedComputers: Computers = {
   async status() {
-    const response = await fetch('/relay/v1/status').catch(() => unanswered());
+    const response = await fetch('/relay/v1/status').catch(() => throwUnanswered());
     if (!response.headers.get('content-type')?.includes('json')) return null;
     return response.ok ? ((await response.json()) as RelayStatus) : null;
   },

@@ -5,11 +5,11 @@ import { Lexer, type MarkedToken, type Token, type Tokens } from 'marked';
 import { Fragment, type ComponentChildren, type JSX } from 'preact';
 import { useMemo } from 'preact/hooks';
 import { FileLink } from './file-link.tsx';
-import { loadedWhenShown } from './later.tsx';
+import { lazyComponent } from './lazy-component.tsx';
 import { OutsideLink } from './outside-link.tsx';
 import { fileHref } from './page-key.ts';
 
-const MarketChart = loadedWhenShown(async () => (await import('./market-chart.tsx')).MarketChart);
+const MarketChart = lazyComponent(async () => (await import('./market-chart.tsx')).MarketChart);
 
 interface TextProps {
   body: string;

@@ -10,7 +10,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { SimulatorState } from '../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
 import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
-import { every, get, post, queries, SOON, tradingHasStopped, tradingIsStarting } from './api.ts';
+import { every, get, post, queryClient, SOON, tradingHasStopped, tradingIsStarting } from './api.ts';
 import type { ListPart } from './long-list.tsx';
 import { askToConfirm } from './dialog.tsx';
 import { quotedText } from './format.ts';
@@ -63,7 +63,7 @@ interface RunningAccounts {
 const accountsKey = ['trading', 'accounts'];
 const equityKey = ['trading', 'equity'];
 
-const isWrong = (account: Account): boolean => accountState(account).dot === 'wrong';
+const hasTrouble = (account: Account): boolean => accountState(account).dot === 'wrong';
 
 async function readAccounts(): Promise<RunningAccounts> {
   // Without an account there is no trading service to ask.
@@ -71,11 +71,11 @@ async function readAccounts(): Promise<RunningAccounts> {
   if (reason === 'lite_mode') return { utas: [], startFailures: {} };
   if (reason === 'unreachable') throw tradingIsStarting();
   if (reason === 'stopped') throw tradingHasStopped();
-  const before = queries.getQueryData<RunningAccounts>(accountsKey)?.utas.filter(isWrong) ?? [];
+  const before = queryClient.getQueryData<RunningAccounts>(accountsKey)?.utas.filter(hasTrouble) ?? [];
   const running = await get<RunningAccounts>('/trading/uta');
   // Its worth is missing in the sum, which is asked for less often.
-  if (before.some(({ id }) => running.utas.some((account) => account.id === id && !isWrong(account)))) {
-    void queries.invalidateQueries({ queryKey: equityKey });
+  if (before.some(({ id }) => running.utas.some((account) => account.id === id && !hasTrouble(account)))) {
+    void queryClient.invalidateQueries({ queryKey: equityKey });
   }
   return running;
 }
@@ -135,7 +135,7 @@ const maxDetailsMs = 500;
 
 /** The wallets of all accounts, with their pending and dropped commits. */
 const readWallets = async (): Promise<WaitingWallet[]> => {
-  const { utas: accounts } = await queries.fetchQuery({ ...accountsQuery, staleTime: SOON }); // mostly from the cache
+  const { utas: accounts } = await queryClient.fetchQuery({ ...accountsQuery, staleTime: SOON }); // mostly from the cache
   if (accounts.length === 0) return []; // trading may be off
   const { wallets } = await get<{ wallets: Record<string, JsonForm<WalletStatus>> }>('/trading/wallets');
   const answered = accounts.flatMap((account) => {
@@ -144,12 +144,12 @@ const readWallets = async (): Promise<WaitingWallet[]> => {
   });
   // Loads the dropped commits as well, so that their cards appear together with the others.
   const dropped = answered.flatMap(({ account, wallet }) => (wallet.dropped ? [commitQuery(account.id, wallet.dropped.hash)] : []));
-  await Promise.all(dropped.map((query) => queries.prefetchQuery(query)));
+  await Promise.all(dropped.map((query) => queryClient.prefetchQuery(query)));
   // The name of what is traded has its place on the card, and would move what the owner is about to press.
   const contracts = answered.flatMap(({ wallet }) =>
     wallet.staged.flatMap((operation) => ('contract' in operation ? [operation.contract] : [])),
   );
-  const details = contracts.map(({ nerithId }) => queries.prefetchQuery(detailsQuery(nerithId)));
+  const details = contracts.map(({ nerithId }) => queryClient.prefetchQuery(detailsQuery(nerithId)));
   await Promise.race([Promise.all(details), new Promise((resolve) => setTimeout(resolve, maxDetailsMs))]);
   return answered;
 };
@@ -179,9 +179,9 @@ export function useDroppedCommits(): { accountId: string; hash: string }[] {
 /** The paper accounts in which something has happened: it lives in the trading service's memory alone. */
 async function readPaperAccountsInUse(accountId?: string): Promise<Account[]> {
   const [{ utas: accounts }, { utas: stored }, presets] = await Promise.all([
-    queries.fetchQuery({ ...accountsQuery, staleTime: SOON }),
-    queries.fetchQuery({ ...storedQuery, staleTime: SOON }),
-    queries.fetchQuery(presetsQuery),
+    queryClient.fetchQuery({ ...accountsQuery, staleTime: SOON }),
+    queryClient.fetchQuery({ ...storedQuery, staleTime: SOON }),
+    queryClient.fetchQuery(presetsQuery),
   ]);
   const paper = accounts.filter(({ id, simulated }) => simulated && (accountId === undefined || id === accountId));
   const isUsed = await Promise.all(
@@ -258,7 +258,7 @@ export const countTrades = async (accountId: string, since: number): Promise<num
 async function readEquity(): Promise<JsonForm<AggregatedEquity>> {
   const equity = await get<JsonForm<AggregatedEquity>>('/trading/equity');
   // Why an account is missing in the sum shall appear in the same moment.
-  if (equity.accounts.some(({ health }) => health !== 'healthy')) await queries.refetchQueries({ queryKey: accountsKey });
+  if (equity.accounts.some(({ health }) => health !== 'healthy')) await queryClient.refetchQueries({ queryKey: accountsKey });
   return equity;
 }
 

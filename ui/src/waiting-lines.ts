@@ -2,7 +2,7 @@
 import type { InboxEntry } from '../../src/core/inbox-store.ts';
 import { moment, timeSince } from './format.ts';
 import type { IconName } from './icon.tsx';
-import { issueHref, troubleOf, type ShownIssue } from './issues/issue-queries.ts';
+import { issueHref, troubleOf, type IssueWithWorkspace } from './issues/issue-queries.ts';
 import { plain, plainWords } from '@corvask/base/plain-words.ts';
 import { reportHref, titleOf } from './report-title.ts';
 import type { Account } from './trading-queries.ts';
@@ -61,7 +61,7 @@ export interface Trouble extends WaitingLine {
   state: string;
   /** Beside the title of the first page, where the line itself may be far below. */
   short?: string;
-  help?: { reconnect: string } | { start: ShownIssue } | { ask: string } | { href: string; label: string };
+  help?: { reconnect: string } | { start: IssueWithWorkspace } | { ask: string } | { href: string; label: string };
 }
 
 export const accountSettings = (id: string): string => `/portfolio/${encodeURIComponent(id)}/settings`;
@@ -120,7 +120,7 @@ export const closedTrouble = (paths: readonly string[]): Trouble[] =>
         },
       ];
 
-export const failedTrouble = (issue: ShownIssue): Trouble => {
+export const failedTrouble = (issue: IssueWithWorkspace): Trouble => {
   const { wsId, id, title, automationHealth: health } = issue;
   const words = plainWords(health?.message ?? '');
   const needsAgent = words?.includes('Ask an agent in Chat') === true;
@@ -167,7 +167,7 @@ export const agentTrouble = (reason: string): Trouble => ({
   href: '/office',
 });
 
-export const assignedLine = ({ wsId, id, title, place }: ShownIssue): WaitingLine => ({
+export const assignedLine = ({ wsId, id, title, place }: IssueWithWorkspace): WaitingLine => ({
   icon: 'issues',
   title,
   about: `Yours to do · ${place}`,

@@ -1,4 +1,4 @@
-// A service that starts anew leaves its port for a moment. Whoever waits for that could take orders and keys in its place, and say what the
+// A service that starts anew leaves its port for a moment. Another program that waits for that could take orders and keys in its place, and say what the
 // owner has decided.
 import { once } from 'node:events';
 import type { ClientRequest, OutgoingHttpHeaders } from 'node:http';

@@ -6,7 +6,7 @@ import { exclusively, loadJsonFile, writeJson } from './json-file.ts';
 
 export interface OwnerNotice {
   at: number;
-  /** The first line is for everybody. What follows, such as the reason that a parser gives, is folded away below it. */
+  /** The page shows the first line. What follows, such as the reason that a parser gives, is folded away below it. */
   text: string;
 }
 export type OwnerNotices = ReturnType<typeof ownerNotices>;

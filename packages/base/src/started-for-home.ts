@@ -66,7 +66,7 @@ export async function runningAgentPids({ pid, requestedAt, startedAt = requested
 /** Where the runtime notes them, beside the workspaces. */
 export const agentRecordsPath = (launcherRoot: string): string => join(launcherRoot, 'state/session-executions.json');
 
-/** For a runtime that could not end its agents itself: they would work on with nobody to stop or to show them. */
+/** For a runtime that could not end its agents itself: they would work on, and no page would show or stop them. */
 export async function endAgentsOf(home: string, launcherRoot: string): Promise<void> {
   const agents =
     process.platform === 'linux'

@@ -40,7 +40,7 @@ export class HeldPort {
   }
 }
 
-/** Whoever gets the port is told the owner's orders, so it goes neither to an agent's program nor to a page or another user. */
+/** The program that gets the port also gets the owner's orders, so it goes neither to an agent's program nor to a page or another user. */
 const isFromService = async (request: IncomingMessage, project: string): Promise<boolean> =>
   request.url === RELEASE_PORT_PATH &&
   request.headers[PROJECT_HEADER] === project &&

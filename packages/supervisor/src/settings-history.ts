@@ -94,7 +94,7 @@ export class SettingsHistory {
     return history;
   }
 
-  /** Whoever has put another file there has done what the notice asks for. If that one can't be used either, its store tells so. */
+  /** A notice about a file is settled once another file is in its place. If that one can't be used either, its store says so. */
   #withdrawMended(closedAt: number): Promise<void> {
     return ownerNotices(this.#home).withdraw((text) =>
       pathsIn(text, this.#home).some((path) => timesOf(path).changed >= closedAt || isReadableAgain(text, path)),

@@ -12,7 +12,7 @@ import { peerOf } from '../auth-middleware.ts';
 import { readSessionCookie, SESSION_COOKIE } from '../session-cookie.ts';
 
 const loginSchema = z.object({ token: z.string().min(1) });
-/** Anybody may send a login, so its size is limited. */
+/** Logins come from strangers too, so their size is limited. */
 const loginLimit = bodyLimit({
   maxSize: 10_000,
   onError: () => {

@@ -120,7 +120,7 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
   async function launch(workspace: WorkspaceMeta, request: SessionLaunchRequest) {
     const { origin, surface = 'terminal', resumeId, initialPrompt, selection = {}, createdBy, sourceRunId } = request;
     const { id: wsId, dir } = workspace;
-    // Whoever presses twice gets one Session.
+    // Two presses of the same button start one Session.
     const isStarting = operationGuard.current(wsId) === 'interactive-session-start';
     const lease = isStarting ? null : await operationGuard.acquireForStart(wsId, 'interactive-session-start');
     if (lease === null) throw workspaceBusyRefusal(operationGuard.current(wsId));

@@ -43,7 +43,7 @@ export function openCodeProvider(cred: Partial<WorkspaceAiCred>, name: string): 
 
 /**
  * Always given, since opencode would otherwise take an address from the environment or fail. Its Anthropic client wants the
- * version in it, which everybody else adds.
+ * version in it, which all other clients add.
  */
 function endpoint({ baseUrl, wireShape = 'openai-chat' }: Partial<WorkspaceAiCred>): string {
   const address = baseUrl || OFFICIAL_ENDPOINTS[wireShape];

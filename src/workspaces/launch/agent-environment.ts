@@ -64,7 +64,7 @@ export function buildSpawnEnv(
   env['LANG'] ||= 'en_US.UTF-8';
   if (!env['LC_ALL']) env['LC_CTYPE'] ||= 'en_US.UTF-8';
   if (cwd !== undefined) env['PWD'] = cwd;
-  // Files of the workspace decide what runs, whoever has started it. So it may change nothing that is the owner's alone.
+  // Files of the workspace decide what runs, also when the owner starts it. So it may change nothing that is the owner's alone.
   env['BRIVORA_RESUME_ID'] = NO_SESSION;
   Object.assign(env, extra);
 

@@ -76,7 +76,7 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
     return directoryOf(wsId, requested, resumeId);
   }
 
-  /** Those that are neither put aside nor deleted: everybody at work, and the ones that changed last. */
+  /** Those that are neither put aside nor deleted: all that are at work, and those that changed last. */
   const presentSessions = (wsId: string, limit: number): Promise<SessionDirectory | undefined> =>
     directoryOf(wsId, () => {
       const newest = resumeRegistry.list(wsId, limit, isPresent);

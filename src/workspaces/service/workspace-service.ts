@@ -323,7 +323,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const sourceUpgrades = createSourceUpgrades({ ...upgrading, log: logOf('harness-source-upgrade') });
   const workspaceUpdates = createWorkspaceUpdates({ home, registry, sourceUpgrades });
   const workspaceAbsorbs = createWorkspaceAbsorb({ ...upgrading, catalog, lifecycle, log: logOf('workspace-absorb') });
-  // Moving a large workspace may take long. It is kept from everybody else meanwhile, and all others can be worked in.
+  // Moving a large workspace may take long. Nothing else can use that workspace meanwhile, while all others can be worked in.
   const moved = lifecycle.recover();
   for (const part of [templateUpgrades, harnessUpgrades, sourceUpgrades]) await part.recover();
   await endsWithin(workspaceAbsorbs.recover(moved), RECOVERY_MS, clock);

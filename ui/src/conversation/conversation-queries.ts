@@ -1,7 +1,7 @@
 import { queryOptions, useQueries, useQuery, type Query } from '@tanstack/preact-query';
 import type { WebSessionRequest } from '../../../src/workspaces/web-session/web-message.ts';
 import type { WebSessionSnapshot } from '../../../src/workspaces/web-session/web-transport.ts';
-import { ApiError, every, get, post, queries, SOON } from '../api.ts';
+import { ApiError, every, get, post, queryClient, SOON } from '../api.ts';
 import { floorKey } from '../office/floor-queries.ts';
 import { sessionPath, sessionQuery, type Session } from '../sessions/session-queries.ts';
 
@@ -20,11 +20,11 @@ export const storedMessagesQuery = (session: Session, isRunning: boolean) =>
     refetchInterval: false,
   });
 
-type Fetched = { snapshot: WebSessionSnapshot } | { unchanged: true };
+type ConversationAnswer = { snapshot: WebSessionSnapshot } | { unchanged: true };
 
 const requestsKey = ['agent-requests'];
 const keyOf = ({ id }: Pick<Session, 'id'>) => ['conversation', id] as const;
-const cachedConversation = (session: Pick<Session, 'id'>) => queries.getQueryData<ConversationState>(keyOf(session));
+const cachedConversation = (session: Pick<Session, 'id'>) => queryClient.getQueryData<ConversationState>(keyOf(session));
 
 /** A Session's conversation, read again every `ms`. Only what has changed is fetched. */
 export const conversationQuery = (session: Session, ms: number) =>
@@ -40,7 +40,7 @@ async function readConversation(session: Session): Promise<ConversationState> {
   // After a restart of the system the revisions begin anew.
   const isSame = before?.isRunning && before.snapshot?.startedAt === session.startedAt;
   try {
-    const fetched = await get<Fetched>(`${sessionPath(session)}/web${isSame ? `?since=${before.snapshot?.revision}` : ''}`);
+    const fetched = await get<ConversationAnswer>(`${sessionPath(session)}/web${isSame ? `?since=${before.snapshot?.revision}` : ''}`);
     return 'snapshot' in fetched ? withNewSnapshot(session, fetched.snapshot) : (cachedConversation(session) ?? { isRunning: true });
   } catch (error) {
     if (error instanceof ApiError && error.answer['error'] === 'web_not_running')
@@ -67,8 +67,8 @@ export async function callConversation(
   const { isRunning, snapshot: cached } = cachedConversation(session) ?? {};
   const since = isRunning && cached && verb !== 'open' ? `?since=${cached.revision}` : '';
   const { snapshot } = await post<{ snapshot: WebSessionSnapshot }>(`${sessionPath(session)}/web/${verb}${since}`, body);
-  queries.setQueryData<ConversationState>(keyOf(session), withNewSnapshot(session, snapshot));
-  void queries.invalidateQueries({ queryKey: requestsKey });
+  queryClient.setQueryData<ConversationState>(keyOf(session), withNewSnapshot(session, snapshot));
+  void queryClient.invalidateQueries({ queryKey: requestsKey });
 }
 
 export interface SessionRequest {
@@ -76,16 +76,16 @@ export interface SessionRequest {
   request: WebSessionRequest;
 }
 
-interface AgentsNow {
+interface AgentActivity {
   requests: { recordId: string; request: WebSessionRequest }[];
   /** The Sessions whose agents are working. */
   atWork: string[];
 }
 
-async function readRequests(): Promise<AgentsNow> {
-  const before = queries.getQueryData<AgentsNow>(requestsKey);
-  const now = await get<AgentsNow>('/workspaces/agent-requests');
-  if (before !== undefined && String(before.atWork) !== String(now.atWork)) void queries.invalidateQueries({ queryKey: floorKey });
+async function readRequests(): Promise<AgentActivity> {
+  const before = queryClient.getQueryData<AgentActivity>(requestsKey);
+  const now = await get<AgentActivity>('/workspaces/agent-requests');
+  if (before !== undefined && String(before.atWork) !== String(now.atWork)) void queryClient.invalidateQueries({ queryKey: floorKey });
   return now;
 }
 

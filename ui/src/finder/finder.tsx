@@ -7,7 +7,7 @@ import { Line } from '../line.tsx';
 import { sourceName } from '../source-names.ts';
 import { InstrumentName } from '../trading/instrument-name.tsx';
 import { useAccounts } from '../trading-queries.ts';
-import { findInList, findInstruments, listNames, type Found, type ListName } from './found.ts';
+import { findInList, findInstruments, listNames, type FinderHit, type ListName } from './finder-lists.ts';
 
 const OPEN_EVENT = 'brivora:find';
 
@@ -164,7 +164,7 @@ function Results({ text, onFound }: { text: string; onFound: (() => void) | unde
   );
 }
 
-function Group({ name, found, children }: { name: string; found: readonly Found[]; children?: ComponentChildren }) {
+function Group({ name, found, children }: { name: string; found: readonly FinderHit[]; children?: ComponentChildren }) {
   if (found.length === 0 && !children) return null;
   return (
     <section aria-label={name}>

@@ -4,7 +4,7 @@ import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { money, dateAndTime } from '../format.ts';
 import { Line } from '../line.tsx';
-import { leaveGuide } from '../look.ts';
+import { leaveGuide } from '../appearance.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { LocaleChoice } from '../settings/locale-choice.tsx';
 import { useOpenPaperAccount } from '../trading/first-account.tsx';

@@ -31,13 +31,13 @@ export const useIssue = (wsId: string, id: string) =>
   useQuery({ queryKey: ['issues', wsId, id], queryFn: () => get<IssueDetail>(`${issuePath(wsId, id)}?brief=1`) });
 
 /** A row with its workspace. */
-export interface ShownIssue extends IssueBoardRow {
+export interface IssueWithWorkspace extends IssueBoardRow {
   wsId: string;
   /** The workspace, as the owner calls it. */
   place: string;
 }
 
-export const allIssues = ({ workspaces }: Board): ShownIssue[] =>
+export const allIssues = ({ workspaces }: Board): IssueWithWorkspace[] =>
   workspaces.flatMap(({ wsId, name, issues }) => issues.map((issue) => ({ ...issue, wsId, place: name })));
 
 /** What is meant as an Issue and can't be read as one, so its schedule rests. */
@@ -89,7 +89,7 @@ export function repairWish({ title, automationHealth: health }: MaybeBlocked): s
 }
 
 /** Whether nothing starts before the owner allows it again, in the conversation that the work belongs to. */
-export const needsLeave = ({ automationHealth: health }: Pick<MaybeBlocked, 'automationHealth'>): boolean =>
+export const waitsForPermission = ({ automationHealth: health }: Pick<MaybeBlocked, 'automationHealth'>): boolean =>
   plainWords(health?.message ?? '')?.includes('“Allow it again”') === true;
 
 export const nextRun = ({ nextDueAtMs }: { nextDueAtMs?: number | null | undefined }): string =>
@@ -110,7 +110,7 @@ export async function readIssueRuns(query: { status?: HeadlessTaskStatus; before
 }
 
 /** The Issue of a run: the list of open ones may lack it. */
-export function issueOfRun({ trigger: { workspaceId, issueId } }: IssueRun, open: readonly ShownIssue[]) {
+export function issueOfRun({ trigger: { workspaceId, issueId } }: IssueRun, open: readonly IssueWithWorkspace[]) {
   const issue = open.find(({ wsId, id }) => wsId === workspaceId && id === issueId);
   return { title: issue?.title ?? titleFromId(issueId), href: issueHref(workspaceId, issueId), place: issue?.place };
 }
@@ -130,7 +130,8 @@ export function runWords(status: HeadlessTaskStatus, durationMs?: number): strin
 }
 
 /** Whether nothing is left to do for an Issue. */
-export const isOver = ({ status }: Pick<ShownIssue, 'status'>): boolean => status === 'done' || status === 'canceled';
+export const isOver = ({ status }: Pick<IssueWithWorkspace, 'status'>): boolean => status === 'done' || status === 'canceled';
 
 /** Whether an Issue goes on only with the owner. */
-export const needsOwner = (issue: ShownIssue): boolean => !isOver(issue) && (issue.assignee === '@human' || troubleOf(issue) !== undefined);
+export const needsOwner = (issue: IssueWithWorkspace): boolean =>
+  !isOver(issue) && (issue.assignee === '@human' || troubleOf(issue) !== undefined);

@@ -18,7 +18,7 @@ import {
   assigneeName,
   isOver,
   issuePath,
-  needsLeave,
+  waitsForPermission,
   nextRun,
   priorityNames,
   repairWish,
@@ -65,7 +65,7 @@ function Details({
     <div class="issue">
       <header>
         <h2>{truncate(issue.title, MAX_TITLE)}</h2>
-        {((issue.when && !isOver(issue) && !needsLeave(issue)) || repairWish(issue) !== undefined) && (
+        {((issue.when && !isOver(issue) && !waitsForPermission(issue)) || repairWish(issue) !== undefined) && (
           <span class="actions">
             <StartRun issue={{ ...issue, wsId }} />
           </span>

@@ -1,10 +1,10 @@
 import { Action } from '../action.tsx';
 import { post } from '../api.ts';
 import { AskAgent } from '../ask-agent.tsx';
-import { issueHref, issuePath, needsLeave, repairWish, type ShownIssue } from './issue-queries.ts';
+import { issueHref, issuePath, waitsForPermission, repairWish, type IssueWithWorkspace } from './issue-queries.ts';
 
 interface StartRunProps {
-  issue: Pick<ShownIssue, 'wsId' | 'id' | 'title'> & { automationHealth?: ShownIssue['automationHealth'] | undefined };
+  issue: Pick<IssueWithWorkspace, 'wsId' | 'id' | 'title'> & { automationHealth?: IssueWithWorkspace['automationHealth'] | undefined };
 }
 
 /** Starts scheduled work at once; what has failed begins again where it was. Work that can't run goes to an agent who mends it. */
@@ -12,7 +12,7 @@ export function StartRun({ issue }: StartRunProps) {
   const { wsId, id, automationHealth } = issue;
   const wish = repairWish(issue);
   if (wish !== undefined) return <AskAgent wish={wish} />;
-  if (needsLeave(issue)) {
+  if (waitsForPermission(issue)) {
     return (
       <a class="button" href={issueHref(wsId, id)}>
         Look

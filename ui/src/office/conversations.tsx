@@ -2,7 +2,7 @@ import type { ConversationEntry } from '../../../src/workspaces/sessions/convers
 import { ForeignWords } from '../foreign-words.tsx';
 import { moment } from '../format.ts';
 import type { IconName } from '../icon.tsx';
-import { OpeningLine } from '../line.tsx';
+import { ExpandableLine } from '../line.tsx';
 import { Log } from '../log.tsx';
 import { plainText } from '../report-title.ts';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
@@ -53,7 +53,7 @@ export function AgentConversations() {
         const [icon, word] = statusWords[status];
         const isTrouble = icon === 'refused';
         return (
-          <OpeningLine
+          <ExpandableLine
             key={taskId}
             icon={icon}
             isTrouble={isTrouble}
@@ -83,7 +83,7 @@ export function AgentConversations() {
                 <Target {...target} />
               </>
             )}
-          </OpeningLine>
+          </ExpandableLine>
         );
       }}
     />

@@ -2,7 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/preact-query';
 import { useEffect } from 'preact/hooks';
 import type { OfficeDayStore } from '../../../src/workspaces/office/day-store.ts';
 import { Action } from '../action.tsx';
-import { Outline, Problem } from '../answer.tsx';
+import { LoadingOutline, Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
 import { clock } from '../format.ts';
 import { Line, Lines } from '../line.tsx';
@@ -55,7 +55,7 @@ export function Today() {
       )}
       {!isKnown && !today.error && pending.length === 0 && (
         <li>
-          <Outline />
+          <LoadingOutline />
         </li>
       )}
       {pending.map(({ id, evidence, ...line }, index) => (

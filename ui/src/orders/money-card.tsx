@@ -2,7 +2,7 @@ import type { ComponentChildren } from 'preact';
 import type { Account } from '../trading-queries.ts';
 
 /** The note of a card whose order has been sent, and is not answered yet. */
-export const onItsWay = 'On its way to the broker';
+export const onItsWayNote = 'On its way to the broker';
 
 interface MoneyCardProps {
   account: Account;

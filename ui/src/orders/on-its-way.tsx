@@ -3,8 +3,8 @@ import { sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts
 import { wordFormats } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import type { Account } from '../trading-queries.ts';
-import { MoneyCard, onItsWay } from './money-card.tsx';
-import { useOrderOf } from './situation.ts';
+import { MoneyCard, onItsWayNote } from './money-card.tsx';
+import { useOrderOf } from './order-queries.ts';
 
 interface OnItsWayProps {
   account: Account;
@@ -18,7 +18,7 @@ export function OnItsWay({ account, hash, title, operations }: OnItsWayProps) {
   const orderOf = useOrderOf(account.id, operations);
   const id = `sending-${hash}`;
   return (
-    <MoneyCard account={account} labelledBy={id} note={onItsWay} isOutcome>
+    <MoneyCard account={account} labelledBy={id} note={onItsWayNote} isOutcome>
       <div role="status">
         <div class="outcome">
           <span class="data">

@@ -15,7 +15,7 @@ import { plain, plainWords } from '@corvask/base/plain-words.ts';
 import { accountPath, commitQuery, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';
 import { MoneyCard } from './money-card.tsx';
-import { useOrderOf, useWorkingOrders, type JsonOrder } from './situation.ts';
+import { useOrderOf, useWorkingOrders, type JsonOrder } from './order-queries.ts';
 
 interface OrderOutcomeProps {
   account: Account;

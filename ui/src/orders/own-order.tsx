@@ -12,12 +12,12 @@ import { DecisionButton } from '../decision-button.tsx';
 import { Dialog } from '../dialog.tsx';
 import { wordFormats } from '../format.ts';
 import { accountPath, commitQuery, useWallets, type Account } from '../trading-queries.ts';
-import { MoneyCard, onItsWay } from './money-card.tsx';
-import { OrderFace } from './order-face.tsx';
+import { MoneyCard, onItsWayNote } from './money-card.tsx';
+import { OrderSummary } from './order-summary.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
 import { sendAndFindCommit, newOrderName, sentNote, UnansweredError } from './sending.ts';
 import { sendLabel, useOrderNote } from './send-button.tsx';
-import { assertUnchanged, useWeighed, wordsToSettle } from './situation.ts';
+import { assertUnchanged, useWeighed, decisionFingerprint } from './order-queries.ts';
 
 type OwnOperation = Extract<JsonOperation, { action: 'placeOrder' | 'closePosition' | 'cancelOrder' }>;
 
@@ -44,7 +44,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   const [cancelsFirst, setCancelsFirst] = useState(true);
   const [name] = useState(newOrderName);
   const [sent, setSent] = useState<string>();
-  const { sending, first } = useWayFor(account, operation, name);
+  const { sending, first } = usePlacementState(account, operation, name);
   const outliving = weighed.operations.flatMap((one) => one.outlivingOrders);
   const order = useAction(
     async () => {
@@ -75,11 +75,11 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
       </Dialog>
     );
   }
-  const note = isOnItsWay ? onItsWay : sentNote(order.error);
+  const note = isOnItsWay ? onItsWayNote : sentNote(order.error);
   return (
     <Dialog title="Check your order" onClose={() => close(isOnItsWay)} isWide>
       <MoneyCard account={account} labelledBy={id} note={note}>
-        <OrderFace weighed={weighed} id={id} maySend={maySend} />
+        <OrderSummary weighed={weighed} id={id} maySend={maySend} />
         {!isOnItsWay && (
           <>
             {outliving.length > 0 && (
@@ -100,7 +100,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
                 Not now
               </button>
               <DecisionButton
-                about={wordsToSettle(weighed)}
+                about={decisionFingerprint(weighed)}
                 main
                 disabled={weighed.isLoading || !maySend || first !== undefined}
                 onClick={() => order.mutate()}
@@ -116,7 +116,7 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
 }
 
 /** Whether the order of this name is on its way to the broker, and what the owner has to decide on before he can place a new one. */
-function useWayFor(account: Account, { action }: OwnOperation, name: string) {
+function usePlacementState(account: Account, { action }: OwnOperation, name: string) {
   const wallet = useWallets().data?.find((one) => one.account.id === account.id)?.wallet;
   const isNamed = (one: JsonOperation) => 'clientOrderId' in one && one.clientOrderId === name;
   const sending = wallet?.sending?.operations.some(isNamed) === true;

@@ -1,6 +1,6 @@
 // What became of an order or a decision is what the ledger says, whatever became of the answer.
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { ApiError, queries, TRADING_UNREACHABLE } from '../api.ts';
+import { ApiError, queryClient, TRADING_UNREACHABLE } from '../api.ts';
 import { commitQuery } from '../trading-queries.ts';
 
 /** Names an order before it is sent: asked for again under this name, it does not go out twice. */
@@ -16,15 +16,15 @@ export class UnansweredError extends Error {
 const unanswered = new Map<string, UnansweredError>();
 
 /** Whether trading was away. It may have taken an earlier request of the same order before. */
-const isAway = (error: unknown): boolean => error instanceof ApiError && error.answer['error'] === TRADING_UNREACHABLE;
+const isTradingAway = (error: unknown): boolean => error instanceof ApiError && error.answer['error'] === TRADING_UNREACHABLE;
 
 /** What the owner reads above an order that he could send. */
 export const sentNote = (error: unknown): string =>
   error instanceof UnansweredError ? 'Nobody knows yet whether it was sent' : 'Nothing is sent yet';
 
 /** Whether the system has said that nothing was sent. */
-const isAnswer = (error: unknown): boolean =>
-  error instanceof ApiError && (error.status < 500 || error.answer['phase'] !== undefined || isAway(error));
+const saysNothingSent = (error: unknown): boolean =>
+  error instanceof ApiError && (error.status < 500 || error.answer['phase'] !== undefined || isTradingAway(error));
 
 /**
  * Sends the commit of this hash, or the order of this name, and gives its commit. After a failure the ledger is asked: the error counts
@@ -35,11 +35,11 @@ export async function sendAndFindCommit(accountId: string, name: string, send: (
     return await send();
   } catch (error) {
     if (error instanceof ApiError && error.answer['code'] === 'PENDING_HASH_CONFLICT' && error.answer['busy'] !== true) throw error;
-    const commit = await queries.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 }).catch(() => undefined);
+    const commit = await queryClient.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 }).catch(() => undefined);
     if (commit !== undefined) return commit;
     const earlier = unanswered.get(name);
-    if (earlier && isAway(error)) throw earlier;
-    if (isAnswer(error)) throw error;
+    if (earlier && isTradingAway(error)) throw earlier;
+    if (saysNothingSent(error)) throw error;
     const lost = new UnansweredError(errorMessage(error));
     unanswered.set(name, lost);
     throw lost;

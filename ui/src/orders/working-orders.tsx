@@ -9,7 +9,7 @@ import { MoneyTag } from '../money-tag.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';
 import { useAccounts, usePositions, useWallets, type Account } from '../trading-queries.ts';
 import { OwnOrder } from './own-order.tsx';
-import { useWorkingOrders, workingOrdersQuery, type JsonOrder } from './situation.ts';
+import { useWorkingOrders, workingOrdersQuery, type JsonOrder } from './order-queries.ts';
 
 /** Those of one account. */
 export function WorkingOrders({ account }: { account: Account }) {

@@ -1,5 +1,5 @@
 import { moment } from '../format.ts';
-import { issueHref, type ShownIssue } from '../issues/issue-queries.ts';
+import { issueHref, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { bubbleWords, moods, useOfficeFloor, type Worker } from '../office/floor-queries.ts';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { Line, Lines } from '../line.tsx';
@@ -7,7 +7,7 @@ import { Line, Lines } from '../line.tsx';
 const isBusy = ({ mood }: Worker) => mood === 'working' || mood === 'talking';
 
 /** Who really does something, and what comes next by itself. */
-export function AtWork({ next }: { next: ShownIssue | undefined }) {
+export function AtWork({ next }: { next: IssueWithWorkspace | undefined }) {
   const { data: floor } = useOfficeFloor();
   const nameOf = useAgentNames();
   const busy = floor?.offices.flatMap(({ employees }) => employees.filter(isBusy));

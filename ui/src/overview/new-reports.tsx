@@ -1,6 +1,6 @@
 import type { InboxEntry } from '../../../src/core/inbox-store.ts';
 import { moment, number } from '../format.ts';
-import { Line, OpeningLine } from '../line.tsx';
+import { Line, ExpandableLine } from '../line.tsx';
 import { titleOf } from '../report-title.ts';
 import { reportLine } from '../waiting-lines.ts';
 
@@ -20,7 +20,7 @@ export function NewReports({ reports, unlisted }: NewReportsProps) {
     origin?.resumeId === undefined ? id : `${workspaceId} ${origin.resumeId}`,
   );
   return (
-    <OpeningLine
+    <ExpandableLine
       icon="inbox"
       title={`${number(String(reports.length + unlisted))} new reports`}
       about={`The newest: ${titleOf(newest.body)}`}
@@ -33,7 +33,7 @@ export function NewReports({ reports, unlisted }: NewReportsProps) {
           {unlisted > 0 && <Line title={`${number(String(unlisted))} more`} href="/inbox" />}
         </ul>
       )}
-    </OpeningLine>
+    </ExpandableLine>
   );
 }
 
@@ -43,7 +43,7 @@ function ConversationReports({ reports }: { reports: readonly InboxEntry[] }) {
   const { icon: _, ...line } = reportLine(newest);
   if (reports.length === 1) return <Line {...line} />;
   return (
-    <OpeningLine
+    <ExpandableLine
       title={line.title}
       about={[`and ${number(String(reports.length - 1))} more of one conversation`, newest.workspaceLabel, moment(newest.ts)]
         .filter(Boolean)
@@ -56,6 +56,6 @@ function ConversationReports({ reports }: { reports: readonly InboxEntry[] }) {
           ))}
         </ul>
       )}
-    </OpeningLine>
+    </ExpandableLine>
   );
 }

@@ -4,7 +4,7 @@ import type { JSX } from 'preact';
 import { useState } from 'preact/hooks';
 import { every, LATER } from '../api.ts';
 import { moment, money, number, price } from '../format.ts';
-import { issueOfRun, readIssueRuns, type ShownIssue } from '../issues/issue-queries.ts';
+import { issueOfRun, readIssueRuns, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { useLate } from '../late.ts';
 import { plainText, reportHref, titleOf } from '../report-title.ts';
 import { countTrades, readTrades, useAccounts } from '../trading-queries.ts';
@@ -25,7 +25,7 @@ interface DatedLine {
 const isOfDay = ({ at }: DatedLine): boolean => at > Date.now() - DAY_MS;
 
 /** Trades, reports that were read, and scheduled runs that went well: what needs the owner stands elsewhere on the page. */
-export function SinceYesterday({ issues }: { issues: readonly ShownIssue[] }) {
+export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace[] }) {
   const { data: accounts = [], isSuccess } = useAccounts();
   /** A day can bring thousands of lines, which are fetched only when they are asked for. */
   const [isWhole, setWhole] = useState(false);

@@ -13,7 +13,7 @@ import {
   runWords,
   troubleOf,
   useIssues,
-  type ShownIssue,
+  type IssueWithWorkspace,
   isOver,
 } from '../issues/issue-queries.ts';
 import { scheduleInWords } from '../issues/schedule-words.ts';
@@ -59,7 +59,7 @@ export function Automation() {
   );
 }
 
-function Scheduled({ issue }: { issue: ShownIssue }) {
+function Scheduled({ issue }: { issue: IssueWithWorkspace }) {
   const { wsId, id, place, title, when: schedule, automationHealth: health } = issue;
   const isTrouble = troubleOf(issue) !== undefined;
   return (
@@ -87,7 +87,7 @@ function Scheduled({ issue }: { issue: ShownIssue }) {
 const MAX_RUNS = 20;
 const icons: Record<HeadlessTaskStatus, IconName> = { running: 'waits', done: 'done', failed: 'refused', interrupted: 'refused' };
 
-function LastRuns({ issues }: { issues: ShownIssue[] }) {
+function LastRuns({ issues }: { issues: IssueWithWorkspace[] }) {
   const newest = useQuery({ queryKey: ['runs', 'last'], queryFn: () => readIssueRuns({ limit: MAX_RUNS }) });
   const { items: runs, button } = useLongList({
     first: newest.data,

@@ -1,7 +1,7 @@
 import type { ToolCallRecord } from '../../../src/core/tool-call-log.ts';
 import type { ActivityEvent } from '../../../src/workspaces/activity-journal.ts';
 import { moment } from '../format.ts';
-import { OpeningLine } from '../line.tsx';
+import { ExpandableLine } from '../line.tsx';
 import { Log } from '../log.tsx';
 
 /** What agents called and what the system did, for those who look into it. */
@@ -18,7 +18,7 @@ export const Developer = () => (
 );
 
 const toolCallLine = ({ seq, name, status, durationMs, timestamp, input, output }: ToolCallRecord) => (
-  <OpeningLine
+  <ExpandableLine
     key={seq}
     icon={status === 'ok' ? 'done' : 'refused'}
     isTrouble={status !== 'ok'}
@@ -26,7 +26,7 @@ const toolCallLine = ({ seq, name, status, durationMs, timestamp, input, output 
     about={`${status === 'ok' ? 'Answered' : 'Failed'} after ${(durationMs / 1000).toFixed(1)} s · ${moment(timestamp)}`}
   >
     {() => <Recorded value={{ input, output }} />}
-  </OpeningLine>
+  </ExpandableLine>
 );
 
 const events: Record<string, string> = {
@@ -44,7 +44,7 @@ const events: Record<string, string> = {
 };
 
 const activityLine = ({ seq, type, ts, payload }: ActivityEvent) => (
-  <OpeningLine
+  <ExpandableLine
     key={seq}
     title={events[type] ?? type}
     about={
@@ -55,7 +55,7 @@ const activityLine = ({ seq, type, ts, payload }: ActivityEvent) => (
     }
   >
     {() => <Recorded value={payload} />}
-  </OpeningLine>
+  </ExpandableLine>
 );
 
 const Recorded = ({ value }: { value: unknown }) => <pre>{JSON.stringify(value, null, 2)}</pre>;

@@ -15,7 +15,7 @@ import {
   unreadIssues,
   useIssues,
   type Board,
-  type ShownIssue,
+  type IssueWithWorkspace,
   isOver,
 } from '../issues/issue-queries.ts';
 import { Options } from '../options.tsx';
@@ -110,7 +110,7 @@ const ranks = Object.keys(priorityNames);
 interface ColumnProps {
   name: string;
   isUrgent?: boolean;
-  issues: ShownIssue[];
+  issues: IssueWithWorkspace[];
   openId: string;
 }
 
@@ -143,7 +143,7 @@ function Column({ name, isUrgent = false, issues, openId }: ColumnProps) {
 }
 
 /** The first thing to know of it, and where it lies. */
-function About({ issue }: { issue: ShownIssue }) {
+function About({ issue }: { issue: IssueWithWorkspace }) {
   const { place, assignee, when, nextDueAtMs } = issue;
   const trouble = isOver(issue) ? undefined : troubleOf(issue);
   if (trouble !== undefined) {
@@ -158,7 +158,7 @@ function About({ issue }: { issue: ShownIssue }) {
 }
 
 /** The priority as bars: the taller, the more urgent. */
-function Priority({ of }: { of: ShownIssue['priority'] }) {
+function Priority({ of }: { of: IssueWithWorkspace['priority'] }) {
   const level = ranks.length - 1 - ranks.indexOf(of);
   if (level === 0) return null;
   return (

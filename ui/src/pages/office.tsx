@@ -1,6 +1,6 @@
 import { Fragment } from 'preact';
 import { useState } from 'preact/hooks';
-import { Answer, Outline } from '../answer.tsx';
+import { Answer, LoadingOutline } from '../answer.tsx';
 import { useLate } from '../late.ts';
 import { Line, Lines } from '../line.tsx';
 import { AgentConversations } from '../office/conversations.tsx';
@@ -32,7 +32,7 @@ export function Office() {
           <AgentConversations />
         </div>
       ) : (
-        <Outline />
+        <LoadingOutline />
       )}
     </>
   );

@@ -1,11 +1,11 @@
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
-import { Outline, Problem } from '../answer.tsx';
+import { LoadingOutline, Problem } from '../answer.tsx';
 import { AskAgent } from '../ask-agent.tsx';
 import { AgentRequest, requestTitle } from '../conversation/agent-request.tsx';
 import { moment } from '../format.ts';
 import { Icon } from '../icon.tsx';
-import { allIssues, useIssues, type ShownIssue } from '../issues/issue-queries.ts';
+import { allIssues, useIssues, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { StartRun } from '../issues/start-run.tsx';
 import { useLate } from '../late.ts';
 import { Line, Lines, type LineProps } from '../line.tsx';
@@ -64,7 +64,7 @@ export function Overview() {
           <SinceYesterday issues={issues} />
         </div>
       ) : (
-        <Outline />
+        <LoadingOutline />
       )}
     </>
   );
@@ -92,7 +92,7 @@ function StateLine({ waiting, isAllRead }: { waiting: WaitingNow; isAllRead: boo
   );
 }
 
-function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue | undefined }) {
+function WaitingList({ waiting, next }: { waiting: WaitingNow; next: IssueWithWorkspace | undefined }) {
   const {
     commits,
     questions = [],
@@ -105,7 +105,7 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: ShownIssue 
     isKnown,
     error,
   } = waiting;
-  if (!isKnown) return <Outline />;
+  if (!isKnown) return <LoadingOutline />;
   return (
     <>
       {total > 0 && (

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { ComponentChildren } from 'preact';
 import { useLocation } from 'preact-iso';
 import { useEffect } from 'preact/hooks';
-import { Answer, Outline } from '../answer.tsx';
+import { Answer, LoadingOutline } from '../answer.tsx';
 import { QuickStart } from '../conversation/quick-start.tsx';
 import { OpenSession } from '../sessions/open-session.tsx';
 import { SessionList } from '../sessions/session-list.tsx';
@@ -63,7 +63,7 @@ export function Sessions({ path, name, template, children }: SessionsProps) {
 function UnlistedSession({ id, back }: { id: string; back: string }) {
   const { data, isError } = useQuery(sessionQuery(id));
   if (data !== undefined) return <OpenSession session={data.session} back={back} canRename />;
-  return isError ? <UnknownSession back={back} /> : <Outline />;
+  return isError ? <UnknownSession back={back} /> : <LoadingOutline />;
 }
 
 /** The keyboard of a phone lies over the page. What is typed into has to stay above it. */

@@ -1,10 +1,10 @@
-import { loadedWhenShown } from '../later.tsx';
-import { useInterfacePreferences } from '../look.ts';
+import { lazyComponent } from '../lazy-component.tsx';
+import { useInterfacePreferences } from '../appearance.ts';
 import { useClosedAccounts, useStoredAccounts } from '../trading-queries.ts';
 import { useWaiting } from '../waiting-queries.ts';
 import { Overview } from './overview.tsx';
 
-const Guide = loadedWhenShown(async () => (await import('./later-pages.ts')).Guide);
+const Guide = lazyComponent(async () => (await import('./later-pages.ts')).Guide);
 
 /** Where the owner arrives: in a new home the first steps, from then on what waits for him. */
 export function Start() {

@@ -4,7 +4,7 @@ import { useState } from 'preact/hooks';
 import type { TemplateMeta } from '../../../src/workspaces/lifecycle/template-registry.ts';
 import type { WorkspaceCatalogRecord } from '../../../src/workspaces/lifecycle/workspace-catalog.ts';
 import { Action, useAction } from '../action.tsx';
-import { Answer, Outline, Problem } from '../answer.tsx';
+import { Answer, LoadingOutline, Problem } from '../answer.tsx';
 import { del, get, post } from '../api.ts';
 import { askToConfirm, Dialog } from '../dialog.tsx';
 import { Line, Lines } from '../line.tsx';
@@ -44,7 +44,7 @@ export function Workspaces() {
       <Answer of={workspaces}>
         {(all) =>
           templates.isPending ? (
-            <Outline />
+            <LoadingOutline />
           ) : all.length === 0 ? (
             <p class="quiet">Agents work in workspaces: each has its files, its conversations and its Issues. Make the first one.</p>
           ) : (

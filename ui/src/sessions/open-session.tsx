@@ -7,7 +7,7 @@ import { del, patch, post } from '../api.ts';
 import { callConversation } from '../conversation/conversation-queries.ts';
 import { Conversation } from '../conversation/conversation.tsx';
 import { askToConfirm, Dialog } from '../dialog.tsx';
-import { loadedWhenShown } from '../later.tsx';
+import { lazyComponent } from '../lazy-component.tsx';
 import { Menu } from '../menu.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { Interrupt, SessionBlocks } from './session-blocks.tsx';
@@ -15,7 +15,7 @@ import { sessionPath, sessionTitle, useAgents, type Session } from './session-qu
 import { TakeoverCard } from './takeover-card.tsx';
 import { useTakeovers } from './takeover-queries.ts';
 
-const Terminal = loadedWhenShown(async () => (await import('../terminal/terminal.tsx')).Terminal);
+const Terminal = lazyComponent(async () => (await import('../terminal/terminal.tsx')).Terminal);
 
 /** What shows an open Session, by its surface, also while nothing runs in it. */
 const surfaces: Record<Session['surface'], ComponentType<{ session: Session }>> = {

@@ -47,7 +47,7 @@ interface GroupProps extends Omit<SessionListProps, 'groups'> {
 }
 
 /** Called when the open conversation appears in the list: its place may be far below. */
-const showOpen = (link: HTMLElement | null) => link?.scrollIntoView({ block: 'nearest' });
+const scrollToOpen = (link: HTMLElement | null) => link?.scrollIntoView({ block: 'nearest' });
 
 /** A Session that ran in the background and was never opened. */
 const isBackground = ({ surface, state }: Session) => surface === 'headless' && state === 'paused';
@@ -68,7 +68,7 @@ function Group({ group, openId, hrefOf, onStart }: GroupProps) {
     <ul class="picks">
       {list.map((session) => (
         <li key={session.id}>
-          <a href={hrefOf(session)} aria-current={session.id === openId} ref={session.id === openId ? showOpen : null}>
+          <a href={hrefOf(session)} aria-current={session.id === openId} ref={session.id === openId ? scrollToOpen : null}>
             <i
               class={`dot ${session.atWork ? 'busy' : session.state === 'running' ? 'on' : 'rest'}`}
               role="img"

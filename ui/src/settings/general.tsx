@@ -3,7 +3,7 @@ import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, patch, post } from '../api.ts';
 import { Computers } from '../computers.tsx';
-import { useInterfacePreferences } from '../look.ts';
+import { useInterfacePreferences } from '../appearance.ts';
 import { DataHome } from './data-home.tsx';
 import { LocaleChoice } from './locale-choice.tsx';
 

@@ -1,7 +1,7 @@
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { patch } from '../api.ts';
-import { useInterfacePreferences } from '../look.ts';
+import { useInterfacePreferences } from '../appearance.ts';
 import { Options } from '../options.tsx';
 
 const locales = [

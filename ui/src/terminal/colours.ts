@@ -1,7 +1,7 @@
 import type { ITheme } from '@xterm/xterm';
 import type { Rgb, TerminalViewAttributes } from '../../../src/workspaces/terminal/view-attributes.ts';
 import { put } from '../api.ts';
-import { onColourChange } from '../look.ts';
+import { onColourChange } from '../appearance.ts';
 
 /** Black, red, green, yellow, blue, magenta, cyan and white, then the same bright, as they are read on the page's own paper. */
 const basic = {

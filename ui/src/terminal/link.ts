@@ -93,7 +93,7 @@ export class TerminalLink {
   #connect(takeover = false): void {
     clearTimeout(this.#retry);
     this.#connection?.close();
-    if (this.#state !== 'lost') this.#become('connecting');
+    if (this.#state !== 'lost') this.#setState('connecting');
     const { sessionId, screen } = this.#options;
     const drawnUpTo = this.#drawnUpTo;
     const size = { cols: screen.cols, rows: screen.rows };
@@ -130,7 +130,7 @@ export class TerminalLink {
           else screen.catchUp(replay);
           this.#drawnUpTo = { pid, position: seq };
           this.#pause = FIRST_PAUSE_MS;
-          this.#become('open');
+          this.#setState('open');
           for (const keys of this.#earlyKeys.splice(0)) this.send(keys);
           if (size.cols !== screen.cols || size.rows !== screen.rows) this.resize(screen.cols, screen.rows);
         },
@@ -152,10 +152,10 @@ export class TerminalLink {
     this.#connection.close();
     this.#connection = undefined;
     this.#earlyKeys = [];
-    this.#become(state);
+    this.#setState(state);
   }
 
-  #become(state: LinkState): void {
+  #setState(state: LinkState): void {
     this.#state = state;
     this.#options.onState(state);
   }

@@ -3,7 +3,7 @@ import { FitAddon } from '@xterm/addon-fit';
 import { WebglAddon } from '@xterm/addon-webgl';
 import { Terminal } from '@xterm/xterm';
 import { askToConfirm } from '../dialog.tsx';
-import { onColourChange } from '../look.ts';
+import { onColourChange } from '../appearance.ts';
 import { hasTouchScreen } from '../touch.ts';
 import { terminalTheme } from './colours.ts';
 import type { Attached, LinkedScreen } from './link.ts';
@@ -24,7 +24,7 @@ const encoder = new TextEncoder();
 /** A terminal as the owner sees it, as large as its box. */
 export class TerminalScreen implements LinkedScreen {
   readonly #terminal: Terminal;
-  readonly #ends: (() => void)[] = [];
+  readonly #cleanups: (() => void)[] = [];
   #webgl: WebglAddon | undefined;
   #control: (() => void) | undefined;
   /** Output that is shown again. Queries in it were answered when it was new: a second answer would be typed into the program that runs now. */
@@ -78,7 +78,7 @@ export class TerminalScreen implements LinkedScreen {
     document.addEventListener('visibilitychange', this.#choosePainter);
     this.#choosePainter();
     onTap(box, () => terminal.focus());
-    this.#ends.push(
+    this.#cleanups.push(
       () => size.disconnect(),
       () => document.removeEventListener('visibilitychange', this.#choosePainter),
       onColourChange(() => (terminal.options.theme = terminalTheme())),
@@ -127,7 +127,7 @@ export class TerminalScreen implements LinkedScreen {
   }
 
   close(): void {
-    for (const end of this.#ends) end();
+    for (const end of this.#cleanups) end();
   }
 
   /** A browser allows few graphics contexts and takes away the oldest ones, so a hidden page gives up its own. */

@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Action } from '../action.tsx';
-import { post, put, queries } from '../api.ts';
+import { post, put, queryClient } from '../api.ts';
 import { SessionAiAccess } from '../conversation/ai-access.tsx';
 import { Ended } from '../sessions/ended.tsx';
 import { sessionPath, useActivityReport, type Session } from '../sessions/session-queries.ts';
@@ -34,7 +34,7 @@ export function Terminal({ session }: { session: Session }) {
       screen,
       onState(next) {
         setState(next);
-        if (next === 'ended') void queries.invalidateQueries({ queryKey: ['sessions'] });
+        if (next === 'ended') void queryClient.invalidateQueries({ queryKey: ['sessions'] });
       },
     });
     return () => {

@@ -10,7 +10,7 @@ import { DecimalField, enteredDecimal } from '../decimal-field.tsx';
 import { money, number, price, wordFormats } from '../format.ts';
 import { MoneyCard } from '../orders/money-card.tsx';
 import { OwnOrder, type OwnOrderProps } from '../orders/own-order.tsx';
-import { quoteQuery, useWorth } from '../orders/situation.ts';
+import { quoteQuery, useWorth } from '../orders/order-queries.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { usePositions, type Account } from '../trading-queries.ts';
 import { Warning } from '../warning.tsx';

@@ -5,7 +5,7 @@ import { useMemo, useState } from 'preact/hooks';
 import { Answer } from '../answer.tsx';
 import { averagePrice, gainOrLoss, money, number, price, percentage, wordFormats } from '../format.ts';
 import { OwnOrder } from '../orders/own-order.tsx';
-import { useRates, useWorth } from '../orders/situation.ts';
+import { useRates, useWorth } from '../orders/order-queries.ts';
 import { usePositions, type Account, type JsonPosition } from '../trading-queries.ts';
 import { Change } from './change.tsx';
 import { InstrumentName } from './instrument-name.tsx';

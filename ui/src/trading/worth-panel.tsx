@@ -6,7 +6,7 @@ import { MoneyTag } from '../money-tag.tsx';
 import { plain } from '@corvask/base/plain-words.ts';
 import { positionsQuery, type Account } from '../trading-queries.ts';
 import { accountClause } from '../waiting-lines.ts';
-import { AskedWorth } from './asked-worth.tsx';
+import { PendingWorth } from './pending-worth.tsx';
 import { Change, WorthChange } from './change.tsx';
 import { Curve, rangeOf } from './curve.tsx';
 import { partsOf } from './parts.ts';
@@ -22,7 +22,7 @@ export function WorthPanel() {
   const [span, setSpan] = useState<Span>('Day');
   const length = spans[span];
   const { accounts = [], equity, worths } = useWorths(length);
-  if (worths === undefined && accounts.length > 0) return <AskedWorth accounts={accounts} />;
+  if (worths === undefined && accounts.length > 0) return <PendingWorth accounts={accounts} />;
   const [worth] = worths ?? [];
   if (worth === undefined) return null;
   const { isReal, total, openGains, isOld, missing, accountCount, past } = worth;

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/preact-query';
 import type { EquityPoint } from '../../../services/uta/src/domain/trading/snapshot/equity-curve.ts';
-import { every, get, queries } from '../api.ts';
+import { every, get, queryClient } from '../api.ts';
 import { accountsQuery, equityQuery, useAccounts } from '../trading-queries.ts';
 import { worthOf } from './worth.ts';
 
@@ -19,7 +19,7 @@ const curveQuery = (length = DAY_MS) => ({
 
 /** Asks before the page is there: on a slow line each question that waits for another answer takes half a second more. */
 export function prefetchWorth(): void {
-  for (const query of [accountsQuery, equityQuery, curveQuery()]) void queries.prefetchQuery<unknown>(query);
+  for (const query of [accountsQuery, equityQuery, curveQuery()]) void queryClient.prefetchQuery<unknown>(query);
 }
 
 /** What the owner has, real money first, and what it was worth since so many milliseconds ago. */

@@ -4,7 +4,7 @@ import { Fragment } from 'preact';
 import type { DirectoryEntry, DirectoryListing } from '@corvask/base/inside-directory.ts';
 import { Answer } from '../answer.tsx';
 import { ApiError, get } from '../api.ts';
-import { FileItself } from '../file-link.tsx';
+import { OriginalFileLink } from '../file-link.tsx';
 import { shortTime } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import { useLongList, type ListPart } from '../long-list.tsx';
@@ -104,9 +104,9 @@ interface FileProps {
 }
 
 const WholeFile = (file: FileProps) => (
-  <FileItself path={file.path} href={fileHref(file.id, file.path)}>
+  <OriginalFileLink path={file.path} href={fileHref(file.id, file.path)}>
     Open the file itself
-  </FileItself>
+  </OriginalFileLink>
 );
 
 export const FileContent = (file: FileProps) => (

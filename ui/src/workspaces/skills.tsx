@@ -2,7 +2,7 @@ import { useQueries, useQuery } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import type { HarnessSkillProjection, HarnessStatus } from '../../../src/workspaces/upgrades/harness-views.ts';
 import { Submit, useAction } from '../action.tsx';
-import { Answer, Outline } from '../answer.tsx';
+import { Answer, LoadingOutline } from '../answer.tsx';
 import { get, put } from '../api.ts';
 import { Line, Lines } from '../line.tsx';
 import { ManagedPlan } from './updates.tsx';
@@ -19,7 +19,7 @@ export function Skills({ workspace: { id } }: { workspace: Workspace }) {
       refetchInterval: false as const, // each reads all the files of the skill
     })),
   });
-  if (skills.some(({ isPending }) => isPending)) return <Outline />;
+  if (skills.some(({ isPending }) => isPending)) return <LoadingOutline />;
   return (
     <Answer of={status}>
       {(harness) => (

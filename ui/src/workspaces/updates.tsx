@@ -4,7 +4,7 @@ import type { WorkspaceAbsorbPlan } from '../../../src/workspaces/upgrades/absor
 import type { HarnessSourceUpgradePlan } from '../../../src/workspaces/upgrades/source-upgrades.ts';
 import type { TemplateUpgradePlan } from '../../../src/workspaces/upgrades/upgrade-plan.ts';
 import { useAction } from '../action.tsx';
-import { Outline, Problem } from '../answer.tsx';
+import { LoadingOutline, Problem } from '../answer.tsx';
 import { ApiError, get, post } from '../api.ts';
 import { useLate } from '../late.ts';
 import { enteredText } from '../schema-fields.tsx';
@@ -22,7 +22,7 @@ export function Updates({ workspace }: { workspace: Workspace }) {
   // Plans take a while to make. The page waits for them, so that the cards below don't move.
   const plans = useQueries({ queries: [planQuery(skills), planQuery(own)] });
   const isLate = useLate();
-  if (!isLate && plans.some(({ isPending }) => isPending)) return <Outline />;
+  if (!isLate && plans.some(({ isPending }) => isPending)) return <LoadingOutline />;
   return (
     <div class="sides">
       {harnessSource ? (

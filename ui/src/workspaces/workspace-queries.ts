@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/preact-query';
 import type { WorkspacePublicView } from '../../../src/workspaces/service/public-view.ts';
 import type { WorkspaceMetadata } from '../../../src/workspaces/workspace-metadata.ts';
-import { get, queries } from '../api.ts';
+import { get, queryClient } from '../api.ts';
 
 export type Workspace = WorkspacePublicView & WorkspaceMetadata & { metadataError?: string };
 
@@ -13,7 +13,7 @@ export const nameOf = ({ displayName, tag }: Pick<Workspace, 'displayName' | 'ta
 
 /** Gives the owner's name of a workspace by its id; where there is none, the one that agents know. For what pages read of workspaces. */
 export async function readWorkspaceNames(): Promise<<Tag extends string | undefined>(id: string, tag: Tag) => Tag | string> {
-  const { workspaces } = await queries.fetchQuery({ ...workspacesQuery, staleTime: 60_000 }).catch(() => ({ workspaces: [] }));
+  const { workspaces } = await queryClient.fetchQuery({ ...workspacesQuery, staleTime: 60_000 }).catch(() => ({ workspaces: [] }));
   const names = new Map(workspaces.map((workspace) => [workspace.id, nameOf(workspace)]));
   return (id, tag) => names.get(id) ?? tag;
 }

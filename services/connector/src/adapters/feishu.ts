@@ -47,7 +47,7 @@ type FeishuDestination = Destination<FeishuLink, FeishuTarget>;
 export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> {
   readonly #seen = new Set<string>();
 
-  /** The login is asked for here: of a message that goes with it nobody could tell which of the two got no answer. */
+  /** The login is asked for here: if a message went along with it, a missing answer could belong to either of the two. */
   protected override async openChat({ id, chatId }: OwnerAccount, { api }: FeishuLink): Promise<FeishuTarget> {
     await api.logIn();
     return chatId === undefined ? { openId: id } : { chatId };

@@ -339,7 +339,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     const [userId, chatId] = [String(from), String(chat.id)];
     const reply = (answer: string) => this.#chat.reply(chatId, answer);
     const [, name = '', ...rest] = /^\/(\w+)(?:@\w+)?(?:\s+(.*))?$/s.exec(own) ?? [];
-    // Everybody's first press is START, and what it brings along is not typed by him.
+    // The first press in a chat is always START, and the text that comes with it was not typed by the user.
     const [command, argument] = name.toLowerCase() === 'start' ? ['link'] : [name.toLowerCase(), ...rest];
     if (definition.commands.some((known) => known.name === command)) {
       await this.#withFailureReply(chat.id, failures.get(command) ?? 'Connector command failed. Check Brivora logs.', async () => {

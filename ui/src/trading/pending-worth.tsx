@@ -1,12 +1,12 @@
-import { Outline } from '../answer.tsx';
+import { LoadingOutline } from '../answer.tsx';
 import { useLate } from '../late.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import type { Account } from '../trading-queries.ts';
 
 /** In the place of what the owner has, while an account is slow to say so. */
-export function AskedWorth({ accounts }: { accounts: readonly Account[] }) {
+export function PendingWorth({ accounts }: { accounts: readonly Account[] }) {
   const isLate = useLate();
-  if (!isLate) return <Outline />;
+  if (!isLate) return <LoadingOutline />;
   return (
     <section class="card" aria-label="What you own">
       {[true, false]

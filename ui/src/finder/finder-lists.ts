@@ -1,5 +1,5 @@
 // Finds what the owner means by words of its title: first in what pages have read already, then in the rest of their lists.
-import { queries } from '../api.ts';
+import { queryClient } from '../api.ts';
 import { shortTime } from '../format.ts';
 import type { IconName } from '../icon.tsx';
 import { allIssues, boardQuery, isOver, issueHref, statusNames } from '../issues/issue-queries.ts';
@@ -10,7 +10,7 @@ import { groupsQuery, readSessions, sessionTitle, workspaceName, type Session, t
 import { shortName } from '../trading/short-name.ts';
 import { newestReportsQuery, readReports } from '../waiting-queries.ts';
 
-export interface Found {
+export interface FinderHit {
   icon: IconName;
   title: string;
   about: string;
@@ -32,7 +32,7 @@ async function* readRest<T>(
 ): AsyncGenerator<readonly T[]> {
   for (let before = begin; before !== undefined;) {
     const from = before;
-    const part = await queries.fetchQuery({ queryKey: ['finder', name, from], queryFn: () => read(from), staleTime: freshMs });
+    const part = await queryClient.fetchQuery({ queryKey: ['finder', name, from], queryFn: () => read(from), staleTime: freshMs });
     yield part.items;
     before = part.before;
   }
@@ -46,8 +46,8 @@ const hitOf = (group: SessionGroup) => (session: Session) => ({
   at: session.lastActiveAt,
 });
 
-async function* conversations(): AsyncGenerator<readonly Found[]> {
-  const groups = await queries.fetchQuery({ ...groupsQuery, staleTime: freshMs });
+async function* conversations(): AsyncGenerator<readonly FinderHit[]> {
+  const groups = await queryClient.fetchQuery({ ...groupsQuery, staleTime: freshMs });
   yield groups.flatMap((group) => group.sessions.map(hitOf(group))).toSorted((a, b) => (a.at < b.at ? 1 : -1));
   for (const group of groups) {
     const older = readRest(`sessions ${group.id}`, group.before, (before) => readSessions(group.id, before, PAGE_SIZE));
@@ -55,8 +55,8 @@ async function* conversations(): AsyncGenerator<readonly Found[]> {
   }
 }
 
-async function* reports(): AsyncGenerator<readonly Found[]> {
-  const newest = await queries.fetchQuery({ ...newestReportsQuery, staleTime: freshMs });
+async function* reports(): AsyncGenerator<readonly FinderHit[]> {
+  const newest = await queryClient.fetchQuery({ ...newestReportsQuery, staleTime: freshMs });
   const older = readRest('reports', newest.before, (before) => readReports({ before, limit: PAGE_SIZE }));
   for await (const part of parts(newest.items, older)) {
     yield part.map(({ id, body, workspaceLabel, ts }) => ({
@@ -73,9 +73,9 @@ async function* parts<T>(first: readonly T[], rest: AsyncIterable<readonly T[]>)
   yield* rest;
 }
 
-async function* issues(): AsyncGenerator<readonly Found[]> {
+async function* issues(): AsyncGenerator<readonly FinderHit[]> {
   for (const withFinished of [false, true]) {
-    const board = await queries.fetchQuery({ ...boardQuery({ withFinished }), staleTime: freshMs });
+    const board = await queryClient.fetchQuery({ ...boardQuery({ withFinished }), staleTime: freshMs });
     yield allIssues(board)
       .filter((issue) => !withFinished || isOver(issue))
       .map(({ wsId, id, title, place, status }) => ({
@@ -99,17 +99,17 @@ export async function findInList(
   text: string,
   step: number,
   signal: AbortSignal,
-): Promise<{ found: Found[]; hasMore: boolean }> {
+): Promise<{ found: FinderHit[]; hasMore: boolean }> {
   const words = text.toLowerCase().split(/\s+/);
   const hasWords = (line: string) => words.every((word) => line.toLowerCase().includes(word));
-  const isMeant = ({ title, about }: Found) => hasWords(`${title} ${about}`);
+  const matches = ({ title, about }: FinderHit) => hasWords(`${title} ${about}`);
   /** A title says more than the workspace that it stands in. */
-  const byTitle = (a: Found, b: Found) => Number(hasWords(b.title)) - Number(hasWords(a.title));
+  const byTitle = (a: FinderHit, b: FinderHit) => Number(hasWords(b.title)) - Number(hasWords(a.title));
   const most = limitsOf(step);
-  const found: Found[] = [];
+  const found: FinderHit[] = [];
   let looked = 0;
   for await (const part of lists[name]()) {
-    found.push(...part.filter(isMeant).toSorted(byTitle));
+    found.push(...part.filter(matches).toSorted(byTitle));
     looked += part.length;
     if (found.length > most.hits || looked >= most.looked || signal.aborted) return { found: found.slice(0, most.hits), hasMore: true };
   }
@@ -117,8 +117,8 @@ export async function findInList(
 }
 
 /** What can be traded; made-up prices are no market. */
-export async function findInstruments(text: string, sourceNameOf: (id: string) => string): Promise<Found[]> {
-  const { candidates } = await queries.fetchQuery({ ...searchQuery(text), staleTime: freshMs });
+export async function findInstruments(text: string, sourceNameOf: (id: string) => string): Promise<FinderHit[]> {
+  const { candidates } = await queryClient.fetchQuery({ ...searchQuery(text), staleTime: freshMs });
   return candidates
     .filter(({ barCapability }) => barCapability !== 'simulated')
     .slice(0, 4)

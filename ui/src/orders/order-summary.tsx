@@ -8,7 +8,7 @@ import { Change } from '../trading/change.tsx';
 import { InstrumentName } from '../trading/instrument-name.tsx';
 import { Warning } from '../warning.tsx';
 
-interface OrderFaceProps {
+interface OrderSummaryProps {
   weighed: Weighed;
   /** The id of the heading. */
   id: string;
@@ -18,7 +18,7 @@ interface OrderFaceProps {
   maySend?: boolean;
 }
 
-export function OrderFace({ weighed, id, reason, maySend = true }: OrderFaceProps) {
+export function OrderSummary({ weighed, id, reason, maySend = true }: OrderSummaryProps) {
   const { operations, total, isLoading } = weighed;
   const [only] = operations;
   const unread = failedReadingWords(weighed);

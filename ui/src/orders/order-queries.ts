@@ -15,7 +15,7 @@ import {
 } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQueries, useQuery } from '@tanstack/preact-query';
-import { every, get, post, queries, SOON } from '../api.ts';
+import { every, get, post, queryClient, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
 import { accountPath, detailsQuery, positionsQuery, usePositions, type Account, type JsonPosition } from '../trading-queries.ts';
 
@@ -60,14 +60,14 @@ export function useOrderOf(accountId: string, operations: readonly JsonOperation
 /** An answer may be so old when the next ones fail, and no older. */
 const maxAgeMs = 60_000;
 
-interface Answered<T> {
+interface QueryState<T> {
   data: T | undefined;
   isError: boolean;
   dataUpdatedAt: number;
   errorUpdateCount: number;
 }
 
-function readingIn<T, R>({ data, isError, dataUpdatedAt, errorUpdateCount }: Answered<T>, read: (data: T) => R): Reading<R> {
+function readingOf<T, R>({ data, isError, dataUpdatedAt, errorUpdateCount }: QueryState<T>, read: (data: T) => R): Reading<R> {
   if (data !== undefined && (!isError || Date.now() - dataUpdatedAt < maxAgeMs)) return readingWith(read(data));
   // What has failed counts as failed while it is asked for again: else the card would change with each attempt.
   return errorUpdateCount > 0 ? { state: 'failed' } : { state: 'coming' };
@@ -85,12 +85,12 @@ export const useRates = (currencies: string) =>
 /** The operations as the owner reads them before he decides. */
 export function useWeighed(account: Account, operations: readonly JsonOperation[]): Weighed {
   const context = {
-    namedOrders: readingIn(useNamedOrders(account.id, operations), ({ orders }) => orders),
-    openOrders: readingIn(useWorkingOrders(account.id), ({ orders }) => orders),
+    namedOrders: readingOf(useNamedOrders(account.id, operations), ({ orders }) => orders),
+    openOrders: readingOf(useWorkingOrders(account.id), ({ orders }) => orders),
   };
   const ids = instrumentsToPrice(operations, context).map(({ nerithId = '' }) => nerithId);
   const quotes = useQueries({ queries: ids.map((id) => quoteQuery(account.id, id)) });
-  const positions = readingIn(usePositions(account.id), (answer) => answer.positions);
+  const positions = readingOf(usePositions(account.id), (answer) => answer.positions);
   const fractions = closesWithFraction(operations, positions);
   const details = useQueries({
     queries: fractions.map((nerithId) => ({ ...detailsQuery(nerithId), select: quantityStepOf })),
@@ -98,9 +98,9 @@ export function useWeighed(account: Account, operations: readonly JsonOperation[
   const readings: Omit<AccountReadings, 'rates'> = {
     ...context,
     positions,
-    quantitySteps: new Map(details.map((step, index) => [fractions[index] ?? '', readingIn(step, (data) => data)])),
-    accountInfo: readingIn(useWorth(account.id), (info) => info),
-    quotes: new Map(quotes.map((quote, index) => [ids[index] ?? '', readingIn(quote, (data) => data)])),
+    quantitySteps: new Map(details.map((step, index) => [fractions[index] ?? '', readingOf(step, (data) => data)])),
+    accountInfo: readingOf(useWorth(account.id), (info) => info),
+    quotes: new Map(quotes.map((quote, index) => [ids[index] ?? '', readingOf(quote, (data) => data)])),
     limits: account.guards,
     isPaper: account.simulated === true,
     now: Date.now(),
@@ -108,11 +108,11 @@ export function useWeighed(account: Account, operations: readonly JsonOperation[
   };
   const currencies = currenciesIn(operations, readings).join();
   const rates = useRates(currencies);
-  return weigh(operations, { ...readings, rates: currencies === '' ? readingWith(new Map()) : readingIn(rates, (data) => data) });
+  return weigh(operations, { ...readings, rates: currencies === '' ? readingWith(new Map()) : readingOf(rates, (data) => data) });
 }
 
 /** What must stay the same before the owner's click counts. Amounts move with the price, the words and warnings don't. */
-export const wordsToSettle = ({ operations, isLoading, failedReadings }: Weighed): string =>
+export const decisionFingerprint = ({ operations, isLoading, failedReadings }: Weighed): string =>
   JSON.stringify([
     isLoading,
     failedReadings,
@@ -135,6 +135,6 @@ export async function assertUnchanged(accountId: string, { operations, closedSiz
       readingWith(answer.positions),
     );
   if (now === undefined || now === closedSizes) return;
-  queries.setQueryData(positionsQuery(accountId).queryKey, answer);
+  queryClient.setQueryData(positionsQuery(accountId).queryKey, answer);
   throw new Error('The position has changed meanwhile, and nothing was sent. Read once more what you would send.');
 }
