@@ -2,7 +2,7 @@
 // says. Nothing is ordered, so keys of real accounts do.
 import { systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { readAmounts } from '@corvask/uta-broker-ccxt/balances.ts';
+import { readBalances } from '@corvask/uta-broker-ccxt/balances.ts';
 import { CoinPrices } from '@corvask/uta-broker-ccxt/coin-prices.ts';
 import { ExchangeClient } from '@corvask/uta-broker-ccxt/exchange-client.ts';
 import { configSchema } from '@corvask/uta-broker-ccxt/exchange-settings.ts';
@@ -93,7 +93,7 @@ async function read({ exchange: id, keys, questions = {} }: Reading, env: NodeJS
   const exchange = client.exchange as Requests;
   const { total } = (await exchange.fetchBalance()) as unknown as { total: Record<string, string> };
   const held = Object.entries(total).flatMap(([name, amount]) => (Number(amount) === 0 ? [] : [name]));
-  const coins = [...(await readAmounts(client))].flatMap(([coin, amount]) => (amount.total.isZero() ? [] : [coin]));
+  const coins = [...(await readBalances(client))].flatMap(([coin, amount]) => (amount.total.isZero() ? [] : [coin]));
   console.log(`       balances: ${held.join(', ')}; counted as ${coins.join(', ')}`);
   const closed = Object.values(exchange.markets ?? {}).flatMap((market) => (market?.active === false ? [market.info as Rows[number]] : []));
   console.log(`       states of markets that are not open: ${values(closed, 'status').join(', ') || 'none'}`);

@@ -6,7 +6,7 @@ import { ibkrGateway } from '@corvask/testing/ibkr-gateway.ts';
 import { okxExchange, okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { outsideWorld } from '@corvask/testing/outside-world.ts';
 import { krakenAnswers } from '@corvask/uta-broker-ccxt/stand-ins/kraken-fixture.ts';
-import { OrderBook } from '@corvask/uta-broker-ccxt/stand-ins/order-book-fixture.ts';
+import { ExchangeBook } from '@corvask/uta-broker-ccxt/stand-ins/exchange-book-fixture.ts';
 import { expect, test } from 'vitest';
 
 const script = fileURLToPath(new URL('try-brokers.ts', import.meta.url));
@@ -62,7 +62,7 @@ test.for([
 });
 
 test('an exchange without demo accounts is only read', async () => {
-  const answer = krakenAnswers(new OrderBook({ prices: { 'BTC/USD': '60000' }, balances: { 'USD.F': '1000', 'XBT.F': '0.5' } }));
+  const answer = krakenAnswers(new ExchangeBook({ prices: { 'BTC/USD': '60000' }, balances: { 'USD.F': '1000', 'XBT.F': '0.5' } }));
   await using world = await outsideWorld(async (request) => answer({ ...request, headers: new Headers(), signal: undefined }));
   const { stdout } = await run({ PATH: process.env['PATH'], ...world.env, KRAKEN_KEY: 'a-key', KRAKEN_SECRET: 'c2VjcmV0' });
   expect(stdout).toContain('account: 31000 USD; without a price: nothing');

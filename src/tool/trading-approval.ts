@@ -5,7 +5,7 @@ import type { InboxAuthor } from '../core/inbox-store.ts';
 import { tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
-import { operationLines, readWithWarnings } from '../services/uta-client/worded-operations.ts';
+import { operationLines, previewForAgent } from '../services/uta-client/worded-operations.ts';
 import {
   handleBrokerError,
   missingAccountFields,
@@ -44,7 +44,7 @@ const statusAnswer = async ({ account, status }: { account: UTAAccountSDK; statu
   ...(status.pendingHash && { awaitingApproval: awaitsDecision(status) ? pendingCommit(status, by) : null }),
   ...(status.sending && { onItsWayToTheBroker: { message: status.sending.message, hash: status.sending.hash } }),
   ...(status.asideBy && { draftsThatComeBackAfterIt: status.asideBy.map((author) => authorName(author, by)) }),
-  ...(status.staged.length > 0 && (await readWithWarnings(account, status.staged))),
+  ...(status.staged.length > 0 && (await previewForAgent(account, status.staged))),
 });
 
 /** Leaves a report for him, in the name of the agent that calls. */

@@ -11,7 +11,7 @@ import { tool, type ToolCallOptions } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { mayHaveArrived } from '../services/uta-client/lost-answer.ts';
-import { readWithWarnings } from '../services/uta-client/worded-operations.ts';
+import { previewForAgent } from '../services/uta-client/worded-operations.ts';
 import { contractIdDesc, optionalSource, requiredSource } from './trading-accounts.ts';
 import { pendingNotice } from './trading-authors.ts';
 import { compactStageResult, nextStep } from './trading-compact.ts';
@@ -67,7 +67,7 @@ async function stageAndMaybeCommit(
     throw new Error(`${errorMessage(cause)} — it may be staged all the same: look at tradingStatus before you place it again`, { cause });
   });
   const drafts = before.staged.filter((_, index) => !by || before.stagedBy?.[index] === by);
-  const { ownerReads, ...money } = await readWithWarnings(account, [...drafts, result.operation]);
+  const { ownerReads, ...money } = await previewForAgent(account, [...drafts, result.operation]);
   const staged = { ...compactStageResult(result), ownerReads: ownerReads.slice(-1), ...money };
   if (!message) return staged;
   const committed = await account.commit(message, by).catch((cause: unknown) => {

@@ -190,12 +190,12 @@ describe('the list of open orders', () => {
   });
 
   test('tells which orders Alpaca cancels with another one, also after a restart and a change', async () => {
-    const { alpaca, broker, another, place } = await open();
+    const { alpaca, broker, connectAgain, place } = await open();
     const exits = { takeProfit: { price: '120' }, stopLoss: { price: '80' } };
     await place('AAPL', 'BUY', 'MKT', one, { tif: 'GTC' }, exits);
     const entry = await place('AAPL', 'BUY', 'LMT', limit, { tif: 'GTC' }, exits);
     await place('AAPL', 'BUY', 'LMT', limit);
-    const next = another().broker;
+    const next = connectAgain().broker;
     for (const reader of [broker, next, next]) {
       const openOrders = (await reader.getOpenOrders?.()) ?? [];
       const gone = (orderId: string) => openOrders.filter((other) => other.cancelledWith?.includes(orderId)).map((other) => other.orderId);

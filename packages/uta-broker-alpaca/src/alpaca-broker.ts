@@ -5,7 +5,7 @@ import type { BrokerCapabilities, IBroker } from '@corvask/uta-protocol/broker.t
 import { AlpacaClient } from './alpaca-client.ts';
 import type { AlpacaSettings } from './alpaca-settings.ts';
 import { readAccount, readPositions } from './holdings.ts';
-import { contractOf, describedContract, openAssets, stepsOf, symbolOf } from './instruments.ts';
+import { contractOf, describedContract, assetCatalog, stepsOf, symbolOf } from './instruments.ts';
 import { readBars, readOrderBook, readQuote } from './market-data.ts';
 import { readOptionChain, readOptionContracts } from './option-research.ts';
 import { orderAbilities } from './order-form.ts';
@@ -29,7 +29,7 @@ const capabilities: BrokerCapabilities = {
 
 export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBrokerOptions): IBroker {
   const client = new AlpacaClient(settings, { fetch, clock });
-  const assets = openAssets(client);
+  const assets = assetCatalog(client);
   const orders = alpacaOrders(client, assets, clock);
   const readClock = () => client.read((api) => api.trading.clock.legacyClock());
 

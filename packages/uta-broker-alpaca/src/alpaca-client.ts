@@ -26,7 +26,7 @@ export class AlpacaClient {
   readonly #api: Alpaca;
   readonly #secrets: string[];
   /** Set while an order is placed, changed or cancelled, also for the questions that it needs. */
-  readonly #ordering = new AsyncLocalStorage<true>();
+  readonly #urgentWork = new AsyncLocalStorage<true>();
   readonly #key: ReturnType<typeof keyHealth>;
 
   constructor({ paper, apiKey, apiSecret }: AlpacaSettings, { fetch, clock }: { fetch: Fetch; clock: Clock }) {
@@ -37,7 +37,7 @@ export class AlpacaClient {
       keyId: apiKey,
       secret: apiSecret,
       paper,
-      fetchApi: exactFetch(fetch, { hosts, clock, isUrgent: () => this.#ordering.getStore() === true }),
+      fetchApi: exactFetch(fetch, { hosts, clock, isUrgent: () => this.#urgentWork.getStore() === true }),
       // The account asks again by itself, and the library's own queue stands still when the clock is set back.
       retry: false,
       rateLimit: false,
@@ -45,7 +45,6 @@ export class AlpacaClient {
     });
   }
 
-  /** Asks something. */
   async read<T>(ask: (api: Alpaca) => Promise<T>): Promise<T> {
     try {
       const answer = await ask(this.#api);
@@ -80,7 +79,7 @@ export class AlpacaClient {
 
   /** Lets everything that `act` asks and sends go before the questions that wait for their turn. */
   urgently<T>(act: () => Promise<T>): Promise<T> {
-    return this.#ordering.run(true, act);
+    return this.#urgentWork.run(true, act);
   }
 
   /** Why something failed, in Alpaca's words and without a key. */

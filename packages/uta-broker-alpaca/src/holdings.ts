@@ -3,7 +3,7 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { Decimal } from 'decimal.js';
 import type { AlpacaClient } from './alpaca-client.ts';
-import { describedContract, symbolFrom, type Assets } from './instruments.ts';
+import { describedContract, symbolWithSlash, type AssetCatalog } from './instruments.ts';
 
 type AmountText = string | null | undefined;
 
@@ -31,11 +31,11 @@ export async function readAccount(client: AlpacaClient): Promise<AccountInfo> {
 }
 
 /** What is left of a coin and too little to be sold is no position; it counts in the account's worth all the same. */
-export async function readPositions(client: AlpacaClient, assets: Assets): Promise<Position[]> {
+export async function readPositions(client: AlpacaClient, assets: AssetCatalog): Promise<Position[]> {
   const held = await client.read((api) => api.trading.positions.getAllOpenPositions());
   const positions = await Promise.all(
     held.map(async (position): Promise<Position[]> => {
-      const symbol = symbolFrom(position.symbol, position.assetClass);
+      const symbol = symbolWithSlash(position.symbol, position.assetClass);
       const signed = requiredAmount(`size of ${symbol}`, position.qty);
       const quantity = signed.abs();
       const least = position.assetClass === 'crypto' ? (await assets.find(symbol))?.minOrderSize : undefined;

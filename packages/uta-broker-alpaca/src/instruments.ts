@@ -51,7 +51,7 @@ export function symbolOf({ localSymbol, symbol, secType, currency }: Contract): 
 }
 
 /** Positions name coins in one word, such as "BTCUSD". */
-export const symbolFrom = (symbol: string, assetClass: string | undefined): string =>
+export const symbolWithSlash = (symbol: string, assetClass: string | undefined): string =>
   assetClass === 'crypto' ? symbol.replace(/^(\w+?)(USDT|USDC|USD|BTC)$/, '$1/$2') : symbol;
 
 export const isCoin = ({ _class: kind }: Asset): boolean => kind === 'crypto';
@@ -65,7 +65,7 @@ export const stepsOf = (asset: Asset): OrderSteps =>
 const maxHits = 50;
 
 /** What can be traded, each asked for once and the whole list only for a search. */
-export function openAssets(client: AlpacaClient) {
+export function assetCatalog(client: AlpacaClient) {
   let all: Promise<Asset[]> | undefined;
   const assetsBySymbol = new Map<string, Asset>();
 
@@ -103,4 +103,4 @@ export function openAssets(client: AlpacaClient) {
     },
   };
 }
-export type Assets = ReturnType<typeof openAssets>;
+export type AssetCatalog = ReturnType<typeof assetCatalog>;

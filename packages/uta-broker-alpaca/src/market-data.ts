@@ -35,7 +35,7 @@ const timeframes = new Map(
 );
 const maxInPage = 10_000;
 /** Without a start or a limit. */
-const usualCount = 100;
+const defaultBarCount = 100;
 const beforeAllBars = new Date('2015-01-01T00:00:00Z');
 
 /** Newest first, so that a limit leaves the newest. */
@@ -47,7 +47,7 @@ export async function readBars(
   const timeframe = timeframes.get(interval);
   if (timeframe === undefined) throw new BrokerError('CONFIG', `Alpaca has no bars of ${interval}`);
   const symbol = symbolOf(contract);
-  const wanted = limit ?? (start === undefined ? usualCount : Infinity);
+  const wanted = limit ?? (start === undefined ? defaultBarCount : Infinity);
   const bars: HistoricalBar[] = [];
   let pageToken: string | null | undefined;
   do {

@@ -13,7 +13,7 @@ export function brokerAtAlpaca(options: AlpacaOptions = {}, changed: object = {}
   const clock = eagerClock();
   const connect = (way: typeof fetch) => alpacaBroker({ id: 'alpaca', label: 'Alpaca', settings, fetch: way, clock });
   /** One more connection to the same account. Once it is cut, nothing goes out or comes back. */
-  function another() {
+  function connectAgain() {
     let isCut = false;
     const way: typeof fetch = async (...request) => {
       const answer = isCut ? undefined : await fetch(...request);
@@ -22,7 +22,7 @@ export function brokerAtAlpaca(options: AlpacaOptions = {}, changed: object = {}
     };
     return { broker: connect(way), cut: () => void (isCut = true) };
   }
-  return { alpaca, requests, clock, broker: connect(fetch), another };
+  return { alpaca, requests, clock, broker: connect(fetch), connectAgain };
 }
 
 export async function openAlpaca(options: AlpacaOptions = {}) {

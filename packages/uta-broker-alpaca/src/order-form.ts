@@ -7,10 +7,10 @@ import { acceptedResult, orderProblem, refuse } from '@corvask/uta-protocol/orde
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
-import { describedContract, stepsOf, symbolFrom, type Asset } from './instruments.ts';
+import { describedContract, stepsOf, symbolWithSlash, type Asset } from './instruments.ts';
 
 const types = { MKT: 'market', LMT: 'limit', STP: 'stop', 'STP LMT': 'stop_limit', TRAIL: 'trailing_stop' } as const;
-const forces = { DAY: 'day', GTC: 'gtc', IOC: 'ioc', FOK: 'fok' } as const;
+const timesInForce = { DAY: 'day', GTC: 'gtc', IOC: 'ioc', FOK: 'fok' } as const;
 
 const shares = { secTypes: ['STK'], amounts: ['quantity'] } as const;
 const coins = { secTypes: ['CRYPTO'], amounts: ['quantity'] } as const;
@@ -30,7 +30,7 @@ export const orderAbilities: readonly OrderAbility[] = [
   { ...coins, orderTypes: ['MKT'], amounts: ['cash'], forces: ['GTC', 'IOC'] },
 ];
 
-const nameIn = <T extends object>(names: T, name: string): T[keyof T] | undefined =>
+const ownValue = <T extends object>(names: T, name: string): T[keyof T] | undefined =>
   Object.hasOwn(names, name) ? names[name as keyof T] : undefined;
 
 const text = (amount: Decimal): string | undefined => (isSetDecimal(amount) ? amount.toFixed() : undefined);
@@ -48,8 +48,8 @@ export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): tradi
   return withoutUnset({
     symbol: asset.symbol,
     side: order.action.toUpperCase() === 'BUY' ? ('buy' as const) : ('sell' as const),
-    type: nameIn(types, orderType),
-    timeInForce: nameIn(forces, order.tif || 'DAY'),
+    type: ownValue(types, orderType),
+    timeInForce: ownValue(timesInForce, order.tif || 'DAY'),
     qty: text(totalQuantity),
     notional: text(cashQty),
     limitPrice: text(lmtPrice),
@@ -74,23 +74,23 @@ const endedStatuses: Record<string, string> = {
   replaced: 'Cancelled', // another order has taken its place
   rejected: 'Inactive',
 };
-const statusOf = ({ status }: AlpacaOrder): string => nameIn(endedStatuses, status ?? '') ?? 'Submitted';
+const statusOf = ({ status }: AlpacaOrder): string => ownValue(endedStatuses, status ?? '') ?? 'Submitted';
 
-export function openOrderOf(told: AlpacaOrder): OpenOrder {
-  const { id = '', symbol = '', assetClass, type, side, timeInForce, extendedHours } = told;
-  const filled = decimal(told.filledQty);
-  const average = decimal(told.filledAvgPrice);
-  const orderType = Object.keys(types).find((name) => nameIn(types, name) === type) ?? type;
+export function openOrderOf(alpacaOrder: AlpacaOrder): OpenOrder {
+  const { id = '', symbol = '', assetClass, type, side, timeInForce, extendedHours } = alpacaOrder;
+  const filled = decimal(alpacaOrder.filledQty);
+  const average = decimal(alpacaOrder.filledAvgPrice);
+  const orderType = Object.keys(types).find((name) => ownValue(types, name) === type) ?? type;
   const amounts = {
-    totalQuantity: decimal(told.qty),
-    cashQty: decimal(told.notional),
-    lmtPrice: decimal(told.limitPrice),
-    auxPrice: decimal(orderType === 'TRAIL' ? told.trailPrice : told.stopPrice),
-    trailingPercent: decimal(told.trailPercent),
+    totalQuantity: decimal(alpacaOrder.qty),
+    cashQty: decimal(alpacaOrder.notional),
+    lmtPrice: decimal(alpacaOrder.limitPrice),
+    auxPrice: decimal(orderType === 'TRAIL' ? alpacaOrder.trailPrice : alpacaOrder.stopPrice),
+    trailingPercent: decimal(alpacaOrder.trailPercent),
     filledQuantity: filled?.gt(0) ? filled : undefined,
   };
   return {
-    contract: describedContract(symbolFrom(symbol, assetClass)),
+    contract: describedContract(symbolWithSlash(symbol, assetClass)),
     order: copyOrder({
       action: side === 'sell' ? 'SELL' : 'BUY',
       orderType,
@@ -98,25 +98,25 @@ export function openOrderOf(told: AlpacaOrder): OpenOrder {
       outsideRth: extendedHours === true,
       ...withoutUnset(amounts),
     }),
-    orderState: { status: statusOf(told) },
+    orderState: { status: statusOf(alpacaOrder) },
     orderId: id,
     ...(filled?.gt(0) && average && { avgFillPrice: average.toFixed() }),
-    ...(told.status === 'held' && { endsWithPosition: true }),
+    ...(alpacaOrder.status === 'held' && { endsWithPosition: true }),
   };
 }
 
 /** Nothing when the answer names no order. */
-export function resultOf(told: trading.Order | null | undefined): PlaceOrderResult | undefined {
-  if (!told?.id) return undefined;
-  const legs = (told.legs ?? []).flatMap(({ id, type }) =>
+export function resultOf(alpacaOrder: trading.Order | null | undefined): PlaceOrderResult | undefined {
+  if (!alpacaOrder?.id) return undefined;
+  const legs = (alpacaOrder.legs ?? []).flatMap(({ id, type }) =>
     id ? [{ orderId: id, kind: type === 'limit' ? 'takeProfit' : 'stopLoss' }] : [],
   );
-  return { ...acceptedResult(openOrderOf(told)), ...(legs.length > 0 && { legs }) };
+  return { ...acceptedResult(openOrderOf(alpacaOrder)), ...(legs.length > 0 && { legs }) };
 }
 
 /** What is to be asked for. Refuses what Alpaca doesn't change in an order that waits. */
-export function changeRequest(asset: Asset, told: trading.Order, changes: OrderChanges): trading.PatchOrderRequest {
-  const { contract, order } = openOrderOf(told);
+export function changeRequest(asset: Asset, alpacaOrder: trading.Order, changes: OrderChanges): trading.PatchOrderRequest {
+  const { contract, order } = openOrderOf(alpacaOrder);
   const isTrailing = order.orderType === 'TRAIL';
   const allowed = new Set(['totalQuantity', 'tif']);
   if (order.orderType.endsWith('LMT')) allowed.add('lmtPrice');
@@ -128,7 +128,7 @@ export function changeRequest(asset: Asset, told: trading.Order, changes: OrderC
   }
   const wanted = withChanges(order, changes);
   // The others that belong to it would stay as large as they are.
-  if (told.orderClass && told.orderClass !== 'simple' && !wanted.totalQuantity.eq(order.totalQuantity)) {
+  if (alpacaOrder.orderClass && alpacaOrder.orderClass !== 'simple' && !wanted.totalQuantity.eq(order.totalQuantity)) {
     refuse('The quantity of an order with exits cannot be changed: cancel it and place another');
   }
   // Alpaca's documents do not say whether the quantity of the new order would hold what the old one has filled.
@@ -139,7 +139,7 @@ export function changeRequest(asset: Asset, told: trading.Order, changes: OrderC
   if (problem !== undefined) refuse(problem);
   return withoutUnset({
     qty: wanted.totalQuantity.eq(order.totalQuantity) ? undefined : text(wanted.totalQuantity),
-    timeInForce: wanted.tif === order.tif ? undefined : nameIn(forces, wanted.tif),
+    timeInForce: wanted.tif === order.tif ? undefined : ownValue(timesInForce, wanted.tif),
     limitPrice: text(wanted.lmtPrice),
     stopPrice: isTrailing ? undefined : text(wanted.auxPrice),
     trail: isTrailing ? (text(wanted.trailingPercent) ?? text(wanted.auxPrice)) : undefined,

@@ -21,7 +21,7 @@ import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
 import { isRefused, isTurnedAway, retryAfterMs, type AlpacaClient } from './alpaca-client.ts';
 import { readPositions } from './holdings.ts';
-import { stepsOf, symbolOf, type Asset, type Assets } from './instruments.ts';
+import { stepsOf, symbolOf, type Asset, type AssetCatalog } from './instruments.ts';
 import { changeRequest, openOrderOf, orderRequest, resultOf } from './order-form.ts';
 import { orderList } from './order-list.ts';
 import { replacedOrders } from './replaced-orders.ts';
@@ -40,7 +40,7 @@ const askBeforeOrder = <T>(clock: Clock, ask: () => Promise<T>): Promise<T> =>
     throw new OrderRefused(`Nothing was sent: ${reason}`, pauseMs);
   });
 
-export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock) {
+export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: Clock) {
   const { reasonOf } = client;
   const sending = { clock, reasonOf, isRefused, isTurnedAway, retryAfterMs };
 
@@ -51,12 +51,12 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     return order;
   }
 
-  const findSent = async (clientOrderId: string): Promise<string | undefined> =>
+  const findSentId = async (clientOrderId: string): Promise<string | undefined> =>
     (await client.find((api) => api.trading.orders.getOrderByClientOrderId({ clientOrderId })))?.id;
 
   const replaced = replacedOrders(fetchOrder);
   const { read } = replaced;
-  const { listOpen, learnGroup } = orderList(client, replaced.list);
+  const { listOpen, learnGroup } = orderList(client, replaced.describeListed);
 
   /** What an order needs to know first goes out as soon as the order itself. */
   const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
@@ -87,7 +87,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
       send: async (clientOrderId) =>
         resultOf(await client.change((api) => api.trading.orders.postOrder({ createOrderRequest: { ...request, clientOrderId } }))),
       async find(clientOrderId) {
-        const orderId = await findSent(clientOrderId);
+        const orderId = await findSentId(clientOrderId);
         return orderId ? resultOf(await fetchOrder(orderId)) : undefined; // its exits are told here only
       },
     });
@@ -105,15 +105,15 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
   }
 
   /** The order as it is to be changed or cancelled. Under an old id it would seem cancelled, while the new one waits. */
-  async function namedOrder(orderId: string): Promise<trading.Order & { id: string }> {
-    const order = (await askBeforeOrder(clock, () => replaced.follow(orderId))).at(-1);
+  async function orderToChange(orderId: string): Promise<trading.Order & { id: string }> {
+    const order = (await askBeforeOrder(clock, () => replaced.fetchWithSuccessors(orderId))).at(-1);
     if (order?.id === undefined) throw new OrderRefused(`Alpaca knows no order ${orderId}`);
     if (order.status !== 'replaced') return { ...order, id: order.id };
     throw new OrderRefused(`The order was changed before, and is ${order.replacedBy} since: name that one`);
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
-    const before = await namedOrder(orderId);
+    const before = await orderToChange(orderId);
     const waitingId = before.id;
     const clientOrderId = newClientId();
     const change = changeRequest(await assetOf(openOrderOf(before).contract.localSymbol), before, changes);
@@ -128,7 +128,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
       async read() {
         const old = await fetchOrder(waitingId);
         if (old?.status === 'filled') return openOrderOf(old); // just before the change
-        const nextId = old?.replacedBy ?? changedId ?? (await findSent(clientOrderId));
+        const nextId = old?.replacedBy ?? changedId ?? (await findSentId(clientOrderId));
         if (old === undefined || !nextId) return old && openOrderOf(old);
         const next = await fetchOrder(nextId);
         return next && openOrderOf(next.status === 'rejected' ? old : next);
@@ -141,7 +141,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
   }
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
-    const { id: waitingId } = await namedOrder(orderId);
+    const { id: waitingId } = await orderToChange(orderId);
     return cancelOrder({
       ...sending,
       send: () => client.change((api) => api.trading.orders.deleteOrderByOrderID({ orderId: waitingId })),
@@ -176,7 +176,7 @@ export function alpacaOrders(client: AlpacaClient, assets: Assets, clock: Clock)
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
       withRefusalAsResult(() => place(symbolOf(contract), order, tpsl, clientId)),
     findSentOrder: async (clientId: string): Promise<string[]> => {
-      const orderId = await findSent(clientId);
+      const orderId = await findSentId(clientId);
       const legs = orderId ? (resultOf(await fetchOrder(orderId))?.legs ?? []) : [];
       return orderId ? [orderId, ...legs.map((leg) => leg.orderId)] : [];
     },

@@ -8,12 +8,12 @@ import { Decimal } from 'decimal.js';
 import { openOrderOf } from './order-form.ts';
 
 export function replacedOrders(fetchOrder: (orderId: string) => Promise<trading.Order | undefined>) {
-  let ledger: ReadonlySet<string> = new Set();
+  let ledgerOrderIds: ReadonlySet<string> = new Set();
   /** New ids that were given out, also before the ledger has them. */
   const givenIds = new Set<string>();
-  /** Orders that are being changed from here: who does that tells the new id. */
+  /** Orders that are being changed from here. The answer to the change will tell the new id, so the old one isn't followed meanwhile. */
   const changing = new Set<string>();
-  const hasOwnId = (orderId: string) => givenIds.has(orderId) || ledger.has(orderId);
+  const hasOwnId = (orderId: string) => givenIds.has(orderId) || ledgerOrderIds.has(orderId);
 
   /** The order as it was first, and whatever has taken its place under its id. */
   async function fetchWithSuccessors(orderId: string): Promise<trading.Order[]> {
@@ -47,10 +47,10 @@ export function replacedOrders(fetchOrder: (orderId: string) => Promise<trading.
   }
 
   return {
-    adopt: (known: ReadonlySet<string>): void => void (ledger = known),
-    follow: fetchWithSuccessors,
+    adopt: (known: ReadonlySet<string>): void => void (ledgerOrderIds = known),
+    fetchWithSuccessors,
     read,
-    list: describeListed,
+    describeListed,
     /** Another order is about to take the place of this one, and the ledger is about to learn its id from the answer. */
     async trackReplacement(orderId: string, change: Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
       changing.add(orderId);

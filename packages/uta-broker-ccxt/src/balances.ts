@@ -8,7 +8,7 @@ import { decimalOf } from './instruments.ts';
 
 const zero = new Decimal(0);
 
-export type Amounts = Map<string, { total: Decimal; free: Decimal }>;
+export type CoinBalances = Map<string, { total: Decimal; free: Decimal }>;
 
 /** One wallet, or all of them. */
 export async function walletsOf(client: ExchangeClient, walletId: string | undefined): Promise<Wallet[]> {
@@ -18,15 +18,15 @@ export async function walletsOf(client: ExchangeClient, walletId: string | undef
 }
 
 /** Needs no prices. What was borrowed isn't the owner's. */
-export async function readAmounts(client: ExchangeClient, walletId?: string): Promise<Amounts> {
+export async function readBalances(client: ExchangeClient, walletId?: string): Promise<CoinBalances> {
   const balances = (await walletsOf(client, walletId))
     .flatMap((wallet) => wallet.balances)
     .map((params) => client.readAccount(`balance ${JSON.stringify(params)}`, (library) => library.fetchBalance(params)));
-  return amountsOf(client, await Promise.all(balances));
+  return sumOfBalances(client, await Promise.all(balances));
 }
 
-function amountsOf({ exchange, family }: ExchangeClient, balances: Balances[]): Amounts {
-  const amounts: Amounts = new Map();
+function sumOfBalances({ exchange, family }: ExchangeClient, balances: Balances[]): CoinBalances {
+  const amounts: CoinBalances = new Map();
   const add = (coin: string, total: Decimal, free: Decimal) => {
     const before = amounts.get(coin) ?? { total: zero, free: zero };
     amounts.set(coin, { total: before.total.add(total), free: before.free.add(free) });
@@ -39,7 +39,7 @@ function amountsOf({ exchange, family }: ExchangeClient, balances: Balances[]): 
       const { coin, isFree } = balanceOf(name, (code) => isCoin(exchange, code));
       add(coin, amount, isFree ? (decimalOf(free[name]) ?? amount) : zero);
     }
-    for (const [coin, debt] of Object.entries(family.borrowed?.(balance) ?? {})) {
+    for (const [coin, debt] of Object.entries(family.debtsIn?.(balance) ?? {})) {
       add(exchange.safeCurrencyCode(coin) ?? coin, (decimalOf(debt) ?? zero).neg(), zero);
     }
   }

@@ -5,7 +5,7 @@ import { Decimal } from 'decimal.js';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { describe, expect, test } from 'vitest';
 import { configSchema } from './exchange-settings.ts';
-import { okxBroker, openOkx } from './opened-okx-fixture.ts';
+import { brokerAtOkx, openOkx } from './opened-okx-fixture.ts';
 
 const ownId = (orderId = '') => orderId.split(/[!@]/, 1)[0]!;
 
@@ -188,7 +188,7 @@ test('an order can be cancelled also while the exchange cannot find it', async (
 });
 
 test.for(['myokx', 'okxus'])('a regional house trades as its family does: %s', async (exchange) => {
-  const { okx, broker } = okxBroker({}, { exchange });
+  const { okx, broker } = brokerAtOkx({}, { exchange });
   await broker.init();
   const contract = broker.resolveNativeKey('SOL/USDT');
   const limit = copyOrder({ action: 'BUY', orderType: 'LMT', tif: 'GTC', totalQuantity: new Decimal(1), lmtPrice: new Decimal(90) });
@@ -200,7 +200,7 @@ test.for(['myokx', 'okxus'])('a regional house trades as its family does: %s', a
 });
 
 /** What is told of an order at each of so many looks, a minute apart. */
-async function statusesOf({ broker, clock }: Pick<ReturnType<typeof okxBroker>, 'broker' | 'clock'>, orderId: string, looks: number) {
+async function statusesOf({ broker, clock }: Pick<ReturnType<typeof brokerAtOkx>, 'broker' | 'clock'>, orderId: string, looks: number) {
   const statuses: (string | undefined)[] = [];
   for (let look = 0; look < looks; look += 1) {
     if (look > 0) await pause(60_000, clock);
@@ -210,9 +210,9 @@ async function statusesOf({ broker, clock }: Pick<ReturnType<typeof okxBroker>, 
 }
 
 test('an order that the exchange has forgotten was cancelled, but that is not believed at once', async () => {
-  const { okx, clock, another, place } = await open();
+  const { okx, clock, connectAgain, place } = await open();
   const { orderId = '' } = await place('SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' });
-  const broker = another();
+  const broker = connectAgain();
   await broker.init();
   const orders = okx.orders.splice(0);
   expect(await statusesOf({ broker, clock }, orderId, 5)).toEqual([undefined, undefined, undefined, undefined, undefined]);
@@ -220,7 +220,7 @@ test('an order that the exchange has forgotten was cancelled, but that is not be
   expect(await statusesOf({ broker, clock }, orderId, 1)).toEqual(['Submitted']);
   okx.orders.length = 0;
   expect(await statusesOf({ broker, clock }, orderId, 10)).not.toContain('Cancelled'); // it would remember one that has just ended
-  const later = another();
+  const later = connectAgain();
   await later.init();
   expect((await statusesOf({ broker: later, clock }, orderId, 7)).at(-1)).toBe('Cancelled');
 });
@@ -255,14 +255,14 @@ test('the exits of an order that was cancelled have ended with it', async () => 
 });
 
 test('exits that are not there yet when their order is filled are waited for', async () => {
-  const { okx, broker, clock, another, place } = await open();
+  const { okx, broker, clock, connectAgain, place } = await open();
   const { legs: [leg] = [] } = await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1' }, {}, { stopLoss: { price: '80' } });
   const late = okx.algos.splice(0);
   expect(await broker.getOrder(leg?.orderId ?? '')).toMatchObject({ orderState: { status: 'PreSubmitted' }, order: { orderType: 'STP' } });
   okx.algos.push(...late);
   expect(await broker.getOrder(leg?.orderId ?? '')).toMatchObject({ orderState: { status: 'Submitted' } });
   okx.algos.length = 0;
-  const later = another();
+  const later = connectAgain();
   await later.init();
   const statuses = await statusesOf({ broker: later, clock }, leg?.orderId ?? '', 9);
   expect([statuses[0], statuses.at(-1)]).toEqual(['PreSubmitted', 'Cancelled']);
@@ -308,7 +308,7 @@ test('a coin is sold also while nobody tells prices', async () => {
 
 describe('connecting', () => {
   test('signs nothing, and an outage at the start is over when it is over', async () => {
-    const { okx, broker } = okxBroker();
+    const { okx, broker } = brokerAtOkx();
     okx.fail({ request: /instruments/, act: 503 });
     await expect(broker.init()).rejects.toMatchObject({ code: 'NETWORK', permanent: false });
     await broker.init();
@@ -321,7 +321,7 @@ describe('connecting', () => {
     await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1' });
     expect((await broker.getPositions()).length).toBe(1);
     expect(new Set(requests.map(({ headers }) => headers.get('x-simulated-trading')))).toEqual(new Set(['1']));
-    const mixed = okxBroker({ demo: true }, { demoTrading: false });
+    const mixed = brokerAtOkx({ demo: true }, { demoTrading: false });
     await mixed.broker.init();
     await expect(mixed.broker.getAccount()).rejects.toMatchObject({ code: 'CONFIG', permanent: true });
   });
@@ -337,7 +337,7 @@ describe('connecting', () => {
 });
 
 test('without keys there is public data, and nothing else is asked for', async () => {
-  const { broker, okx } = okxBroker({}, { keyless: true });
+  const { broker, okx } = brokerAtOkx({}, { keyless: true });
   await broker.init();
   const sol = broker.resolveNativeKey('SOL/USDT:USDT');
   expect(await broker.getHistorical?.(sol, { interval: '1h', limit: 700 })).toHaveLength(700);

@@ -9,9 +9,9 @@ import type { ExchangeClient } from './exchange-client.ts';
 import { decimalOf } from './instruments.ts';
 
 /** Counted one for one. */
-export const dollars = ['USDT', 'USDC', 'USD'];
+export const dollarCoins = ['USDT', 'USDC', 'USD'];
 /** What coins are sold for that have no market in dollars. */
-const bridges = ['EUR', 'BTC'];
+const bridgeCurrencies = ['EUR', 'BTC'];
 
 const askAgainMs = 10 * 60_000;
 /** Servers refuse long addresses. */
@@ -58,9 +58,9 @@ export class CoinPrices {
   }
 
   #priceOf(exchange: Exchange, tickers: Tickers, coin: string): CoinPrice {
-    const pair = [dollars, ...bridges.map((bridge) => [bridge])].map((moneys) => pairOf(exchange, coin, moneys)).find(Boolean);
+    const pair = [dollarCoins, ...bridgeCurrencies.map((bridge) => [bridge])].map((moneys) => pairOf(exchange, coin, moneys)).find(Boolean);
     const market = pair?.isPaidWith ? undefined : pair?.market;
-    const price = priceIn(exchange, tickers, coin);
+    const price = dollarPriceOf(exchange, tickers, coin);
     if (price !== undefined) {
       this.#lastPrices.set(coin, price);
       return { price, market };
@@ -71,13 +71,14 @@ export class CoinPrices {
 
   async #readTickers(exchange: Exchange, coins: string[]): Promise<Tickers> {
     const tickers: Tickers = new Map();
-    const direct = symbolsOf(exchange, coins, dollars);
+    const direct = symbolsOf(exchange, coins, dollarCoins);
     await this.#addTickers(exchange, tickers, direct);
-    const missing = coins.filter((coin) => priceIn(exchange, tickers, coin) === undefined);
-    const bridged = bridges.flatMap((bridge) => symbolsOf(exchange, missing, [bridge]));
+    const missing = coins.filter((coin) => dollarPriceOf(exchange, tickers, coin) === undefined);
+    const bridged = bridgeCurrencies.flatMap((bridge) => symbolsOf(exchange, missing, [bridge]));
     const isSilent = direct.length > 0 && tickers.size === 0;
     // Where nothing was told, the price of bitcoin shows whether the exchange tells any.
-    if (bridged.length > 0 || isSilent) await this.#addTickers(exchange, tickers, [...bridged, ...symbolsOf(exchange, bridges, dollars)]);
+    if (bridged.length > 0 || isSilent)
+      await this.#addTickers(exchange, tickers, [...bridged, ...symbolsOf(exchange, bridgeCurrencies, dollarCoins)]);
     if (tickers.size > 0 || direct.length + bridged.length === 0) return tickers;
     throw new BrokerError('NETWORK', `${exchange.name} tells no price of ${coins.join(', ')}`);
   }
@@ -135,16 +136,16 @@ function pairOf(exchange: Exchange, coin: string, moneys: string[]): Pair | unde
 }
 
 /** In dollars, if need be over euros or bitcoin. */
-function priceIn(exchange: Exchange, tickers: Tickers, coin: string): Decimal | undefined {
+function dollarPriceOf(exchange: Exchange, tickers: Tickers, coin: string): Decimal | undefined {
   const priceFor = (code: string, moneys: string[]) => {
     const pair = pairOf(exchange, code, moneys);
     const price = pair && tickers.get(pair.market.symbol);
     return price && pair?.isPaidWith ? new Decimal(1).div(price) : price;
   };
-  const direct = priceFor(coin, dollars);
+  const direct = priceFor(coin, dollarCoins);
   if (direct !== undefined) return direct;
-  for (const bridge of bridges) {
-    const [price, rate] = [priceFor(coin, [bridge]), priceFor(bridge, dollars)];
+  for (const bridge of bridgeCurrencies) {
+    const [price, rate] = [priceFor(coin, [bridge]), priceFor(bridge, dollarCoins)];
     if (price !== undefined && rate !== undefined) return price.mul(rate);
   }
   return undefined;

@@ -203,6 +203,6 @@ test('an order at Coinbase carries our id', async () => {
   ]);
   const sent: object[] = [];
   Object.assign(exchange, { v3PrivatePostBrokerageOrders: async (request: object) => (sent.push(request), { success: true }) });
-  await exchange.createOrder('SOL/USDC', 'limit', 'buy', 2, 90, familyOf('coinbase').clientId('our-id', false));
+  await exchange.createOrder('SOL/USDC', 'limit', 'buy', 2, 90, familyOf('coinbase').clientIdParams('our-id', false));
   expect(sent).toMatchObject([{ client_order_id: 'our-id', order_configuration: { limit_limit_gtc: { base_size: '2' } } }]);
 });

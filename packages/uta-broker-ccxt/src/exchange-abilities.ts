@@ -49,7 +49,7 @@ const tables = new Map<string, readonly OrderAbility[]>(
  * Families and exchanges without a table that document a purchase at the market by a number of coins. Of the others some take the number
  * for an amount of money.
  */
-const sellCoinsByNumber = new Set(
+const sellingCoinsByNumber = new Set(
   'binance bitfinex bitso bitstamp btcmarkets coinbaseexchange cryptocom hitbtc independentreserve kraken kucoin mexc okx whitebit'.split(
     ' ',
   ),
@@ -61,7 +61,7 @@ export function abilitiesOf(exchange: Exchange): readonly OrderAbility[] {
   if (table !== undefined) return table;
   // Without a way of the exchange's own, the library would send the money as a number of coins.
   const takesMoney = exchange.createMarketBuyOrderWithCost !== Exchange.prototype.createMarketBuyOrderWithCost;
-  const sellsByNumber = sellCoinsByNumber.has(familyNameOf(exchange.id) ?? exchange.id);
+  const sellsByNumber = sellingCoinsByNumber.has(familyNameOf(exchange.id) ?? exchange.id);
   return [
     { ...coins, ...quantity, orderTypes: ['LMT'] },
     { ...coins, ...quantity, orderTypes: ['MKT'], actions: sellsByNumber ? ['BUY', 'SELL'] : ['SELL'] },

@@ -74,7 +74,7 @@ export class ExchangeClient {
   /** Measures the clock first: the first signed call needs it. A market list that once failed to load is asked for again. */
   async connect(): Promise<void> {
     await this.#call(async () => {
-      await this.setClock();
+      await this.measureClock();
       if (this.exchange.markets === undefined) await this.exchange.loadMarkets(true);
       if (familyNameOf(this.exchange.id) === undefined) this.#orderRequests = await orderRequestsOf(this.exchange);
     });
@@ -86,7 +86,7 @@ export class ExchangeClient {
   }
 
   /** How many open orders an untried exchange lists at most; it isn't known how to ask for more. */
-  get listedAtOnce(): number | undefined {
+  get maxListedOrders(): number | undefined {
     if (this.#orderRequests === undefined) return undefined;
     return Number(this.exchange.featureValueByType('spot', undefined, 'fetchOpenOrders', 'limit')) || undefined;
   }
@@ -101,7 +101,7 @@ export class ExchangeClient {
   }
 
   /** The wallet that coins or perpetuals are traded from; none when there is only one. */
-  async walletOf(isSpot: boolean): Promise<string | undefined> {
+  async walletIdFor(isSpot: boolean): Promise<string | undefined> {
     return (await this.wallets()).find(({ id }) => id === (isSpot ? 'spot' : 'derivatives'))?.id;
   }
 
@@ -109,7 +109,7 @@ export class ExchangeClient {
     await this.#call(() => this.exchange.loadMarkets(true));
   }
 
-  async setClock(): Promise<void> {
+  async measureClock(): Promise<void> {
     if (this.exchange.has['fetchTime'] === true) await this.exchange.loadTimeDifference();
   }
 
@@ -150,7 +150,7 @@ export class ExchangeClient {
       // The library could not form the request, or there was no way to the exchange.
       if (sending.requestCount === 0)
         throw new OrderRefused(error instanceof errors.NetworkError ? unreachableText(String(this.exchange.name)) : this.reasonOf(error));
-      if (isClockError(error)) await this.setClock().catch(() => undefined); // for the next one: this one is not repeated
+      if (isClockError(error)) await this.measureClock().catch(() => undefined); // for the next one: this one is not repeated
       throw error;
     } finally {
       this.#reads.clear();
@@ -198,7 +198,7 @@ export class ExchangeClient {
     try {
       return await ask().catch(async (error: unknown) => {
         if (!isClockError(error)) throw error;
-        await this.setClock();
+        await this.measureClock();
         return ask();
       });
     } catch (error) {
@@ -231,7 +231,10 @@ export class ExchangeClient {
   }
 }
 
-/** Refuses a list without markets, in which all coins would lose their price. Two coins may have one name, and the library would keep the last one. So a name that two markets claim names none. */
+/**
+ * Two coins may have one name, and the library would keep the last one. So a name that two markets claim names none. Also refuses a list
+ * without markets, in which all coins would lose their price.
+ */
 function dropAmbiguousMarkets(exchange: Exchange): void {
   const setMarkets = exchange.setMarkets.bind(exchange);
   exchange.setMarkets = (given: object, currencies?: unknown) => {

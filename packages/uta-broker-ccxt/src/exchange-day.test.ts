@@ -12,7 +12,7 @@ import { bybitAnswers } from './stand-ins/bybit-fixture.ts';
 import { gateAnswers } from './stand-ins/gate-fixture.ts';
 import { krakenAnswers } from './stand-ins/kraken-fixture.ts';
 import { exchangeRows, foreignAnswers, type ExchangeRow } from './stand-ins/every-exchange-fixture.ts';
-import { OrderBook, time } from './stand-ins/order-book-fixture.ts';
+import { ExchangeBook, exchangeTime } from './stand-ins/exchange-book-fixture.ts';
 
 const usualKeys = { apiKey: 'an-api-key', secret: 'YS1zZWNyZXQ=' };
 const limit = { totalQuantity: '1', lmtPrice: '90' };
@@ -26,7 +26,7 @@ async function open(
   { exchange, answers, key = 'SOL/USDT', keys = usualKeys }: Omit<ExchangeRow, 'keys'> & { keys?: object },
   { clock = eagerClock(), delay = async () => {} }: { clock?: Clock; delay?: (request: PeerRequest) => Promise<void> } = {},
 ) {
-  const book = new OrderBook();
+  const book = new ExchangeBook();
   const answer = answers(book);
   /** What becomes of the next changes: whether they arrive, and what is answered in place of the exchange. */
   const faults: Fault[] = [];
@@ -126,7 +126,7 @@ describe.for(exchangeRows)('$exchange', (row) => {
 
   test('every order of more than two pages is listed and can be cancelled', async () => {
     const { broker, book, contract } = await open(row);
-    for (let count = 0; count < 230; count += 1) book.place({ side: 'buy', price: '90', quantity: '1', market: row.market });
+    for (let count = 0; count < 230; count += 1) book.place({ side: 'buy', price: '90', quantity: '1', market: row.bookMarket });
     const openOrders = (await broker.getOpenOrders!(contract)) ?? [];
     expect(new Set(openOrders.map(({ orderId }) => orderId)).size).toBe(230);
     for (const { orderId } of [openOrders[0]!, openOrders.at(-1)!])
@@ -169,7 +169,7 @@ test('an order that was filled at Bybit during a long absence was not cancelled'
   clock.set(-absenceMs);
   const { broker, book, place } = await open({ exchange: 'bybit', answers: bybitAnswers() }, { clock });
   const { orderId = '' } = await place('BUY', limit);
-  Object.assign(book.orders[0]!, { status: 'filled', filled: '1', time: time - absenceMs });
+  Object.assign(book.orders[0]!, { status: 'filled', filled: '1', time: exchangeTime - absenceMs });
   clock.set(absenceMs);
   for (let look = 0; look < 4; look += 1) {
     expect((await broker.getOrder(orderId))?.orderState.status).toBe(look < 3 ? undefined : 'Filled');
@@ -198,7 +198,7 @@ const slowQuestions = ({ url }: PeerRequest) =>
 
 test('Kraken gets its numbered requests in order, whatever else is asked meanwhile', async () => {
   const refusals: unknown[] = [];
-  const answers = (orders: OrderBook) => {
+  const answers = (orders: ExchangeBook) => {
     const answer = krakenAnswers(orders);
     return (request: PeerRequest) => {
       const answered = answer(request);

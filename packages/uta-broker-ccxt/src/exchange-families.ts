@@ -1,6 +1,6 @@
 // Which family an exchange belongs to. Whatever differs by exchange goes by this one function.
 import { exchangeClass } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-import { usualFamily, type ExchangeFamily } from './exchange-family.ts';
+import { defaultFamily, type ExchangeFamily } from './exchange-family.ts';
 import { bitget } from './families/bitget.ts';
 import { bybit } from './families/bybit.ts';
 import { coinbase } from './families/coinbase.ts';
@@ -19,7 +19,7 @@ const families = { okx, bybit, bitget, hyperliquid, gate, coinbase, binance, kra
 >;
 
 /** Many that have no row number their requests. */
-const untried: ExchangeFamily = { ...usualFamily, numbersRequests: true };
+const untriedFamily: ExchangeFamily = { ...defaultFamily, numbersRequests: true };
 
 export type FamilyName = keyof typeof families;
 
@@ -34,5 +34,5 @@ export function familyNameOf(exchange: string): FamilyName | undefined {
 
 export function familyOf(exchange: string): ExchangeFamily {
   const name = familyNameOf(exchange);
-  return name === undefined ? untried : families[name];
+  return name === undefined ? untriedFamily : families[name];
 }

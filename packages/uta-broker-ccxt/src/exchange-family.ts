@@ -28,14 +28,14 @@ export interface ExchangeFamily {
   readsNoCurrencies?: true;
   wallets: (exchange: Exchange) => Promise<Wallet[]>;
   /** Balances hold what open positions have won and lost. */
-  countsProfit?: true;
+  balancesIncludeProfit?: true;
   /**
    * What a name among the balances stands for, where it is no coin of its own, such as what earns interest; `isCoin` knows the names of
    * coins. What isn't free counts to the account's worth only.
    */
   balanceOf?: (name: string, isCoin: (name: string) => boolean) => { coin: string; isFree: boolean };
   /** What is owed of each coin, where the total holds it as if it were the owner's. */
-  borrowed?: (balance: Balances) => Record<string, unknown>;
+  debtsIn?: (balance: Balances) => Record<string, unknown>;
 
   /** Whether long and short are kept apart, where the library cannot tell. */
   isHedged?: (exchange: Exchange, symbol: string) => Promise<boolean>;
@@ -55,11 +55,11 @@ export interface ExchangeFamily {
   fetchOrder: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
   findByClientId: (exchange: Exchange, id: string, symbol: string, isConditional: boolean) => Promise<Order>;
   /** How an order carries our id, which has 32 hexadecimal digits. */
-  clientId: (id: string, isConditional: boolean) => Params;
+  clientIdParams: (id: string, isConditional: boolean) => Params;
   /** How an order waits for a price. */
-  stop: (triggerPrice: string, side: 'buy' | 'sell', market: MarketInterface) => Params;
+  stopParams: (triggerPrice: string, side: 'buy' | 'sell', market: MarketInterface) => Params;
   /** How an order carries its exits. */
-  exits: (tpsl: Tpsl, clientId: string, market: MarketInterface) => Params;
+  exitParams: (tpsl: Tpsl, clientId: string, market: MarketInterface) => Params;
   /** The id that the exits of an order are known by, from the moment that it is sent. Elsewhere they are found among the open ones. */
   exitsId?: (clientId: string) => string;
   /** The other way round, for an order that is or was the exits of another one. */
@@ -72,14 +72,14 @@ export interface ExchangeFamily {
     takesProfit?: boolean;
     endsWithPosition?: boolean;
     /** Its quantity is an amount of money. */
-    countsMoney?: boolean;
+    isQuantityMoney?: boolean;
   };
   /** Why an order cannot have exits here and now; `isHeld` when there is a position in the same perpetual. */
   exitsProblem?: (exchange: Exchange, isHeld: boolean) => Promise<string | undefined>;
   /** A changed order keeps what it has filled. Elsewhere a new one may take its place, for the whole quantity once more. */
   changesInPlace?: true;
   /** How a waiting order is changed. Without it the library may cancel it and place another one without our id. */
-  change?: (open: OpenOrder, type: string, triggerPrice: string | undefined) => { type: string; params: Params } | undefined;
+  changeRequest?: (open: OpenOrder, type: string, triggerPrice: string | undefined) => { type: string; params: Params } | undefined;
   /** What else the cancellation of a conditional order says. */
   cancellation?: (order: Order) => Params;
   /** The order that a conditional one has become once it was set off. */
@@ -96,7 +96,7 @@ export interface ExchangeFamily {
   /** A market order is a limit order at a price that allows for some slippage. */
   marketNeedsPrice?: true;
   /** Allowed prices have so many digits instead of a step. */
-  countsPriceDigits?: true;
+  limitsPriceDigits?: true;
 }
 
 /** A text of an answer that isn't empty. */
@@ -104,14 +104,14 @@ export const nonEmptyText = (value: unknown): string | undefined => (typeof valu
 /** An order in the words of the exchange. */
 export const rawOrder = (order: Order) => order.info as Record<string, unknown>;
 /** Some write 0 or -1 where there is none. */
-export const priceIn = (value: unknown): string | undefined => (Number(value) > 0 ? nonEmptyText(value) : undefined);
+export const positivePrice = (value: unknown): string | undefined => (Number(value) > 0 ? nonEmptyText(value) : undefined);
 export const oneWallet = (positions: Params[]): Wallet[] => [{ id: 'default', balances: [{}], positions }];
 const triggerParams = (isConditional: boolean) => (isConditional ? { trigger: true } : {});
 
 type NextPage = NonNullable<ExchangeFamily['nextPage']>;
 
 /** The next page of a list that goes on below an id, newest orders first. `idField` is the exchange's own name for that id. */
-export const belowOldest =
+export const nextPageBelowOldest =
   (name: string, idField: string, perPage: number): NextPage =>
   (page) => {
     if (page.length < perPage) return undefined;
@@ -122,7 +122,7 @@ export const belowOldest =
   };
 
 /** The next page of a list that names it, however short this one is. The library puts the name into one of the orders. */
-export const byCursor =
+export const nextPageByCursor =
   (name: string): NextPage =>
   (page) => {
     const cursor = page.map((order) => nonEmptyText(rawOrder(order)[name])).find((value) => value !== undefined);
@@ -138,12 +138,12 @@ export const unknownOrderCodes =
   };
 
 /** What every exchange is taken for that has no family here. */
-export const usualFamily: ExchangeFamily = {
+export const defaultFamily: ExchangeFamily = {
   wallets: async () => oneWallet([]),
   openOrderLists: [{}],
-  clientId: (id) => ({ clientOrderId: id }),
-  stop: (triggerPrice) => ({ triggerPrice }),
-  exits: ({ takeProfit, stopLoss }) => ({
+  clientIdParams: (id) => ({ clientOrderId: id }),
+  stopParams: (triggerPrice) => ({ triggerPrice }),
+  exitParams: ({ takeProfit, stopLoss }) => ({
     ...(takeProfit && { takeProfit: { triggerPrice: takeProfit.price } }),
     ...(stopLoss && { stopLoss: { triggerPrice: stopLoss.price, ...(stopLoss.limitPrice && { price: stopLoss.limitPrice }) } }),
   }),
@@ -167,7 +167,7 @@ export const askByClientId: ExchangeFamily['findByClientId'] = (exchange, id, sy
   exchange.fetchOrder(undefined as never, symbol, { clientOrderId: id, ...triggerParams(isConditional) });
 
 /** What a unified account is asked through. */
-export type Unified = Exchange & {
+export type UnifiedLibrary = Exchange & {
   handleUTAAndParams: (params: Params, method: string, missing?: boolean) => Promise<[boolean, Params]>;
   privateUtaGetV3AccountSettings: () => Promise<{ data: { holdMode?: string; posMode?: string } }>;
   loadUnifiedStatus: () => Promise<boolean>;

@@ -252,7 +252,7 @@ const coinsNamed = async (names: string[], traded: number[], held: number[]) => 
 test('coins of one name at Hyperliquid go by their number, and the one that alone is traded keeps its name', async () => {
   const both = ['HYPE@1/USDC', 'HYPE@2/USDC'];
   expect(await coinsNamed(['USDC', 'HYPE', 'HYPE'], [1, 2], [1])).toEqual([both, ['2 HYPE@1/USDC']]);
-  // Somebody may also send the owner such a coin.
+  // Such a coin can also arrive unasked, as a transfer.
   expect(await coinsNamed(['USDC', 'HYPE', 'HYPE'], [1], [1, 2])).toEqual([['HYPE/USDC'], ['2 HYPE/USDC', '2 HYPE@2/USDT']]);
   // The library calls UBTC by the usual name.
   expect(await coinsNamed(['USDC', 'BTC', 'UBTC'], [1, 2], [2])).toEqual([['BTC@1/USDC', 'UBTC@2/USDC'], ['2 UBTC@2/USDC']]);

@@ -6,7 +6,7 @@ import { ccxtBroker } from './ccxt-broker.ts';
 import { configSchema } from './exchange-settings.ts';
 import { bitvavoAnswers } from './stand-ins/bitvavo-fixture.ts';
 import { exchangeRows, foreignAnswers, type ExchangeRow } from './stand-ins/every-exchange-fixture.ts';
-import { OrderBook } from './stand-ins/order-book-fixture.ts';
+import { ExchangeBook } from './stand-ins/exchange-book-fixture.ts';
 
 const bitvavo = { exchange: 'bitvavo', answers: bitvavoAnswers, keys: { apiKey: 'an-api-key', secret: 'c2VjcmV0' } };
 
@@ -15,7 +15,7 @@ test.for<ExchangeRow>([...exchangeRows, bitvavo])('at $exchange', async ({ excha
   for (const foreignAnswer of foreignAnswers) {
     for (let struck = 0; ; struck += 1) {
       let count = 0;
-      const answer = answersOf(new OrderBook());
+      const answer = answersOf(new ExchangeBook());
       const { fetch } = peerFetch((request) => (count++ === struck ? foreignAnswer() : answer(request)));
       const broker = ccxtBroker({ id: 'a', label: 'A', fetch, clock: eagerClock(), settings });
       const read = async () => {

@@ -68,20 +68,20 @@ const isWholeAt: Partial<Record<FamilyName, (answered: ExchangeAnswer) => boolea
   },
 };
 
-type Form = (answer: Record<string, unknown>) => boolean;
+type AnswerForm = (answer: Record<string, unknown>) => boolean;
 
-const hasCode =
-  (name: string): Form =>
+const hasNumericCode =
+  (name: string): AnswerForm =>
   (answer) =>
     /^-?\d+$/.test(String(answer[name]));
 const isText = (value: unknown): boolean => typeof value === 'string';
 
 /** The form in which these exchanges say yes and no. */
-const isYesOrNo: Partial<Record<FamilyName, Form>> = {
-  okx: hasCode('code'),
-  bybit: hasCode('retCode'),
-  bitget: hasCode('code'),
-  kucoin: hasCode('code'),
+const isYesOrNo: Partial<Record<FamilyName, AnswerForm>> = {
+  okx: hasNumericCode('code'),
+  bybit: hasNumericCode('retCode'),
+  bitget: hasNumericCode('code'),
+  kucoin: hasNumericCode('code'),
   cryptocom: ({ method }) => isText(method),
   kraken: ({ error }) => Array.isArray(error),
   hyperliquid: ({ error }) => error === undefined, // it has "status" and "response"
@@ -89,9 +89,9 @@ const isYesOrNo: Partial<Record<FamilyName, Form>> = {
 };
 
 /** The form in which these say no. Their other answers have nothing in common. */
-const isNo: Partial<Record<FamilyName, Form>> = {
-  binance: hasCode('code'),
-  mexc: hasCode('code'),
+const isNo: Partial<Record<FamilyName, AnswerForm>> = {
+  binance: hasNumericCode('code'),
+  mexc: hasNumericCode('code'),
   gate: ({ label }) => isText(label),
 };
 
@@ -100,7 +100,7 @@ const repeatsStatus = (family: FamilyName | undefined, { code }: Record<string, 
   family !== 'cryptocom' && Number(code) >= 400 && Number(code) < 600;
 
 /** Whether the exchange itself has written an answer. */
-function isOwn(family: FamilyName | undefined, status: number, answer: unknown): boolean {
+function isWrittenByExchange(family: FamilyName | undefined, status: number, answer: unknown): boolean {
   if (isRecord(answer) && repeatsStatus(family, answer)) return false;
   const form = family && (isYesOrNo[family] ?? (status < 400 ? undefined : isNo[family]));
   if (form === undefined) return status < 400 || answer !== undefined;
@@ -123,7 +123,7 @@ export function refuseHalfAnswers(exchange: Exchange): void {
   const findErrors = exchange.handleErrors.bind(exchange);
   exchange.handleErrors = (...args) => {
     const [status, reason, url, , , body, answer, headers, request] = args as [number, ...unknown[]];
-    const isFromExchange = isOwn(family, status, answer);
+    const isFromExchange = isWrittenByExchange(family, status, answer);
     const isHandled = isFromExchange ? findErrors(...args) : undefined;
     if (isHandled === undefined && status >= 400) {
       const words = answer === undefined ? '' : `: ${String(body)}`;

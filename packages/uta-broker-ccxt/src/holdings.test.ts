@@ -13,7 +13,7 @@ import { coinbaseAnswers } from './stand-ins/coinbase-fixture.ts';
 import { cryptocomAnswers } from './stand-ins/cryptocom-fixture.ts';
 import { gateAnswers } from './stand-ins/gate-fixture.ts';
 import { krakenAnswers } from './stand-ins/kraken-fixture.ts';
-import { OrderBook } from './stand-ins/order-book-fixture.ts';
+import { ExchangeBook } from './stand-ins/exchange-book-fixture.ts';
 
 const keys = { apiKey: 'an-api-key', secret: 'c2VjcmV0' };
 /** As Coinbase gives it to download, with the line breaks written out. */
@@ -35,7 +35,7 @@ async function open(exchange: string, answer: (request: PeerRequest) => unknown,
   return { broker, requests, clock };
 }
 
-const at = (prices: Record<string, string | undefined>, balances: Record<string, string>) => new OrderBook({ prices, balances });
+const at = (prices: Record<string, string | undefined>, balances: Record<string, string>) => new ExchangeBook({ prices, balances });
 const wallets = Object.fromEntries(Array.from({ length: 150 }, (_, index) => [`COIN${index}`, '0']));
 const coinbaseBook = at({ 'BTC/USDC': '60000', 'SOL/USDC': '100' }, { ...wallets, USDC: '1000', BTC: '0.5', SOL: '30' });
 coinbaseBook.place({ side: 'buy', price: '50', quantity: '2' });

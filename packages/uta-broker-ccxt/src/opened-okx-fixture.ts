@@ -8,7 +8,7 @@ import { configSchema } from './exchange-settings.ts';
 type Options = Parameters<typeof okxExchange>[0];
 
 /** Not connected yet. `changed` are settings other than those that fit the exchange. */
-export function okxBroker(options: Options = {}, changed: object = {}) {
+export function brokerAtOkx(options: Options = {}, changed: object = {}) {
   const okx = okxExchange(options);
   // Regional houses have addresses of their own.
   const { fetch, requests } = peerFetch((request) =>
@@ -17,12 +17,12 @@ export function okxBroker(options: Options = {}, changed: object = {}) {
   const settings = configSchema.parse({ exchange: 'okx', ...okxKeys, demoTrading: options?.demo ?? false, ...changed });
   const clock = eagerClock();
   /** As after a restart: it remembers nothing. */
-  const another = () => ccxtBroker({ id: 'okx', label: 'OKX', settings, fetch, clock });
-  return { okx, requests, clock, another, broker: another() };
+  const connectAgain = () => ccxtBroker({ id: 'okx', label: 'OKX', settings, fetch, clock });
+  return { okx, requests, clock, connectAgain, broker: connectAgain() };
 }
 
 export async function openOkx(options: Options = {}) {
-  const opened = okxBroker(options);
+  const opened = brokerAtOkx(options);
   await opened.broker.init();
   return opened;
 }

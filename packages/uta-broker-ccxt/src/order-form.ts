@@ -2,7 +2,7 @@
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { abilityProblem, changeProblem, withChanges as changed, fieldProblem } from '@corvask/uta-protocol/order-abilities.ts';
+import { abilityProblem, changeProblem, withChanges, fieldProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { orderIdOf, orderProblem, refuse, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
 import type { Exchange, MarketInterface, Order as LibraryOrder } from 'ccxt';
 import { TICK_SIZE } from '@corvask/uta-broker-ccxt/exchange-library.ts';
@@ -53,7 +53,7 @@ export function orderForm(client: ExchangeClient, market: MarketInterface, order
     isConditional,
     endsAtOnce: !isConditional && (isMarket || tif !== 'GTC'),
     params: {
-      ...(orderType.startsWith('STP') && family.stop(auxPrice.toFixed(), side, market)),
+      ...(orderType.startsWith('STP') && family.stopParams(auxPrice.toFixed(), side, market)),
       ...(orderType === 'TRAIL' && trail),
       ...(tif !== 'GTC' && { timeInForce: tif }),
     },
@@ -90,7 +90,7 @@ export function stepsOf({ exchange, family }: ExchangeClient, market: MarketInte
   // The others count digits, and say nothing of a nearest amount.
   const inSteps = exchange.precisionMode === TICK_SIZE;
   return {
-    priceStep: inSteps && !family.countsPriceDigits ? decimalOf(precision.price) : undefined,
+    priceStep: inSteps && !family.limitsPriceDigits ? decimalOf(precision.price) : undefined,
     quantityStep: inSteps ? inCoins(precision.amount) : undefined,
     minQuantity,
   };
@@ -128,28 +128,26 @@ export function openOrderOf(
   const price = decimalOf(first.price) ?? (kind === undefined ? undefined : stopLimit);
   const isLimit = first.type !== 'market' && price?.gt(0) === true;
   const filled = coins(order.filled);
-  const amount = terms.countsMoney ? filled : coins(order.amount);
-  const conditional = (trigger ?? takeProfit) !== undefined;
+  const amount = terms.isQuantityMoney ? filled : coins(order.amount);
+  const hasTrigger = (trigger ?? takeProfit) !== undefined;
   const waits = trigger === undefined ? 'MIT' : isLimit ? 'STP LMT' : 'STP';
-  const isTrailing = kind !== undefined && !conditional;
+  const isTrailing = kind !== undefined && !hasTrigger;
   return {
     contract: describedContract(symbol, exchange.id),
     order: copyOrder({
       action: order.side === 'buy' ? 'BUY' : 'SELL',
-      orderType: isTrailing ? 'TRAIL' : conditional ? waits : isLimit ? 'LMT' : 'MKT',
+      orderType: isTrailing ? 'TRAIL' : hasTrigger ? waits : isLimit ? 'LMT' : 'MKT',
       tif: order.timeInForce ?? 'GTC',
       ...(amount && { totalQuantity: amount }),
       ...(isLimit && { lmtPrice: price }),
-      ...((conditional && { auxPrice: trigger ?? takeProfit }) as Partial<Order>),
+      ...((hasTrigger && { auxPrice: trigger ?? takeProfit }) as Partial<Order>),
       ...(isTrailing && terms.trail),
       ...(filled?.gt(0) && { filledQuantity: filled }),
     }),
     orderState: { status: statusOf(order, amount, filled) },
     orderId: orderIdOf({ id: first.id, key: symbol, kind }),
     ...(filled?.gt(0) && decimalOf(order.average) && { avgFillPrice: decimalOf(order.average)!.toFixed() }),
-    ...(conditional
-      ? exitsOf(trigger && takeProfit)
-      : exitsOf(decimalOf(first.takeProfitPrice), decimalOf(first.stopLossPrice), stopLimit)),
+    ...(hasTrigger ? exitsOf(trigger && takeProfit) : exitsOf(decimalOf(first.takeProfitPrice), decimalOf(first.stopLossPrice), stopLimit)),
     ...((order.reduceOnly === true || terms.endsWithPosition) && { endsWithPosition: true }),
   };
 }
@@ -184,5 +182,5 @@ export function changedOrder(exchange: Exchange, { contract, order, tpsl }: Open
   }
   const problem = changeProblem(abilitiesOf(exchange), { contract, order, tpsl }, changes);
   if (problem !== undefined) refuse(`${exchange.name}: ${problem}`);
-  return changed(order, changes);
+  return withChanges(order, changes);
 }

@@ -15,7 +15,7 @@ import { decimalOf, describedContract, isTradeable, symbolOf, toLibrary } from '
 import { openOrderOf, type ExchangeOrder } from './order-form.ts';
 
 export interface OrderRecord {
-  open: OpenOrder;
+  openOrder: OpenOrder;
   /** Where the exchange has it now: a conditional order goes on as another one once it was set off. */
   current: OrderIdParts;
   /** As the library tells of it. */
@@ -23,8 +23,8 @@ export interface OrderRecord {
 }
 
 /** The kinds of order ids: conditional orders, and the exits of an order, which it brings once it is filled. */
-export const conditional = 'trigger';
-export const exits = 'exits';
+export const conditionalKind = 'trigger';
+export const exitsKind = 'exits';
 
 /** It may take a moment until the exits of a filled order are there, and until every machine of the exchange knows them. */
 const exitsDueMs = 60_000;
@@ -70,14 +70,14 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     // The library may call it by the id of the conditional one, which names nothing any more.
     if (successor && order) {
       return {
-        open: openOrderOf(exchange, await withFillPrice(order), { kind, first }),
+        openOrder: openOrderOf(exchange, await withFillPrice(order), { kind, first }),
         current: { id: successor, key },
         libraryOrder: order,
       };
     }
     const isPlain = kind === undefined || family.wasTriggered?.(first) === true;
     return {
-      open: openOrderOf(exchange, await withFillPrice(first), { kind }),
+      openOrder: openOrderOf(exchange, await withFillPrice(first), { kind }),
       current: { id, key, ...(!isPlain && { kind }) },
       libraryOrder: first,
     };
@@ -99,11 +99,11 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const order = parseOrderId(orderId);
     if (order === undefined || exchange.markets?.[order.key] === undefined) return undefined;
     const { id, key, kind } = order;
-    const first = kind === exits ? await fetchSent(id, key, true) : await fetchOrder(id, key, kind);
-    const record = (await recordOf(first, kind && conditional)) ?? (kind === exits ? await exitsToCome(id, key) : undefined);
+    const first = kind === exitsKind ? await fetchSent(id, key, true) : await fetchOrder(id, key, kind);
+    const record = (await recordOf(first, kind && conditionalKind)) ?? (kind === exitsKind ? await exitsToCome(id, key) : undefined);
     if (record === undefined) return undefined;
-    if (record.current.kind !== exits) markSeen(orderId);
-    return { ...record, open: { ...record.open, orderId } };
+    if (record.current.kind !== exitsKind) markSeen(orderId);
+    return { ...record, openOrder: { ...record.openOrder, orderId } };
   }
 
   /** Exits that are not there yet, or never will be: their order tells of them. */
@@ -117,12 +117,12 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
       if (clock.elapsed() - since > exitsDueMs) return undefined;
     }
     const hasEnd = parent.status === 'canceled' || parent.status === 'rejected';
-    const turned = { side: parent.side === 'buy' ? 'sell' : 'buy', type: conditional, status: hasEnd ? 'canceled' : 'open' };
+    const turned = { side: parent.side === 'buy' ? 'sell' : 'buy', type: conditionalKind, status: hasEnd ? 'canceled' : 'open' };
     const promised = { ...parent, ...turned, price: undefined, filled: undefined, average: undefined } as never;
-    const open = openOrderOf(exchange, promised, { kind: conditional });
+    const open = openOrderOf(exchange, promised, { kind: conditionalKind });
     return {
-      open: { ...open, orderState: { status: hasEnd ? 'Cancelled' : 'PreSubmitted' } },
-      current: { id: exitsId, key, kind: exits },
+      openOrder: { ...open, orderState: { status: hasEnd ? 'Cancelled' : 'PreSubmitted' } },
+      current: { id: exitsId, key, kind: exitsKind },
       libraryOrder: parent,
     };
   }
@@ -131,22 +131,22 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
   async function read(orderId: string): Promise<OpenOrder | undefined> {
     const record = await find(orderId);
     const { id = '', key, kind } = parseOrderId(orderId) ?? {};
-    if (record !== undefined || family.remembersForMs === undefined || key === undefined) return record?.open;
+    if (record !== undefined || family.remembersForMs === undefined || key === undefined) return record?.openOrder;
     if (clock.now() - (lastSeen.get(orderId) ?? -Infinity) < family.remembersForMs) return undefined;
     const waiting = (await listOpen(describedContract(key, exchange.id)))?.find((open) => open.orderId === orderId);
     if (waiting !== undefined) return waiting;
     if (!absences.noteMissing(orderId)) return undefined;
     const { findOldOrder } = family;
     const old = findOldOrder && (await readOrder(`old order ${id}`, (library) => findOldOrder(library, id, key, clock.now())));
-    const oldRecord = await recordOf(old, kind && conditional);
-    if (oldRecord !== undefined) return { ...oldRecord.open, orderId };
+    const oldRecord = await recordOf(old, kind && conditionalKind);
+    if (oldRecord !== undefined) return { ...oldRecord.openOrder, orderId };
     return { orderId, contract: describedContract(key, exchange.id), order: copyOrder({}), orderState: { status: 'Cancelled' } };
   }
 
   /** Every page of one list; nothing when there is more that can't be asked for. */
   async function readList(params: Params, symbol: string | undefined): Promise<ExchangeOrder[] | undefined> {
     const orders = new Map<string, ExchangeOrder>();
-    const perPage = family.ordersPerPage ?? client.listedAtOnce;
+    const perPage = family.ordersPerPage ?? client.maxListedOrders;
     let next: Params | undefined = {};
     for (let number = 1; next !== undefined; number += 1) {
       const query: Params = { ...params, ...next };
@@ -175,12 +175,12 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
   }
 
   function listedOrderOf(order: ExchangeOrder, isConditional: boolean): OpenOrder {
-    const kind = isConditional || family.isConditional?.(order) ? conditional : undefined;
+    const kind = isConditional || family.isConditional?.(order) ? conditionalKind : undefined;
     const { exitsId } = family.exitsOf?.(order) ?? {};
     const firstId = exitsId ?? (kind === undefined ? family.predecessor?.(order) : undefined);
     const open = openOrderOf(exchange, order, { kind });
     if (firstId === undefined) return open;
-    return { ...open, orderId: orderIdOf({ id: firstId, key: order.symbol, kind: exitsId === undefined ? conditional : exits }) };
+    return { ...open, orderId: orderIdOf({ id: firstId, key: order.symbol, kind: exitsId === undefined ? conditionalKind : exitsKind }) };
   }
 
   async function listOpen(contract?: Contract): Promise<OpenOrder[] | undefined> {
@@ -195,7 +195,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     );
     if (lists.includes(undefined)) {
       if (contract === undefined) return undefined;
-      throw new BrokerError('UNKNOWN', `${name} lists only ${client.listedAtOnce} open orders at once, and more may wait there`);
+      throw new BrokerError('UNKNOWN', `${name} lists only ${client.maxListedOrders} open orders at once, and more may wait there`);
     }
     const openOrders = new Map(lists.flatMap((list = []) => list.map((open) => [open.orderId, open])));
     for (const orderId of openOrders.keys()) markSeen(orderId);

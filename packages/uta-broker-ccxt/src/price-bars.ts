@@ -2,11 +2,11 @@ import type { HistoricalBar, HistoricalBarParams } from '@corvask/uta-protocol/b
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { ExchangeClient } from './exchange-client.ts';
 
-const usualPage = 100;
-/** So many times in a row without a trade are the beginning. */
+const defaultPageSize = 100;
+/** When so many bars in a row are missing, there was no trade before them. */
 const minBars = 50;
 /** Without a start or a limit. */
-const usualCount = 100;
+const defaultBarCount = 100;
 
 /** Reads backwards from the end, so that a limit leaves the newest. An exchange may leave out times without a trade. */
 export async function readBars(
@@ -19,9 +19,9 @@ export async function readBars(
     throw new BrokerError('CONFIG', `${exchange.name} has no bars of ${interval}`);
   }
   const step = exchange.parseTimeframe(interval) * 1000;
-  const page = Number(exchange.featureValue(symbol, 'fetchOHLCV', 'limit') ?? usualPage);
+  const page = Number(exchange.featureValue(symbol, 'fetchOHLCV', 'limit') ?? defaultPageSize);
   const from = start?.getTime() ?? 0;
-  const wanted = limit ?? (start === undefined ? usualCount : Infinity);
+  const wanted = limit ?? (start === undefined ? defaultBarCount : Infinity);
   const bars = new Map<number, HistoricalBar>();
   let until = end.getTime() + 1;
   while (bars.size < wanted && until > from) {

@@ -4,7 +4,7 @@ import type { BrokerConnectionEvent } from '@corvask/uta-protocol/broker.ts';
 import { GatewaySession, type AskOptions, type Question } from './gateway-session.ts';
 import type { GatewaySettings } from './gateway-settings.ts';
 
-type Ask<T> = (question: Question<T>, session: GatewaySession) => void;
+type BeginQuestion<T> = (question: Question<T>, session: GatewaySession) => void;
 
 export class GatewayLink {
   readonly clientId: number;
@@ -43,7 +43,7 @@ export class GatewayLink {
     (await this.#session?.catch(() => undefined))?.end('The account was closed');
   }
 
-  async ask<T>(begin: Ask<T>, options?: AskOptions): Promise<T> {
+  async ask<T>(begin: BeginQuestion<T>, options?: AskOptions): Promise<T> {
     const session = await this.session();
     return session.ask<T>((question) => begin(question, session), options);
   }
@@ -52,7 +52,7 @@ export class GatewayLink {
    * Asks something about the account that others may be asking at the same time: they share the answer. Such answers don't say which
    * question they belong to, so equal ones take turns, and one that is never answered costs the connection, unless it has a number.
    */
-  read<T>(name: string, begin: Ask<T>, { isVital = true }: Pick<AskOptions, 'isVital'> = {}): Promise<T> {
+  askShared<T>(name: string, begin: BeginQuestion<T>, { isVital = true }: Pick<AskOptions, 'isVital'> = {}): Promise<T> {
     const running = this.#reads.get(name);
     if (running !== undefined) return running as Promise<T>;
     const before = this.#lastQuestions.get(name);

@@ -12,7 +12,7 @@ const seconds = 1000;
 const greetingLimitMs = 30 * seconds;
 const answerLimitMs = 10 * seconds;
 /** From here on the gateway tells the smallest order and its steps. */
-const oldestVersion: number = MIN_SERVER_VER.SIZE_RULES;
+const minServerVersion: number = MIN_SERVER_VER.SIZE_RULES;
 /** The gateway takes 50 messages in a second, and some questions need two. */
 const msPerRequest = 40;
 
@@ -70,7 +70,7 @@ export class GatewaySession {
   readonly #pace: ReturnType<typeof requestPace>;
   readonly #onEnd: (reason: string) => void;
   /** How to end what is being asked. */
-  readonly #failures = new Map<(error: Error) => void, { isVital: boolean }>();
+  readonly #openQuestions = new Map<(error: Error) => void, { isVital: boolean }>();
   #nextRequestId = firstRequestId;
   #ended: string | undefined;
 
@@ -121,7 +121,7 @@ export class GatewaySession {
       const chosen = chooseAccount(await greeting, settings);
       // The gateway can be logged in to another account at any time, so this is nothing that lasts.
       if (typeof chosen === 'string') throw new BrokerError('UNKNOWN', chosen);
-      if (session.#api.serverVersion < oldestVersion) throw new BrokerError('CONFIG', 'The gateway is too old: install a newer one');
+      if (session.#api.serverVersion < minServerVersion) throw new BrokerError('CONFIG', 'The gateway is too old: install a newer one');
       if (session.#ended !== undefined) throw networkError(session.#ended);
       session.account = chosen.account;
       isOpen = true;
@@ -136,13 +136,13 @@ export class GatewaySession {
     if (this.#ended !== undefined) return;
     this.#ended = reason;
     this.#api.disconnect();
-    for (const fail of this.#failures.keys()) fail(networkError(reason));
+    for (const fail of this.#openQuestions.keys()) fail(networkError(reason));
     this.#onEnd(reason);
   }
 
   /** The gateway has refused a question without saying which: one of those that have no number. */
   #refuse(reason: string): void {
-    for (const [fail, { isVital }] of this.#failures) if (isVital) fail(new GatewayRefusal(reason, invalidRequest));
+    for (const [fail, { isVital }] of this.#openQuestions) if (isVital) fail(new GatewayRefusal(reason, invalidRequest));
   }
 
   /** Hears of an event for as long as the connection lasts. */
@@ -172,7 +172,7 @@ export class GatewaySession {
       fail(networkError(reason));
       if (isVital) this.end(reason);
     });
-    this.#failures.set(fail, { isVital });
+    this.#openQuestions.set(fail, { isVital });
     on(EventName.error, (error: Error, code: ErrorCode, about: number) => {
       if (about === id && !isNonFatalError(code, error)) fail(new GatewayRefusal(error.message, code));
     });
@@ -181,7 +181,7 @@ export class GatewaySession {
       return await promise;
     } finally {
       cancelLimit();
-      this.#failures.delete(fail);
+      this.#openQuestions.delete(fail);
       for (const [event, listener] of listeners) api.off(event, listener);
     }
   }

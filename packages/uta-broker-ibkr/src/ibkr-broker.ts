@@ -6,7 +6,7 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { GatewayLink } from './gateway-link.ts';
 import { clientIdFor, type configSchema } from './gateway-settings.ts';
 import { readAccount, readPositions } from './holdings.ts';
-import { openInstruments, nativeKeyOf } from './instruments.ts';
+import { instrumentCatalog, nativeKeyOf } from './instruments.ts';
 import { orderAbilities } from './order-form.ts';
 import { ibkrOrders } from './orders.ts';
 import { readBars, readQuote } from './prices.ts';
@@ -32,10 +32,10 @@ const clockShare = Object.assign(new Contract(), { symbol: 'SPY', secType: 'STK'
 
 export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): IBroker {
   const link = new GatewayLink({ ...settings, clientId: settings.clientId ?? clientIdFor(id) }, clock);
-  const instruments = openInstruments(link);
+  const instruments = instrumentCatalog(link);
   const orders = ibkrOrders(link, instruments, clock);
   const instrumentOf = async (contract: Contract) => {
-    const found = await instruments.describe(contract);
+    const found = await instruments.findByContract(contract);
     if (found === undefined) throw new BrokerError('UNKNOWN', `The broker knows no instrument ${contract.symbol || contract.conId}`);
     return found.contract;
   };
@@ -53,7 +53,7 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
 
     searchContracts: instruments.search,
     async getContractDetails(query): Promise<ContractDetails | null> {
-      const found = await instruments.describe(query);
+      const found = await instruments.findByContract(query);
       if (found === undefined) return null;
       const { contract: _, ...details } = found.details;
       return { ...details, contract: found.contract };
@@ -75,7 +75,7 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     getQuote: async (contract) => readQuote(link, await instrumentOf(contract), clock),
     getHistorical: async (contract, params) => readBars(link, await instrumentOf(contract), params),
     async getMarketClock() {
-      const { liquidHours = '', timeZoneId = 'America/New_York' } = (await instruments.describe(clockShare))?.details ?? {};
+      const { liquidHours = '', timeZoneId = 'America/New_York' } = (await instruments.findByContract(clockShare))?.details ?? {};
       return marketClock(liquidHours, timeZoneId, clock.now());
     },
 

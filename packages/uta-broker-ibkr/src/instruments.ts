@@ -18,8 +18,8 @@ const issuerPrefix = 'issuer:';
 const smart = 'SMART';
 /** No instrument fits the question. */
 const unknownContract = 200;
-const usualContractCount = 60;
-const options = new Set<string>(['OPT', 'FOP', 'WAR', 'IOPT']);
+const defaultContractCount = 60;
+const optionSecTypes = new Set<string>(['OPT', 'FOP', 'WAR', 'IOPT']);
 
 export const nativeKeyOf = ({ conId, localSymbol, symbol }: Contract): string => (conId > 0 ? String(conId) : localSymbol || symbol);
 
@@ -31,7 +31,7 @@ function contractOfKey(key: string): Contract {
 /** The library's contract as one of ours. */
 export function contractOf(given: LibraryContract): Contract {
   const { conId = 0, symbol = '', secType = '', currency = '', primaryExch = '', tradingClass = '', description = '', issuerId } = given;
-  const isOption = options.has(secType);
+  const isOption = optionSecTypes.has(secType);
   return Object.assign(new Contract(), {
     conId,
     symbol,
@@ -71,7 +71,7 @@ const byDate = ({ contract: a }: Instrument, { contract: b }: Instrument): numbe
 
 type ContractQuery = Partial<Record<keyof LibraryContract, string | number>>;
 
-export function openInstruments(link: GatewayLink) {
+export function instrumentCatalog(link: GatewayLink) {
   /** What is known of an instrument stays true for the day, and so does a connection. */
   const instrumentsBySession = new WeakMap<object, Map<number, Promise<Instrument | undefined>>>();
   /** Those that were looked up by their number, as the broker last described them. */
@@ -125,7 +125,7 @@ export function openInstruments(link: GatewayLink) {
   }
 
   /** An order as it is quoted: its fills are told in the currency itself. */
-  async function quotedOrder(open: OpenOrder): Promise<OpenOrder> {
+  async function orderInQuotedUnit(open: OpenOrder): Promise<OpenOrder> {
     const magnifier = await magnifierOf(open.contract);
     const { avgFillPrice } = open;
     return {
@@ -136,7 +136,7 @@ export function openInstruments(link: GatewayLink) {
   }
 
   /** The same for what is held. While the gateway doesn't describe it, prices are in the currency. */
-  async function quotedHolding(contract: Contract): Promise<Contract> {
+  async function contractInQuotedUnit(contract: Contract): Promise<Contract> {
     return inQuotedUnit(contract, await magnifierOf(contract).catch(() => 1));
   }
 
@@ -155,7 +155,7 @@ export function openInstruments(link: GatewayLink) {
     });
 
   /** By its number, or by a symbol, which means a share in dollars unless the contract says more. */
-  async function describe({ conId, symbol, secType, currency, exchange }: Contract): Promise<Instrument | undefined> {
+  async function findByContract({ conId, symbol, secType, currency, exchange }: Contract): Promise<Instrument | undefined> {
     if (conId > 0) return find(conId);
     if (symbol === '') return undefined;
     const query = { symbol, secType: secType || 'STK', currency: currency || 'USD', exchange: exchange || smart };
@@ -173,12 +173,12 @@ export function openInstruments(link: GatewayLink) {
   }
 
   const readRule = (rule: number): Promise<PriceIncrement[]> =>
-    link.read(`rule ${rule}`, ({ api, on, end }) => {
+    link.askShared(`rule ${rule}`, ({ api, on, end }) => {
       on(EventName.marketRule, (about: number, increments: PriceIncrement[]) => about === rule && end(increments));
       api.reqMarketRule(rule);
     });
 
-  const firstContracts = (found: Instrument[], limit = usualContractCount): ContractExpansion => ({
+  const firstContracts = (found: Instrument[], limit = defaultContractCount): ContractExpansion => ({
     kind: 'contracts',
     total: found.length,
     contracts: found.slice(0, limit).map(({ contract }) => contract),
@@ -240,6 +240,6 @@ export function openInstruments(link: GatewayLink) {
     return lastDescribed.get(contract.conId) ?? contract;
   }
 
-  return { find, resolve, describe, search, stepsOf, expand, quotedOrder, quotedHolding };
+  return { find, resolve, findByContract, search, stepsOf, expand, orderInQuotedUnit, contractInQuotedUnit };
 }
-export type Instruments = ReturnType<typeof openInstruments>;
+export type InstrumentCatalog = ReturnType<typeof instrumentCatalog>;

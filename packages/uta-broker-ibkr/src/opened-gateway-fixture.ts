@@ -7,20 +7,20 @@ import { ibkrBroker } from './ibkr-broker.ts';
 type Options = Parameters<typeof ibkrGateway>[0];
 
 /** Not connected yet. */
-export async function gatewayBroker(options: Options = {}) {
+export async function brokerAtGateway(options: Options = {}) {
   const gateway = await ibkrGateway(options);
   const clock = eagerClock();
   /** One more connection to the same gateway. */
-  const another = (settings: { clientId?: number } = {}) => {
+  const connectAgain = (settings: { clientId?: number } = {}) => {
     const parsed = configSchema.parse({ host: '127.0.0.1', port: gateway.port, ...settings });
     return ibkrBroker({ id: 'ibkr', label: 'IBKR', settings: parsed, clock });
   };
-  const broker = another();
+  const broker = connectAgain();
   return {
     gateway,
     clock,
     broker,
-    another,
+    connectAgain,
     async [Symbol.asyncDispose]() {
       await broker.close();
       await gateway[Symbol.asyncDispose]();
@@ -29,7 +29,7 @@ export async function gatewayBroker(options: Options = {}) {
 }
 
 export async function openGateway(options: Options = {}) {
-  const opened = await gatewayBroker(options);
+  const opened = await brokerAtGateway(options);
   await opened.broker.init();
   return opened;
 }

@@ -14,10 +14,10 @@ const toLibrary = (amount: Decimal): number => amount.toFixed() as unknown as nu
 const withLimit = new Set(['LMT', 'STP LMT', 'TRAIL LIMIT']);
 const withStop = new Set(['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT']);
 /** Those that are traded like shares. */
-const usual = ['STK', 'OPT', 'FUT', 'FOP', 'CASH', 'BOND', 'CMDTY', 'WAR', 'IOPT', 'CFD'];
+const shareLikeSecTypes = ['STK', 'OPT', 'FUT', 'FOP', 'CASH', 'BOND', 'CMDTY', 'WAR', 'IOPT', 'CFD'];
 const byQuantity = { amounts: ['quantity'] } as const;
-const lasting = {
-  secTypes: usual,
+const restingOrders = {
+  secTypes: shareLikeSecTypes,
   orderTypes: ['MKT', 'LMT', 'STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'],
   trails: ['auxPrice', 'trailingPercent', 'trailStopPrice'],
   forces: ['DAY', 'GTC', 'GTD'],
@@ -25,12 +25,12 @@ const lasting = {
 } as const;
 
 export const orderAbilities: readonly OrderAbility[] = [
-  { ...lasting, exits: ['takeProfit', 'stopLoss', 'stopLossLimit'] },
-  { ...lasting, groups: true },
+  { ...restingOrders, exits: ['takeProfit', 'stopLoss', 'stopLossLimit'] },
+  { ...restingOrders, groups: true },
   // For all other types the gateway ignores the flag, also for the exits of such an order.
-  { ...lasting, secTypes: ['STK', 'FUT', 'FOP', 'CFD'], orderTypes: ['LMT'], outsideHours: true },
-  { secTypes: usual, orderTypes: ['MKT', 'LMT'], forces: ['IOC'], ...byQuantity },
-  { secTypes: usual, orderTypes: ['LMT'], forces: ['FOK'], ...byQuantity },
+  { ...restingOrders, secTypes: ['STK', 'FUT', 'FOP', 'CFD'], orderTypes: ['LMT'], outsideHours: true },
+  { secTypes: shareLikeSecTypes, orderTypes: ['MKT', 'LMT'], forces: ['IOC'], ...byQuantity },
+  { secTypes: shareLikeSecTypes, orderTypes: ['LMT'], forces: ['FOK'], ...byQuantity },
   { secTypes: ['STK'], orderTypes: ['MKT', 'LMT'], forces: ['OPG'], ...byQuantity },
   { secTypes: ['FUND'], orderTypes: ['MKT'], forces: ['DAY'], ...byQuantity },
   { secTypes: ['CRYPTO'], orderTypes: ['LMT'], forces: ['DAY', 'GTC', 'IOC'], ...byQuantity },
@@ -53,7 +53,7 @@ export function toGateway(order: Order, timeZone: string): LibraryOrder {
     orderType,
     totalQuantity: toLibrary(totalQuantity),
     tif: tif || 'DAY',
-    ...(tif === 'GTD' && { goodTillDate: endOf(goodTillDate, timeZone) }),
+    ...(tif === 'GTD' && { goodTillDate: gatewayEndTime(goodTillDate, timeZone) }),
     ...(ocaGroup && { ocaGroup, ocaType: 1 }),
     ...(parentId && { parentId }),
     outsideRth,
@@ -62,15 +62,15 @@ export function toGateway(order: Order, timeZone: string): LibraryOrder {
   return fields as LibraryOrder;
 }
 
-const moment = /^(\d{4})-?(\d\d)-?(\d\d)(?:[T -]+(\d\d:\d\d(?::\d\d)?)(?:\.\d+)?\s*(Z|[+-]\d\d:\d\d|[A-Za-z_]+\/\w+)?)?$/;
+const timePattern = /^(\d{4})-?(\d\d)-?(\d\d)(?:[T -]+(\d\d:\d\d(?::\d\d)?)(?:\.\d+)?\s*(Z|[+-]\d\d:\d\d|[A-Za-z_]+\/\w+)?)?$/;
 
 /** How the gateway writes a time itself: in UTC, or with the name of a zone, such as "MET". */
 const gatewayTime = /^\d{8}(?:-\d\d:\d\d:\d\d| \d\d:\d\d:\d\d [A-Za-z][\w/]+)$/;
 
 /** Takes "2026-12-31", which is the end of that day, and a time of it: the exchange's own, unless it names a zone. */
-function endOf(text: string, timeZone: string): string {
+function gatewayEndTime(text: string, timeZone: string): string {
   if (gatewayTime.test(text)) return text;
-  const [, year, month, day, given = '23:59:59', zone = timeZone] = moment.exec(text.trim()) ?? [];
+  const [, year, month, day, given = '23:59:59', zone = timeZone] = timePattern.exec(text.trim()) ?? [];
   // The 31st of February would become a day in March.
   if (new Date(`${year}-${month}-${day}T00:00:00Z`).getUTCDate() !== Number(day)) {
     refuse(`"${text}" is no time for an order to end: write it like 2026-12-31 or 2026-12-31T15:30:00Z`);
@@ -112,7 +112,7 @@ const stateOf = ({ status, isOpen }: GatewayOrder): string => states[status] ?? 
 export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
   const { contract, libraryOrder: given, filled, averagePrice } = order;
   const { action = '', orderType, tif = '', totalQuantity = 0, goodTillDate = '', ocaGroup = '', outsideRth = false } = given;
-  const set = (name: 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent', applies: boolean) =>
+  const priceField = (name: 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent', applies: boolean) =>
     applies && given[name] !== undefined ? { [name]: new Decimal(given[name]) } : {};
   const trails = orderType.startsWith('TRAIL');
   return {
@@ -125,10 +125,10 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
       tif,
       // Of a filled one, the gateway forgets how much was wanted.
       totalQuantity: Decimal.max(totalQuantity, filled),
-      ...set('lmtPrice', withLimit.has(orderType)),
-      ...set('auxPrice', withStop.has(orderType) && given.trailingPercent === undefined),
-      ...set('trailStopPrice', trails),
-      ...set('trailingPercent', trails),
+      ...priceField('lmtPrice', withLimit.has(orderType)),
+      ...priceField('auxPrice', withStop.has(orderType) && given.trailingPercent === undefined),
+      ...priceField('trailStopPrice', trails),
+      ...priceField('trailingPercent', trails),
       ...(filled.gt(0) && { filledQuantity: filled }),
       goodTillDate: tif === 'GTD' ? goodTillDate : '',
       ocaGroup,
@@ -141,7 +141,7 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
 }
 
 /** The order as it is to be. */
-export function changeOf({ contract, order }: OpenOrder, changes: OrderChanges): Order {
+export function changedOrder({ contract, order }: OpenOrder, changes: OrderChanges): Order {
   if (changes.orderType !== undefined && changes.orderType !== order.orderType)
     refuse('The type of a waiting order cannot be changed: cancel it and place another');
   const problem = changeProblem(orderAbilities, { contract, order }, changes);

@@ -30,10 +30,10 @@ import type { Decimal } from 'decimal.js';
 import type { GatewayLink } from './gateway-link.ts';
 import { GatewayRefusal } from './gateway-session.ts';
 import { readSizes } from './holdings.ts';
-import type { Instrument, Instruments } from './instruments.ts';
-import { endedStatuses, gatewayOrderRegistry } from './known-orders.ts';
-import type { StatusNews } from './order-book.ts';
-import { assertAbilities, changeOf, exitsOf, toGateway, type Exit, type GatewayOrder } from './order-form.ts';
+import type { Instrument, InstrumentCatalog } from './instruments.ts';
+import { endedStatuses, gatewayOrderRegistry } from './order-registry.ts';
+import type { OrderStatusMessage } from './order-lists.ts';
+import { assertAbilities, changedOrder, exitsOf, toGateway, type Exit, type GatewayOrder } from './order-form.ts';
 
 /** How long an order that is on its way may take to be sent on or rejected. */
 const settleMs = 500;
@@ -45,7 +45,7 @@ const cancelledCode = 202;
 const exitRefusedCode = -1;
 
 const isRefused = (error: unknown): boolean => error instanceof GatewayRefusal;
-const amounts = ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
+const changeableAmounts = ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
 
 const exitKinds = ['takeProfit', 'stopLoss'] as const;
 
@@ -66,7 +66,7 @@ interface SentOrder {
   sent: GatewayOrder;
   result: PlaceOrderResult;
   /** Whether all exits are there. */
-  isWhole: boolean;
+  hasAllExits: boolean;
 }
 
 interface NumberedOrder {
@@ -74,7 +74,7 @@ interface NumberedOrder {
   order: LibraryOrder;
 }
 
-export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: Clock) {
+export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, clock: Clock) {
   const orders = gatewayOrderRegistry(link, clock);
   const { idOf, openOrderOf, listOpen, find, read } = orders;
   /** How often something has gone out that changes an order. */
@@ -95,7 +95,7 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
           const untold = new Set(sent.map(({ number }) => number));
           let latest = '';
           const note = (permId: number) => {
-            const order = orders.latest(permId);
+            const order = orders.reported(permId);
             if (!order?.isOwn) return; // other programs count from one as well
             const { orderId: number = 0 } = order.libraryOrder;
             if (shows(openOrderOf(order))) untold.delete(number);
@@ -105,7 +105,7 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
             else clock.after(settleMs, end);
           };
           on(EventName.openOrder, (_: number, __: unknown, { permId = 0 }: LibraryOrder) => note(permId));
-          on(EventName.orderStatus, (...[, , , , , permId = 0]: StatusNews) => note(permId));
+          on(EventName.orderStatus, (...[, , , , , permId = 0]: OrderStatusMessage) => note(permId));
           on(EventName.error, (error: Error, code: ErrorCode, about: number) => {
             if (about === first.number || !untold.has(about) || isNonFatalError(code, error)) return;
             fail(new GatewayRefusal(error.message, exitRefusedCode));
@@ -129,7 +129,10 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
     link
       .ask<void>(
         ({ api, on, end }) => {
-          on(EventName.orderStatus, (...[, status, , , , about]: StatusNews) => about === permId && /cancel/i.test(status) && end());
+          on(
+            EventName.orderStatus,
+            (...[, status, , , , about]: OrderStatusMessage) => about === permId && /cancel/i.test(status) && end(),
+          );
           sentCount += 1;
           api.cancelOrder(number);
         },
@@ -199,7 +202,7 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
         sent && {
           sent,
           result: { ...acceptedResult(openOrderOf(sent)), ...(legs.length > 0 && { legs }) },
-          isWhole: legs.length === exits.length,
+          hasAllExits: legs.length === exits.length,
         }
       );
     }
@@ -207,11 +210,11 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
     /** One that waits without all of its exits is taken back. */
     async function findSent(ref: string): Promise<PlaceOrderResult | undefined> {
       const first = await resultOf(ref, find);
-      if (first === undefined || first.isWhole) return first?.result;
+      if (first === undefined || first.hasAllExits) return first?.result;
       if (first.sent.isOpen) await requestCancel(first.sent).catch(() => undefined); // what counts is the order
       const { sent, result } = (await resultOf(ref, find)) ?? first;
       if (!sent.isOpen && sent.filled.isZero()) return refusedResult('Its exits did not reach the broker, so the order was taken back');
-      orders.warn(sent.libraryOrder.orderId ?? 0, 'Not all exits are at the broker');
+      orders.addWarning(sent.libraryOrder.orderId ?? 0, 'Not all exits are at the broker');
       return { ...result, orderState: openOrderOf(sent).orderState };
     }
 
@@ -229,7 +232,7 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
         try {
           await submit({ conId, exchange }, [{ number, order: { ...parent, ...common, orderRef: ref } }, ...exitOrders]);
         } catch (error) {
-          if (error instanceof GatewayRefusal) orders.warn(number, error.message); // where the order is there all the same
+          if (error instanceof GatewayRefusal) orders.addWarning(number, error.message); // where the order is there all the same
           const found = await findDespiteError(
             error,
             () => findSent(ref),
@@ -238,7 +241,7 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
           if (!found.success || found.orderState?.status === 'Inactive') throw error;
           return found;
         }
-        return (await resultOf(ref, orders.latestOf))?.result;
+        return (await resultOf(ref, orders.findReported))?.result;
       },
       find: findSent,
     });
@@ -260,18 +263,18 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
   }
 
   /** One that can be changed from here. */
-  function assertOwn(orderId: string, found: GatewayOrder | undefined): GatewayOrder {
-    if (found === undefined) throw new OrderRefused(`The broker knows no order ${orderId}`);
-    if (!found.isOpen) throw new OrderRefused(`The order has ended: ${openOrderOf(found).orderState.status}`);
-    if (!found.isOwn) throw new OrderRefused('The order was placed by another program, and only that one can change it');
-    return found;
+  function assertOwn(orderId: string, order: GatewayOrder | undefined): GatewayOrder {
+    if (order === undefined) throw new OrderRefused(`The broker knows no order ${orderId}`);
+    if (!order.isOpen) throw new OrderRefused(`The order has ended: ${openOrderOf(order).orderState.status}`);
+    if (!order.isOwn) throw new OrderRefused('The order was placed by another program, and only that one can change it');
+    return order;
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
     const found = assertOwn(orderId, await findNow(orderId));
     const { contract, libraryOrder: given } = found;
     const instrument = await instrumentOf(contract);
-    const wanted = changeOf(openOrderOf(found), changes);
+    const wanted = changedOrder(openOrderOf(found), changes);
     const hasExits = (await listOpen()).some((other) => other.isOwn && other.libraryOrder.parentId === given.orderId);
     if (hasExits && !wanted.totalQuantity.eq(given.totalQuantity ?? 0)) {
       throw new OrderRefused('Its exits are for the quantity as it is: cancel the order and place another');
@@ -282,7 +285,7 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
     const kept = Object.fromEntries(Object.entries({ account, orderRef, parentId, ocaType }).filter(([, value]) => value !== undefined));
     const order = { ...toGateway(wanted, instrument.details.timeZoneId ?? 'UTC'), ...kept, transmit: true };
     const isDone = ({ order: now }: OpenOrder) =>
-      amounts.every((name) => changes[name] === undefined || now[name].eq(changes[name])) &&
+      changeableAmounts.every((name) => changes[name] === undefined || now[name].eq(changes[name])) &&
       now.tif === order.tif &&
       now.goodTillDate.slice(0, 8) === (order.goodTillDate ?? '').slice(0, 8);
     return changeOrder({
@@ -293,7 +296,7 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
           await submit({ conId, exchange }, [{ number, order }], isDone);
         } catch (error) {
           await findDespiteError(error, () => read(orderId), isDone);
-          orders.warn(number, errorMessage(error));
+          orders.addWarning(number, errorMessage(error));
         }
       },
       read: () => read(orderId),
@@ -322,7 +325,7 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
 
   async function readInQuotedUnit(orderId: string): Promise<OpenOrder | undefined> {
     const order = await read(orderId);
-    return order && instruments.quotedOrder(order);
+    return order && instruments.orderInQuotedUnit(order);
   }
 
   const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
@@ -342,7 +345,7 @@ export function ibkrOrders(link: GatewayLink, instruments: Instruments, clock: C
         working.map(async (order) => {
           const entry = entryOf(order);
           const ending = entry && { endsWithPosition: true as const, cancelledWith: [idOf(entry)] };
-          return { ...(await instruments.quotedOrder(openOrderOf(order))), ...ending };
+          return { ...(await instruments.orderInQuotedUnit(openOrderOf(order))), ...ending };
         }),
       );
     },

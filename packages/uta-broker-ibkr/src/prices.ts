@@ -88,7 +88,7 @@ const intervals: Record<string, [name: BarSizeSetting, page: string]> = {
   '1d': [BarSizeSetting.DAYS_ONE, '1 Y'],
   '1w': [BarSizeSetting.WEEKS_ONE, '5 Y'],
 };
-const usualCount = 100;
+const defaultBarCount = 100;
 const barsLimitMs = 40_000;
 const dataServiceError = 162;
 
@@ -102,7 +102,7 @@ export async function readBars(
   if (size === undefined || page === undefined) throw new BrokerError('CONFIG', `The broker has no bars of ${interval}`);
   const what = secType === 'CASH' || secType === 'CFD' ? 'MIDPOINT' : secType === 'CRYPTO' ? 'AGGTRADES' : 'TRADES';
   const from = start?.getTime() ?? -Infinity;
-  const wanted = limit ?? (start === undefined ? usualCount : Infinity);
+  const wanted = limit ?? (start === undefined ? defaultBarCount : Infinity);
   const bars = new Map<number, HistoricalBar>();
   for (let until = newest.getTime(); bars.size < wanted && until >= from;) {
     const asked = link.ask<HistoricalBar[]>(

@@ -5,7 +5,7 @@ import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { inOneLine } from './one-line.ts';
 
 /** Whether an operation was refused by the ledger itself, so that it never went out. */
-export const wasNeverSent = (error: string): boolean => error.startsWith('Not sent');
+export const isRefusedByLedger = (error: string): boolean => error.startsWith('Not sent');
 
 /** Why something was refused, without the mark of the rule that did it. */
 export const reasonWords = (error: string): string => inOneLine(error).replace(/^\[guard:[\w-]+\] /, '');
@@ -36,7 +36,7 @@ export function outcomeWords(result: Outcome & { isExpired?: boolean }, { number
       }
       return fill ? `cancelled after it had filled ${fill}` : 'cancelled';
     case 'rejected':
-      if (error && wasNeverSent(error)) return reasonWords(error).replace(/^N/, 'n');
+      if (error && isRefusedByLedger(error)) return reasonWords(error).replace(/^N/, 'n');
       return error ? `refused: ${reasonWords(error)}` : 'refused';
     case 'user-rejected':
       return 'rejected before it was sent';

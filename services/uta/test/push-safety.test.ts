@@ -247,7 +247,7 @@ test.concurrent('everybody acts while a push runs', async () => {
   const market = { ...order, orderType: 'MKT', lmtPrice: '' };
   const approval = await prepare(service, market, order);
   const hash = approval.expectedPendingHash;
-  // The exchange has filled the order, and nobody here knows yet.
+  // The exchange has filled the order, and the ledger hasn't heard of it yet.
   venue.fail({ method: 'placeOrder', when: 'after', act: 'hang' });
   const pushing = service.post(`${wallet}/push`, approval);
   await eventually(() => expect(venue.book().orders).toHaveLength(1));

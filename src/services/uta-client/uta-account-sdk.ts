@@ -36,7 +36,7 @@ import type { OptionResearch, OrderBookRequest } from '@corvask/uta-protocol/res
 import type { UTAClient, UTAQuery } from '@corvask/uta-protocol/uta-client.ts';
 import { isVenueWrite } from '@corvask/uta-protocol/venue-writes.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
-import { mayHaveArrived, outcomeUnknown } from './lost-answer.ts';
+import { mayHaveArrived, outcomeUnknownText } from './lost-answer.ts';
 import { NotImplementedInSDK } from './not-implemented-in-sdk.ts';
 
 /** A whole contract, or what is known of it; its `nerithId` alone is enough. */
@@ -180,7 +180,7 @@ export class UTAAccountSDK {
       return await this.#post('wallet/push', { expectedPendingHash, by });
     } catch (error) {
       if (error instanceof WriteRefusedError || error instanceof UTAHttpError || !mayHaveArrived(error)) throw error;
-      throw new Error(`${errorMessage(error)} — ${outcomeUnknown}`, { cause: error });
+      throw new Error(`${errorMessage(error)} — ${outcomeUnknownText}`, { cause: error });
     }
   }
   reject(reason: string | undefined, expectedPendingHash: string, by?: string): Promise<RejectResult> {

@@ -2,8 +2,6 @@
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import { turn } from '@corvask/base/turns.ts';
-import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { sentenceOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
 import { readingOf, readingWith } from '@corvask/uta-protocol/reading.ts';
 import {
@@ -12,6 +10,7 @@ import {
   instrumentsToPrice,
   quantityStepOf,
   type AccountReadings,
+  type JsonOperation,
 } from '@corvask/uta-protocol/account-readings.ts';
 import { weighInSteps, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { moneyWords, failedReadingWords } from '@corvask/uta-protocol/weighed-words.ts';
@@ -21,28 +20,27 @@ export type WeighingAccount = Pick<
   UTAAccountSDK,
   'getOrders' | 'getPositions' | 'getAccount' | 'getQuote' | 'getContractDetails' | 'getDollarRates' | 'simulated' | 'guards'
 >;
-type ShownOperations = readonly JsonForm<Operation>[];
 
 /** Prices and worths that take longer count as unread. */
-const pricesMs = 3000;
+const pricesLimitMs = 3000;
 
-const unasked = { state: 'coming' } as const;
+const notRead = { state: 'coming' } as const;
 
 /** What is held and what waits, as far as it matters: the way out waits for nothing else. */
-async function readHoldings(account: WeighingAccount, operations: ShownOperations): Promise<AccountReadings> {
+async function readHoldings(account: WeighingAccount, operations: readonly JsonOperation[]): Promise<AccountReadings> {
   const orderIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
   const trades = operations.some(({ action }) => action !== 'cancelOrder');
   const [namedOrders, positions, openOrders] = await Promise.all([
     orderIds.length === 0 ? readingWith([]) : readingOf(account.getOrders(orderIds)),
-    trades ? readingOf(account.getPositions()) : unasked,
-    operations.length > 0 ? readingOf(account.getOrders()) : unasked,
+    trades ? readingOf(account.getPositions()) : notRead,
+    operations.length > 0 ? readingOf(account.getOrders()) : notRead,
   ]);
-  const later = { accountInfo: unasked, rates: unasked, quotes: new Map() };
+  const later = { accountInfo: notRead, rates: notRead, quotes: new Map() };
   return { namedOrders, positions, openOrders, ...later, limits: account.guards, isPaper: account.simulated, now: systemClock.now() };
 }
 
 /** Other requests go on meanwhile. */
-async function weighInTurns(operations: ShownOperations, readings: AccountReadings): Promise<Weighed> {
+async function weighInTurns(operations: readonly JsonOperation[], readings: AccountReadings): Promise<Weighed> {
   const steps = weighInSteps(operations, readings);
   for (;;) {
     const { done, value } = steps.next();
@@ -52,8 +50,12 @@ async function weighInTurns(operations: ShownOperations, readings: AccountReadin
 }
 
 /** The operations as the owner reads them before he decides. */
-export async function weighForAccount(account: WeighingAccount, operations: ShownOperations, clock: Clock = systemClock): Promise<Weighed> {
-  const inTime = <T>(answer: Promise<T>) => readingOf(resultIfWithin(answer, pricesMs, clock));
+export async function weighForAccount(
+  account: WeighingAccount,
+  operations: readonly JsonOperation[],
+  clock: Clock = systemClock,
+): Promise<Weighed> {
+  const inTime = <T>(answer: Promise<T>) => readingOf(resultIfWithin(answer, pricesLimitMs, clock));
   const readings = await readHoldings(account, operations);
   const quotes = instrumentsToPrice(operations, readings).map(
     async ({ nerithId = '' }) => [nerithId, await inTime(account.getQuote({ nerithId }))] as const,
@@ -62,33 +64,36 @@ export async function weighForAccount(account: WeighingAccount, operations: Show
     async (nerithId) => [nerithId, await inTime(account.getContractDetails({ nerithId }).then(quantityStepOf))] as const,
   );
   const isPriced = operations.some(({ action }) => action !== 'cancelOrder');
-  const [worth, ...priced] = await Promise.all([isPriced ? inTime(account.getAccount()) : unasked, ...quotes]);
-  const currencies = currenciesIn(operations, { ...readings, accountInfo: worth });
+  const [accountInfo, ...priced] = await Promise.all([isPriced ? inTime(account.getAccount()) : notRead, ...quotes]);
+  const currencies = currenciesIn(operations, { ...readings, accountInfo });
   const rates = currencies.length === 0 ? readingWith(new Map()) : await inTime(account.getDollarRates(currencies));
   return weighInTurns(operations, {
     ...readings,
-    accountInfo: worth,
+    accountInfo,
     rates,
     quotes: new Map(priced),
     quantitySteps: new Map(await Promise.all(steps)),
   });
 }
 
-const notFound = ' [unclear: the account shows no such order or position, or could not be read]';
-const lineOf = (words: OperationWords): string => sentenceOf(words) + (words.isIncomplete ? notFound : '');
+const incompleteMark = ' [unclear: the account shows no such order or position, or could not be read]';
+const lineOf = (words: OperationWords): string => sentenceOf(words) + (words.isIncomplete ? incompleteMark : '');
 
 /** One line for each operation, in words alone. */
-export const operationLines = async (account: WeighingAccount, operations: ShownOperations): Promise<string[]> =>
+export const operationLines = async (account: WeighingAccount, operations: readonly JsonOperation[]): Promise<string[]> =>
   (await weighInTurns(operations, await readHoldings(account, operations))).operations.map(({ words }) => lineOf(words));
 
 const closedWarning = 'The market is closed, and the broker may refuse a change. Cancel the order and place the new one, in one commit.';
 
 /** For the agent that prepares them: what the owner will read, a line for each operation, and what all of them come to. */
-export async function readWithWarnings(account: WeighingAccount & Pick<UTAAccountSDK, 'getMarketClock'>, operations: ShownOperations) {
+export async function previewForAgent(
+  account: WeighingAccount & Pick<UTAAccountSDK, 'getMarketClock'>,
+  operations: readonly JsonOperation[],
+) {
   const changes = operations.some(({ action }) => action === 'modifyOrder');
   const [weighed, market] = await Promise.all([
     weighForAccount(account, operations),
-    changes ? resultIfWithin(account.getMarketClock(), pricesMs, systemClock) : undefined,
+    changes ? resultIfWithin(account.getMarketClock(), pricesLimitMs, systemClock) : undefined,
   ]);
   const ownerReads = weighed.operations.map(({ operation, words, warnings, isCoin }) => {
     const mayBeRefused = operation.action === 'modifyOrder' && market?.isOpen === false && !isCoin;

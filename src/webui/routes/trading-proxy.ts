@@ -8,7 +8,7 @@ import { Hono, type Context } from 'hono';
 import { getPath } from 'hono/utils/url';
 import { HttpError } from '../../core/http-error.ts';
 import { describeTradingMode, type TradingModePolicy } from '../../services/trading-mode.ts';
-import { mayHaveArrived, outcomeUnknown } from '../../services/uta-client/lost-answer.ts';
+import { mayHaveArrived, outcomeUnknownText } from '../../services/uta-client/lost-answer.ts';
 import { probeUTA, type UTAAddress } from '../../services/uta-supervision.ts';
 
 interface TradingProxyOptions {
@@ -84,7 +84,7 @@ async function forward(c: Context, project: string, target: string, atVenue: boo
     if (timeoutMs !== undefined || !mayHaveArrived(error)) {
       throw new HttpError(502, 'UTA unavailable', { detail, hint: notReachableText, ...(hasServiceDied(error) && { reason: 'stopped' }) });
     }
-    throw new HttpError(502, outcomeUnknown, { detail, hint: 'The trading service stopped answering while it was at work.' });
+    throw new HttpError(502, outcomeUnknownText, { detail, hint: 'The trading service stopped answering while it was at work.' });
   } finally {
     clearTimeout(timer);
   }

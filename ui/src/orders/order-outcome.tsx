@@ -5,7 +5,7 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { droppedPrefix, type OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import { shortNameOf, orderInWords, sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts';
-import { wasNeverSent, reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
+import { isRefusedByLedger, reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, get, SOON } from '../api.ts';
@@ -105,7 +105,7 @@ function Outcome({ account, operation, order, result, row, open, cancel }: Outco
         {account.simulated && orderId !== undefined && !isAtMarket(operation) && (
           <p class="quiet">It is filled once you set a price that reaches it, on the account’s page.</p>
         )}
-        {status === 'rejected' && !wasNeverSent(error) && error !== '' && plainWords(error) === undefined && (
+        {status === 'rejected' && !isRefusedByLedger(error) && error !== '' && plainWords(error) === undefined && (
           <details>
             <summary>Why</summary>
             {error}
@@ -182,7 +182,7 @@ function outcomeInWords({
     case 'withdrawn':
       return ['refused', 'quiet', 'The agent has withdrawn it', `Nothing was sent. ${whole}`];
     case 'rejected':
-      if (wasNeverSent(error)) {
+      if (isRefusedByLedger(error)) {
         const why = plain(error).replace(/^Not sent: (.)/, (_, first: string) => first.toUpperCase());
         return ['refused', 'loss', `Not sent: ${shortNameOf(words)}`, why];
       }

@@ -1,7 +1,7 @@
-import { askByClientId, usualFamily, type ExchangeFamily } from '../exchange-family.ts';
+import { askByClientId, defaultFamily, type ExchangeFamily } from '../exchange-family.ts';
 
 export const binance: ExchangeFamily = {
-  ...usualFamily,
+  ...defaultFamily,
   findByClientId: askByClientId,
   // "LDBTC" is bitcoin that earns interest. LDO is a coin of its own.
   balanceOf(name, isCoin) {

@@ -2,15 +2,15 @@ import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { hasCode } from '../exchange-errors.ts';
 import {
   askByClientId,
-  belowOldest,
-  byCursor,
-  priceIn,
+  nextPageBelowOldest,
+  nextPageByCursor,
+  positivePrice,
   rawOrder,
   rememberAnswer,
   nonEmptyText,
   type ExchangeFamily,
-  type Unified,
-  usualFamily,
+  type UnifiedLibrary,
+  defaultFamily,
 } from '../exchange-family.ts';
 
 const futures = ['USDT-FUTURES', 'USDC-FUTURES'].map((productType) => ({ type: 'swap', productType }));
@@ -26,12 +26,12 @@ const classicAccountCode = '40084';
 const ordersPerPage = 100;
 
 export const bitget: ExchangeFamily = {
-  ...usualFamily,
+  ...defaultFamily,
   findByClientId: askByClientId,
   readsNoCurrencies: true,
-  countsProfit: true,
+  balancesIncludeProfit: true,
   correctLibrary(exchange) {
-    const library = exchange as Unified;
+    const library = exchange as UnifiedLibrary;
     const isUnified = rememberAnswer(() =>
       library.privateUtaGetV3AccountSettings().then(
         () => true,
@@ -68,7 +68,7 @@ export const bitget: ExchangeFamily = {
     };
   },
   async wallets(exchange) {
-    const [isUnified] = await (exchange as Unified).handleUTAAndParams({}, 'fetchBalance');
+    const [isUnified] = await (exchange as UnifiedLibrary).handleUTAAndParams({}, 'fetchBalance');
     if (isUnified) return [{ id: 'default', balances: [{}], positions: futures }];
     return [
       { id: 'spot', balances: [{ type: 'spot' }], positions: [] },
@@ -76,21 +76,21 @@ export const bitget: ExchangeFamily = {
     ];
   },
   async isHedged(exchange, symbol) {
-    const library = exchange as Unified;
+    const library = exchange as UnifiedLibrary;
     const [isUnified] = await library.handleUTAAndParams({}, 'fetchBalance');
     const { data } = isUnified ? await library.privateUtaGetV3AccountSettings() : { data: (await library.fetchLeverage(symbol)).info };
     return [data.holdMode, data.posMode].includes('hedge_mode');
   },
   async exitsProblem(exchange, isHeld) {
-    const [isUnified] = await (exchange as Unified).handleUTAAndParams({}, 'fetchBalance');
+    const [isUnified] = await (exchange as UnifiedLibrary).handleUTAAndParams({}, 'fetchBalance');
     if (isUnified) return 'takes exits with an order in its classic accounts only';
     return isHeld ? 'would give these exits to the whole position: add to it without exits' : undefined;
   },
   ordersPerPage,
   nextPage: (page, number) =>
     page.some((order) => Object.hasOwn(rawOrder(order), 'cursor'))
-      ? byCursor('cursor')(page, number)
-      : belowOldest('idLessThan', 'orderId', ordersPerPage)(page, number),
+      ? nextPageByCursor('cursor')(page, number)
+      : nextPageBelowOldest('idLessThan', 'orderId', ordersPerPage)(page, number),
   openOrderLists: [
     ...[{}, ...coinPlans].map((kind) => ({ type: 'spot', ...kind })),
     ...futures.flatMap((list) => [{}, ...plans].map((kind) => ({ ...list, ...kind }))),
@@ -109,9 +109,9 @@ export const bitget: ExchangeFamily = {
   successor: (order) => nonEmptyText(rawOrder(order)['executeOrderId']),
   missingTerms(order) {
     const planType = nonEmptyText(rawOrder(order)['planType']);
-    const stopLimit = priceIn(rawOrder(order)['presetStopLossExecutePrice']);
+    const stopLimit = positivePrice(rawOrder(order)['presetStopLossExecutePrice']);
     return { takesProfit: planType?.includes('profit') === true, endsWithPosition: /profit|loss|moving/.test(planType ?? ''), stopLimit };
   },
-  change: (_, type, triggerPrice) => (triggerPrice === undefined ? { type, params: {} } : undefined),
+  changeRequest: (_, type, triggerPrice) => (triggerPrice === undefined ? { type, params: {} } : undefined),
   cancellation: (order) => (isPerpetual(order.symbol) ? { planType: rawOrder(order)['planType'] } : {}),
 };

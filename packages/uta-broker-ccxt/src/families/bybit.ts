@@ -1,6 +1,15 @@
 import type { Exchange, Order } from 'ccxt';
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-import { byCursor, oneWallet, priceIn, rawOrder, nonEmptyText, type ExchangeFamily, type Params, usualFamily } from '../exchange-family.ts';
+import {
+  nextPageByCursor,
+  oneWallet,
+  positivePrice,
+  rawOrder,
+  nonEmptyText,
+  type ExchangeFamily,
+  type Params,
+  defaultFamily,
+} from '../exchange-family.ts';
 
 const lists = [{ type: 'spot' }, { type: 'swap', settleCoin: 'USDT' }, { type: 'swap', settleCoin: 'USDC' }];
 
@@ -35,13 +44,13 @@ async function findOldOrder(exchange: Exchange, id: string, symbol: string, now:
 }
 
 export const bybit: ExchangeFamily = {
-  ...usualFamily,
+  ...defaultFamily,
   options: { fetchMarkets: { types: ['spot', 'linear', 'inverse'] } },
   refusedAddress: '10010',
   readsNoCurrencies: true,
   wallets: async () => oneWallet([{ settleCoin: 'USDT' }, { settleCoin: 'USDC' }, { subType: 'inverse' }]),
   // Not what the library calls debt: that holds what derivatives owe, which a negative balance tells already.
-  borrowed(balance) {
+  debtsIn(balance) {
     const { result } = balance.info as { result?: { list?: { coin?: { coin: string; spotBorrow?: string }[] }[] } };
     const coins = result?.list?.flatMap(({ coin = [] }) => coin) ?? [];
     return Object.fromEntries(coins.map(({ coin, spotBorrow }) => [coin, spotBorrow]));
@@ -51,20 +60,23 @@ export const bybit: ExchangeFamily = {
   findOldOrder,
   openOrderLists: kinds.flatMap((kind) => lists.map((list) => ({ ...list, ...kind }))),
   ordersPerPage: 50,
-  nextPage: byCursor('nextPageCursor'),
-  stop: (triggerPrice, side, { spot }) => ({
+  nextPage: nextPageByCursor('nextPageCursor'),
+  stopParams: (triggerPrice, side, { spot }) => ({
     triggerPrice,
     ...(!spot && { triggerDirection: side === 'buy' ? 'ascending' : 'descending' }),
   }),
   // Else they would be those of the whole position, in the place of the ones that it has.
-  exits: (tpsl, clientId, market) => ({ ...usualFamily.exits(tpsl, clientId, market), ...(!market.spot && { tpslMode: 'Partial' }) }),
+  exitParams: (tpsl, clientId, market) => ({
+    ...defaultFamily.exitParams(tpsl, clientId, market),
+    ...(!market.spot && { tpslMode: 'Partial' }),
+  }),
   missingTerms: (order) => ({
     takesProfit: nonEmptyText(rawOrder(order)['stopOrderType'])?.includes('TakeProfit') === true,
-    stopLimit: priceIn(rawOrder(order)['slLimitPrice']),
+    stopLimit: positivePrice(rawOrder(order)['slLimitPrice']),
   }),
   isConditional: (order) => !['', 'UNKNOWN'].includes(nonEmptyText(rawOrder(order)['stopOrderType']) ?? ''),
   wasTriggered: (order) => rawOrder(order)['orderStatus'] !== 'Untriggered',
   fetchOrder: (exchange, id, symbol, isConditional) => findOrder(exchange, symbol, { orderId: id }, isConditional),
   findByClientId: (exchange, id, symbol, isConditional) => findOrder(exchange, symbol, { orderLinkId: id }, isConditional),
-  change: (_, type, triggerPrice) => ({ type, params: triggerPrice === undefined ? {} : { triggerPrice } }),
+  changeRequest: (_, type, triggerPrice) => ({ type, params: triggerPrice === undefined ? {} : { triggerPrice } }),
 };

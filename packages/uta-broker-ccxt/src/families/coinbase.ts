@@ -1,11 +1,11 @@
-import { byCursor, usualFamily, type ExchangeFamily } from '../exchange-family.ts';
+import { nextPageByCursor, defaultFamily, type ExchangeFamily } from '../exchange-family.ts';
 
 export const coinbase: ExchangeFamily = {
-  ...usualFamily,
+  ...defaultFamily,
   // The library's usual way reads one page of wallets, and takes what orders tie up for free.
   options: { fetchBalance: 'v3PrivateGetBrokerageAccounts' },
   ordersPerPage: 100,
-  nextPage: byCursor('cursor'),
+  nextPage: nextPageByCursor('cursor'),
   // The library sends an id of its own under the usual name.
-  clientId: (id) => ({ client_order_id: id }),
+  clientIdParams: (id) => ({ client_order_id: id }),
 };

@@ -1,7 +1,7 @@
-import { unknownOrderCodes, usualFamily, type ExchangeFamily } from '../exchange-family.ts';
+import { unknownOrderCodes, defaultFamily, type ExchangeFamily } from '../exchange-family.ts';
 
 export const cryptocom: ExchangeFamily = {
-  ...usualFamily,
+  ...defaultFamily,
   correctLibrary: unknownOrderCodes('212', '316'),
-  clientId: (id) => ({ client_oid: id }), // the library drops it under the usual name
+  clientIdParams: (id) => ({ client_oid: id }), // the library drops it under the usual name
 };

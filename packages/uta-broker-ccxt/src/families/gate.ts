@@ -1,5 +1,5 @@
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-import { askByClientId, rawOrder, rememberAnswer, usualFamily, type ExchangeFamily, type Unified } from '../exchange-family.ts';
+import { askByClientId, rawOrder, rememberAnswer, defaultFamily, type ExchangeFamily, type UnifiedLibrary } from '../exchange-family.ts';
 
 /** Takes shorter ids. */
 const gateId = (id: string) => id.slice(0, 26);
@@ -8,9 +8,9 @@ const gateId = (id: string) => id.slice(0, 26);
 const ordersPerPage = 100;
 
 export const gate: ExchangeFamily = {
-  ...usualFamily,
+  ...defaultFamily,
   correctLibrary(exchange) {
-    const library = exchange as Unified;
+    const library = exchange as UnifiedLibrary;
     const isUnified = rememberAnswer(async () => {
       const { key } = await library.privateAccountGetDetail({});
       if (key?.mode === undefined) throw new errors.BadResponse(`${library.name} did not tell the kind of the account`);
@@ -30,11 +30,11 @@ export const gate: ExchangeFamily = {
     const markets = Map.groupBy(page, ({ symbol }) => symbol).values();
     return markets.some((orders) => orders.length >= ordersPerPage) ? { page: number + 1 } : undefined;
   },
-  clientId: (id) => ({ clientOrderId: gateId(id) }),
+  clientIdParams: (id) => ({ clientOrderId: gateId(id) }),
   // By our id Gate finds an order until an hour after its end.
   findByClientId: (exchange, id, symbol, isConditional) =>
     askByClientId(exchange, gateId(id), symbol, isConditional).catch((error: unknown) => {
-      if (error instanceof errors.OrderNotFound) return usualFamily.findByClientId(exchange, gateId(id), symbol, isConditional);
+      if (error instanceof errors.OrderNotFound) return defaultFamily.findByClientId(exchange, gateId(id), symbol, isConditional);
       throw error;
     }),
 };

@@ -1,4 +1,4 @@
-import { oneWallet, rememberAnswer, type ExchangeFamily, type Params, type Unified, usualFamily } from '../exchange-family.ts';
+import { oneWallet, rememberAnswer, type ExchangeFamily, type Params, type UnifiedLibrary, defaultFamily } from '../exchange-family.ts';
 
 interface Token {
   name: string;
@@ -10,7 +10,7 @@ interface SpotMeta {
 }
 
 /** Anybody can give a new coin an old name there. Only the one that alone is traded under it keeps it; the others add their number. */
-function numberNames(library: Unified): void {
+function numberNames(library: UnifiedLibrary): void {
   const owners = new Map<string, Set<number>>();
   const mapping = library.options['spotCurrencyMapping'] as Record<string, string>;
   const codeOf = (name: string) => library.safeCurrencyCode(Object.hasOwn(mapping, name) ? mapping[name] : name) as string;
@@ -42,14 +42,14 @@ function numberNames(library: Unified): void {
 }
 
 export const hyperliquid: ExchangeFamily = {
-  ...usualFamily,
+  ...defaultFamily,
   options: { fetchMarkets: { types: ['spot', 'swap'] }, builderFee: false, approvedBuilderFee: false },
   readsNoCurrencies: true,
-  countsProfit: true,
+  balancesIncludeProfit: true,
   marketNeedsPrice: true,
-  countsPriceDigits: true,
+  limitsPriceDigits: true,
   correctLibrary(exchange) {
-    const library = exchange as Unified;
+    const library = exchange as UnifiedLibrary;
     // On connecting, the library signs a fee for its makers with the owner's key.
     Object.assign(library, { initializeClient: () => Promise.resolve(true) });
     numberNames(library);
@@ -60,17 +60,17 @@ export const hyperliquid: ExchangeFamily = {
     library.isUnifiedEnabled = async (_method, _address, _refresh, params = {}) => [await isUnified(), params as Params];
   },
   async wallets(exchange) {
-    const [isUnified] = await (exchange as Unified).isUnifiedEnabled('fetchBalance');
+    const [isUnified] = await (exchange as UnifiedLibrary).isUnifiedEnabled('fetchBalance');
     if (isUnified) return oneWallet([{}]);
     return [
       { id: 'spot', balances: [{ type: 'spot' }], positions: [] },
       { id: 'derivatives', balances: [{ type: 'swap' }], positions: [{}] },
     ];
   },
-  clientId: (id) => ({ clientOrderId: `0x${id}` }),
+  clientIdParams: (id) => ({ clientOrderId: `0x${id}` }),
   findByClientId: (exchange, id, symbol) => exchange.fetchOrder(undefined as never, symbol, { clientOrderId: `0x${id}` }),
   fetchOrder: (exchange, id, symbol) => exchange.fetchOrder(id, symbol),
-  change: ({ endsWithPosition }, type, triggerPrice) => ({
+  changeRequest: ({ endsWithPosition }, type, triggerPrice) => ({
     type,
     params: { ...(triggerPrice !== undefined && { stopLossPrice: triggerPrice }), ...(endsWithPosition && { reduceOnly: true }) },
   }),

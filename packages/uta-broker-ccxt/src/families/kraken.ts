@@ -1,8 +1,8 @@
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-import { rawOrder, nonEmptyText, usualFamily, type ExchangeFamily } from '../exchange-family.ts';
+import { rawOrder, nonEmptyText, defaultFamily, type ExchangeFamily } from '../exchange-family.ts';
 
 export const kraken: ExchangeFamily = {
-  ...usualFamily,
+  ...defaultFamily,
   // What earns interest as "BTC.F" can be traded at once. Other endings mean that it is tied up: "ETH.S", "DOT28.S", "USD.HOLD".
   balanceOf(name, isCoin) {
     const [base = name, ending] = name.split('.', 2);
@@ -18,5 +18,5 @@ export const kraken: ExchangeFamily = {
     }
     throw new errors.OrderNotFound(id);
   },
-  missingTerms: (order) => ({ countsMoney: nonEmptyText(rawOrder(order)['oflags'])?.split(',').includes('viqc') === true }),
+  missingTerms: (order) => ({ isQuantityMoney: nonEmptyText(rawOrder(order)['oflags'])?.split(',').includes('viqc') === true }),
 };

@@ -1,17 +1,17 @@
 import type { Exchange } from 'ccxt';
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-import { askByClientId, rawOrder, usualFamily, type ExchangeFamily, type Params } from '../exchange-family.ts';
+import { askByClientId, rawOrder, defaultFamily, type ExchangeFamily, type Params } from '../exchange-family.ts';
 
 type KuCoin = Exchange & {
   isUTAEnabled: () => Promise<boolean>;
   privateGetHfOrdersActiveSymbols: (params: Params) => Promise<{ data: { symbols?: string[] | null } | null }>;
 };
 
-const usualPage = 50;
+const ordersPerPage = 50;
 
 /** It has three kinds of accounts: unified ones, "hf", and those of the old kind. */
 export const kucoin: ExchangeFamily = {
-  ...usualFamily,
+  ...defaultFamily,
   correctLibrary(exchange) {
     // For unified accounts the library misses the step of money, and forms no request. The amount was checked before.
     Object.assign(exchange, { marketOrderAmountToPrecision: (_symbol: string, amount: unknown) => String(amount) });
@@ -27,7 +27,7 @@ export const kucoin: ExchangeFamily = {
   },
   nextPage(page, number) {
     const [first] = page.map(rawOrder);
-    if (first === undefined || page.length < usualPage) return undefined;
+    if (first === undefined || page.length < ordersPerPage) return undefined;
     if (Object.hasOwn(first, 'sizeUnit')) return { pageNumber: number + 1 }; // unified
     return Object.hasOwn(first, 'isActive') ? { currentPage: number + 1 } : undefined; // the old kind; "hf" tells all at once
   },

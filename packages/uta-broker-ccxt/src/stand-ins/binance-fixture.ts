@@ -2,16 +2,16 @@ import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
   coinsOf,
   tickersOf,
-  time,
+  exchangeTime,
   worthOf,
   sideOf,
   refused,
   answering,
   type BookOrder,
-  type OrderBook,
+  type ExchangeBook,
   type Fields,
   type Answers,
-} from './order-book-fixture.ts';
+} from './exchange-book-fixture.ts';
 
 const binanceStatus = { open: 'NEW', filled: 'FILLED', cancelled: 'CANCELED' };
 
@@ -19,11 +19,11 @@ const idOf = (market: string) => market.replace('/', '');
 const usual = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
 
 /** MEXC speaks alike. */
-export function binanceLike(book: OrderBook, terms: Fields, rowOf: (order: BookOrder) => Fields, unknownOrder: Fields) {
+export function binanceLike(book: ExchangeBook, terms: Fields, rowOf: (order: BookOrder) => Fields, unknownOrder: Fields) {
   const account = book.account ?? usual;
   const orderOr = (order: BookOrder | undefined) => (order === undefined ? refused(400, unknownOrder) : rowOf(order));
   const answers: Answers = {
-    'GET time': () => ({ serverTime: time }),
+    'GET time': () => ({ serverTime: exchangeTime }),
     'GET exchangeInfo': () => ({
       symbols: Object.keys(account.prices).map((market) => {
         const [baseAsset, quoteAsset] = coinsOf(market);
@@ -41,7 +41,7 @@ export function binanceLike(book: OrderBook, terms: Fields, rowOf: (order: BookO
       rowOf(book.place({ side: sideOf(side), price, quantity, money: quoteOrderQty, clientId: newClientOrderId })),
     'GET order': ({ orderId, origClientOrderId }) => orderOr(book.find(orderId, origClientOrderId)),
     'DELETE order': ({ orderId }) => orderOr(book.cancel(orderId)),
-    'GET openOrders': () => book.waiting().map(rowOf),
+    'GET openOrders': () => book.openOrders().map(rowOf),
     'GET allOrders': () => book.orders.map(rowOf),
   };
   return answers;
@@ -68,7 +68,7 @@ export const binanceRow = (order: BookOrder): Fields => ({
 
 const isOfCoins = ({ url }: PeerRequest) => url.pathname.startsWith('/api/v3/');
 
-export function binanceAnswers(book: OrderBook) {
+export function binanceAnswers(book: ExchangeBook) {
   const filters = [
     { filterType: 'PRICE_FILTER', tickSize: '0.01' },
     { filterType: 'LOT_SIZE', minQty: '0.001', stepSize: '0.001' },

@@ -1,9 +1,9 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { bitgetAnswer } from '../exchange-answers-fixture.ts';
-import { isFilled, worthOf, sideOf, fieldsOf, type BookOrder, type OrderBook } from './order-book-fixture.ts';
+import { isFilled, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
 
 /** The orders below an id, newest first. */
-export const below = (orders: BookOrder[], id = 'Infinity') => orders.filter((order) => Number(order.id) < Number(id)).slice(0, 100);
+export const ordersBelow = (orders: BookOrder[], id = 'Infinity') => orders.filter((order) => Number(order.id) < Number(id)).slice(0, 100);
 
 export const bitgetDone = (data: unknown) => ({ code: '00000', msg: 'success', data });
 
@@ -26,7 +26,7 @@ const rowOf = (order: BookOrder) => ({
   cTime: String(order.time),
 });
 
-export function bitgetAnswers(book: OrderBook) {
+export function bitgetAnswers(book: ExchangeBook) {
   return (request: PeerRequest): unknown => {
     const { side, orderType, price, size, clientOid: clientId, orderId, idLessThan } = fieldsOf(request);
     switch (request.url.pathname.replace('/api/v2/spot/trade/', '')) {
@@ -41,7 +41,7 @@ export function bitgetAnswers(book: OrderBook) {
         return bitgetDone(order === undefined ? [] : [rowOf(order)]);
       }
       case 'unfilled-orders':
-        return bitgetDone(below(book.waiting(), idLessThan).map(rowOf));
+        return bitgetDone(ordersBelow(book.openOrders(), idLessThan).map(rowOf));
     }
     return bitgetAnswer(request);
   };

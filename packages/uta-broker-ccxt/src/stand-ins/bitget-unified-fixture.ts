@@ -1,7 +1,7 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { bitgetAnswer } from '../exchange-answers-fixture.ts';
-import { below, bitgetDone, bitgetStatus, bitgetUnknown } from './bitget-fixture.ts';
-import { isFilled, worthOf, sideOf, fieldsOf, type BookOrder, type OrderBook } from './order-book-fixture.ts';
+import { ordersBelow, bitgetDone, bitgetStatus, bitgetUnknown } from './bitget-fixture.ts';
+import { isFilled, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
 
 const rowOf = (order: BookOrder) => ({
   orderId: order.id,
@@ -26,7 +26,7 @@ const coins = [
 ];
 
 /** The newer kind of account. */
-export function unifiedBitgetAnswers(book: OrderBook) {
+export function unifiedBitgetAnswers(book: ExchangeBook) {
   return (request: PeerRequest): unknown => {
     const { side, orderType, price, qty, clientOid: clientId, orderId, category, cursor } = fieldsOf(request);
     switch (request.url.pathname.replace('/api/v3/', '')) {
@@ -66,7 +66,7 @@ export function unifiedBitgetAnswers(book: OrderBook) {
         return bitgetDone({ list, cursor: '' });
       }
       case 'trade/unfilled-orders': {
-        const list = category === 'SPOT' ? below(book.waiting(), cursor).map(rowOf) : [];
+        const list = category === 'SPOT' ? ordersBelow(book.openOrders(), cursor).map(rowOf) : [];
         return bitgetDone({ list, cursor: list.at(-1)?.orderId ?? '' });
       }
     }

@@ -1,13 +1,13 @@
-import { answering, coinsOf, tickersOf, time, type OrderBook } from './order-book-fixture.ts';
+import { answering, coinsOf, tickersOf, exchangeTime, type ExchangeBook } from './exchange-book-fixture.ts';
 
 const idOf = (market: string) => market.replace('/', '-');
 const terms = { status: 'trading', tickSize: '0.01', quantityDecimals: '8', notionalDecimals: '2' };
 const usual = { prices: { 'SOL/EUR': '80', 'USDC/EUR': '0.8' }, balances: { EUR: '800', SOL: '2' } };
 
 /** Sells nearly every coin for euros only. Orders are not offered there. */
-export function bitvavoAnswers({ account = usual }: OrderBook) {
+export function bitvavoAnswers({ account = usual }: ExchangeBook) {
   const answers = {
-    'GET time': () => ({ time }),
+    'GET time': () => ({ time: exchangeTime }),
     'GET assets': () => [],
     'GET markets': () =>
       Object.keys(account.prices).map((market) => {

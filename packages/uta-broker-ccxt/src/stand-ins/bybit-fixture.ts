@@ -1,6 +1,6 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { bybitAnswer } from '../exchange-answers-fixture.ts';
-import { isFilled, time, worthOf, sideOf, fieldsOf, type BookOrder, type OrderBook } from './order-book-fixture.ts';
+import { isFilled, exchangeTime, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
 
 type Sent = Record<string, string | undefined>;
 
@@ -46,7 +46,7 @@ const weekMs = 7 * 24 * 60 * 60_000;
 /** Some accounts are told of waiting stops only when they ask for them. */
 export const bybitAnswers =
   ({ hidesStops = false } = {}) =>
-  (book: OrderBook) =>
+  (book: ExchangeBook) =>
   (request: PeerRequest): unknown => {
     const fields = fieldsOf(request);
     const { category: market, side, orderType, price, triggerPrice, qty, marketUnit, orderLinkId: clientId, orderId } = fields;
@@ -67,9 +67,9 @@ export const bybitAnswers =
           ? done({ orderId })
           : { retCode: 110_001, retMsg: 'Order does not exist', result: {}, time: Date.now() };
       case '/v5/order/realtime':
-        return done(page(book.waiting().filter(isAsked(hidesStops, fields)), fields));
+        return done(page(book.openOrders().filter(isAsked(hidesStops, fields)), fields));
       case '/v5/order/history': {
-        const { startTime = time - weekMs, endTime = Infinity } = fields;
+        const { startTime = exchangeTime - weekMs, endTime = Infinity } = fields;
         const ended = book.orders.filter((order) => order.status !== 'open' && order.time >= +startTime && order.time <= +endTime);
         return done(page(ended.filter(isAsked(hidesStops, fields)), fields));
       }

@@ -3,17 +3,17 @@ import { Decimal } from 'decimal.js';
 import {
   coinsOf,
   tickersOf,
-  time,
+  exchangeTime,
   isFilled,
   worthOf,
   sideOf,
   refused,
   answering,
   type BookOrder,
-  type OrderBook,
+  type ExchangeBook,
   type Fields,
   type Answers,
-} from './order-book-fixture.ts';
+} from './exchange-book-fixture.ts';
 
 const perPage = 100;
 
@@ -71,16 +71,16 @@ function wallet([currency, balance]: [string, string], waiting: BookOrder[]) {
 
 const pathOf = ({ url }: PeerRequest) => url.pathname.replace(/^\/(v2|api\/v3\/brokerage)\//, '');
 
-export function coinbaseAnswers(book: OrderBook) {
+export function coinbaseAnswers(book: ExchangeBook) {
   const account = book.account ?? usual;
   const answers: Answers = {
-    'GET time': () => ({ data: { epoch: time / 1000, iso: new Date(time).toISOString() } }),
+    'GET time': () => ({ data: { epoch: exchangeTime / 1000, iso: new Date(exchangeTime).toISOString() } }),
     'GET currencies': () => ({ data: [] }),
     'GET market/products': ({ product_type: type }) => ({ products: type === 'FUTURE' ? [] : tickersOf(account, productOf) }),
     'GET market/products/SOL-USDC/ticker': () => ({ trades: [{ price: '100', product_id: 'SOL-USDC' }], best_bid: '100', best_ask: '100' }),
     'GET transaction_summary': () => ({ fee_tier: {} }),
     'GET accounts'({ cursor = '0' }) {
-      const wallets = Object.entries(account.balances).map((held) => wallet(held, book.waiting()));
+      const wallets = Object.entries(account.balances).map((held) => wallet(held, book.openOrders()));
       const end = Number(cursor) + perPage;
       return {
         accounts: wallets.slice(Number(cursor), end),

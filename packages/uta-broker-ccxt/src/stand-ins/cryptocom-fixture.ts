@@ -3,16 +3,16 @@ import {
   coinsOf,
   fieldsOf,
   tickersOf,
-  time,
+  exchangeTime,
   isFilled,
   worthOf,
   sideOf,
   refused,
   type BookOrder,
-  type OrderBook,
+  type ExchangeBook,
   type Fields,
   type Answers,
-} from './order-book-fixture.ts';
+} from './exchange-book-fixture.ts';
 
 const rowOf = (order: BookOrder): Fields => ({
   order_id: order.id,
@@ -47,12 +47,12 @@ const held = ([name, quantity]: [string, string]) => ({ instrument_name: name, q
 const usual = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
 
 /** Asked for prices, it takes one market or none. */
-export function cryptocomAnswers(book: OrderBook) {
+export function cryptocomAnswers(book: ExchangeBook) {
   const account = book.account ?? usual;
   const results: Answers = {
     'public/get-instruments': () => ({ data: Object.keys(account.prices).map(instrumentOf) }),
     'public/get-tickers': ({ instrument_name: id }) => ({
-      data: tickersOf(account, (market, price) => ({ i: idOf(market), a: price, b: price, k: price, t: time })).filter(
+      data: tickersOf(account, (market, price) => ({ i: idOf(market), a: price, b: price, k: price, t: exchangeTime })).filter(
         ({ i }) => !id || i === id,
       ),
     }),
@@ -64,7 +64,7 @@ export function cryptocomAnswers(book: OrderBook) {
       const order = book.place({ side: sideOf(side), price, quantity, money: notional, clientId });
       return { order_id: order.id, client_oid: order.clientId };
     },
-    'private/get-open-orders': () => ({ data: book.waiting().map(rowOf) }),
+    'private/get-open-orders': () => ({ data: book.openOrders().map(rowOf) }),
     'private/get-order-history': () => ({
       data: book.orders
         .filter(({ status }) => status !== 'open')

@@ -12,7 +12,7 @@ import { krakenAnswers } from './kraken-fixture.ts';
 import { kucoinAnswers, oldKucoinAnswers, unifiedKucoinAnswers } from './kucoin-fixture.ts';
 import { mexcAnswers } from './mexc-fixture.ts';
 import { unifiedBitgetAnswers } from './bitget-unified-fixture.ts';
-import type { OrderBook } from './order-book-fixture.ts';
+import type { ExchangeBook } from './exchange-book-fixture.ts';
 
 const keys = { apiKey: 'an-api-key', secret: 'YS1zZWNyZXQ=', password: 'a-password' };
 const { privateKey } = generateKeyPairSync('ec', {
@@ -24,12 +24,12 @@ const wallet = { walletAddress: `0x${'1'.repeat(40)}`, privateKey: `0x${'2'.repe
 
 export interface ExchangeRow {
   exchange: string;
-  answers: (book: OrderBook) => (request: PeerRequest) => unknown;
+  answers: (book: ExchangeBook) => (request: PeerRequest) => unknown;
   key?: string;
   keys: object;
   worth?: string;
   /** The name of the book that the orders are in. */
-  market?: string;
+  bookMarket?: string;
   /** Open orders are listed for one market at a time, and the exchange doesn't tell for which. */
   listsByMarket?: true;
   /** The library has no way to buy for an amount of money there. */
@@ -47,20 +47,20 @@ export const exchangeRows: ExchangeRow[] = [
   { exchange: 'gate', keys, answers: gateAnswers },
   { exchange: 'gateeu', keys, answers: gateAnswers },
   { exchange: 'mexc', keys, answers: mexcAnswers, listsByMarket: true },
-  { exchange: 'bybit', keys, answers: bybitAnswers(), worth: '1230', market: 'spot' },
-  { exchange: 'bybiteu', keys, answers: bybitAnswers(), market: 'spot' },
+  { exchange: 'bybit', keys, answers: bybitAnswers(), worth: '1230', bookMarket: 'spot' },
+  { exchange: 'bybiteu', keys, answers: bybitAnswers(), bookMarket: 'spot' },
   { exchange: 'bitget', keys, answers: bitgetAnswers, worth: '1230' },
   { exchange: 'bitget', keys, answers: unifiedBitgetAnswers, worth: '1230' },
   { exchange: 'hyperliquid', answers: hyperliquidAnswers, key: 'SOL/USDC:USDC', keys: wallet, worth: '1230', takesNoMoney: true },
   { exchange: 'cryptocom', keys, answers: cryptocomAnswers, takesNoMoney: true },
 ];
 
-const lost = (): never => {
+const failOnTheWay = (): never => {
   throw new TypeError('fetch failed');
 };
 
 export const foreignAnswers: (() => Response)[] = [
-  lost,
+  failOnTheWay,
   () => Response.json({}),
   () => new Response('null'),
   () => new Response(''),

@@ -2,17 +2,17 @@ import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
   coinsOf,
   tickersOf,
-  time,
+  exchangeTime,
   isFilled,
   worthOf,
   sideOf,
   refused,
   answering,
   type BookOrder,
-  type OrderBook,
+  type ExchangeBook,
   type Fields,
   type Answers,
-} from './order-book-fixture.ts';
+} from './exchange-book-fixture.ts';
 
 const perPage = 100;
 
@@ -61,11 +61,11 @@ const idOf = (market: string) => market.replace('/', '_');
 const usual = { prices: { 'SOL/USDT': '100' }, balances: { USDT: '1000', SOL: '2' } };
 
 /** The spot wallet of a unified account is empty. */
-export function gateAnswers(book: OrderBook, { isUnified = false } = {}) {
+export function gateAnswers(book: ExchangeBook, { isUnified = false } = {}) {
   const account = book.account ?? usual;
   const held = Object.entries(account.balances);
   const answers: Answers = {
-    'GET spot/time': () => ({ server_time: time }),
+    'GET spot/time': () => ({ server_time: exchangeTime }),
     'GET spot/currencies': () => [],
     'GET spot/currency_pairs': () =>
       Object.keys(account.prices).map((market) => {
@@ -88,7 +88,7 @@ export function gateAnswers(book: OrderBook, { isUnified = false } = {}) {
     },
     'GET spot/open_orders'({ page = '1' }) {
       const orders = book
-        .waiting()
+        .openOrders()
         .filter((order) => !isStop(order))
         .map(rowOf);
       return [
@@ -97,7 +97,7 @@ export function gateAnswers(book: OrderBook, { isUnified = false } = {}) {
     },
     'GET spot/price_orders': ({ offset = '0' }) =>
       book
-        .waiting()
+        .openOrders()
         .filter(isStop)
         .slice(Number(offset), Number(offset) + perPage)
         .map(stopOf),

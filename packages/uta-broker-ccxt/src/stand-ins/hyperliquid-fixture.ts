@@ -1,6 +1,6 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { hyperliquidAnswer } from '../exchange-answers-fixture.ts';
-import { isFilled, type BookOrder, type OrderBook } from './order-book-fixture.ts';
+import { isFilled, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
 
 interface HyperliquidOrder {
   b: boolean;
@@ -24,7 +24,7 @@ const rowOf = ({ id, clientId, side, price, quantity, filled, time }: BookOrder)
 });
 
 /** Tells every open order at once. */
-export function hyperliquidAnswers(book: OrderBook) {
+export function hyperliquidAnswers(book: ExchangeBook) {
   return (request: PeerRequest): unknown => {
     const { type, action, oid } = JSON.parse(request.body) as {
       type?: string;
@@ -45,7 +45,7 @@ export function hyperliquidAnswers(book: OrderBook) {
       const unknown = { error: 'Order was never placed, already canceled, or filled.' };
       return done(action.cancels.map(({ o }) => (book.cancel(String(o)) ? 'success' : unknown)));
     }
-    if (type === 'frontendOpenOrders') return book.waiting().map(rowOf);
+    if (type === 'frontendOpenOrders') return book.openOrders().map(rowOf);
     if (type?.startsWith('userFills')) {
       return book.orders.filter(isFilled).map((order) => ({
         coin: 'SOL',

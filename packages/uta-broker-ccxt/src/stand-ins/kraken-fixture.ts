@@ -2,17 +2,17 @@ import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
   coinsOf,
   tickersOf,
-  time,
+  exchangeTime,
   isFilled,
   worthOf,
   sideOf,
   fieldsOf,
   answering,
   type BookOrder,
-  type OrderBook,
+  type ExchangeBook,
   type Fields,
   type Answers,
-} from './order-book-fixture.ts';
+} from './exchange-book-fixture.ts';
 
 const rowOf = (order: BookOrder): Fields => ({
   refid: null,
@@ -50,11 +50,11 @@ const pairOf = (market: string, status: string) => {
 const usual = { prices: { 'SOL/USD': '100' }, balances: { ZUSD: '1000', SOL: '2' } };
 
 /** The markets that are `suspended` have a price only when they are asked for by name. */
-export function krakenAnswers(book: OrderBook, suspended: string[] = []) {
+export function krakenAnswers(book: ExchangeBook, suspended: string[] = []) {
   const account = book.account ?? usual;
   let lastNonce = 0;
   const results: Answers = {
-    'GET Time': () => ({ unixtime: time / 1000 }),
+    'GET Time': () => ({ unixtime: exchangeTime / 1000 }),
     'GET Assets': () => ({ ZUSD: { altname: 'USD', decimals: 4 }, SOL: { altname: 'SOL', decimals: 10 } }),
     'GET AssetPairs': () =>
       Object.fromEntries(
@@ -73,7 +73,7 @@ export function krakenAnswers(book: OrderBook, suspended: string[] = []) {
       const order = book.place({ side: sideOf(type), price, clientId, [isMoney ? 'money' : 'quantity']: volume });
       return { descr: { order: `${type} ${volume} SOLUSD @ ${ordertype} ${price ?? ''}`.trim() }, txid: [order.id] };
     },
-    'POST OpenOrders': ({ cl_ord_id: clientId }) => ({ open: table(only(book.waiting(), clientId)) }),
+    'POST OpenOrders': ({ cl_ord_id: clientId }) => ({ open: table(only(book.openOrders(), clientId)) }),
     'POST ClosedOrders': ({ cl_ord_id: clientId }) => ({
       closed: table(
         only(

@@ -1,15 +1,15 @@
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import {
-  time,
+  exchangeTime,
   worthOf,
   isFilled,
   sideOf,
   answering,
   type BookOrder,
-  type OrderBook,
+  type ExchangeBook,
   type Fields,
   type Answers,
-} from './order-book-fixture.ts';
+} from './exchange-book-fixture.ts';
 
 const rowOf = (order: BookOrder): Fields => ({
   id: order.id,
@@ -91,12 +91,12 @@ const unknownOrder = { code: '400100', msg: 'order_not_exist_or_not_allow_to_can
 /** `data` are the answers of one kind of account; nothing is an order that isn't there. */
 function kucoin(mode: string, isNew: boolean, data: Answers) {
   const answers: Answers = {
-    'GET timestamp': () => time,
+    'GET timestamp': () => exchangeTime,
     'GET account/mode': () => ({ selfAccountMode: mode }),
     'GET hf/accounts/opened': () => isNew,
     'GET symbols': () => [market],
-    'GET market/allTickers': () => ({ time, ticker: [{ symbol: 'SOL-USDT', last: '100', buy: '100', sell: '100' }] }),
-    'GET market/stats': () => ({ time, symbol: 'SOL-USDT', last: '100', buy: '100', sell: '100' }),
+    'GET market/allTickers': () => ({ time: exchangeTime, ticker: [{ symbol: 'SOL-USDT', last: '100', buy: '100', sell: '100' }] }),
+    'GET market/stats': () => ({ time: exchangeTime, symbol: 'SOL-USDT', last: '100', buy: '100', sell: '100' }),
     'GET accounts': () => balancesOf(isNew ? 'trade_hf' : 'trade'),
     ...data,
   };
@@ -107,7 +107,7 @@ function kucoin(mode: string, isNew: boolean, data: Answers) {
 }
 
 /** Accounts that speak of orders at `root`, and find one by its number or by our id. */
-function classicAnswers(book: OrderBook, root: string, ourId: string, lists: Answers) {
+function classicAnswers(book: ExchangeBook, root: string, ourId: string, lists: Answers) {
   const answer = kucoin('CLASSIC', root.startsWith('hf/'), {
     [`POST ${root}`]: ({ clientOid, side, price, size, funds }) => ({
       orderId: book.place({ side: sideOf(side), price, quantity: size, money: funds, clientId: clientOid }).id,
@@ -126,26 +126,26 @@ function classicAnswers(book: OrderBook, root: string, ourId: string, lists: Ans
 }
 
 /** Tells the open orders of one market, and which markets have some. */
-export const kucoinAnswers = (book: OrderBook) =>
+export const kucoinAnswers = (book: ExchangeBook) =>
   classicAnswers(book, 'hf/orders', 'hf/orders/client-order/', {
-    'GET hf/orders/active/symbols': () => ({ symbols: book.waiting().length > 0 ? ['SOL-USDT'] : [] }),
-    'GET hf/orders/active': ({ symbol }) => (symbol ? book.waiting().map(rowOf) : undefined),
+    'GET hf/orders/active/symbols': () => ({ symbols: book.openOrders().length > 0 ? ['SOL-USDT'] : [] }),
+    'GET hf/orders/active': ({ symbol }) => (symbol ? book.openOrders().map(rowOf) : undefined),
   });
 
 /** An account of the old kind tells all open orders in pages. */
-export const oldKucoinAnswers = (book: OrderBook) =>
+export const oldKucoinAnswers = (book: ExchangeBook) =>
   classicAnswers(book, 'orders', 'order/client-order/', {
     'GET orders'(fields) {
-      const rows = (fields['status'] === 'active' ? book.waiting() : book.orders).map(rowOf);
+      const rows = (fields['status'] === 'active' ? book.openOrders() : book.orders).map(rowOf);
       const oldRows = rows.map(({ active: isActive, ...row }) => ({ ...row, isActive }));
       return page(oldRows, fields, fields['currentPage']);
     },
   });
 
-export const unifiedKucoinAnswers = (book: OrderBook) =>
+export const unifiedKucoinAnswers = (book: ExchangeBook) =>
   kucoin('UNIFIED', true, {
     'GET market/instrument': ({ tradeType }) => ({ tradeType, list: tradeType === 'SPOT' ? [unifiedMarket] : [] }),
-    'GET market/ticker': () => ({ tradeType: 'SPOT', ts: time, list: [{ symbol: 'SOL-USDT', lastPrice: '100' }] }),
+    'GET market/ticker': () => ({ tradeType: 'SPOT', ts: exchangeTime, list: [{ symbol: 'SOL-USDT', lastPrice: '100' }] }),
     'GET unified/account/balance': () => {
       const currencies = Object.entries(amounts).map(([currency, balance]) => ({
         currency,
@@ -155,14 +155,14 @@ export const unifiedKucoinAnswers = (book: OrderBook) =>
         hold: '0',
         liability: '0',
       }));
-      return { accountType: 'UNIFIED', ts: time, accounts: [{ currencies }] };
+      return { accountType: 'UNIFIED', ts: exchangeTime, accounts: [{ currencies }] };
     },
     'POST unified/order/place': ({ clientOid, side, price, size, sizeUnit }) => {
       const amount = { [sizeUnit === 'QUOTECCY' ? 'money' : 'quantity']: size };
       return { orderId: book.place({ side: sideOf(side), price, clientId: clientOid, ...amount }).id, tradeType: 'SPOT', clientOid };
     },
     'GET unified/order/open-list': (fields) =>
-      fields['symbol'] ? page(book.waiting().map(unifiedRowOf), fields, fields['pageNumber']) : undefined,
+      fields['symbol'] ? page(book.openOrders().map(unifiedRowOf), fields, fields['pageNumber']) : undefined,
     'GET unified/order/detail'({ orderId, clientOid }) {
       const order = book.find(orderId, clientOid);
       return order && unifiedRowOf(order);

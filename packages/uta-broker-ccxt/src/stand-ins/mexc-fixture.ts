@@ -1,9 +1,9 @@
 import { binanceLike, binanceRow } from './binance-fixture.ts';
-import { refused, answering, type BookOrder, type OrderBook, type Fields } from './order-book-fixture.ts';
+import { refused, answering, type BookOrder, type ExchangeBook, type Fields } from './exchange-book-fixture.ts';
 
 const rowOf = ({ timeInForce: _force, ...row }: Fields, { id }: BookOrder) => ({ ...row, orderId: id });
 
-export function mexcAnswers(book: OrderBook) {
+export function mexcAnswers(book: ExchangeBook) {
   const market = {
     status: '1',
     baseAssetPrecision: '3',

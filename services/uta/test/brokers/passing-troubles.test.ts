@@ -1,6 +1,6 @@
 // Troubles that end by themselves: the account is there again without the owner.
 import { pause } from '@corvask/base/clock.ts';
-import { okxBroker } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
+import { brokerAtOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
 import { Decimal } from 'decimal.js';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
@@ -27,11 +27,11 @@ test('a key that has traded is good again also when the computer starts while it
   const order = { action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90', tif: 'GTC' } as const;
   await using alpaca = await openAtAlpaca();
   await using okx = await openAtOkx();
-  for (const { account, push, clock, venue, another, nerithId, refusal } of [
+  for (const { account, push, clock, venue, connectAgain, nerithId, refusal } of [
     {
       ...alpaca,
       venue: alpaca.alpaca,
-      another: () => alpaca.another().broker,
+      connectAgain: () => alpaca.connectAgain().broker,
       nerithId: 'alpaca|AAPL',
       refusal: '{"code":40110000,"message":"request is not authorized"}',
     },
@@ -41,7 +41,7 @@ test('a key that has traded is good again also when the computer starts while it
     await push();
     await account.close();
     venue.fail({ request: /./, act: { text: refusal, status: 401 }, times: Infinity });
-    const restarted = new UnifiedTradingAccount(another(), { clock, log, ledger: { savedState: account.git.exportState() } });
+    const restarted = new UnifiedTradingAccount(connectAgain(), { clock, log, ledger: { savedState: account.git.exportState() } });
     await restarted.connection.connect().catch(() => undefined);
     expect(restarted.connection.disabled).toBe(false);
     venue.heal();
@@ -51,7 +51,7 @@ test('a key that has traded is good again also when the computer starts while it
 });
 
 test('a key that is bound to another address works again from there, and the owner reads why it does not', async () => {
-  const { okx, broker, clock } = okxBroker();
+  const { okx, broker, clock } = brokerAtOkx();
   const refused = {
     text: '{"code":"50110","msg":"Your IP 1.2.3.4 is not included in your API key\'s IP whitelist.","data":[]}',
     status: 401,

@@ -35,7 +35,7 @@ interface Venue {
 }
 
 async function atAlpaca(): Promise<Venue> {
-  const { alpaca, another, clock } = await openAlpaca({ cash: '1000000' });
+  const { alpaca, connectAgain, clock } = await openAlpaca({ cash: '1000000' });
   const requests = { order: /^POST/, change: /^PATCH/, cancel: /^DELETE/ };
   const working = ['new', 'accepted', 'partially_filled', 'held'];
   let cut: (() => void) | undefined;
@@ -44,7 +44,7 @@ async function atAlpaca(): Promise<Venue> {
     clock,
     async connect() {
       cut?.();
-      const next = another();
+      const next = connectAgain();
       cut = next.cut;
       return next.broker;
     },
@@ -70,14 +70,14 @@ async function atAlpaca(): Promise<Venue> {
 
 async function atGateway(): Promise<Venue> {
   const opened = await openGateway({ cash: '1000000' });
-  const { gateway, another, clock } = opened;
+  const { gateway, connectAgain, clock } = opened;
   let { broker } = opened;
   return {
     nerithId: 'ibkr|265598',
     clock,
     async connect() {
       await broker.close();
-      broker = another();
+      broker = connectAgain();
       return broker;
     },
     orders: () =>

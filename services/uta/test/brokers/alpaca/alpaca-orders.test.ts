@@ -6,7 +6,7 @@ import { openAccount } from './alpaca-account-fixture.ts';
 const limit = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '5', lmtPrice: '90', tif: 'GTC' } as const;
 type Opened = Awaited<ReturnType<typeof openAccount>>;
 
-/** A change puts a new order in the place of the old one, and nobody is told its id. */
+/** A change puts a new order in the place of the old one, and its id is never told. */
 const changes: [string, (opened: Opened, orderId: string) => unknown][] = [
   [
     'here, when the answer was lost',

@@ -18,7 +18,7 @@ export async function openAccount(options: Parameters<typeof openOkx>[0] = {}) {
     async restart() {
       await now.account.close();
       const ledger = { savedState: now.account.git.exportState() };
-      now.broker = opened.another();
+      now.broker = opened.connectAgain();
       now.account = new UnifiedTradingAccount(now.broker, { clock, log, ledger });
       await now.account.connection.connect();
     },

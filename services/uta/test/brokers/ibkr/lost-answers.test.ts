@@ -51,7 +51,7 @@ test.for<Case>([
   }
 });
 
-/** The order arrives, its answer does not, and nobody can look it up until the gateway heals. */
+/** The order arrives, its answer does not, and it can't be looked up until the gateway heals. */
 async function loseOrder({ gateway, account, push }: Awaited<ReturnType<typeof openAccount>>): Promise<void> {
   gateway.fail({ request: 'order', act: 'drop', when: 'after' });
   gateway.fail({ request: 'open orders', act: 'drop', skip: 1, times: Infinity });

@@ -6,16 +6,16 @@ import { contractOf } from './instruments.ts';
 import type { GatewayOrder } from './order-form.ts';
 
 /** Number, status, filled, remaining, average price and permanent id. */
-export type StatusNews = [number, string, number?, number?, number?, number?];
+export type OrderStatusMessage = [number, string, number?, number?, number?, number?];
 
 /** Orders that were placed by hand have no number, and belong to the client 0. */
 const isFrom = (link: GatewayLink, clientId: number | undefined, orderId: number): boolean => clientId === link.clientId && orderId > 0;
 
 /** Puts together what the gateway tells of an order in two messages: what it is, and how far it has come. */
-export function collectOrders(link: GatewayLink) {
+export function orderCollector(link: GatewayLink) {
   const orders = new Map<number, GatewayOrder>();
   return {
-    found: orders,
+    orders,
     openOrder: (orderId: number, contract: LibraryContract, given: Order, { status }: OrderState): void => {
       const { permId = 0 } = given;
       if (permId === 0) return; // it has no lasting id yet
@@ -32,7 +32,7 @@ export function collectOrders(link: GatewayLink) {
         averagePrice,
       });
     },
-    orderStatus: (...[, status, filled = 0, , price = 0, permId = 0]: StatusNews): void => {
+    orderStatus: (...[, status, filled = 0, , price = 0, permId = 0]: OrderStatusMessage): void => {
       const order = orders.get(permId);
       if (order) orders.set(permId, { ...order, status, filled: new Decimal(filled), averagePrice: new Decimal(price) });
     },
@@ -40,17 +40,17 @@ export function collectOrders(link: GatewayLink) {
 }
 
 export const readOpenOrders = (link: GatewayLink): Promise<GatewayOrder[]> =>
-  link.read('open orders', ({ api, on, end }, { account }) => {
-    const { found, openOrder, orderStatus } = collectOrders(link);
+  link.askShared('open orders', ({ api, on, end }, { account }) => {
+    const { orders, openOrder, orderStatus } = orderCollector(link);
     on(EventName.openOrder, openOrder);
     on(EventName.orderStatus, orderStatus);
-    on(EventName.openOrderEnd, () => end([...found.values()].filter(({ libraryOrder: given }) => given.account === account)));
+    on(EventName.openOrderEnd, () => end([...orders.values()].filter(({ libraryOrder: given }) => given.account === account)));
     api.reqAllOpenOrders();
   });
 
 /** By permanent id: what each order has filled today, all its parts together. Some gateways keep silent about it for an hour. */
 const readFills = (link: GatewayLink): Promise<Map<number, Execution>> =>
-  link.read(
+  link.askShared(
     'fills',
     ({ api, id, on, end }, { account }) => {
       const found = new Map<number, Execution>();
@@ -64,8 +64,8 @@ const readFills = (link: GatewayLink): Promise<Map<number, Execution>> =>
     { isVital: false },
   );
 
-const readCompleted = (link: GatewayLink): Promise<GatewayOrder[]> =>
-  link.read('completed orders', ({ api, on, end }, { account }) => {
+const readCompletedOrders = (link: GatewayLink): Promise<GatewayOrder[]> =>
+  link.askShared('completed orders', ({ api, on, end }, { account }) => {
     const found: GatewayOrder[] = [];
     on(EventName.completedOrder, (contract: LibraryContract, libraryOrder: Order, { status }: OrderState) => {
       if (libraryOrder.account !== account) return;
@@ -95,6 +95,6 @@ export const readWholeFill = async (link: GatewayLink, order: GatewayOrder): Pro
 
 /** Those that have ended today. */
 export async function readEndedOrders(link: GatewayLink): Promise<GatewayOrder[]> {
-  const [orders, fills] = await Promise.all([readCompleted(link), readFills(link)]);
+  const [orders, fills] = await Promise.all([readCompletedOrders(link), readFills(link)]);
   return orders.map((order) => withFill(link, order, fills));
 }

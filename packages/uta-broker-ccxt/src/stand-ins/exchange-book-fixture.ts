@@ -25,7 +25,7 @@ export interface BookOrder {
 type Given = Pick<BookOrder, 'side'> & { [Field in keyof BookOrder]?: BookOrder[Field] | undefined };
 
 /** The time at every exchange. */
-export const time = 1_893_456_000_000;
+export const exchangeTime = 1_893_456_000_000;
 
 export interface AccountAtExchange {
   /** The last price of each market, such as "SOL/USDT"; none while the exchange tells no price of it. */
@@ -34,7 +34,7 @@ export interface AccountAtExchange {
   balances: Record<string, string>;
 }
 
-export class OrderBook {
+export class ExchangeBook {
   readonly orders: BookOrder[] = [];
   /** Without it each stand-in has its usual one. */
   readonly account: AccountAtExchange | undefined;
@@ -49,12 +49,12 @@ export class OrderBook {
     const filled = waits ? '0' : (quantity ?? new Decimal(money ?? 0).div(100).toFixed());
     const status = waits ? 'open' : 'filled';
     const order = { side, clientId, price, triggerPrice, quantity, money, market, filled, status } as const;
-    this.orders.push({ id: String(1001 + count), time: time + count, ...order });
+    this.orders.push({ id: String(1001 + count), time: exchangeTime + count, ...order });
     return this.orders.at(-1)!;
   }
 
   /** Newest first. */
-  waiting(): BookOrder[] {
+  openOrders(): BookOrder[] {
     return this.orders.filter(({ status }) => status === 'open').toReversed();
   }
 

@@ -7,7 +7,7 @@ import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { orderIdOf, parseOrderId } from '@corvask/uta-protocol/order-sending.ts';
 import { EventName, isNonFatalError, type ErrorCode } from '@stoqey/ib';
 import type { GatewayLink } from './gateway-link.ts';
-import { collectOrders, readEndedOrders, readOpenOrders, readWholeFill } from './order-book.ts';
+import { orderCollector, readEndedOrders, readOpenOrders, readWholeFill } from './order-lists.ts';
 import { openOrderOf, type GatewayOrder } from './order-form.ts';
 
 type IsWanted = (order: GatewayOrder) => boolean;
@@ -16,17 +16,17 @@ type IsWanted = (order: GatewayOrder) => boolean;
 export const endedStatuses = new Set(['Filled', 'Cancelled', 'ApiCancelled']);
 
 /** For so long, what the gateway has told unasked of an order that has ended is taken for all of it. */
-const freshMs = 60_000;
+const justEndedMs = 60_000;
 
 export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
   /** The ids that were given out, by the broker's permanent ones. */
   const ids = new Map<number, string>();
   let lastNumber = 0;
   /** What the gateway has told unasked. An order that has just ended is no longer listed as open, and not yet as ended. */
-  const news = collectOrders(link);
+  const reportedOrders = orderCollector(link);
   link.onOpen = (session) => {
-    session.on(EventName.openOrder, news.openOrder);
-    session.on(EventName.orderStatus, news.orderStatus);
+    session.on(EventName.openOrder, reportedOrders.openOrder);
+    session.on(EventName.orderStatus, reportedOrders.orderStatus);
     session.on(EventName.error, (error: Error, code: ErrorCode, about: number) => {
       if (isNonFatalError(code, error)) addWarning(about, error.message);
     });
@@ -72,22 +72,22 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
   /** Since when orders are known to have ended, by their permanent ids. */
   const endedSince = new Map<number, number>();
 
-  function isFresh({ permId }: GatewayOrder): boolean {
+  function hasJustEnded({ permId }: GatewayOrder): boolean {
     const since = endedSince.get(permId) ?? clock.elapsed();
     endedSince.set(permId, since);
-    return clock.elapsed() - since < freshMs;
+    return clock.elapsed() - since < justEndedMs;
   }
 
-  const latestOf = (isWanted: IsWanted): GatewayOrder | undefined => [...news.found.values()].find(isWanted);
+  const findReported = (isWanted: IsWanted): GatewayOrder | undefined => [...reportedOrders.orders.values()].find(isWanted);
 
   async function find(isWanted: IsWanted): Promise<GatewayOrder | undefined> {
     const open = (await listOpen()).find(isWanted);
     if (open !== undefined) return open;
-    const latest = latestOf(isWanted);
+    const latest = findReported(isWanted);
     // That it is filled is sometimes told before how much, and a part may have been filled earlier.
     const isWhole = latest?.filled.gt(0) === true && latest.filled.gte(latest.libraryOrder.totalQuantity ?? 0);
     const ended = latest !== undefined && endedStatuses.has(latest.status) ? { ...latest, isOpen: false } : undefined;
-    if (ended && (isWhole || (ended.status !== 'Filled' && isFresh(ended)))) return ended;
+    if (ended && (isWhole || (ended.status !== 'Filled' && hasJustEnded(ended)))) return ended;
     return ended ? readWholeFill(link, ended) : (await readEndedOrders(link)).find(isWanted);
   }
 
@@ -105,16 +105,16 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
     adopt,
     idOf,
     openOrderOf: withWarnings,
-    warn: addWarning,
+    addWarning,
     /** An order that goes out again is judged anew. */
     forgetWarnings: (number: number): boolean => warnings.delete(number),
     listOpen,
-    latestOf,
+    findReported,
     find,
     findById,
     read,
     /** What the gateway has last told of an order. */
-    latest: (permId: number): GatewayOrder | undefined => news.found.get(permId),
+    reported: (permId: number): GatewayOrder | undefined => reportedOrders.orders.get(permId),
     /** The first of so many numbers that no order has. */
     reserveNumbers(count: number, proposed: number): number {
       const first = Math.max(proposed, lastNumber + 1);
