@@ -26,6 +26,7 @@ export function WorthPanel() {
   const [worth] = worths ?? [];
   if (worth === undefined) return null;
   const { isReal, total, openGains, isOld, missing, accountCount, past } = worth;
+  const ownedCount = isOld ? accountCount : accountCount + missing.length;
   // Begins with what was known at the beginning of the span, as the change on the first page does.
   const begin = past.findLastIndex(({ at }) => at <= Date.now() - length);
   const pointsInSpan = past.slice(Math.max(0, begin));
@@ -36,9 +37,9 @@ export function WorthPanel() {
       <div>
         <header>
           <MoneyTag of={worth} />
-          {accountCount + missing.length > 1 && (
+          {ownedCount > 1 && (
             <span class="small quiet">
-              {isOld ? 0 : accountCount} of {isOld ? accountCount : accountCount + missing.length} accounts
+              {isOld ? 0 : accountCount} of {ownedCount} accounts
             </span>
           )}
           {past.length > 0 && (
