@@ -1,18 +1,19 @@
-import { useQuery, useQueryClient } from '@tanstack/preact-query';
-import { useEffect } from 'preact/hooks';
 import type { RendererBridge, UpdaterStatus } from '../../../apps/desktop/src/renderer-bridge.ts';
 import { Action, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { confirmEndOfLocalWork } from '../local-work.tsx';
 import { isOwnSystem } from '../relay.ts';
+import { useWindowValue } from '../window-value.ts';
 
 type Updater = RendererBridge['updater'];
 
 /** The window's own application, which is another one than the system's behind a relay. */
 export function WindowUpdate({ updater }: { updater: Updater }) {
-  const client = useQueryClient();
-  const { data: status } = useQuery({ queryKey: ['window-update'], queryFn: () => updater.getStatus(), refetchInterval: false });
-  useEffect(() => updater.onStatus((next) => client.setQueryData(['window-update'], next)), [updater, client]);
+  const { data: status } = useWindowValue<UpdaterStatus | null>(
+    ['window-update'],
+    () => updater.getStatus(),
+    (listener) => updater.onStatus(listener),
+  );
   const look = useAction<void, Awaited<ReturnType<Updater['checkForUpdates']>>>(() => updater.checkForUpdates(), []);
   const install = async () => {
     const title = 'Install the new version now?';
