@@ -5,6 +5,8 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback, hasServiceDied, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
 import { projectHeaders } from '@corvask/base/project-header.ts';
 
+const DEFAULT_TIMEOUT_MS = 1000;
+
 export interface OptionalCarrierProbe<Health> {
   id: string;
   checkedAt: string;
@@ -23,14 +25,14 @@ export interface CarrierProbeOptions<Health> {
   /** The home that the service must be of. */
   project: string;
   healthPath: string;
-  timeoutMs?: number;
+  timeoutMs?: number | undefined;
   /** Gives the health answer as a value, or throws. */
   decode: (body: unknown) => Health;
 }
 
 /** Asks a service once how it is; whatever goes wrong stands in the result. */
 export async function probeOptionalCarrier<Health>(options: CarrierProbeOptions<Health>): Promise<OptionalCarrierProbe<Health>> {
-  const { id, enabled, project, healthPath, timeoutMs = 1000, decode } = options;
+  const { id, enabled, project, healthPath, timeoutMs = DEFAULT_TIMEOUT_MS, decode } = options;
   const checkedAt = new Date().toISOString();
   const began = performance.now();
   const result = (outcome: Omit<OptionalCarrierProbe<Health>, 'id' | 'checkedAt' | 'latencyMs'>) => ({
@@ -62,14 +64,19 @@ export async function probeOptionalCarrier<Health>(options: CarrierProbeOptions<
   }
 }
 
+/** For the next probe. On a busy machine each may take longer than the first limit, and a service that runs would never count as healthy. */
+export const nextTimeout = ({ reason }: Pick<OptionalCarrierProbe<unknown>, 'reason'>, timeoutMs = DEFAULT_TIMEOUT_MS): number =>
+  reason === 'timeout' ? 2 * timeoutMs : timeoutMs;
+
 /** Probes until the service is healthy or the time is up, and gives the last probe. */
 export async function waitForOptionalCarrier<Health>(
   options: CarrierProbeOptions<Health> & { waitTimeoutMs?: number; intervalMs?: number },
 ): Promise<OptionalCarrierProbe<Health>> {
   const { waitTimeoutMs = 15_000, intervalMs = 200 } = options;
   const deadline = performance.now() + waitTimeoutMs;
-  for (;;) {
-    const probe = await probeOptionalCarrier(options);
+  for (let timeoutMs = options.timeoutMs; ;) {
+    const probe = await probeOptionalCarrier({ ...options, timeoutMs });
+    timeoutMs = nextTimeout(probe, timeoutMs);
     const left = deadline - performance.now();
     if (probe.phase !== 'degraded' || left <= 0) return probe;
     await delay(Math.min(intervalMs, left));

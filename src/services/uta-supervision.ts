@@ -5,7 +5,7 @@ import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { isUTADisabled } from '@corvask/guardian-runtime/trading-mode.ts';
 import { DEFAULT_UTA_PORT, UTA_HEALTH_PATH, UTA_RESTART_FLAG } from '@corvask/uta-protocol/uta-service.ts';
 import * as z from 'zod';
-import { probeOptionalCarrier, waitForOptionalCarrier, type OptionalCarrierProbe } from './optional-carrier.ts';
+import { nextTimeout, probeOptionalCarrier, waitForOptionalCarrier, type OptionalCarrierProbe } from './optional-carrier.ts';
 
 type Env = Record<string, string | undefined>;
 
@@ -73,7 +73,12 @@ export async function triggerUTARestart({
   intervalMs?: number;
 }): Promise<UTARestartResult> {
   if (isUTADisabled(env)) return { triggered: false, ready: false, error: 'UTA disabled by BRIVORA_LITE_MODE' };
-  const startedAt = async () => (await probeOptionalCarrier({ ...carrier(address), decode: decodeStart })).body?.startedAt;
+  let probeMs: number | undefined;
+  const startedAt = async () => {
+    const probe = await probeOptionalCarrier({ ...carrier(address), timeoutMs: probeMs, decode: decodeStart });
+    probeMs = nextTimeout(probe, probeMs);
+    return probe.body?.startedAt;
+  };
   const oldStartedAt = await startedAt();
   const old = oldStartedAt === undefined ? {} : { oldStartedAt };
   await writeFileAtomic(resolve(home, UTA_RESTART_FLAG), new Date().toISOString());

@@ -8,6 +8,7 @@ import { freePorts } from '@corvask/testing/free-ports.ts';
 import { hasSshServer, sshNetwork } from '@corvask/testing/ssh-host.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
+import { bootstrapLockDir, withConfigBootstrapLock } from '#src/core/config-bootstrap-lock.ts';
 import { faultsOf, hasBrowser, pictured } from '../browser/owner-browser.ts';
 import { startDesktop } from './start-desktop.ts';
 
@@ -95,11 +96,14 @@ test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems
   await pictured(page, 'taken');
   await brivora('server', 'stop');
 
-  // The window's own system breaks down on the way back.
-  await button('Go back to the Brivora of this window').click();
-  await expect.poll(runtimes).toHaveLength(1);
-  process.kill(Number((await runtimes())[0]), 'SIGKILL');
-  await page.getByText('exited before it was ready').waitFor();
+  // The window's own system breaks down on the way back, while it waits for its settings.
+  const breakDown = async () => {
+    await button('Go back to the Brivora of this window').click();
+    await expect.poll(runtimes).toHaveLength(1);
+    process.kill(Number((await runtimes())[0]), 'SIGKILL');
+    await page.getByText('exited before it was ready').waitFor();
+  };
+  await withConfigBootstrapLock(breakDown, { lockDir: bootstrapLockDir(own), env: {} });
 
   await button('Go back to the Brivora of this window').click();
   await page.waitForURL(new URL('/settings', ownAddress).href);

@@ -20,6 +20,9 @@ export const windowConnection = (env: NodeJS.ProcessEnv, diagnostics: Pick<Deskt
   },
 });
 
+/** It is asked again long before: on a busy machine each answer may take seconds. */
+const ANSWER_MS = 10_000;
+
 /**
  * Any answer below 500 shows that the runtime serves its pages. It is asked again before it has answered: what reaches it too early
  * is lost, and a slow machine takes its time.
@@ -28,7 +31,7 @@ async function waitForNerithReady(runtime: () => ChildProcess | undefined): Prom
   let deadline = performance.now() + READY_TIMEOUT_MS;
   let isReady = false;
   const requestPage = async (child: ChildProcess) => {
-    const response = await fetchNerithWebRequest(new Request(`app://brivora${READINESS_PATH}`), child, 1000).catch(() => undefined);
+    const response = await fetchNerithWebRequest(new Request(`app://brivora${READINESS_PATH}`), child, ANSWER_MS).catch(() => undefined);
     isReady ||= response !== undefined && response.status < 500;
     const body: unknown = response?.status === 503 ? await response.json().catch(() => undefined) : undefined;
     if (startupStepOf({ body }) !== undefined) deadline = performance.now() + READY_TIMEOUT_MS; // however long it takes

@@ -5,7 +5,7 @@ import { Readable } from 'node:stream';
 import { promisify } from 'node:util';
 import { httpPeer } from '@corvask/testing/http-peer.ts';
 import { expect, test } from 'vitest';
-import { callLoopback, requestLoopback } from './loopback-client.ts';
+import { callLoopback, releaseHeldPort, requestLoopback, SERVICE_DOWN_HEADER } from './loopback-client.ts';
 import { projectHeaders } from './project-header.ts';
 
 const echo: RequestListener = (request, response) => {
@@ -34,6 +34,16 @@ test('an answer that is cut off, or does not come in time, is a failure', async 
   await expect(callLoopback(cut.url)).rejects.toThrow('aborted');
   await using silent = await httpPeer(() => undefined);
   await expect(callLoopback(silent.url, { signal: AbortSignal.timeout(20) })).rejects.toThrow('aborted');
+});
+
+test('a service asks for its port until the supervisor has found out whose program that is', async () => {
+  let asked = 0;
+  await using supervisor = await httpPeer((_request, response) => {
+    asked += 1;
+    response.writeHead(asked < 3 ? 503 : 204, asked < 3 ? { [SERVICE_DOWN_HEADER]: 'starting' } : {}).end();
+  });
+  await releaseHeldPort(Number(new URL(supervisor.url).port), 'own');
+  expect(asked).toBe(3);
 });
 
 test('a proxy named in the environment sees nothing', async () => {

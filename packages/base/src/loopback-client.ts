@@ -4,6 +4,7 @@ import { Agent, request, type IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
+import { setTimeout as delay } from 'node:timers/promises';
 import { jsonValue } from './json-value.ts';
 import { errorCode } from './error-code.ts';
 import { projectHeaders } from './project-header.ts';
@@ -19,12 +20,22 @@ export const SERVICE_DOWN_HEADER = 'x-brivora-nobody-here';
 /** A service asks here for its port, and the supervisor, which keeps it meanwhile, gives it up. */
 export const RELEASE_PORT_PATH = '/__release-port';
 
+/** Whose program asks takes seconds to find out on a busy machine. Another program at the port may never answer. */
+const RELEASE_MS = 15_000;
+
 /**
  * Asks the supervisor to give the port up, so that the caller can listen on it at once. Does nothing when the supervisor does not hold it.
  */
 export async function releaseHeldPort(port: number, project: string): Promise<void> {
   const url = `http://127.0.0.1:${port}${RELEASE_PORT_PATH}`;
-  await callLoopback(url, { method: 'POST', headers: projectHeaders(project), signal: AbortSignal.timeout(5000) }).catch(() => undefined);
+  const signal = AbortSignal.timeout(RELEASE_MS);
+  for (let isRefused = true; isRefused && !signal.aborted;) {
+    isRefused = await callLoopback(url, { method: 'POST', headers: projectHeaders(project), signal }).then(
+      () => false,
+      (error: unknown) => heldPortState(error) !== undefined, // it could not find out just now who asks
+    );
+    if (isRefused) await delay(100);
+  }
 }
 
 /** What the header says: the service is off, about to come, or has ended without having been asked to. */

@@ -109,11 +109,11 @@ const phrases: [pattern: RegExp, words: string][] = [
     'The exchange does not answer. Are you connected to the internet?',
   ],
   [
-    /^(Telegram) startup \[\w+\] (?:timed out after .*|failed — Network request for .*)$/s,
+    /^(Telegram) startup \[\w+\] (?:timed out after .*|failed \u2014 Network request for .*)$/s,
     '$1 does not answer. Are you connected to the internet? Brivora keeps trying.',
   ],
   [
-    /^(?:A request error occurred: )?(?:fetch failed|socket hang up|getaddrinfo \w+ [\w.-]+)(?: — [^()]*)?$/,
+    /^(?:A request error occurred: )?(?:fetch failed|socket hang up|getaddrinfo \w+ [\w.-]+)(?: \u2014 [^()]*)?$/,
     'No answer came. Are you connected to the internet?',
   ],
   [/^(\w+) did not answer: .*$/s, '$1 does not answer. Are you connected to the internet?'],
@@ -322,4 +322,4 @@ export const plain = (text: string): string => plainWords(text) ?? text;
 
 /** The same for a chat, which has no such button. */
 export const plainInChat = (text: string): string =>
-  plain(text).replace(/\b([Pp])ress “Try again”/g, (_, p) => (p === 'P' ? 'Ask again' : 'ask again'));
+  plain(text).replace(/\b([Pp])ress \u201cTry again\u201d/g, (_, p) => (p === 'P' ? 'Ask again' : 'ask again'));

@@ -28,3 +28,17 @@ export async function resultIfWithin<T>(work: Promise<T>, ms: number, clock: Clo
   const result = work.catch(() => undefined);
   return (await endsWithin(result, ms, clock)) ? result : undefined;
 }
+
+/**
+ * The time limits for a question that is asked until it is answered. After an answer that came too late, the next one has twice the time: on a
+ * busy machine each may take longer than the first limit, and would never be heard.
+ */
+export function growingLimit(firstMs = 1000): () => AbortSignal {
+  let ms = firstMs;
+  let last: AbortSignal | undefined;
+  return () => {
+    if (last?.aborted) ms *= 2;
+    last = AbortSignal.timeout(ms);
+    return last;
+  };
+}

@@ -3,6 +3,7 @@ import { createServer, type AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
+import { growingLimit } from '@corvask/base/time-limit.ts';
 import { fetchAuthStatus, type AuthStatus } from '@corvask/guardian-runtime/web-address.ts';
 import { LauncherError } from './launcher-error.ts';
 
@@ -35,12 +36,14 @@ export async function waitForBrivora(
   { timeoutMs = 60_000, pollMs = 250, signal }: { timeoutMs?: number; pollMs?: number; signal?: AbortSignal } = {},
 ): Promise<AuthStatus> {
   const deadline = performance.now() + timeoutMs;
+  const nextLimit = growingLimit(2000);
   let last = 'connection refused';
   for (let left = timeoutMs; left > 0; left = deadline - performance.now()) {
     const cancelled = () => new LauncherError('ECANCELLED', `Brivora readiness wait was cancelled at ${url}`);
     if (signal?.aborted) throw cancelled();
     try {
-      return await fetchAuthStatus(url, { signal: AbortSignal.timeout(Math.min(2000, Math.max(250, left))), socketPath });
+      const limit = AbortSignal.any([nextLimit(), AbortSignal.timeout(Math.max(250, left))]);
+      return await fetchAuthStatus(url, { signal: limit, socketPath });
     } catch (error) {
       last = errorMessage(error);
     }

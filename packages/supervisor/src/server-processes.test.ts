@@ -112,6 +112,13 @@ test('a runtime that tells what it is doing is waited for beyond any limit, and 
   expect(await silent.processes.waitForNerith(silent.url, 700)).toBe(false);
 });
 
+test('a runtime that is slow to answer each question is ready all the same', async () => {
+  const slow = "require('node:http').createServer((q, r) => setTimeout(() => r.end('{}'), 1200)).listen(+process.argv[1], '127.0.0.1')";
+  await using it = await servers(slow);
+  it.processes.start('nerith');
+  expect(await it.processes.waitForNerith(it.url, 20_000)).toBe(true);
+});
+
 test('a runtime that answers nobody is told of, and told of again when it does', async () => {
   await using it = await servers("require('node:http').createServer((q, r) => r.end()).listen(+process.argv[1], '127.0.0.1')");
   const { processes, lines } = it;

@@ -7,6 +7,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { callLoopback, type HeldPortState, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
 import { projectHeaders } from '@corvask/base/project-header.ts';
 import { readForeignText } from '@corvask/base/read-text.ts';
+import { growingLimit } from '@corvask/base/time-limit.ts';
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { CONNECTOR_HEALTH_PATH, CONNECTOR_SWITCH_FILE } from '@corvask/connector-protocol/connector-service.ts';
 import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
@@ -262,8 +263,9 @@ export class ServerProcesses {
   ): Promise<boolean> {
     let deadline = performance.now() + timeoutMs;
     let loggedStep = '';
+    const nextLimit = growingLimit();
     while (performance.now() < deadline && !this.#stopping && this.isRunning(name)) {
-      const answer = await callLoopback(url, { headers: projectHeaders(this.#options.project), signal: AbortSignal.timeout(1000) }).catch(
+      const answer = await callLoopback(url, { headers: projectHeaders(this.#options.project), signal: nextLimit() }).catch(
         () => undefined,
       );
       if (answer !== undefined && ready(answer)) {

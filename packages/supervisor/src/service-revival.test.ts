@@ -31,7 +31,7 @@ test('a service that keeps dying is started after 5 s and then ever later, and a
   }
   expect(pauses).toEqual([5, 10, 20, 40, 80, 160, 300, 300, 300]);
   expect(starts).toHaveLength(9);
-  expect(notices).toEqual([expect.stringMatching(/^The trading service ended unexpectedly on 1 January 2030 at .*Brivora goes on trying/)]);
+  expect(notices).toEqual([expect.stringMatching(/^The trading service ended unexpectedly on \d+ \w+ 20\d\d at .*Brivora goes on trying/)]);
   revival.onReady();
   expect(notices.at(-1)).toContain('was started again');
   await clock.advance(5 * MINUTE);

@@ -7,6 +7,7 @@ import { pause, type Clock } from '@corvask/base/clock.ts';
 import { CodedError, errorMessage } from '@corvask/base/error-code.ts';
 import { redact } from '@corvask/base/redact.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
+import { growingLimit } from '@corvask/base/time-limit.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { buildSpawnEnv } from '../launch/agent-environment.ts';
@@ -18,7 +19,6 @@ import { readHarnessManifest, type HarnessCapability, type HarnessManifest } fro
 
 const HOST = '127.0.0.1';
 const READY_MS = 60_000;
-const ANSWER_MS = 1000;
 const PAUSE_MS = 250;
 const STOP_GRACE_MS = 4000;
 const LOG_CHARS = 65_536;
@@ -241,8 +241,9 @@ export class HarnessSurfaceManager {
   async #waitUntilReady(surface: Surface, path: string): Promise<void> {
     const { clock, log } = this.#options;
     const deadline = clock.elapsed() + READY_MS;
+    const nextLimit = growingLimit();
     while (surface.phase === 'starting' && clock.elapsed() < deadline) {
-      const isReady = await fetch(`http://${HOST}:${surface.entryPort}${path}`, { signal: AbortSignal.timeout(ANSWER_MS) }).then(
+      const isReady = await fetch(`http://${HOST}:${surface.entryPort}${path}`, { signal: nextLimit() }).then(
         async ({ ok, body }) => {
           await body?.cancel();
           return ok;
