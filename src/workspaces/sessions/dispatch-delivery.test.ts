@@ -110,7 +110,7 @@ test('who has asked gets a word when there is no answer, and what is left of one
 });
 
 test.for<[string, Error, state: string, next: string[][], then: string]>([
-  ['that may have arrived is not sent again', new Error('no answer'), 'uncertain', [['turn-*-recovery-close', 'final']], 'closed'],
+  ['that may have arrived is sent again', new Error('no answer'), 'uncertain', [['turn-*-final', 'final', 'Done']], 'accepted'],
   ['that cannot have arrived is sent later', refusal, 'pending', [['turn-*-final', 'final', 'Done']], 'accepted'],
   [
     'that has no way to the chat yet is sent later',

@@ -25,8 +25,8 @@ export interface DispatchDeliveryOptions {
 }
 
 /**
- * Shows the owner in his chat that an agent works for him there, what it says on the way, and its answer. No answer comes
- * twice: where it is unknown whether an answer has arrived, the chat only gets a message that the turn is over.
+ * Shows the owner in his chat that an agent works for him there, what it says on the way, and its answer. Where it is unknown whether an
+ * answer has arrived it is sent again, with the same id, by which the chat service knows it as long as that runs.
  */
 export class DispatchDelivery {
   readonly #tasks: DispatchDeliveryOptions['tasks'];
@@ -91,23 +91,7 @@ export class DispatchDelivery {
     const { taskId, terminalDelivery: ended } = task;
     if (this.#ending.has(taskId) || this.#live.has(taskId)) return;
     if (ended === undefined) await this.sendResult(task);
-    else if (hasNotArrived(ended)) await this.#end(task, ended.message as OwnerChatMessage);
-    else await this.#close(task, ended);
-  }
-
-  /** Ends a turn in the chat when it is unknown whether its answer has arrived. */
-  async #close(task: HeadlessTaskRecord, ended: TerminalDelivery): Promise<void> {
-    const { taskId } = task;
-    const message = messageOf(task, 'final', { id: `turn-${taskId}-recovery-close` });
-    if (message === undefined) return;
-    this.#ending.add(taskId);
-    try {
-      if (await this.#send(message, 'dispatch.delivery_recovery_failed')) {
-        await this.#tasks.setTerminalDelivery(taskId, { ...ended, state: 'closed' });
-      }
-    } finally {
-      this.#ending.delete(taskId);
-    }
+    else await this.#end(task, ended.message as OwnerChatMessage);
   }
 
   async #end({ taskId, finishedAt = 0 }: HeadlessTaskRecord, message: OwnerChatMessage): Promise<void> {
@@ -142,9 +126,6 @@ function missingAnswerText({ output }: HeadlessTaskRecord): string {
   if (!output?.hasAssistantReply) return 'The Agent has finished, and gave no answer.';
   return `${output.assistantPreview ?? ''}\n\n(Brivora was restarted. If this ends early, the whole answer is at this chat's Issue.)`.trim();
 }
-
-/** With an error, "pending" says that the service or its way to the chat was not there, so that the answer surely has not arrived. */
-const hasNotArrived = ({ state, error }: TerminalDelivery): boolean => state === 'pending' && error !== undefined;
 
 function stateAfter(error: unknown): TerminalDelivery['state'] {
   if (error instanceof ConnectorRefusedError) return error.status === CUT_OFF_STATUS ? 'pending' : 'closed';

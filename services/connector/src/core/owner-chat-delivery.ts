@@ -163,7 +163,7 @@ export function createOwnerChatDelivery({ host, journal, missed, clock = systemC
 
   /** Whether the event counts. */
   const isWanted = (event: OwnerChatMessage, conversation: string): boolean => {
-    // The runtime may close a turn once more, without a text, when it does not know whether the last answer has arrived.
+    // A runtime that does not know whether the last answer has arrived may only close the turn, without a text.
     if (ended.has(conversation)) return isTerminal(event) && event.text === undefined;
     if (isTerminal(event)) {
       ended.add(conversation);
