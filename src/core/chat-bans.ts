@@ -21,10 +21,10 @@ function partsOf(id: string, settings: ConnectorAdapterConfig['settings']) {
 const decisionsOn = (adapters: ConnectorConfig['adapters']) =>
   Object.fromEntries(Object.entries(adapters).map(([id, { enabled, settings }]) => [id, { enabled, link: partsOf(id, settings).link }]));
 
-/** To be called before the connectors are written, and alone. */
+/** Notes which chats the owner allows, before the connectors are written. Must not run twice at once. */
 export const noteChatBans = (adapters: ConnectorConfig['adapters'], home: string): Promise<void> => bans.note(decisionsOn(adapters), home);
 
-/** To be called with the connectors as they were read. A chat that is shut keeps what the owner has last decided about it. */
+/** Notes the same of connectors that were read, where nothing is noted yet. A chat that is shut keeps what the owner has last decided about it. */
 export const noteEarlierChatBans = ({ adapters }: ConnectorConfig, home: string): Promise<void> =>
   bans.noteEarlier(decisionsOn(adapters), home);
 

@@ -38,7 +38,7 @@ const MAX_LINES_READ = 100;
 
 /**
  * The last number that was handed out in a log whose lines have a `seq`, 0 for a new one. A file that may not be read has none above
- * the clock. Where `isUsedUp`, that of a line that was cut short counts, too.
+ * the clock. With `countsCutLine`, the number of a line that was cut short counts, too.
  */
 export async function highestSeq(path: string, countsCutLine = false): Promise<number> {
   let [highest, linesRead] = [0, 0];

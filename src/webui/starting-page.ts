@@ -12,7 +12,7 @@ export interface StartingAnswer {
 
 export type StartingPage = ReturnType<typeof createStartingPage>;
 
-/** The supervisor of the home waits as long as it gets these answers. */
+/** What the web address answers while the runtime starts. The supervisor waits for the runtime as long as it gets these answers. */
 export function createStartingPage(project: string) {
   let now: StartingAnswer = { starting: '' };
   const page = () => `<!doctype html><html lang="en"><meta charset="utf-8"><meta http-equiv="refresh" content="1"><title>Brivora</title>

@@ -18,7 +18,7 @@ export function firstTokenNotice(token: string, home: string): string {
   return `${lines.join('\n')}\n`;
 }
 
-/** The settings file allows it, and the owner's page has not. */
+/** Tells the owner that his settings file lets agents trade without asking, which he has not allowed on his page. */
 export function tradingPermissionNotice(since: Date): string {
   const lines = [
     rule,

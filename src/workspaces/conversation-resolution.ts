@@ -103,7 +103,7 @@ function whySessionIsGone(
   return obstacle === undefined ? undefined : 'missing-native-session';
 }
 
-/** Of a workspace that is not active. */
+/** What has become of a workspace that is not active. */
 export function whyWorkspaceIsGone(catalog: ConversationRecords['catalog'], workspaceId: string): UnavailableReason {
   const lifecycle = catalog.get(workspaceId)?.lifecycle;
   if (lifecycle === 'purged' || lifecycle === 'purging') return 'purged-workspace';

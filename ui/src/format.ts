@@ -42,7 +42,7 @@ const sixDigits = new Intl.NumberFormat('en', {
 /** What was paid on average: a quotient may go on for twenty digits. */
 export const averagePrice = (decimal: string): string => price(sixDigits.format(decimal as Decimal));
 export const number = (decimal: string): string => minus(formats.words.number(decimal));
-/** What an agent has written about an order. It may be as long as he likes; every field has it whole. */
+/** What an agent has written about an order, cut to a length that fits a card. "Every field" shows all of it. */
 export const quotedText = (text: string): string => quoted(plainText(inOneLine(text)));
 /** `part` is a fraction: 0.25 is 25%. */
 export const percentage = (part: number): string => formats.words.share(part);
@@ -56,7 +56,7 @@ export const withDecimals = (value: number, decimals: number): string =>
 export const clock = (time: number): string => formats.clocks.format(time);
 /** Of a day that is the same everywhere, such as that of a daily price. */
 export const calendarDay = (time: number): string => formats.calendar.format(time);
-/** Of this year. */
+/** A day of this year. */
 export const day = (time: number): string => formats.days.format(time);
 /** A text that is no date, as in a file written by an agent, is shown as it is: formatting it would throw and break the page. */
 export const dateAndTime = (time: number | string): string => {

@@ -31,7 +31,7 @@ export interface ConnectionSwitchingOptions {
   bridgePath: string;
   uiRoot: string;
   env: WebRelayOptions['env'];
-  /** The tests' own machines. */
+  /** For tests, which have a relay of their own. */
   openRelay?: (options: WebRelayOptions) => WebRelay;
 }
 

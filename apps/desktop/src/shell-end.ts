@@ -31,7 +31,7 @@ export function shellEnd({ running, diagnostics }: { running: Running; diagnosti
     isComplete = true;
   }
 
-  /** `lastWord` is called after everything that the shell started has ended. */
+  /** `afterEnd` is called after everything that the shell started has ended. */
   async function shutdown(exitCode?: number, afterEnd?: () => void): Promise<void> {
     if (exitCode) process.exitCode = exitCode;
     if (hasBegun) return;

@@ -1,7 +1,7 @@
 const [open, between, close] = ['\n    ', ',\n    ', '\n  ]\n}'].map((part) => Buffer.from(part)) as [Buffer, Buffer, Buffer];
 
 /**
- * Makes the text of a JSON file that is written whole after each change to its one list, `records`. The text of a row is kept,
+ * Gives the function that makes the text of a JSON file that is written whole after each change to its one list, `records`. The text of a row is kept,
  * or each write would take as long as all of them: a row that `isFinal` must not change any more, only give way to another one.
  */
 export function jsonListSerializer<Row extends object>({

@@ -63,10 +63,10 @@ export async function runningAgentPids({ pid, requestedAt, startedAt = requested
   return isSameProcess && pid !== undefined ? [pid] : [];
 }
 
-/** Where the runtime notes them, beside the workspaces. */
+/** The file beside the workspaces in which the runtime notes the agents that it starts. */
 export const agentRecordsPath = (launcherRoot: string): string => join(launcherRoot, 'state/session-executions.json');
 
-/** For a runtime that could not end its agents itself: they would work on, and no page would show or stop them. */
+/** Ends the agents of a runtime that could not do so itself: they would work on, and no page would show or stop them. */
 export async function endAgentsOf(home: string, launcherRoot: string): Promise<void> {
   const agents =
     process.platform === 'linux'

@@ -68,5 +68,5 @@ export function installedContentIdentity({
   return contentIdentityOf(basename(directory));
 }
 
-/** The name of a release may end with it. */
+/** The content identity at the end of a release's name; null for a name without one. */
 export const contentIdentityOf = (release: string): string | null => /-([0-9a-f]{16})$/.exec(release)?.[1] ?? null;

@@ -43,7 +43,7 @@ export interface WebRelayOptions {
   machineManagement?: MachineManagement;
   /** The one system that the page shows: then it has no way to others. */
   target?: RelayTarget;
-  /** The tests' own machines. */
+  /** For tests, which have machines of their own. */
   inspectLocal?: typeof inspectLocalMachine;
   inspectRegistered?: typeof inspectRegisteredMachine;
   inspectFleet?: typeof inspectMachineFleet;

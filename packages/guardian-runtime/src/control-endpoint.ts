@@ -25,7 +25,7 @@ export function guardianControlEndpoints(home: string, platform: string = proces
 /** The temporary directory, or the usual one where the path of the other is too long for a socket in it. */
 export const socketsParent = (): string => (process.platform !== 'win32' && Buffer.byteLength(tmpdir()) > 50 ? '/tmp' : tmpdir());
 
-/** Of this user's systems, whatever homes they run. */
+/** A temporary directory that all systems of this user share, whatever homes they run. */
 export const sharedDirectory = (): string => join(socketsParent(), `brivora-guardian-${process.getuid?.() ?? 'user'}`);
 
 /**

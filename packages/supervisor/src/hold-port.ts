@@ -9,7 +9,7 @@ import { PROJECT_HEADER } from '@corvask/base/project-header.ts';
  * down. A port that another program has already stays with it.
  */
 export class HeldPort {
-  /** Callers learn it. */
+  /** What callers are told of the service. */
   state: HeldPortState = 'off';
   readonly #server;
   #isHeld = true;

@@ -1,7 +1,7 @@
 import { truncate } from '@corvask/base/truncate.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 
-/** So much is kept of an answer beside the run. */
+/** How many characters of an answer are kept in the record of its run. */
 export const PREVIEW_CHARS = 1000;
 const MAX_FINDING = 300;
 let sentences: Intl.Segmenter | undefined; // making one takes milliseconds, which every start would wait for

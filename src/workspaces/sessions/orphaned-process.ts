@@ -3,7 +3,7 @@ import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { NO_SESSION, runningAgentPids, pidsStartedForHome } from '@corvask/base/started-for-home.ts';
 import type { SessionExecutionRecord } from './execution.ts';
 
-/** Throws when one cannot be ended. `home` is the data home whose execution it is. */
+/** Ends the agent that an earlier runtime has left running. Throws when it cannot be ended. `home` is the data home whose execution it is. */
 export async function endOrphanedProcess(record: SessionExecutionRecord, home: string): Promise<void> {
   const pids = await (process.platform === 'linux' ? findOrphanedPids(record, home) : runningAgentPids(record, home));
   await Promise.all(pids.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));

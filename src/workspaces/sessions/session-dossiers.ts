@@ -31,7 +31,7 @@ export class SessionDossierError extends CodedError<SessionDossierErrorCode> {
   override name = 'SessionDossierError';
 }
 
-/** Whose dossier is meant. */
+/** The Session that a dossier belongs to. */
 export interface DossierOwner {
   wsId: string;
   resumeId: string;

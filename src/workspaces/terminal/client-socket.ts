@@ -1,6 +1,6 @@
 import type { EventEmitter } from 'node:events';
 
-/** Who wants to have a terminal for itself. */
+/** A client that wants a terminal for itself alone. */
 export interface ControllerClaim {
   controllerId: string;
   controllerKind: string;

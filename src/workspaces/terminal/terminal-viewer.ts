@@ -3,7 +3,7 @@ import type { StructuredLogger } from '#src/core/logger.ts';
 import type { TerminalClientSocket } from './client-socket.ts';
 import type { ServerControlMessage } from './attach-protocol.ts';
 
-/** Who has a terminal for himself. */
+/** The client that has claimed a terminal for itself. */
 export interface TerminalOwner {
   id: string;
   kind: string;

@@ -142,7 +142,7 @@ export const GIT_LIMITS = { timeoutMs: 15_000, maxOutputBytes: 16 * 1024 * 1024 
 
 export const contentOf = (file: Extract<ManagedFile, { kind: 'file' }>): Buffer => Buffer.from(file.content, file.encoding ?? 'utf8');
 
-/** Gives a function that tells, without reading the file, whether it has been replaced or changed since. */
+/** Gives a function that tells, without reading the file, whether it is still the same one, unchanged. */
 export function untouchedCheck(path: string): () => boolean {
   const stamp = () => {
     const stats = lstatSync(path, { bigint: true, throwIfNoEntry: false });

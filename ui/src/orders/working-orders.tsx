@@ -11,7 +11,7 @@ import { useAccounts, usePositions, useWallets, type Account } from '../trading-
 import { OwnOrder } from './own-order.tsx';
 import { useWorkingOrders, workingOrdersQuery, type JsonOrder } from './order-queries.ts';
 
-/** Those of one account. */
+/** The open orders of one account. */
 export function WorkingOrders({ account }: { account: Account }) {
   /** An order that the owner wants to cancel. It is kept here, since it disappears from the list. */
   const [cancelled, setCancelled] = useState<string>();
@@ -52,7 +52,7 @@ export function WorkingOrders({ account }: { account: Account }) {
   );
 }
 
-/** Those of all accounts. An account that doesn't answer is named: orders may wait there. */
+/** The open orders of all accounts. An account that doesn't answer is named: orders may wait there. */
 export function OrdersAtBrokers() {
   const { data: accounts = [] } = useAccounts();
   const answers = useQueries({ queries: accounts.map(({ id }) => workingOrdersQuery(id)) });

@@ -8,7 +8,7 @@ import { withoutLinkPreview, telegramRefusal } from './telegram-rich-text.ts';
 
 /**
  * Telegram keeps presses for a day, and lets them be answered for some seconds. One that took longer than this is as good as
- * old: the user has gone on, and prices have too. It is less than a turn of `TelegramNews`, so that presses count in the
+ * old: the user has gone on, and prices have too. It is less than a turn of `TelegramUpdates`, so that presses count in the
  * order in which they were made.
  */
 const PRESS_LIMIT_MS = 4000;

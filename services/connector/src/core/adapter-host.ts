@@ -78,7 +78,7 @@ export class AdapterHost {
     return this.#configOf(id)?.settings ?? {};
   }
 
-  /** To see what an adapter can do; it is called through `use`. */
+  /** To see what an adapter can do; its methods are called through `callAdapter`. */
   adapter(id: string): ConnectorAdapter {
     const installed = this.#installed.get(id);
     if (installed === undefined) throw new Error(`Connector is not running: ${id}`);
