@@ -24,7 +24,7 @@ test('each new entry is told of as soon as the service runs, and how that went c
       async pushInbox(notification, { remaining } = {}) {
         calls += 1;
         asked.push(remaining);
-        if (calls === 1) throw new Error('not running', { cause: Object.assign(new Error('refused'), { code: 'ECONNREFUSED' }) });
+        if (calls === 1) throw new Error('no answer');
         if (calls === 2) return ['telegram'];
         pushed.push(notification);
         return undefined;

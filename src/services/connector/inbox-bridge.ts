@@ -1,9 +1,9 @@
 // Sends each new Inbox entry to the owner's chats, once, as soon as their service runs. When that fails, the entry is still in the Inbox.
-import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { errorMessage } from '@corvask/base/error-code.ts';
 import { MAX_CONNECTOR_ATTACHMENTS, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
-import type { ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
+import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import { connectorServiceHealthSchema, type ConnectorServiceHealth } from '@corvask/connector-protocol/connector-health.ts';
-import { CONNECTOR_HEALTH_PATH } from '@corvask/connector-protocol/connector-service.ts';
+import { CONNECTOR_HEALTH_PATH, CUT_OFF_STATUS } from '@corvask/connector-protocol/connector-service.ts';
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
 import { readConnectorServiceEnabled } from '../../core/connector-config.ts';
 import { createPump } from '../../core/pump.ts';
@@ -65,9 +65,9 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
         remaining = await client.pushInbox(notification, { isKept, remaining });
         return remaining === undefined;
       } catch (error) {
-        // A service that is not there has surely not taken it; after any other failure it may have.
-        const isAway = error instanceof Error && errorCode(error.cause) === 'ECONNREFUSED';
-        if (!isAway || !isKept || !(await readConnectorServiceEnabled(home))) throw error;
+        // Without an answer it may have been taken. The service knows it by its id, so it is sent again.
+        const isRefused = error instanceof ConnectorRefusedError && error.status !== CUT_OFF_STATUS;
+        if (isRefused || !isKept || !(await readConnectorServiceEnabled(home))) throw error;
         return false;
       }
     };

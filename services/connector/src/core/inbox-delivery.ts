@@ -2,17 +2,21 @@
 import { randomUUID } from 'node:crypto';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { isInboxPushEnabled } from '@corvask/connector-protocol/connector-config.ts';
+import { CUT_OFF_STATUS } from '@corvask/connector-protocol/connector-service.ts';
 import type { ConnectorDeliveryReceipt } from '@corvask/connector-protocol/delivery-receipt.ts';
 import type { InboxNotification } from '@corvask/connector-protocol/inbox-notification.ts';
 import { FILE_NOT_SENT } from './adapter-error.ts';
+import { HttpError } from '#src/core/http-error.ts';
 import type { AdapterHost } from './adapter-host.ts';
 import type { DeliveryJournal } from './delivery-journal.ts';
 import { journalNotificationPayload } from './io-journal.ts';
+import { forgetOldest } from './forget-oldest.ts';
 import type { MissedMessages } from './missed-messages.ts';
 import type { Haste } from './sending-queue.ts';
 
 /** Of all that are on their way. One may hold five files of 1 MiB, in base64. */
 const maxCharacters = 8 * 7_000_000;
+const maxRemembered = 1000;
 
 interface InboxDeliveryOptions {
   host: AdapterHost;
@@ -22,6 +26,8 @@ interface InboxDeliveryOptions {
 
 export function createInboxDelivery({ host, journal, missed }: InboxDeliveryOptions) {
   let characters = 0;
+  /** Connectors with the ids of what they were given, oldest first: a runtime that got no answer sends a report again. */
+  const taken = new Set<string>();
 
   const deliverTo = (connectorId: string, notification: InboxNotification, correlationId: string, haste: Haste): Promise<void> =>
     journal.runRecorded(
@@ -35,11 +41,11 @@ export function createInboxDelivery({ host, journal, missed }: InboxDeliveryOpti
       () => host.callAdapter(connectorId, (adapter) => adapter.deliver(notification, haste)),
     );
 
-  const deliver = async (notification: InboxNotification, correlationId: string, to: ReadonlySet<string>): Promise<void> => {
+  const deliver = async (notification: InboxNotification, correlationId: string, to: readonly string[]): Promise<void> => {
     const payload = journalNotificationPayload(notification);
     await journal.record({ correlationId, direction: 'inbound', stage: 'notification.received', payload });
     await Promise.allSettled(
-      [...to].map((connectorId) => {
+      to.map((connectorId) => {
         if (isWantedBy(connectorId)) {
           return deliverTo(connectorId, notification, correlationId, 'report').catch((error: unknown) => {
             if (errorCode(error) !== FILE_NOT_SENT) missed.add(connectorId);
@@ -58,12 +64,17 @@ export function createInboxDelivery({ host, journal, missed }: InboxDeliveryOpti
 
     /** Accepts a notification for these connectors; whether it arrives is only in the journal. Fails when there is no room for it. */
     enqueue(notification: InboxNotification, to: ReadonlySet<string> = new Set(host.ids())): ConnectorDeliveryReceipt {
-      const { body, attachments = [] } = notification;
+      const { id, body, attachments = [] } = notification;
+      const notTaken = [...to].filter((connectorId) => !taken.has(`${connectorId} ${id}`));
       const size = attachments.reduce((sum, { contentBase64 }) => sum + contentBase64.length, body.length);
-      if (characters + size > maxCharacters) throw new Error('Too many Inbox notifications are on their way. Try again.');
+      if (characters + size > maxCharacters) {
+        throw new HttpError(CUT_OFF_STATUS, 'Too many Inbox notifications are on their way. Try again.');
+      }
+      for (const connectorId of notTaken) taken.add(`${connectorId} ${id}`);
+      forgetOldest(taken, maxRemembered);
       characters += size;
       const deliveryId = `delivery-${randomUUID()}`;
-      void deliver(notification, deliveryId, to).finally(() => (characters -= size));
+      void deliver(notification, deliveryId, notTaken).finally(() => (characters -= size));
       return { accepted: true, deliveryId };
     },
 

@@ -9,6 +9,7 @@ import type { OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts
 import type { AdapterHost } from './adapter-host.ts';
 import { replyMedia } from './attachment-content.ts';
 import type { DeliveryJournal } from './delivery-journal.ts';
+import { forgetOldest } from './forget-oldest.ts';
 import type { MissedMessages } from './missed-messages.ts';
 import { replyParts, type ReferencedContent, type ReplyPart } from './reply-parts.ts';
 
@@ -214,10 +215,3 @@ export function createOwnerChatDelivery({ host, journal, missed, clock = systemC
 }
 
 const isTerminal = ({ phase }: OwnerChatMessage): boolean => phase === 'final' || phase === 'failed';
-
-function forgetOldest(remembered: Map<string, unknown> | Set<string>, most: number): void {
-  for (const key of remembered.keys()) {
-    if (remembered.size <= most) return;
-    remembered.delete(key);
-  }
-}

@@ -19,6 +19,7 @@ test('a report reaches every bot that wants reports, whatever the others do', as
   const attachments = Array.from({ length: 5 }, (_, n) => attachmentOf(`${n}.md`, randomBytes(500_000).toString('hex')));
   const { status, body } = await service.call('POST', '/v1/notifications/inbox', { ...notification, attachments });
   expect([status, body]).toEqual([202, { accepted: true, deliveryId: expect.stringMatching(/^delivery-/) }]);
+  expect((await service.call('POST', '/v1/notifications/inbox', notification)).status).toBe(202); // the runtime has heard no answer
   await expect
     .poll(() => service.chat().received)
     .toEqual([expect.stringContaining('All is well'), ...attachments.map(({ filename }) => `file ${filename}`)]);
@@ -32,6 +33,7 @@ test('a report reaches every bot that wants reports, whatever the others do', as
   });
   expect(service.chat('slack').received).toEqual([expect.stringContaining('Your Brivora Connector Service is working.')]);
   expect(await service.call('POST', '/v1/connectors/discord/test')).toEqual({ status: 400, body: { error: 'no luck with [REDACTED]' } });
+  expect(service.chat().received).toHaveLength(6);
 });
 
 test('a chat that takes messages again hears how many have not arrived there', async () => {
@@ -79,11 +81,13 @@ test('many reports at once all arrive, and no more are taken on than fit into me
     sent += 1;
   };
   await using service = await running({ extras: { deliver } });
-  const send = async (body: string) => (await service.call('POST', '/v1/notifications/inbox', { ...notification, body })).status;
+  let id = 0;
+  const send = async (body: string) =>
+    (await service.call('POST', '/v1/notifications/inbox', { ...notification, id: String((id += 1)), body })).status;
   for (let n = 0; n < 30; n += 1) expect(await send('short')).toBe(202);
   const long = 'x'.repeat(7_500_000);
   for (let n = 0; n < 7; n += 1) expect(await send(long)).toBe(202);
-  expect([await send(long), await send('short')]).toEqual([400, 202]);
+  expect([await send(long), await send('short')]).toEqual([503, 202]);
   resolve();
   await expect.poll(() => sent).toBe(38);
   expect(await send(long)).toBe(202);
