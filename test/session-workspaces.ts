@@ -1,5 +1,6 @@
 // For tests of the Session routes: workspaces with real files, stores and executions, whose agents are stand-ins.
 import { mkdir } from 'node:fs/promises';
+import { systemClock } from '@corvask/base/clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import type { SessionService } from '#src/webui/routes/session-service.ts';
 import { createWorkspaceSessionRoutes } from '#src/webui/routes/workspace-sessions.ts';
@@ -56,7 +57,10 @@ export async function sessionWorkspaces({
   const resumeRegistry = await ResumeRegistry.load({ path: home.path('state/resume-identities.json'), dossiers, log });
   const sessionRegistry = await SessionRegistry.load(home.path('state'), log);
   const headlessTasks = await HeadlessTaskRegistry.load(home.path('state/headless-tasks.json'), log);
+  const openedAt = Date.now();
   const manager = await SessionExecutionManager.open({
+    // A start and the stop after it are as one moment, however long this machine takes.
+    clock: { ...systemClock, now: () => openedAt },
     path: home.path('state/session-executions.json'),
     home: home.root,
     project: (record) => sessionRegistry.projectExecution(record),

@@ -7,14 +7,19 @@ import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { resolveUTAUrl, triggerUTARestart, waitForUTAReady } from './uta-supervision.ts';
 
+const [first, second] = ['2020-01-01T00:00:00.000Z', '2100-01-01T00:00:00.000Z'];
+
 /** A trading service as its supervisor runs it: a new process, with a new start time, some moments after each request. */
-async function supervisedService(control: string, { ok = true, answersFirst = true, restarts = true } = {}) {
+async function supervisedService(control: string, { ok = true, answersFirst = true, restarts = true, isBusy = false } = {}) {
   await mkdir(control, { recursive: true });
-  let startedAt = answersFirst ? 'first' : undefined;
+  let startedAt = answersFirst ? first : undefined;
   const watcher = watch(control, (_event, name) => {
-    if (name === 'restart-uta.flag' && restarts) setTimeout(() => (startedAt = 'second'), 100);
+    if (name === 'restart-uta.flag' && restarts) setTimeout(() => (startedAt = second), 100);
   });
+  let answers = 0;
   const server = createServer((request, response) => {
+    answers += 1;
+    if (isBusy && answers < 3) return;
     response.statusCode = request.url === '/__uta/health' && startedAt !== undefined ? 200 : 503;
     response.end(JSON.stringify({ ok, project: 'own', startedAt, utas: 0 }));
   }).listen(0, '127.0.0.1');
@@ -29,15 +34,23 @@ async function supervisedService(control: string, { ok = true, answersFirst = tr
 }
 
 test.for<[env: Record<string, string>, behaviour: Parameters<typeof supervisedService>[1], expected: object]>([
-  [{}, {}, { triggered: true, ready: true, oldStartedAt: 'first', newStartedAt: 'second' }],
-  [{}, { answersFirst: false }, { triggered: true, ready: true, newStartedAt: 'second' }],
-  [{}, { restarts: false }, { triggered: true, ready: false, oldStartedAt: 'first', error: 'UTA did not come back within timeout' }],
+  [{}, {}, { triggered: true, ready: true, oldStartedAt: first, newStartedAt: second }],
+  [{}, { answersFirst: false }, { triggered: true, ready: true, newStartedAt: second }],
+  [{}, { isBusy: true }, { triggered: true, ready: true, newStartedAt: second }],
+  [{}, { restarts: false }, { triggered: true, ready: false, oldStartedAt: first, error: 'UTA did not come back within timeout' }],
   [{ BRIVORA_LITE_MODE: 'yes' }, {}, { triggered: false, ready: false, error: 'UTA disabled by BRIVORA_LITE_MODE' }],
 ])('two restarts at once under %o of a service %o', async ([env, behaviour, expected]) => {
   await using home = await tempHome();
   using service = await supervisedService(home.path('data/control'), behaviour);
   const timeoutMs = behaviour?.restarts === false ? 500 : 60_000;
-  const options = { home: home.root, env, address: { baseUrl: service.url, project: 'own' }, timeoutMs, intervalMs: 5 };
+  const options = {
+    home: home.root,
+    env,
+    address: { baseUrl: service.url, project: 'own' },
+    timeoutMs,
+    intervalMs: 5,
+    probeMs: behaviour?.isBusy ? 50 : 60_000,
+  };
   expect(await Promise.all([triggerUTARestart(options), triggerUTARestart(options)])).toEqual([expected, expected]);
 });
 
@@ -45,7 +58,7 @@ test('only a well-formed health answer means ready', async () => {
   await using home = await tempHome();
   using healthy = await supervisedService(home.path('one'));
   using ill = await supervisedService(home.path('two'), { ok: false });
-  expect(await waitForUTAReady({ baseUrl: healthy.url, project: 'own' }, 0)).toEqual({ ok: true, startedAt: 'first', utas: 0 });
+  expect(await waitForUTAReady({ baseUrl: healthy.url, project: 'own' }, 0)).toEqual({ ok: true, startedAt: first, utas: 0 });
   expect(await waitForUTAReady({ baseUrl: ill.url, project: 'own' }, 20, 5)).toBeUndefined();
 });
 

@@ -48,7 +48,8 @@ export interface UTAAddress {
 
 const carrier = (address: UTAAddress) => ({ id: 'uta', enabled: true, ...address, healthPath: UTA_HEALTH_PATH, decode: decodeUTAHealth });
 
-export const probeUTA = (address: UTAAddress): Promise<OptionalCarrierProbe<UTAHealth>> => probeOptionalCarrier(carrier(address));
+export const probeUTA = (address: UTAAddress, timeoutMs?: number): Promise<OptionalCarrierProbe<UTAHealth>> =>
+  probeOptionalCarrier({ ...carrier(address), timeoutMs });
 
 /** The health answer of a service that is up in time. */
 export async function waitForUTAReady(address: UTAAddress, timeoutMs = 15_000, intervalMs = 200): Promise<UTAHealth | undefined> {
@@ -65,28 +66,34 @@ export async function triggerUTARestart({
   address,
   timeoutMs = 20_000,
   intervalMs = 200,
+  probeMs,
 }: {
   home: string;
   env: Env;
   address: UTAAddress;
   timeoutMs?: number;
   intervalMs?: number;
+  probeMs?: number;
 }): Promise<UTARestartResult> {
   if (isUTADisabled(env)) return { triggered: false, ready: false, error: 'UTA disabled by BRIVORA_LITE_MODE' };
-  let probeMs: number | undefined;
-  const startedAt = async () => {
-    const probe = await probeOptionalCarrier({ ...carrier(address), timeoutMs: probeMs, decode: decodeStart });
-    probeMs = nextTimeout(probe, probeMs);
-    return probe.body?.startedAt;
+  let limitMs = probeMs;
+  const probe = async () => {
+    const answer = await probeOptionalCarrier({ ...carrier(address), timeoutMs: limitMs, decode: decodeStart });
+    limitMs = nextTimeout(answer, limitMs);
+    return answer;
   };
-  const oldStartedAt = await startedAt();
+  const before = await probe();
+  const oldStartedAt = before.body?.startedAt;
+  const askedAt = Date.now();
+  /** One that was too busy to answer may still be there, and is not the new one. */
+  const isOld = (startedAt: string) => startedAt === oldStartedAt || (before.reason === 'timeout' && Date.parse(startedAt) < askedAt);
   const old = oldStartedAt === undefined ? {} : { oldStartedAt };
   await writeFileAtomic(resolve(home, UTA_RESTART_FLAG), new Date().toISOString());
   const deadline = performance.now() + timeoutMs;
   while (performance.now() < deadline) {
     await delay(intervalMs);
-    const newStartedAt = await startedAt();
-    if (newStartedAt !== undefined && newStartedAt !== oldStartedAt) return { triggered: true, ready: true, ...old, newStartedAt };
+    const newStartedAt = (await probe()).body?.startedAt;
+    if (newStartedAt !== undefined && !isOld(newStartedAt)) return { triggered: true, ready: true, ...old, newStartedAt };
   }
   return { triggered: true, ready: false, ...old, error: 'UTA did not come back within timeout' };
 }

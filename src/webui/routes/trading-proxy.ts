@@ -16,6 +16,8 @@ interface TradingProxyOptions {
   getPolicy: () => TradingModePolicy;
   /** How long the service may take to begin its answer. Requests to a venue take as long as they take. */
   timeoutMs?: number;
+  /** How long it may take to say how it is. */
+  probeMs?: number;
 }
 
 const PROXY_TIMEOUT_MS = 30_000;
@@ -34,10 +36,10 @@ const PASSTHROUGH_HEADERS = [
 const notReachableText = 'Trading service is not reachable. Nerith is running in lite mode.';
 
 /** Hands the requests of the web interface to the trading service, as far as the trading mode allows them. */
-export function createTradingProxyRoutes({ uta, getPolicy, timeoutMs = PROXY_TIMEOUT_MS }: TradingProxyOptions) {
+export function createTradingProxyRoutes({ uta, getPolicy, timeoutMs = PROXY_TIMEOUT_MS, probeMs }: TradingProxyOptions) {
   const baseUrl = uta.baseUrl.replace(/\/$/, '');
   return new Hono()
-    .get('/status', async (c) => c.json(await readStatus(uta, getPolicy())))
+    .get('/status', async (c) => c.json(await readStatus(uta, getPolicy(), probeMs)))
     .all('*', async (c) => {
       const url = new URL(c.req.url);
       // Checked in the form in which the service will read the path, however it was encoded.
@@ -90,12 +92,12 @@ async function forward(c: Context, project: string, target: string, atVenue: boo
   }
 }
 
-async function readStatus(uta: UTAAddress, { mode, source: modeSource, envLocked, hasUTAConfig }: TradingModePolicy) {
+async function readStatus(uta: UTAAddress, { mode, source: modeSource, envLocked, hasUTAConfig }: TradingModePolicy, probeMs?: number) {
   const policy = { mode, modeSource, envLocked, hasUTAConfig };
   const unavailable = { available: false, state: 'unavailable', ...policy };
   if (mode === 'lite') return { ...unavailable, reason: 'lite_mode', hint: describeTradingMode(mode) };
   if (uta.baseUrl === '') return { ...unavailable, reason: 'not_configured', hint: 'Trading service is not configured.' };
-  const { body, reason, detail } = await probeUTA(uta);
+  const { body, reason, detail } = await probeUTA(uta, probeMs);
   if (body !== undefined) {
     const { startedAt, utas } = body;
     return { available: true, state: 'available', ...policy, hint: describeTradingMode(mode), startedAt, utas };
