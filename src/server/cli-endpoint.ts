@@ -18,7 +18,7 @@ export interface CliEndpointFile {
   socket?: string;
 }
 
-export const cliEndpointPath = (home: string): string => resolve(home, 'state/cli-endpoint.json');
+const cliEndpointPath = (home: string): string => resolve(home, 'state/cli-endpoint.json');
 
 /** Writes the file and gives the way to remove it, which leaves a later runtime's file alone and never fails. */
 export async function publishCliEndpoint(

@@ -225,7 +225,7 @@ export async function askAgent(
 }
 
 /** Of two limits of which each may be missing. */
-export const shorterWait = (one: number | undefined, other: number | undefined): number | undefined =>
+const shorterWait = (one: number | undefined, other: number | undefined): number | undefined =>
   one === undefined || other === undefined ? (one ?? other) : Math.min(one, other);
 
 /** A turn in short, and how to go on when it is not over yet. */

@@ -22,7 +22,7 @@ export const conversationTargetSchema = z.discriminatedUnion('kind', [
 export type ConversationTarget = z.infer<typeof conversationTargetSchema>;
 
 /** Why a new Session answers in place of the one asked for. */
-export const reconstructedReasons = [
+const reconstructedReasons = [
   'explicit-workspace',
   'prior-reconstruction',
   'unavailable-reconstruction',

@@ -98,7 +98,7 @@ async function record(
 const STALE_LOCK_MS = 15_000;
 
 /** Another git has locked the workspace, perhaps until the owner has written the message of a commit. */
-export class GitAtWorkError extends CodedError<'busy'> {
+class GitAtWorkError extends CodedError<'busy'> {
   override name = 'GitAtWorkError';
   constructor(lock: string) {
     super('busy', `Another git command is at work in this workspace. Try again once it has ended; if there is none, delete ${lock}`);

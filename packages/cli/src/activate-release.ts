@@ -37,7 +37,7 @@ type Release = z.output<typeof releaseSchema>;
 const lockWaitMs = 10 * 60_000;
 
 /** How the launcher will name this release to machines that are to get the same. */
-export function installSourceOf(release: Release, { installerUrl, sha256, ...asked }: InstallRequest, now = new Date()): InstallSource {
+function installSourceOf(release: Release, { installerUrl, sha256, ...asked }: InstallRequest, now = new Date()): InstallSource {
   const { version: cliVersion, platform, arch } = release;
   const selector =
     asked.channel === 'stable'
@@ -64,7 +64,7 @@ export function installSourceOf(release: Release, { installerUrl, sha256, ...ask
 }
 
 /** Interrupted at any moment, it leaves either the previous release or the new one in use. */
-export async function activateRelease(installRoot: string, unpacked: string, request: InstallRequest): Promise<Release> {
+async function activateRelease(installRoot: string, unpacked: string, request: InstallRequest): Promise<Release> {
   const release = releaseSchema.parse(JSON.parse(await readFile(join(unpacked, 'share/brivora/release.json'), 'utf8')));
   const name = `brivora-${release.version}-${release.contentIdentity}`;
   const root = realpathSync(installRoot);

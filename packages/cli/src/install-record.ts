@@ -14,7 +14,7 @@ const common = {
   installerUrl: httpUrl,
 };
 const updateChannel = z.enum(['stable', 'beta', 'pinned', 'development', 'custom']);
-export const installSourceSchema = z.discriminatedUnion('schemaVersion', [
+const installSourceSchema = z.discriminatedUnion('schemaVersion', [
   z.object({ schemaVersion: z.literal(1), ...common }),
   z.object({ schemaVersion: z.literal(2), ...common, updateChannel }),
   z.object({

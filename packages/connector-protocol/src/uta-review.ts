@@ -5,7 +5,7 @@ import { instant, text } from './record-fields.ts';
 
 export const MAX_CONNECTOR_UTA_ACCOUNTS = 8;
 export const MAX_CONNECTOR_UTA_OPERATIONS = 8;
-export const MAX_CONNECTOR_UTA_REMARKS = 20;
+const MAX_CONNECTOR_UTA_REMARKS = 20;
 
 export const connectorUtaActionSchema = z.enum(['review', 'push', 'reject']);
 

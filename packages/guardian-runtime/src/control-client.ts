@@ -12,7 +12,7 @@ const usualTimeoutMs = 2000;
 const exchangeLimitMs = 10_000;
 
 /** Why there is no answer; a connection that fails keeps the system's own error. */
-export class ControlError extends CodedError {
+class ControlError extends CodedError {
   override name = 'ControlError';
 }
 

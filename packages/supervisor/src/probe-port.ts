@@ -31,7 +31,7 @@ const loopbacks = ['127.0.0.1', '::1'];
 const QUICK_MS = 300;
 
 /** Whether a listener opens there; an address family that the machine lacks is no obstacle. */
-export function canListen(port: number, host: string): Promise<boolean> {
+function canListen(port: number, host: string): Promise<boolean> {
   return new Promise((resolve) => {
     const server = createServer();
     server.once('error', (error) => resolve(['EAFNOSUPPORT', 'EADDRNOTAVAIL'].includes(errorCode(error) ?? '')));

@@ -54,7 +54,7 @@ export const SEPARATE_PACKAGES = [
 ];
 
 /** What the desktop application finds in itself, or makes programs with. */
-export const DESKTOP_PACKAGES = ['electron', 'esbuild'];
+const DESKTOP_PACKAGES = ['electron', 'esbuild'];
 
 /** Beside `node_modules`, which an install makes anew under a running system. */
 export const cacheDirectory = (appHome: string): string => resolve(appHome, '.cache');

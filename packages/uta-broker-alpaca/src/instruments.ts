@@ -54,7 +54,7 @@ export function symbolOf({ localSymbol, symbol, secType, currency }: Contract): 
 export const symbolWithSlash = (symbol: string, assetClass: string | undefined): string =>
   assetClass === 'crypto' ? symbol.replace(/^(\w+?)(USDT|USDC|USD|BTC)$/, '$1/$2') : symbol;
 
-export const isCoin = ({ _class: kind }: Asset): boolean => kind === 'crypto';
+const isCoin = ({ _class: kind }: Asset): boolean => kind === 'crypto';
 const isTraded = ({ _class: kind, tradable }: Asset): boolean => tradable && (kind === 'crypto' || kind === 'us_equity');
 
 export const stepsOf = (asset: Asset): OrderSteps =>

@@ -133,7 +133,7 @@ export function positionShare(
 }
 
 /** What one unit of a currency is worth to the account. A coin may be paid with another one, which has a price itself. */
-export function currencyOrCoinWorth(
+function currencyOrCoinWorth(
   currency: string,
   positions: readonly HeldPosition[],
   { accountInfo: { baseCurrency }, rates }: Pick<Measures, 'accountInfo' | 'rates'>,

@@ -47,7 +47,7 @@ const barSchema = z.object({
   volume: z.number().min(0).nullable(),
 });
 /** The bars that a chart is drawn of, oldest first, and where they come from. */
-export const marketSeriesSchema = z.object({
+const marketSeriesSchema = z.object({
   bars: z.array(barSchema).min(1).max(MARKET_REFERENCE_COUNT),
   meta: z.object({
     barId: z.string(),

@@ -122,7 +122,7 @@ const nothingWaiting: Pick<JsonForm<WalletStatus>, 'pendingMessage' | 'pendingHa
   staged: [],
 };
 
-export async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount) {
+async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount) {
   const { sending, dropped } = status;
   const { pendingMessage, pendingHash, staged } = sending && !awaitsDecision(status) ? nothingWaiting : status;
   const listed = staged.slice(0, MAX_CONNECTOR_UTA_OPERATIONS);

@@ -37,7 +37,7 @@ export function parseSeedPrompt(value: unknown): string | undefined {
 }
 
 /** The owner's AI choice for a Session that is there already. What it leaves out is chosen anew, not kept. */
-export const aiChoiceSchema = z
+const aiChoiceSchema = z
   .strictObject({
     credentialSource: z.enum(['native', 'vault']),
     credentialSlug: z.string().trim().min(1).max(128).nullish(),

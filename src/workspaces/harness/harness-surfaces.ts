@@ -23,7 +23,7 @@ const PAUSE_MS = 250;
 const STOP_GRACE_MS = 4000;
 const LOG_CHARS = 65_536;
 
-export class HarnessSurfaceError extends CodedError<'workspace_not_found' | 'workspace_busy' | 'capability_not_found'> {
+class HarnessSurfaceError extends CodedError<'workspace_not_found' | 'workspace_busy' | 'capability_not_found'> {
   override name = 'HarnessSurfaceError';
 }
 

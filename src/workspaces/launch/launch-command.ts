@@ -49,7 +49,7 @@ export function resolveLaunchCommand(command: readonly string[], options: Launch
 }
 
 /** A command with a text that the Windows command interpreter would not take as it stands. */
-export class UnsafeShellArgumentError extends Error {
+class UnsafeShellArgumentError extends Error {
   override name = 'UnsafeShellArgumentError';
 }
 

@@ -14,7 +14,7 @@ import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { resumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 
 /** Why a connector's desk cannot be changed as asked. */
-export class ConnectorDeskError extends Error {
+class ConnectorDeskError extends Error {
   constructor(
     name: 'ConnectorDeskUnsupported' | 'ConnectorDeskConflict' | 'ConnectorDeskInvalid' | 'ConnectorDeskNotFound',
     message: string,

@@ -30,7 +30,7 @@ export type WorkspaceRuntimePreference = z.infer<typeof workspaceRuntimePreferen
 const preferencesByAgent = z.record(agentId, workspaceRuntimePreferenceSchema);
 
 /** What the owner sets for one mode. */
-export const workspaceRuntimeDefaultsSchema = z.strictObject({
+const workspaceRuntimeDefaultsSchema = z.strictObject({
   defaultAgent: agentId.nullish(),
   agents: preferencesByAgent.prefault({}),
 });

@@ -8,7 +8,7 @@ const optionalText = text.optional().catch(undefined);
 const [inboxSubject, issueSubject] = inquirySubjectSchema.options;
 const subject = z.discriminatedUnion('kind', [inboxSubject, issueSubject.extend({ runId: optionalText, commentId: optionalText })]);
 
-export const sessionCreatedBySchema = z.discriminatedUnion('kind', [
+const sessionCreatedBySchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('interactive'), surface: z.enum(['spawn', 'quick-chat', 'verdane', 'prediction', 'manager']) }),
   z.object({
     kind: z.literal('issue'),

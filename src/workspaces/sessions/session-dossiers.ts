@@ -27,7 +27,7 @@ export interface SessionDossier {
 
 export type SessionDossierErrorCode = 'invalid_id' | 'unusable' | 'binding_conflict' | 'workspace_unavailable' | 'too_long';
 
-export class SessionDossierError extends CodedError<SessionDossierErrorCode> {
+class SessionDossierError extends CodedError<SessionDossierErrorCode> {
   override name = 'SessionDossierError';
 }
 

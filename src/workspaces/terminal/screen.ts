@@ -5,7 +5,7 @@ import emulator, { type IBufferCell, type Terminal } from '@xterm/headless';
 import { answerColours, colourSchemeReport } from './colour-answers.ts';
 import type { TerminalViewAttributes } from './view-attributes.ts';
 
-export const SCROLLBACK_ROWS = 10_000;
+const SCROLLBACK_ROWS = 10_000;
 
 export interface ScreenOptions {
   cols: number;

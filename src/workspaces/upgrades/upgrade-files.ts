@@ -24,7 +24,7 @@ export const HARNESS_PATHS: UpgradePaths = { directory: '.nerith/nerith-harness-
 export const HARNESS_NAME = 'nerith-harness';
 
 export const baselinePath = ({ directory }: UpgradePaths): string => `${directory}/baseline.json.gz`;
-export const transactionPath = ({ directory }: UpgradePaths): string => `${directory}/transaction`;
+const transactionPath = ({ directory }: UpgradePaths): string => `${directory}/transaction`;
 export const journalPath = (paths: UpgradePaths): string => `${transactionPath(paths)}/journal.json`;
 export const beforePath = (paths: UpgradePaths): string => `${transactionPath(paths)}/before.json.gz`;
 export const incomingPath = (paths: UpgradePaths): string => `${transactionPath(paths)}/incoming.json.gz`;

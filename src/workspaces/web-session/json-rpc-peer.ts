@@ -10,7 +10,7 @@ const METHOD_NOT_FOUND = -32601;
 const UNKNOWN_ERROR = -32000;
 
 /** A failure as it passes between the two sides; the code is a number of the protocol. */
-export class JsonRpcError extends Error {
+class JsonRpcError extends Error {
   override name = 'JsonRpcError';
   readonly code: number;
   readonly data: unknown;

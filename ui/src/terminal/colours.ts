@@ -10,7 +10,7 @@ const basic = {
 };
 
 /** The colours of all terminals on this page as it looks now. */
-export function terminalColours(): TerminalViewAttributes {
+function terminalColours(): TerminalViewAttributes {
   const { color, backgroundColor } = getComputedStyle(document.documentElement);
   const [foreground, background] = [rgbOf(color), rgbOf(backgroundColor)];
   const colorSchemeMode = background[1] < foreground[1] ? 'dark' : 'light';

@@ -45,7 +45,7 @@ interface DiscordLink extends Connection {
 
 type DiscordDestination = Destination<DiscordLink, string>;
 
-export class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
+class DiscordConnectorAdapter extends ConnectedAdapter<DiscordLink> {
   /** Discord allows a bot 1,000 logins a day. */
   protected override readonly maxRetryDelayMs = 120_000;
   #isPublished = false;

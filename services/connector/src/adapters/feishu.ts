@@ -44,7 +44,7 @@ interface FeishuLink extends Connection {
 
 type FeishuDestination = Destination<FeishuLink, FeishuTarget>;
 
-export class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> {
+class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> {
   readonly #seen = new Set<string>();
 
   /** The login is asked for here: if a message went along with it, a missing answer could belong to either of the two. */

@@ -42,7 +42,7 @@ interface SlackCommand {
   body?: { command?: string; text?: string; user_id?: string; channel_id?: string };
 }
 
-export class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
+class SlackConnectorAdapter extends ConnectedAdapter<SlackLink> {
   protected override openChat = ({ id }: OwnerAccount, { web }: SlackLink): Promise<string> => openChat(web, id);
   protected override writeText = ({ chat, link: { web } }: SlackDestination, markdown: string): Promise<void> => post(web, chat, markdown);
 
