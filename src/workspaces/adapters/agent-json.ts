@@ -11,6 +11,13 @@ export const isPositive = (value: unknown): value is number => Number.isFinite(v
 /** The object that a JSON text, such as a line of output, holds. */
 export const parseObject = (text: string): ForeignObject | undefined => asRecord(jsonValue(text));
 
+/** The texts in what a message holds. */
+export const textsIn = (content: unknown): string[] =>
+  (Array.isArray(content) ? content : []).flatMap((part) => {
+    const { type, text } = asRecord(part) ?? {};
+    return type === 'text' ? (asText(text) ?? []) : [];
+  });
+
 /** The key in an `Authorization` header of that kind. */
 export function bearerToken(headers: unknown): string | undefined {
   const { Authorization: header, authorization } = asRecord(headers) ?? {};

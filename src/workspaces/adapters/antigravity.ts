@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { GOOGLE_API } from '#src/ai-providers/vendor-endpoints.ts';
 import type { AdapterContext, CliAdapter, HeadlessOutputEvent, NativeSessionFile } from '../cli-adapter.ts';
+import { USUAL_CAPABILITIES } from './agent-capabilities.ts';
 import { agyModels } from './agy-models.ts';
 import { userHome } from '../launch/user-paths.ts';
 import { asText, parseObject, type ForeignObject } from './agent-json.ts';
@@ -18,11 +19,7 @@ export const createAgyAdapter = ({ env }: Pick<AdapterContext, 'env'>): CliAdapt
   binary: 'agy',
   namePrefix: 'agy',
   capabilities: {
-    parallelPerCwd: true,
-    resumeLast: true,
-    resumeById: true,
-    transcriptDiscovery: 'subprocess',
-    headless: true,
+    ...USUAL_CAPABILITIES,
     aiProvider: {
       credentialSource: 'runtime-or-workspace',
       wirePreference: ['google-generative-ai'],

@@ -18,7 +18,7 @@ import {
   transcriptFileRe,
 } from './claude-home.ts';
 import { conversationArgs, hasConversation, readLiveClaudeSession } from './claude-sessions.ts';
-import { asText, parseObject, type ForeignObject } from './agent-json.ts';
+import { asText, parseObject, textsIn, type ForeignObject } from './agent-json.ts';
 import { assertEffort, modelArgs, onEverySurface, SESSION_KEY_VARIABLE } from './launch-arguments.ts';
 import { resetOwnedJsonConfig, writeOwnedJsonConfig } from './owned-json.ts';
 
@@ -186,12 +186,7 @@ function extractHeadlessAssistantText(line: string): string | undefined {
   const event = parseObject(line);
   if (event?.['type'] === 'result' && event['subtype'] === 'success') return asText(event['result']);
   if (event?.['type'] !== 'assistant') return undefined;
-  const content = asRecord(event['message'])?.['content'];
-  const texts = (Array.isArray(content) ? content : []).flatMap((part) => {
-    const { type, text } = asRecord(part) ?? {};
-    return type === 'text' ? (asText(text) ?? []) : [];
-  });
-  return texts.join('\n') || undefined;
+  return textsIn(asRecord(event['message'])?.['content']).join('\n') || undefined;
 }
 
 function extractHeadlessOutputEvents(line: string): HeadlessOutputEvent[] {

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { OPENAI_API } from '#src/ai-providers/vendor-endpoints.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { AdapterContext, AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
+import { USUAL_CAPABILITIES } from './agent-capabilities.ts';
 import { codexModels } from './codex-models.ts';
 import { userHome } from '../launch/user-paths.ts';
 import { CODEX_PROVIDER_NAME, codexEnvironment, codexHome, readCustomProviderSelection, type CodexSelection } from './codex-home.ts';
@@ -33,11 +34,7 @@ export function createCodexAdapter({ env }: Pick<AdapterContext, 'env'>): CliAda
     binary: 'codex',
     namePrefix: 'x',
     capabilities: {
-      parallelPerCwd: true,
-      resumeLast: true,
-      resumeById: true,
-      transcriptDiscovery: 'subprocess',
-      headless: true,
+      ...USUAL_CAPABILITIES,
       web: { wire: 'codex-app-server', permissionPrompts: true, freshSession: true },
       aiProvider: { credentialSource: 'runtime-or-workspace', wirePreference: ['openai-responses'], defaultWire: 'openai-responses' },
     },

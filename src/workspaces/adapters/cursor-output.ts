@@ -1,7 +1,7 @@
 // The lines of `cursor-agent --output-format stream-json`.
 import { asRecord } from '@corvask/base/is-record.ts';
 import type { HeadlessOutputEvent } from '../cli-adapter.ts';
-import { asText, parseObject, type ForeignObject } from './agent-json.ts';
+import { asText, parseObject, textsIn, type ForeignObject } from './agent-json.ts';
 
 export const extractHeadlessSessionId = (line: string): string | undefined => asText(parseObject(line)?.['session_id']);
 
@@ -26,14 +26,7 @@ export function keepHeadlessDiagnosticLine(line: string): boolean {
   return type === 'result' || type === 'assistant' || (type === 'tool_call' && (subtype === 'started' || subtype === 'completed'));
 }
 
-function messageText(message: unknown): string {
-  const content = asRecord(message)?.['content'];
-  const texts = (Array.isArray(content) ? content : []).flatMap((part) => {
-    const { type, text } = asRecord(part) ?? {};
-    return type === 'text' ? (asText(text) ?? []) : [];
-  });
-  return texts.join('\n');
-}
+const messageText = (message: unknown): string => textsIn(asRecord(message)?.['content']).join('\n');
 
 function toolEvents({ call_id: id, subtype, tool_call: toolCall }: ForeignObject): HeadlessOutputEvent[] {
   if (typeof id !== 'string') return [];

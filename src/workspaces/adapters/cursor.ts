@@ -2,6 +2,7 @@ import { hash } from 'node:crypto';
 import { join } from 'node:path';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { AdapterContext, CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
+import { USUAL_CAPABILITIES } from './agent-capabilities.ts';
 import { cursorModels } from './cursor-models.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
 import {
@@ -25,11 +26,7 @@ export const createCursorAdapter = ({
   binary: 'cursor-agent',
   namePrefix: 'ca',
   capabilities: {
-    parallelPerCwd: true,
-    resumeLast: true,
-    resumeById: true,
-    transcriptDiscovery: 'subprocess',
-    headless: true,
+    ...USUAL_CAPABILITIES,
     web: { wire: 'acp', permissionPrompts: true, freshSession: true },
     aiProvider: { credentialSource: 'runtime-or-workspace', wirePreference: [], directVendors: ['cursor'] },
   },

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { XAI_API } from '#src/ai-providers/vendor-endpoints.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import type { AdapterContext, AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
+import { USUAL_CAPABILITIES } from './agent-capabilities.ts';
 import { grokModels } from './grok-models.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
 import { assertKeyGoesTo, listGrokOnDisk, readGrokInteractiveSetupStatus, readGrokSessionTitle } from './grok-home.ts';
@@ -24,11 +25,7 @@ export function createGrokAdapter({ env }: Pick<AdapterContext, 'env'>): CliAdap
     binary: 'grok',
     namePrefix: 'g',
     capabilities: {
-      parallelPerCwd: true,
-      resumeLast: true,
-      resumeById: true,
-      transcriptDiscovery: 'subprocess',
-      headless: true,
+      ...USUAL_CAPABILITIES,
       web: { wire: 'acp', permissionPrompts: true, freshSession: true },
       aiProvider: {
         credentialSource: 'runtime-or-workspace',

@@ -1,6 +1,6 @@
 import type { AdapterContext, AdapterLaunchContext, CliAdapter } from '../cli-adapter.ts';
 import { ompModels } from './omp-models.ts';
-import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
+import { ANY_WIRE_PROVIDER, USUAL_CAPABILITIES } from './agent-capabilities.ts';
 import { assertEffort, onEverySurface, resumeArgs } from './launch-arguments.ts';
 import { readBeginning } from './native-sessions.ts';
 import { listOmpOnDisk, readOmpSessionTitle } from './omp-sessions.ts';
@@ -16,11 +16,7 @@ export const createOmpAdapter = ({ env, appHome }: AdapterContext): CliAdapter =
   binary: 'omp',
   namePrefix: 'om',
   capabilities: {
-    parallelPerCwd: true,
-    resumeLast: true,
-    resumeById: true,
-    transcriptDiscovery: 'subprocess',
-    headless: true,
+    ...USUAL_CAPABILITIES,
     web: { wire: 'pi-rpc', permissionPrompts: false, freshSession: true },
     aiProvider: ANY_WIRE_PROVIDER,
   },

@@ -4,7 +4,7 @@ import type { AdapterContext, CliAdapter, NativeSessionFile } from '../cli-adapt
 import { queryAgent } from '../launch/agent-query.ts';
 import { buildSpawnEnv } from '../launch/agent-environment.ts';
 import { opencodeModels } from './opencode-models.ts';
-import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
+import { ANY_WIRE_PROVIDER, USUAL_CAPABILITIES } from './agent-capabilities.ts';
 import { asText, type ForeignObject } from './agent-json.ts';
 import { resumeArgs } from './launch-arguments.ts';
 import { workspaceSpellings } from './native-sessions.ts';
@@ -37,11 +37,7 @@ export function createOpencodeAdapter({ env }: Pick<AdapterContext, 'env'>): Cli
     binary: 'opencode',
     namePrefix: 'o',
     capabilities: {
-      parallelPerCwd: true,
-      resumeLast: true,
-      resumeById: true,
-      transcriptDiscovery: 'subprocess',
-      headless: true,
+      ...USUAL_CAPABILITIES,
       web: { wire: 'acp', permissionPrompts: true, freshSession: true },
       aiProvider: { ...ANY_WIRE_PROVIDER, modelRegistration: { contextWindow: true, reasoning: true, effortVariants: true } },
     },

@@ -1,7 +1,7 @@
 // The JSON lines of Pi and Oh My Pi. Most of them are streaming updates, which are known by their first characters and not parsed.
 import { asRecord } from '@corvask/base/is-record.ts';
 import type { HeadlessOutputEvent } from '../cli-adapter.ts';
-import { asText, parseObject, type ForeignObject } from './agent-json.ts';
+import { asText, parseObject, textsIn, type ForeignObject } from './agent-json.ts';
 
 export function extractHeadlessSessionId(line: string): string | undefined {
   const { type, id } = parseEvent(line);
@@ -17,11 +17,7 @@ const parseEvent = (line: string): ForeignObject => (keepHeadlessDiagnosticLine(
 /** The texts of an assistant's message, undefined for any other message. */
 function assistantTexts(message: unknown): string[] | undefined {
   const { role, content } = asRecord(message) ?? {};
-  if (role !== 'assistant' || !Array.isArray(content)) return undefined;
-  return content.flatMap((part) => {
-    const { type, text } = asRecord(part) ?? {};
-    return type === 'text' ? (asText(text) ?? []) : [];
-  });
+  return role === 'assistant' && Array.isArray(content) ? textsIn(content) : undefined;
 }
 
 export function extractHeadlessAssistantText(line: string): string | undefined {

@@ -5,7 +5,7 @@ import type { AdapterContext, CliAdapter } from '../cli-adapter.ts';
 import { isRegularFile } from '../launch/agent-detection.ts';
 import { piModels } from './pi-models.ts';
 import { resolveBashPath } from '../launch/workspace-bash.ts';
-import { ANY_WIRE_PROVIDER } from './any-wire-provider.ts';
+import { ANY_WIRE_PROVIDER } from './agent-capabilities.ts';
 import { onEverySurface, resumeArgs } from './launch-arguments.ts';
 import {
   localizePiWorkspaceProvider,
