@@ -1,5 +1,5 @@
 // How people, workspaces and agents put questions to agents. Each question is one turn that runs without a terminal.
-import type { Clock } from '@corvask/base/clock.ts';
+import { pause, type Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { preferencesPath, readPreferences, rememberRecentChatWorkspace } from '../core/preferences.ts';
 import type { ArtifactProvenanceStore } from '../core/provenance-store.ts';
@@ -209,15 +209,15 @@ export function createWorkspaceConversationControl({
       status,
       startedAt,
       structured,
-      ...(parentTaskId !== undefined && { parentTaskId }),
-      ...(trigger && { issueId: trigger.issueId }),
-      ...(finishedAt !== undefined && { finishedAt }),
-      ...(durationMs !== undefined && { durationMs }),
-      ...(error !== undefined && { error }),
-      ...(exitCode !== undefined && { exitCode }),
-      ...(signal !== undefined && { signal }),
-      ...(killed !== undefined && { killed }),
-      ...(processStarted !== undefined && { processStarted }),
+      parentTaskId,
+      issueId: trigger?.issueId,
+      finishedAt,
+      durationMs,
+      error,
+      exitCode,
+      signal,
+      killed,
+      processStarted,
       ...stderr,
     };
   }
@@ -235,14 +235,10 @@ export function createWorkspaceConversationControl({
       { timeoutMs, signal }: { timeoutMs?: number | undefined; signal?: AbortSignal | undefined } = {},
     ): Promise<ConversationReadResult | null> {
       if (headlessTasks.get(taskId)?.status === 'running') {
-        const { promise: enough, resolve } = Promise.withResolvers<void>();
-        const cancelTimer = timeoutMs === undefined ? undefined : clock.after(timeoutMs, resolve);
-        const stop = () => resolve();
-        signal?.addEventListener('abort', stop, { once: true });
-        if (signal?.aborted) resolve();
-        await Promise.race([service.dispatches.waitUntilEnded(taskId), enough]);
-        cancelTimer?.();
-        signal?.removeEventListener('abort', stop);
+        const over = new AbortController();
+        const until = AbortSignal.any([over.signal, ...(signal ? [signal] : [])]);
+        await Promise.race([service.dispatches.waitUntilEnded(taskId), pause(timeoutMs ?? Infinity, clock, until)]);
+        over.abort();
       }
       return read(taskId);
     },
