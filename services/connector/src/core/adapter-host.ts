@@ -1,6 +1,6 @@
 // The chat adapters that run: how each is started, tried again, replaced and stopped, and the one way to call them.
 import { isDeepStrictEqual } from 'node:util';
-import { systemClock, type Clock } from '@corvask/base/clock.ts';
+import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { endsWithin, resultWithin } from '@corvask/base/time-limit.ts';
 import type { ConnectorAdapterConfig, ConnectorConfig } from '@corvask/connector-protocol/connector-config.ts';
@@ -99,7 +99,7 @@ export class AdapterHost {
   async callAdapter(id: string, call: (adapter: ConnectorAdapter) => Promise<void>): Promise<void> {
     const until = this.#clock.elapsed() + readyWaitMs;
     while (this.#isComingUp(id) && this.#clock.elapsed() < until) {
-      await new Promise<void>((look) => this.#clock.after(pollMs, look));
+      await pause(pollMs, this.#clock);
     }
     const adapter = this.adapter(id);
     const silent = `${id} did not answer within ${MAX_SENDING_MS / 60_000} minutes`;
