@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { exclusively, jsonText } from '@corvask/base/json-file.ts';
+import { jsonText } from '@corvask/base/json-file.ts';
 import { OwnFile } from '@corvask/base/own-file.ts';
+import { inFileQueue } from '@corvask/base/write-queue.ts';
 import { noticeOfForeignChange, readStored, noticeLog } from './stored-file.ts';
 
 /**
@@ -22,7 +23,7 @@ export function preferenceFile<T>(path: string, parse: (content: unknown) => T, 
   };
   return {
     /** Undefined when there is no file. */
-    read: () => exclusively(path, undefined, read),
-    change: (edit: (stored: T | undefined) => T): Promise<T> => exclusively(path, undefined, async () => write(edit(await read()))),
+    read: () => inFileQueue(path, read),
+    change: (edit: (stored: T | undefined) => T): Promise<T> => inFileQueue(path, async () => write(edit(await read()))),
   };
 }

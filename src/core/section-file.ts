@@ -3,7 +3,8 @@ import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { setAside, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { exclusively, InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
+import { InvalidFileError, jsonText, loadJsonFile } from '@corvask/base/json-file.ts';
+import { inFileQueue } from '@corvask/base/write-queue.ts';
 import { hasTradingAccounts } from '@corvask/guardian-runtime/trading-mode.ts';
 import { sectionFiles, sectionSchemas, type ConfigSections, type SectionName } from './config-sections.ts';
 import { setAsideAndTell, readStored, noticeLog } from './stored-file.ts';
@@ -102,7 +103,7 @@ export function updateSection<N extends SectionName>(
   home: string,
 ): Promise<ConfigSections[N]> {
   const path = sectionPath(name, home);
-  return exclusively(path, undefined, async () => {
+  return inFileQueue(path, async () => {
     const content = await loadJsonFile(path);
     const current = await parseContent(name, content, home);
     const changed = change(current);
@@ -120,7 +121,7 @@ export function replaceSection<N extends SectionName>(
   home: string,
 ): Promise<ConfigSections[N]> {
   const path = sectionPath(name, home);
-  return exclusively(path, undefined, async () => {
+  return inFileQueue(path, async () => {
     let content: unknown;
     let stored: ConfigSections[N];
     let invalid: InvalidFileError | undefined;

@@ -1,7 +1,8 @@
 // The bash that the owner has pinned for workspaces on Windows. Launches get it through the environment alone.
 import { existsSync } from 'node:fs';
 import { resolve, win32 } from 'node:path';
-import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
+import { readJson, writeJson } from '@corvask/base/json-file.ts';
+import { inFileQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 
 export const OVERRIDE_ENV = 'BRIVORA_WORKSPACE_SHELL_PATH';
@@ -56,7 +57,7 @@ export async function saveWindowsWorkspaceShellPreference(
     customPath === null
       ? DEFAULT_PREFERENCE
       : { version: 1, mode: 'custom', customPath: validateWindowsWorkspaceShellPath(customPath, fileExists) };
-  return exclusively(file, undefined, async () => {
+  return inFileQueue(file, async () => {
     await writeJson(file, preference, { mode: 0o600 });
     applyWindowsWorkspaceShellPreference(preference, env);
     return preference;

@@ -89,11 +89,14 @@ test('a refused write says why and leaves the file and its directory as they wer
 test('updates at once, from two processes, all count', async () => {
   await using home = await tempHome({ 'n.json': { n: 0 } });
   const script = `
-    import { updateJson } from '${new URL('json-file.ts', import.meta.url).href}';
+    import { exclusively, readJson, writeJson } from '${new URL('json-file.ts', import.meta.url).href}';
     import { z } from 'zod';
     const [file, lock] = process.argv.slice(1);
     await Promise.all(Array.from({ length: 50 }, () =>
-      updateJson(file, z.object({ n: z.number() }), { n: 0 }, ({ n }) => ({ n: n + 1 }), { lock, sync: false })));`;
+      exclusively(file, lock, async () => {
+        const { n } = await readJson(file, z.object({ n: z.number() }), { n: 0 });
+        await writeJson(file, { n: n + 1 }, { sync: false });
+      })));`;
   const children = [1, 2, 3].map(() =>
     spawn(process.execPath, ['--input-type=module', '-e', script, home.path('n.json'), home.path('n.lock')], { stdio: 'inherit' }),
   );

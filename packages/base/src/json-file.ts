@@ -1,11 +1,10 @@
 import { statSync } from 'node:fs';
-import { resolve } from 'node:path';
 import type * as z from 'zod';
 import { setAside, writeFileAtomic, type WriteOptions } from './atomic-file.ts';
 import { withDirectoryLock } from './directory-lock.ts';
 import { errorCode, errorMessage } from './error-code.ts';
 import { readText, UnfitFileError } from './read-text.ts';
-import { inQueue } from './write-queue.ts';
+import { inFileQueue } from './write-queue.ts';
 
 /** A file that was read but does not hold what it should. Failures of the reading itself are raised as they come. */
 export class InvalidFileError extends Error {
@@ -49,33 +48,25 @@ export async function writeJson(path: string, value: unknown, options?: WriteOpt
   await writeFileAtomic(path, jsonText(value), options);
 }
 
-export interface UpdateOptions extends WriteOptions {
-  /** A lock directory, for a file that more than one process changes. */
-  lock?: string;
-}
-
 /**
- * Reads, changes and writes a file as one step in the file's queue, and with `lock` across processes too.
- * `change` gives the new value, or undefined to leave the file as it is. Gives the value that the file then has.
+ * Reads, changes and writes a file as one step in the file's queue. `change` gives the new value, or undefined to leave the file as it is.
+ * Gives the value that the file then has.
  */
 export function updateJson<S extends z.ZodType>(
   path: string,
   schema: S,
   missing: z.output<S>,
   change: (current: z.output<S>) => Promise<z.output<S> | undefined> | z.output<S> | undefined,
-  options: UpdateOptions = {},
 ): Promise<z.output<S>> {
-  const { lock, ...writeOptions } = options;
-  return exclusively(path, lock, async () => {
+  return inFileQueue(path, async () => {
     const current = await readJson(path, schema, missing);
     const next = await change(current);
     if (next === undefined) return current;
-    await writeJson(path, next, writeOptions);
+    await writeJson(path, next);
     return next;
   });
 }
 
-/** Runs `task` in the file's queue of this process and, with a lock directory, alone among all processes. */
-export function exclusively<T>(path: string, lock: string | undefined, task: () => Promise<T>): Promise<T> {
-  return inQueue(resolve(path), () => (lock === undefined ? task() : withDirectoryLock(lock, task)));
-}
+/** Runs `task` in the file's queue of this process, and alone among all processes that know the lock directory. */
+export const exclusively = <T>(path: string, lock: string, task: () => Promise<T>): Promise<T> =>
+  inFileQueue(path, () => withDirectoryLock(lock, task));

@@ -1,3 +1,5 @@
+import { resolve } from 'node:path';
+
 /** Runs tasks one after another; a task starts once the one before it has settled, whatever its outcome. */
 export class WriteQueue {
   #last: Promise<unknown> = Promise.resolve();
@@ -16,7 +18,7 @@ export class WriteQueue {
 
 const queues = new Map<string, { queue: WriteQueue; waiting: number }>();
 
-/** Runs a task in the process's one queue for `key` (for a file: its absolute path). Must not be nested. */
+/** Runs a task in the process's one queue for `key`. Must not be nested. */
 export async function inQueue<T>(key: string, task: () => Promise<T> | T): Promise<T> {
   const entry = queues.get(key) ?? { queue: new WriteQueue(), waiting: 0 };
   queues.set(key, entry);
@@ -28,3 +30,6 @@ export async function inQueue<T>(key: string, task: () => Promise<T> | T): Promi
     if (entry.waiting === 0) queues.delete(key);
   }
 }
+
+/** The same for whatever reads, changes and writes a file. */
+export const inFileQueue = <T>(path: string, task: () => Promise<T> | T): Promise<T> => inQueue(resolve(path), task);

@@ -2,7 +2,8 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { exclusively, loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
+import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
+import { inFileQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 
 const VERSION = 1 as const;
@@ -41,7 +42,7 @@ export async function readRememberedRemotePort(file: string, target: RemoteTarge
 
 export async function rememberRemotePort(file: string, target: RemoteTarget, localPort: number, now = new Date()): Promise<void> {
   if (!isPort(localPort)) return;
-  await exclusively(file, undefined, async () => {
+  await inFileQueue(file, async () => {
     const { targets } = await readTargets(file);
     const all = Object.entries({ ...targets, [keyOf(target)]: { localPort, updatedAt: now.toISOString() } });
     const newest = all.toSorted(([, a], [, b]) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));

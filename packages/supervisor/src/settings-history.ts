@@ -3,10 +3,11 @@ import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { errorCode } from '@corvask/base/error-code.ts';
-import { exclusively, readJson, writeJson } from '@corvask/base/json-file.ts';
+import { readJson, writeJson } from '@corvask/base/json-file.ts';
 import { fileStamp } from '@corvask/base/own-file.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { readForeignFile } from '@corvask/base/read-text.ts';
+import { inFileQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { timeOf } from './service-revival.ts';
 
@@ -162,7 +163,7 @@ export class SettingsHistory {
     if (this.#isStored) return;
     this.#isStored = true;
     const path = pathIn(this.#home);
-    await exclusively(path, undefined, () => writeJson(path, this.#history, { mode: 0o600 })).catch(() => (this.#isStored = false));
+    await inFileQueue(path, () => writeJson(path, this.#history, { mode: 0o600 })).catch(() => (this.#isStored = false));
   }
 }
 

@@ -3,7 +3,7 @@
 import { asRecord } from '@corvask/base/is-record.ts';
 import { rmdir } from 'node:fs/promises';
 import { resolveInside } from '@corvask/base/inside-directory.ts';
-import { exclusively } from '@corvask/base/json-file.ts';
+import { inFileQueue } from '@corvask/base/write-queue.ts';
 import { OPENAI_API } from '#src/ai-providers/vendor-endpoints.ts';
 import { excludeFromGit, UNFINISHED_FILES } from '../git-exclude.ts';
 import type { WorkspaceAiCred } from '../launch/credential-projection.ts';
@@ -29,7 +29,7 @@ const isolatedEnv = `${CODEX_ISOLATED_HOME_PATH}/env.json`;
 const projectKeys = ['model', 'model_reasoning_effort'];
 
 export function writeAiConfig(cwd: string, { baseUrl, apiKey, model, reasoningEffort }: WorkspaceAiCred): Promise<void> {
-  return exclusively(resolveInside(cwd, CODEX_ISOLATED_HOME_PATH), undefined, async () => {
+  return inFileQueue(resolveInside(cwd, CODEX_ISOLATED_HOME_PATH), async () => {
     const legacyHome = isLegacyIsolatedHome(cwd);
     const legacyKeys = !legacyHome && (await readWorkspaceFile(cwd, CODEX_LEGACY_ENV_PATH)) !== undefined;
     const project = {

@@ -3,8 +3,8 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
-import { exclusively } from '@corvask/base/json-file.ts';
 import { canonicalPath } from '@corvask/base/canonical-path.ts';
+import { inFileQueue } from '@corvask/base/write-queue.ts';
 import { parseToml, tomlString } from './toml.ts';
 
 /**
@@ -14,7 +14,7 @@ import { parseToml, tomlString } from './toml.ts';
 export function ensureTrustedProject(codexHome: string, cwd: string): Promise<void> {
   const config = join(codexHome, 'config.toml');
   const project = canonicalPath(cwd);
-  return exclusively(config, undefined, async () => {
+  return inFileQueue(config, async () => {
     const before = await readFile(config).catch((error: unknown) => {
       if (errorCode(error) === 'ENOENT') return Buffer.alloc(0);
       throw error;

@@ -1,7 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import { resolveInside } from '@corvask/base/inside-directory.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { exclusively, jsonText } from '@corvask/base/json-file.ts';
+import { jsonText } from '@corvask/base/json-file.ts';
+import { inFileQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { readWorkspaceFile } from '../workspace-files.ts';
 import {
@@ -50,7 +51,7 @@ export interface OwnedJsonEntry {
  * git history, since it may hold a key. Nothing is written when the file or its state cannot be used.
  */
 export function writeOwnedJsonConfig({ entries, ...file }: OwnedJsonFile & { entries: readonly OwnedJsonEntry[] }): Promise<void> {
-  return exclusively(resolveInside(file.cwd, file.configPath), undefined, async () => {
+  return inFileQueue(resolveInside(file.cwd, file.configPath), async () => {
     const config = (await readJsonObject(file)) ?? {};
     const state = await readOwnershipState(file, 'JSON', stateSchema);
     const injections = entries.map(({ path, value }) => {
@@ -74,7 +75,7 @@ export function resetOwnedJsonConfig({
   legacyOwnedPaths = [],
   ...file
 }: OwnedJsonFile & { legacyOwnedPaths?: readonly JsonPath[] }): Promise<void> {
-  return exclusively(resolveInside(file.cwd, file.configPath), undefined, async () => {
+  return inFileQueue(resolveInside(file.cwd, file.configPath), async () => {
     const config = await readJsonObject(file);
     const state = await readOwnershipState(file, 'JSON', stateSchema);
     if (config !== undefined) {

@@ -1,7 +1,7 @@
 // Top-level keys of a TOML file. The edits work on lines, which keeps the owner's comments.
 import { isDeepStrictEqual } from 'node:util';
 import { resolveInside } from '@corvask/base/inside-directory.ts';
-import { exclusively } from '@corvask/base/json-file.ts';
+import { inFileQueue } from '@corvask/base/write-queue.ts';
 import * as z from 'zod';
 import { readWorkspaceFile } from '../workspace-files.ts';
 import {
@@ -45,7 +45,7 @@ export function writeOwnedTomlConfig({
   legacyOwnedKeys = [],
   ...file
 }: OwnedTomlFile & { entries: readonly OwnedTomlEntry[] }): Promise<void> {
-  return exclusively(resolveInside(file.cwd, file.configPath), undefined, async () => {
+  return inFileQueue(resolveInside(file.cwd, file.configPath), async () => {
     const text = await readWorkspaceFile(file.cwd, file.configPath);
     const lines = splitToml(text);
     const state = await readOwnershipState(file, 'TOML', stateSchema);
@@ -74,7 +74,7 @@ export function writeOwnedTomlConfig({
 }
 
 export function resetOwnedTomlConfig({ legacyOwnedKeys = [], ...file }: OwnedTomlFile): Promise<void> {
-  return exclusively(resolveInside(file.cwd, file.configPath), undefined, async () => {
+  return inFileQueue(resolveInside(file.cwd, file.configPath), async () => {
     const text = await readWorkspaceFile(file.cwd, file.configPath);
     const state = await readOwnershipState(file, 'TOML', stateSchema);
     if (text !== undefined) {

@@ -2,10 +2,11 @@
 import { asRecord } from '@corvask/base/is-record.ts';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { exclusively, writeJson } from '@corvask/base/json-file.ts';
+import { writeJson } from '@corvask/base/json-file.ts';
 import { readText } from '@corvask/base/read-text.ts';
 import { filledVariable } from '#src/core/runtime-profile.ts';
 import { canonicalPath } from '@corvask/base/canonical-path.ts';
+import { inFileQueue } from '@corvask/base/write-queue.ts';
 import { expandHome, userHome } from '../launch/user-paths.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
 import { MAX_CONFIG_BYTES } from './config-file.ts';
@@ -56,7 +57,7 @@ export async function readGlobalProvider(agentDir: string, id: string): Promise<
 /** Takes an entry of the system's own out of the user's provider list. Never fails: a list that cannot be used stays as it is. */
 export async function removeGlobalProvider(agentDir: string, id: string): Promise<boolean> {
   const path = modelsFile(agentDir);
-  return exclusively(path, undefined, async () => {
+  return inFileQueue(path, async () => {
     const models = await readJsonRecord(path, 'Pi models.json');
     if (models === undefined) return false;
     const { [id]: entry, ...providers } = providersObject(models, path);
@@ -69,7 +70,7 @@ export async function removeGlobalProvider(agentDir: string, id: string): Promis
 
 /** Adds to a file of the user's what it lacks; what it has stays. */
 export async function addMissing(path: string, label: string, source: ForeignObject): Promise<void> {
-  await exclusively(path, undefined, async () => {
+  await inFileQueue(path, async () => {
     const own = (await readJsonRecord(path, label)) ?? {};
     const merged = withMissing(own, source);
     if (Object.keys(merged).length > Object.keys(own).length) await writePrivateJson(path, merged);
@@ -79,7 +80,7 @@ export async function addMissing(path: string, label: string, source: ForeignObj
 /** The same for the provider list, provider by provider. */
 export async function addMissingProviders(agentDir: string, { providers, ...source }: ForeignObject & { providers: ForeignObject }) {
   const path = modelsFile(agentDir);
-  await exclusively(path, undefined, async () => {
+  await inFileQueue(path, async () => {
     const own = (await readJsonRecord(path, 'Pi models.json')) ?? {};
     await writePrivateJson(path, { ...withMissing(own, source), providers: withMissing(providersObject(own, path), providers) });
   });
@@ -97,7 +98,7 @@ const withMissing = (own: ForeignObject, source: ForeignObject): ForeignObject =
 export async function syncPiProjectTrust(cwd: string, agentDir: string): Promise<void> {
   const path = join(agentDir, 'trust.json');
   const project = canonicalPath(cwd);
-  await exclusively(path, undefined, async () => {
+  await inFileQueue(path, async () => {
     const text = await readText(path);
     const decisions = text === undefined ? {} : parseObject(text);
     if (decisions === undefined || !Object.values(decisions).every((value) => value === null || typeof value === 'boolean')) return;
