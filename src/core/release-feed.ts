@@ -36,8 +36,7 @@ function parseReleaseManifest(value: unknown, channel: FeedChannel): LatestRelea
 
 export const isHttpUrl = (value: unknown): value is string =>
   typeof value === 'string' && /^https?:$/.test(URL.parse(value)?.protocol ?? '');
-const isDate = (value: unknown): value is string =>
-  typeof value === 'string' && value.trim() !== '' && !Number.isNaN(Date.parse(value));
+const isDate = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '' && !Number.isNaN(Date.parse(value));
 
 /** The release feeds with a memory of their last answers, whose age no change of the machine's clock alters. */
 export function createReleaseFeed({

@@ -20,8 +20,7 @@ type SystemKeys = Pick<RelayTarget, 'machine' | 'project'>;
 type ReachableTarget = SystemKeys & Pick<RelayTarget, 'id' | 'endpoint'>;
 
 /** The lengths keep two systems apart whose names run into each other. */
-const cookiePrefix = ({ machine, project }: SystemKeys): string =>
-  `nerith_${machine.length}_${machine}_${project.length}_${project}_`;
+const cookiePrefix = ({ machine, project }: SystemKeys): string => `nerith_${machine.length}_${machine}_${project.length}_${project}_`;
 
 const namespaceCookie = (cookie: string, target: SystemKeys): string =>
   /^[^=;]+=/.test(cookie) ? `${cookiePrefix(target)}${cookie}` : cookie;
