@@ -2,6 +2,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { systemClock } from '@corvask/base/clock.ts';
 import { createConnectorClient, resolveConnectorUrl } from '@corvask/connector-protocol/connector-client.ts';
+import { CHAT_KEY_VARIABLE } from '@corvask/connector-protocol/connector-service.ts';
 import { printLegacyDataNotice } from '@corvask/guardian-runtime/legacy-data-notice.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { logBlockedProcess } from './core/tracked-work.ts';
@@ -144,7 +145,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     project: project.id,
     toolCenter,
     workspaceTools,
-    connectorSupport: createConnectorSupportRoutes({ home, service: workspaces, toolCenter }),
+    connectorSupport: createConnectorSupportRoutes({ home, service: workspaces, toolCenter, chatKey: env[CHAT_KEY_VARIABLE] }),
     log,
   });
   const takenMcpPort = env['BRIVORA_MCP_TAKEN'];
@@ -155,7 +156,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     log.tellOwner('mcp.port_taken', `MCP is off, since ${holder} uses its port ${takenMcpPort}. ${where}`);
   }
   if (!localCliOnWeb || mcpBaseUrl !== undefined) {
-    const listener = await tools.listen({ home, port: config.mcp.port, mcp: mcpBaseUrl !== undefined, trustedOrigins: web.trustedOrigins });
+    const listener = await tools.listen({ port: config.mcp.port, mcp: mcpBaseUrl !== undefined, trustedOrigins: web.trustedOrigins });
     stops.add('tool listener', () => void listener.close());
   }
   await web.serve({

@@ -16,7 +16,7 @@ async function openMcp() {
     execute: ({ count }) => count * 2,
   });
   opened.toolCenter.register({ double, searchContracts: double }, 'group');
-  const server = await opened.gateway.listen({ home: opened.home.root, port: 0, mcp: true, trustedOrigins: ['http://localhost:6274'] });
+  const server = await opened.gateway.listen({ port: 0, mcp: true, trustedOrigins: ['http://localhost:6274'] });
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const send = (path: string, headers: Record<string, string>, body: object) =>
     fetch(url + path, {

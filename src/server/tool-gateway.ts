@@ -4,7 +4,7 @@ import { cors } from 'hono/cors';
 import { PROOF_HEADER, RUN_HEADER, SESSION_HEADER } from '../core/caller-proof.ts';
 import { errorHandler } from '../core/http-error.ts';
 import { listen } from '../core/listen.ts';
-import { ownerOnly, ownHomeOnly, refuseAgentChanges } from '../core/owner-access.ts';
+import { ownerOnly, ownHomeOnly } from '../core/owner-access.ts';
 import type { ToolCenter } from '../core/tool-center.ts';
 import { createMcpRoutes } from './mcp.ts';
 import { createProjectCliRoutes } from './project-cli.ts';
@@ -17,9 +17,6 @@ export interface ToolGatewayOptions extends WorkspaceCliOptions {
   /** What the connector service asks for. */
   connectorSupport?: Hono;
 }
-
-/** Among the agents' commands, where the connector service brings the owner's choice from his chat. */
-export const OWNERS_MODEL = '/cli/connector-model/*';
 
 export type ToolGateway = ReturnType<typeof createToolGateway>;
 
@@ -40,8 +37,8 @@ export function createToolGateway(options: ToolGatewayOptions) {
     manifestRoutes: workspaceCli.manifestRoutes,
 
     /** Serves the tools on a port of their own. */
-    async listen({ home, port, mcp, trustedOrigins }: { home: string; port: number; mcp: boolean; trustedOrigins: string[] }) {
-      const app = new Hono().onError(errorHandler('tools')).use(OWNERS_MODEL, refuseAgentChanges(home));
+    async listen({ port, mcp, trustedOrigins }: { port: number; mcp: boolean; trustedOrigins: string[] }) {
+      const app = new Hono().onError(errorHandler('tools'));
       if (mcp) {
         const readers = cors({ origin: trustedOrigins, allowHeaders: mcpHeaders, exposeHeaders: mcpHeaders });
         app.use('/mcp/*', readers, ownHomeOnly(project)).route('/mcp', await createMcpRoutes(options));

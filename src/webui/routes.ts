@@ -94,7 +94,7 @@ export function webRoutes(inputs: RouteInputs): RouteRow[] {
     ['/api/bars', 'agents too', createBarsRoutes(market)],
     ['/api/reference', 'agents too', createReferenceRoutes(market)],
     ['/api/market-data-v1', 'agents too', createMarketDataQueryRoutes({ config, executor: market.executor })],
-    ['/api/ui-layout', 'agents too', createUiLayoutRoutes(uiLayoutPath(home))],
+    ['/api/ui-layout', 'owner', createUiLayoutRoutes(uiLayoutPath(home))],
     // Asking the process for each variable takes longer than the rest of the answer.
     ['/api/version', 'agents too', versionRoutes({ ...env })],
     ['/api/nerith-project', 'agents too', nerithProjectRoutes(project)],

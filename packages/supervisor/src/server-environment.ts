@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { basename, delimiter, join } from 'node:path';
+import { CHAT_KEY_VARIABLE } from '@corvask/connector-protocol/connector-service.ts';
 import { isInside } from '@corvask/base/inside-directory.ts';
 import type { SelectedPorts } from './ports.ts';
 
@@ -57,14 +59,17 @@ function withoutNpmPaths(path: string): string {
 const checkoutEngineVariables = (appHome: string): Record<string, string> =>
   existsSync(join(appHome, 'packages/uta-broker-ccxt/src/index.ts')) ? { BRIVORA_BROKER_PACK_ALLOW_WORKSPACE: '1' } : {};
 
+const chatKey = { [CHAT_KEY_VARIABLE]: randomUUID() };
+
 /** The environment of one server process: where everything lies and how the processes reach each other. */
 export function childEnvironment(name: ServerName, shared: SharedEnvironment): Record<string, string | undefined> {
   const { ports, toolSocket, webTransport } = shared;
   const own: Record<ServerName, Record<string, string>> = {
     uta: { BRIVORA_UTA_PORT: String(ports.utaPort) },
-    connector: { BRIVORA_CONNECTOR_PORT: String(ports.connectorPort), BRIVORA_TOOL_SOCKET: toolSocket },
+    connector: { BRIVORA_CONNECTOR_PORT: String(ports.connectorPort), BRIVORA_TOOL_SOCKET: toolSocket, ...chatKey },
     nerith: {
       BRIVORA_TOOL_SOCKET: toolSocket,
+      ...chatKey,
       BRIVORA_WEB_TRANSPORT: webTransport,
       ...(ports.webPort !== undefined && { BRIVORA_WEB_PORT: String(ports.webPort) }),
       ...(ports.mcpPort !== undefined && { BRIVORA_MCP_PORT: String(ports.mcpPort) }),

@@ -1,7 +1,7 @@
 // The life of the connector service: it builds its parts in order, serves, starts the bots, and stops in order.
 import { releaseHeldPort } from '@corvask/base/loopback-client.ts';
 import { Hono } from 'hono';
-import { DEFAULT_CONNECTOR_PORT } from '@corvask/connector-protocol/connector-service.ts';
+import { CHAT_KEY_VARIABLE, DEFAULT_CONNECTOR_PORT } from '@corvask/connector-protocol/connector-service.ts';
 import { connectorServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
@@ -64,6 +64,7 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
     toolSocket: env['BRIVORA_TOOL_SOCKET'] || undefined,
     toolPort: portFromEnv(env, 'BRIVORA_MCP_PORT', defaultToolPort),
     project,
+    chatKey: env[CHAT_KEY_VARIABLE],
   });
   const manager = createDeliveryManager({
     registry,

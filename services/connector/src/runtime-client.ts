@@ -5,6 +5,7 @@ import { requestLoopback } from '@corvask/base/loopback-client.ts';
 import { projectHeaders } from '@corvask/base/project-header.ts';
 import { connectorAttachmentSchema, type ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { MARKET_REFERENCE_COUNT } from '@corvask/connector-protocol/content-references.ts';
+import { CHAT_KEY_HEADER } from '@corvask/connector-protocol/connector-service.ts';
 import type { ConnectorModelPanel, ConnectorModelRequest } from '@corvask/connector-protocol/session-model.ts';
 import * as z from 'zod';
 
@@ -66,16 +67,18 @@ export interface RuntimeAddress {
   toolPort: number;
   /** The home whose runtime it must be. */
   project: string;
+  /** Shows that the owner asks. */
+  chatKey?: string | undefined;
 }
 
 /** Each call is made once; a runtime that is busy or gone fails it within ten seconds. */
-export function createRuntimeClient({ toolSocket, toolPort, project }: RuntimeAddress) {
+export function createRuntimeClient({ toolSocket, toolPort, project, chatKey }: RuntimeAddress) {
   const call = async (route: string, json?: unknown): Promise<{ status: number; text: string }> => {
     const signal = AbortSignal.timeout(limitMs);
     try {
       const response = await requestLoopback(`http://127.0.0.1:${toolPort}${route}`, {
         method: json === undefined ? 'GET' : 'POST',
-        headers: { ...projectHeaders(project), 'content-type': 'application/json' },
+        headers: { ...projectHeaders(project), 'content-type': 'application/json', ...(chatKey && { [CHAT_KEY_HEADER]: chatKey }) },
         ...(json !== undefined && { body: JSON.stringify(json) }),
         signal,
         socketPath: toolSocket,

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { CHAT_KEY_VARIABLE } from '@corvask/connector-protocol/connector-service.ts';
 import { NO_SESSION } from '@corvask/base/started-for-home.ts';
 import { filledVariable, pathListSeparator, runtimeProfileFromEnv, splitPathList } from '#src/core/runtime-profile.ts';
 import { isRegularFile } from './agent-detection.ts';
@@ -32,6 +33,7 @@ const STRIP_EXACT = [
   'BRIVORA_UTA_PORT',
   'BRIVORA_CONNECTOR_URL',
   'BRIVORA_CONNECTOR_PORT',
+  CHAT_KEY_VARIABLE,
   // They tie git to one repository, wherever it is called: what agents commit would land there.
   'GIT_DIR',
   'GIT_WORK_TREE',
