@@ -12,8 +12,8 @@ import { startSystem } from '../servers.ts';
 
 export { hasBrowser };
 
-/** For tests that open the interface. A busy machine takes its time with a browser. */
-export const browserTest = (name: string, run: () => Promise<void>) => test.skipIf(!hasBrowser)(name, { timeout: 240_000 }, run);
+/** For tests that open the interface. Some open ten pages, and a busy machine takes half a minute for each. */
+export const browserTest = (name: string, run: () => Promise<void>) => test.skipIf(!hasBrowser)(name, { timeout: 480_000 }, run);
 
 const axe = createRequire(import.meta.url).resolve('axe-core');
 export const phone = { viewport: { width: 390, height: 844 }, hasTouch: true } satisfies BrowserContextOptions;

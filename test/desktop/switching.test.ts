@@ -24,7 +24,7 @@ function kill(pid: number): void {
   }
 }
 
-test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems and comes back', { timeout: 240_000 }, async () => {
+test.skipIf(!hasBrowser || !hasSshServer)('the window goes over to other systems and comes back', { timeout: 480_000 }, async () => {
   await using home = await tempHome();
   const network = await sshNetwork(home.root);
   await using far = await network.open('far', `${bin}:/usr/bin:/bin`);

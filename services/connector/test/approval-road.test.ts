@@ -29,6 +29,7 @@ test('an order that the owner approves in chat is at the broker, once, and he re
       async start(_, { enqueueUtaRequest }) {
         buttons.push(() => enqueueUtaRequest({ action: 'push', utaId: 'paper', pendingHash: hash }));
       },
+      health: () => ({ id: 'telegram', enabled: true, status: 'healthy' }),
       sendOwnerText: async (text) => void told.push(text),
     },
   });
