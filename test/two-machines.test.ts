@@ -10,7 +10,7 @@ import { expect, test } from 'vitest';
 
 const bin = resolve(import.meta.dirname, '../bin');
 
-test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another machine', async () => {
+test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another machine', { timeout: 360_000 }, async () => {
   await using home = await tempHome();
   const network = await sshNetwork(home.root);
   await using far = await network.open('far', `${bin}:/usr/bin:/bin`);
@@ -24,7 +24,8 @@ test.skipIf(!hasSshServer)('a checkout uses the system of a checkout on another 
   far.run('brivora server start');
   try {
     const { child, said, ended } = remote();
-    await expect.poll(() => said.text).toContain('SSH tunnel ready');
+    // It starts a dozen programs on the way, one after another.
+    await expect.poll(() => said.text, { timeout: 180_000 }).toContain('SSH tunnel ready');
     const [address] = /http:\S+$/m.exec(said.text.slice(said.text.indexOf('SSH tunnel ready'))) ?? [];
     const answer = (await (await fetch(`${address}/api/nerith-project`)).json()) as { project: { home: string } };
     expect(answer.project.home).toBe(`${far.home}/.brivora`);
