@@ -17,7 +17,7 @@ const accounts = async ({ get }: System) => (await get('/api/trading/uta')).body
 const untilHealthy = (system: System) =>
   eventually(async () => expect(await accounts(system)).toMatchObject({ utas: [{ health: { status: 'healthy', connecting: false } }] }));
 
-interface Found {
+interface FoundContract {
   contract: { currency: string };
 }
 
@@ -28,7 +28,7 @@ interface Venue extends AsyncDisposable {
   symbol: string;
   /** The next order arrives, but no answer comes until the promise is settled. */
   holdAnswer: (until: Promise<void>) => void;
-  states: () => string[];
+  orderStates: () => string[];
 }
 
 async function okxVenue(): Promise<Venue> {
@@ -39,8 +39,8 @@ async function okxVenue(): Promise<Venue> {
     env: world.env,
     preset: { presetId: 'okx', presetConfig: { mode: 'demo', ...okxKeys } },
     symbol: 'SOL',
-    holdAnswer: (until) => okx.hold(/POST trade\/order/, until),
-    states: () => okx.orders.map(({ state }) => state),
+    holdAnswer: (until) => okx.delayAnswer(/POST trade\/order/, until),
+    orderStates: () => okx.orders.map(({ state }) => state),
     [Symbol.asyncDispose]: () => world[Symbol.asyncDispose](),
   };
 }
@@ -53,8 +53,8 @@ async function alpacaVenue(): Promise<Venue> {
     env: world.env,
     preset: { presetId: 'alpaca', presetConfig: { mode: 'paper', ...alpacaKeys } },
     symbol: 'AAPL',
-    holdAnswer: (until) => alpaca.hold(/POST orders/, until),
-    states: () => alpaca.orders.map(({ status }) => status),
+    holdAnswer: (until) => alpaca.delayAnswer(/POST orders/, until),
+    orderStates: () => alpaca.orders.map(({ status }) => status),
     [Symbol.asyncDispose]: () => world[Symbol.asyncDispose](),
   };
 }
@@ -67,7 +67,7 @@ async function gatewayVenue(): Promise<Venue> {
     preset: { presetId: 'ibkr-tws', presetConfig: { port: gateway.port } },
     symbol: 'AAPL',
     holdAnswer: () => gateway.fail({ request: 'order', act: 'silence', when: 'after' }),
-    states: () => gateway.orders.map(({ status }) => (status === 'Cancelled' ? 'canceled' : status.toLowerCase())),
+    orderStates: () => gateway.orders.map(({ status }) => (status === 'Cancelled' ? 'canceled' : status.toLowerCase())),
     [Symbol.asyncDispose]: () => gateway[Symbol.asyncDispose](),
   };
 }
@@ -93,7 +93,7 @@ test.for([
   const uta = `/api/trading/uta/${id}`;
   const { results } = (await system.get(`/api/trading/contracts/search?pattern=${symbol}`)).body;
   // An exchange lists a coin for each money that it sells it for.
-  const { contract } = results.find((found: Found) => ['USD', 'USDT'].includes(found.contract.currency));
+  const { contract } = results.find((found: FoundContract) => ['USD', 'USDT'].includes(found.contract.currency));
   const buy = { nerithId: contract.nerithId, action: 'BUY', message: 'Buy' };
   const bought = await system.post(`${uta}/wallet/place-order`, { ...buy, orderType: 'MKT', totalQuantity: '2' });
   expect(bought.body).toMatchObject({ submitted: [{ status: 'filled', filledQty: '2', filledPrice: '100' }] });
@@ -105,7 +105,7 @@ test.for([
   venue.holdAnswer(died.promise);
   const limit = { ...buy, orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' };
   const pushing = system.post(`${uta}/wallet/place-order`, limit).catch(() => undefined);
-  await eventually(() => expect(venue.states()).toHaveLength(2));
+  await eventually(() => expect(venue.orderStates()).toHaveLength(2));
   await system.kill();
   died.resolve();
   await pushing;
@@ -117,5 +117,5 @@ test.for([
   const [{ orderId }] = await waiting();
   const cancelled = await next.post(`${uta}/wallet/cancel-order`, { orderId, message: 'Not now' });
   expect(cancelled.body.submitted).toMatchObject([{ status: 'cancelled' }]);
-  expect(venue.states()).toEqual(['filled', 'canceled']);
+  expect(venue.orderStates()).toEqual(['filled', 'canceled']);
 });

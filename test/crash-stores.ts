@@ -9,7 +9,7 @@ import { HeadlessTaskRegistry } from '#src/workspaces/headless/task-registry.ts'
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { MockBroker } from '#uta/domain/trading/brokers/mock/mock-broker.ts';
 import { openLedgerFile } from '#uta/domain/trading/git/ledger-file.ts';
-import { placing, simulatedLedger } from '#uta/domain/trading/git/simulated-ledger-fixture.ts';
+import { placeOperation, simulatedLedger } from '#uta/domain/trading/git/simulated-ledger-fixture.ts';
 import type { TradingGit } from '#uta/domain/trading/git/trading-git.ts';
 import { recordedLogger } from './recorded-logger.ts';
 import { rootsIn } from './roots.ts';
@@ -89,7 +89,7 @@ export const crashStores: Record<string, (home: string) => CrashStore | Promise<
       },
       async write(number) {
         git ??= await open();
-        git.add(placing('BUY', 1));
+        git.add(placeOperation('BUY', 1));
         await git.push(git.commit(`${number} ${'x'.repeat(3000)}`).hash); // soon too long to be written whole each time
       },
     };

@@ -448,7 +448,7 @@ export const hostileRows: readonly HostileRow[] = [
     request: '/api/simulator/utas',
     prepare: async ({ home }) => {
       const venue = await installFileVenue(home);
-      venue.hold(Object.fromEntries(Array.from({ length: 600 }, (_, n) => [`C${n}`, { quantity: '1', avgCost: '1' }])));
+      venue.setPositions(Object.fromEntries(Array.from({ length: 600 }, (_, n) => [`C${n}`, { quantity: '1', avgCost: '1' }])));
       await writeUTAsConfig(() => [venue.account('coins')], home);
     },
     attack: get('/api/trading/uta/coins/positions'),

@@ -81,7 +81,7 @@ test('a bot that loses its platform leaves the others alone, says so, and comes 
   const { platforms, names, areWell, report } = chats;
   await areWell();
   for (const name of names) {
-    const back = platforms[name].lose();
+    const back = platforms[name].loseNetwork();
     await areWell(name);
     await report(`without${name}`, name);
     back();
@@ -91,7 +91,7 @@ test('a bot that loses its platform leaves the others alone, says so, and comes 
 
   for (const platform of Object.values(platforms)) {
     platform.loginRefused = true;
-    platform.cut();
+    platform.breakConnections();
   }
   await expect.poll(chats.lastErrors).toEqual({
     discord: expect.stringContaining('Unauthorized'),

@@ -40,9 +40,9 @@ test('the owner links his chat, approves an order there, and reads that it was s
 
   await telegram.say(owner, '/uta');
   await expect.poll(shown).toMatch(/^UTA · 1 waiting/);
-  for (const label of ['1 · Paper', 'Approve']) await telegram.tap(owner, label);
+  for (const label of ['1 · Paper', 'Approve']) await telegram.pressLabel(owner, label);
   expect(shown()).toMatch(/^Push to Paper with paper money\?[^]*Buy the dip[^]*AAPL[^]*\nUp to 190.00 USD\n/);
-  await telegram.tap(owner, 'Push');
+  await telegram.pressLabel(owner, 'Push');
   await expect.poll(shown).toMatch(/Last: Pushed Paper · \w+ · 1 submitted/);
   await system.post(`/api/simulator/uta/${account.id}/mark-price`, { nativeKey: 'AAPL', price: '95' });
   await system.post(`${uta}/sync`);
@@ -51,12 +51,12 @@ test('the owner links his chat, approves an order there, and reads that it was s
   // A page that the bot no longer knows, since it was started anew, decides about nothing.
   await system.post(`${uta}/wallet/stage-place-order`, order);
   await system.post(`${uta}/wallet/commit`, { message: 'Buy more' });
-  await telegram.tap(owner, 'Refresh');
+  await telegram.pressLabel(owner, 'Refresh');
   await expect.poll(shown).toMatch(/^UTA · 1 waiting/);
-  for (const label of ['1 · Paper', 'Approve']) await telegram.tap(owner, label);
+  for (const label of ['1 · Paper', 'Approve']) await telegram.pressLabel(owner, label);
   expect((await system.post('/api/connectors/telegram/reconnect')).status).toBe(200);
   await expect.poll(settingsPage).toMatch(healthy);
-  await telegram.tap(owner, 'Push');
+  await telegram.pressLabel(owner, 'Push');
   await expect.poll(shown).toBe('This UTA page expired. Send /uta again.');
   expect((await system.get(`${uta}/wallet/status`)).body).toMatchObject({ pendingMessage: 'Buy more' });
 
@@ -64,25 +64,25 @@ test('the owner links his chat, approves an order there, and reads that it was s
   const approve = async () => {
     await telegram.say(owner, '/uta');
     await expect.poll(shown).toMatch(/^UTA · 1 waiting/);
-    for (const label of ['1 · Paper', 'Approve']) await telegram.tap(owner, label);
+    for (const label of ['1 · Paper', 'Approve']) await telegram.pressLabel(owner, label);
   };
   const pushed = async () =>
     (await system.get(`${uta}/wallet/log`)).body.commits.filter(({ message }: { message: string }) => message.startsWith('Buy')).length;
   await approve();
   await system.post(`${uta}/wallet/commit`, { message: 'Buy the rest' });
-  await telegram.tap(owner, 'Push');
+  await telegram.pressLabel(owner, 'Push');
   await expect.poll(shown).toBe('What waits for approval has changed since you saw it, and nothing was done. Open /uta again.');
   expect((await system.get(`${uta}/wallet/status`)).body).toMatchObject({ pendingMessage: 'Buy the rest' });
   expect(await pushed()).toBe(1);
 
   // The bot is started anew while his order is on its way: it goes out once, and he reads so.
   await approve();
-  await telegram.tap(owner, 'Push');
+  await telegram.pressLabel(owner, 'Push');
   expect((await system.post('/api/connectors/telegram/reconnect')).status).toBe(200);
   await expect.poll(shown).toMatch(/Last: Pushed Paper · \w+ · 1 submitted/);
   expect(await pushed()).toBe(2);
 
-  const back = telegram.lose();
+  const back = telegram.loseNetwork();
   await expect.poll(settingsPage).toContain('degraded');
   const journal = await readFile(home.path('data/logs/connector-io.jsonl'), 'utf8');
   for (const text of [system.output(), journal, await settingsPage()]) expect(text).not.toContain(botToken.slice(10));

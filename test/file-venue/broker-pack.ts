@@ -6,7 +6,7 @@ import type { BrokerConnectionEvent, IBroker, OpenOrder, OrderLeg, PlaceOrderRes
 import { Decimal } from 'decimal.js';
 import * as z from 'zod';
 import { aggregateAccountFromPositions, buildPosition } from '#uta/domain/trading/position.ts';
-import { changeBook, fill, meetFault, priceOf, readBook, type VenueBook, type VenueOrder } from './venue-book.ts';
+import { changeBook, fill, applyFault, priceOf, readBook, type VenueBook, type VenueOrder } from './venue-book.ts';
 
 export const BROKER_PACK_API_VERSION = 1;
 export const BROKER_ENGINE = 'ccxt';
@@ -56,9 +56,9 @@ export function createBroker({ id, label, brokerConfig }: { id: string; label: s
 
   const onDrop = (error: string) => listener?.({ state: 'dead', error });
   async function call<T>(method: string, act: (book: VenueBook) => T, change = false): Promise<T> {
-    await meetFault(directory, method, 'before', onDrop);
+    await applyFault(directory, method, 'before', onDrop);
     const result = change ? changeBook(directory, act) : act(readBook(directory));
-    await meetFault(directory, method, 'after', onDrop);
+    await applyFault(directory, method, 'after', onDrop);
     return result;
   }
   const trade = (method: string, act: (book: VenueBook) => PlaceOrderResult) => call(method, act, true);

@@ -25,7 +25,7 @@ export async function installFileVenue(home: string) {
     book: (): VenueBook => readBook(directory),
     setPrice: (symbol: string, price: string) => changeBook(directory, (book) => void (book.prices[symbol] = price)),
     setCurrency: (currency: string) => changeBook(directory, (book) => void (book.currency = currency)),
-    hold: (positions: VenueBook['positions']) => changeBook(directory, (book) => void (book.positions = positions)),
+    setPositions: (positions: VenueBook['positions']) => changeBook(directory, (book) => void (book.positions = positions)),
     /** Fills a waiting order, or a part of it, at the current price. */
     fill: (orderId: string, quantity?: string) =>
       changeBook(directory, (book) => {

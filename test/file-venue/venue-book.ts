@@ -46,11 +46,11 @@ export interface VenueFault {
 
 const newBook: VenueBook = { currency: 'USD', cash: '100000', prices: {}, positions: {}, orders: [] };
 
-function read<T>(directory: string, name: string, missing: T): T {
+function read<T>(directory: string, name: string, defaultValue: T): T {
   try {
     return JSON.parse(readFileSync(join(directory, name), 'utf8')) as T;
   } catch (error) {
-    if (errorCode(error) === 'ENOENT') return structuredClone(missing);
+    if (errorCode(error) === 'ENOENT') return structuredClone(defaultValue);
     throw error;
   }
 }
@@ -76,8 +76,8 @@ export const writeFaults = (directory: string, faults: VenueFault[]): void => wr
 const hangingFile = (method: string): string => `hanging-${method}.json`;
 export const hasHung = (directory: string, method: string): boolean => read(directory, hangingFile(method), false);
 
-/** Suffers the fault that waits for this call, if there is one. */
-export async function meetFault(directory: string, method: string, when: 'before' | 'after', onDrop: (error: string) => void) {
+/** Has this call fail as a test has ordered it, if it has. */
+export async function applyFault(directory: string, method: string, when: 'before' | 'after', onDrop: (error: string) => void) {
   const waiting = () =>
     readFaults(directory).find((fault) => (fault.method === method || fault.method === '*') && (fault.when ?? 'before') === when);
   const fault = waiting();

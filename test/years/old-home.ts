@@ -7,7 +7,7 @@ import { accountDir } from '#src/core/account-dir.ts';
 import { utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
 import { REGISTRY } from '#src/migrations/registry.ts';
 import { MockBroker } from '#uta/domain/trading/brokers/mock/mock-broker.ts';
-import { placing, pushAll, simulatedLedger } from '#uta/domain/trading/git/simulated-ledger-fixture.ts';
+import { placeOperation, pushAll, simulatedLedger } from '#uta/domain/trading/git/simulated-ledger-fixture.ts';
 
 /** What one busy year brings. */
 const YEAR = { runs: 40_000, issues: 300, reports: 4900, commits: 4000, news: 60_000 };
@@ -251,7 +251,7 @@ export async function writePaperAccount(home: string, years: number): Promise<st
   const id = 'paper';
   await writeUTAsConfig(() => [utaConfigSchema.parse({ id, presetId: 'mock-simulator' })], home);
   const past = simulatedLedger(new MockBroker());
-  while (past.commitCount < years * YEAR.commits) await pushAll(past, placing('BUY', 1));
+  while (past.commitCount < years * YEAR.commits) await pushAll(past, placeOperation('BUY', 1));
   if (past.commitCount > 0) await writeJson(join(accountDir(id, home), 'commit.json'), past.exportState());
   return id;
 }

@@ -19,7 +19,7 @@ async function management() {
     endpoints: { web: 'http://127.0.0.1:47331' },
     provider: { kind: 'source', root: '/srv/app' },
   };
-  await far.say({
+  await far.setAnswers({
     version: CLI_VERSION,
     'version.json': { version: CLI_VERSION, installSource: DEFAULT_INSTALL_SOURCE },
     'status.json': running,
@@ -75,7 +75,7 @@ test('what has changed since the plan was read stops its application', async () 
   const upgrade = { mode: 'upgrade', machineKey: 'gpu', projectKey: 'desk' };
   const { id } = await manage.plan(upgrade);
   expect((await far.calls()).at(-1)).toBe('server status --json --home /far/desk');
-  await far.say({ 'status.json': { ...far.running, class: 'absent' } });
+  await far.setAnswers({ 'status.json': { ...far.running, class: 'absent' } });
   await expect(manage.apply(id)).rejects.toThrow('Remote state changed since the probe.');
   expect(manage.currentOperation()).toMatchObject({ phase: 'failed', error: expect.stringContaining('Remote state changed') });
 
@@ -95,7 +95,7 @@ test('what has changed since the plan was read stops its application', async () 
 
 test('a plan that cannot be applied is shown with its reason', async () => {
   await using far = await management();
-  await far.say({ 'status.json': { ...far.running, class: 'unhealthy' } });
+  await far.setAnswers({ 'status.json': { ...far.running, class: 'unhealthy' } });
   const { id, blocker } = await far.manage.plan(add);
   expect(blocker).toContain('Remote Runtime is unhealthy');
   await expect(far.manage.apply(id)).rejects.toThrow(blocker ?? '');

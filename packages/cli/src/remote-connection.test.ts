@@ -64,7 +64,7 @@ const running = (prefix: string, pid = 7) => ({
 
 async function farMachine() {
   const far = await remoteMachine();
-  await far.say({
+  await far.setAnswers({
     version: CLI_VERSION,
     'installed.json': installed(far.prefix),
     'stopped.json': stopped,
@@ -141,10 +141,10 @@ withCurl('an installation whose connection broke after it was done goes on; one 
 test('a system whose start outlives the connection is waited for', async () => {
   await using far = await farMachine();
   await far.install();
-  await far.say({ 'version.json': installed(far.prefix), 'status.json': stopped });
+  await far.setAnswers({ 'version.json': installed(far.prefix), 'status.json': stopped });
   const act = async () => {
-    await far.say({ 'status.json': { ...stopped, class: 'starting' } });
-    setTimeout(() => void far.say({ 'status.json': running(far.prefix) }), 1000);
+    await far.setAnswers({ 'status.json': { ...stopped, class: 'starting' } });
+    setTimeout(() => void far.setAnswers({ 'status.json': running(far.prefix) }), 1000);
     throw new SshCommandError('the connection broke');
   };
   expect(await far.connect('--yes', { act })).toBe(0);
@@ -168,9 +168,9 @@ withCurl('an update restarts the system that ran before, at its own port and wit
   await using far = await farMachine();
   await far.install();
   const before = { ...running(far.prefix), endpoints: { web: 'http://127.0.0.1:47400' } };
-  await far.say({ 'version.json': installed(far.prefix, '0.0.1'), 'status.json': before, version: '0.0.1' });
+  await far.setAnswers({ 'version.json': installed(far.prefix, '0.0.1'), 'status.json': before, version: '0.0.1' });
   const update = async (command: string) => {
-    if (command.includes('brivora-install')) await far.say({ version: CLI_VERSION });
+    if (command.includes('brivora-install')) await far.setAnswers({ version: CLI_VERSION });
     return far.run(command);
   };
   expect(await far.connect('', { act: update })).toBe(0);
@@ -188,11 +188,11 @@ withCurl.for([
 ] as const)('whoever took over %s is left alone', async ([, part, message, stops]) => {
   await using far = await farMachine();
   await far.install();
-  await far.say({ 'version.json': installed(far.prefix, '0.0.1'), 'status.json': running(far.prefix), version: '0.0.1' });
+  await far.setAnswers({ 'version.json': installed(far.prefix, '0.0.1'), 'status.json': running(far.prefix), version: '0.0.1' });
   const act = async (command: string) => {
     const output = await far.run(command);
-    if (command.includes('brivora-install')) await far.say({ version: CLI_VERSION });
-    if (command.includes(part)) await far.say({ 'status.json': running(far.prefix, 9) });
+    if (command.includes('brivora-install')) await far.setAnswers({ version: CLI_VERSION });
+    if (command.includes(part)) await far.setAnswers({ 'status.json': running(far.prefix, 9) });
     return output;
   };
   await expect(far.connect('--yes', { act })).rejects.toThrow(message);
@@ -203,7 +203,7 @@ withCurl('a machine that has changed since the approval is shown again before an
   await using far = await farMachine();
   const act = async (command: string) => {
     const output = await far.run(command);
-    await far.say({ 'status.json': { ...stopped, class: 'owned_elsewhere', owner: { surface: 'desktop', pid: 3 } } });
+    await far.setAnswers({ 'status.json': { ...stopped, class: 'owned_elsewhere', owner: { surface: 'desktop', pid: 3 } } });
     return output;
   };
   await expect(far.connect('', { act })).rejects.toThrow('Remote desktop already owns /far. Re-run with --takeover');
@@ -217,7 +217,7 @@ test('a source checkout is cloned once, also when the connection breaks and it i
   await far.install();
   const checkout = join(far.home, `src/O'Neil`);
   const source = { ...running(far.prefix), provider: { kind: 'source', root: checkout } };
-  await far.say({ 'version.json': installed(far.prefix), 'status.json': stopped, 'running.json': source });
+  await far.setAnswers({ 'version.json': installed(far.prefix), 'status.json': stopped, 'running.json': source });
   await far.run(`mkdir bin && ln -s '${process.execPath}' bin/node && for tool in python3 make c++; do ln -s /bin/true bin/$tool; done
     git init -q origin && cd origin && echo '{"name": "brivora"}' >package.json && git add . &&
     git -c user.name=x -c user.email=x@x.x commit -qm x && git tag v${CLI_VERSION}`);
@@ -241,20 +241,20 @@ test('--stop and --status', async () => {
   expect(await far.connect('--status')).toBe(1);
   expect(far.printed.at(-1)).toContain('CLI:     not installed\nRuntime: unknown\n');
   await far.install();
-  await far.say({ 'version.json': installed(far.prefix), 'status.json': running(far.prefix) });
+  await far.setAnswers({ 'version.json': installed(far.prefix), 'status.json': running(far.prefix) });
   expect(await far.connect('--status')).toBe(0);
   expect(await far.connect('--stop', { act: dropping(far.run, 'server stop', true) })).toBe(0);
   expect(far.printed.at(-1)).toBe('Brivora Server is stopped on far.');
   expect(await far.connect('--stop')).toBe(0);
   expect(far.printed.at(-1)).toBe('Brivora Server is already stopped on far.');
-  await far.say({ 'status.json': { ...running(far.prefix), class: 'unhealthy' } });
+  await far.setAnswers({ 'status.json': { ...running(far.prefix), class: 'unhealthy' } });
   await expect(far.connect('--stop')).rejects.toThrow('Remote Runtime is unhealthy and is not controllable');
 });
 
 test('a tunnel stays open when its port cannot be remembered', async () => {
   await using far = await farMachine();
   await far.install();
-  await far.say({ 'version.json': installed(far.prefix), 'status.json': running(far.prefix) });
+  await far.setAnswers({ 'version.json': installed(far.prefix), 'status.json': running(far.prefix) });
   await far.run(`ln -s /no/such/disk/ports ${far.portsFile}`);
   expect(await far.connect('')).toBe(0);
   expect(far.printed.at(-1)).toContain('Brivora could not remember this tunnel port');

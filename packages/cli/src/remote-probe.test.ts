@@ -35,7 +35,7 @@ test('a machine without a launcher is asked no more', async () => {
 test('both probes read the same launcher, whatever its home is called', async () => {
   await using far = await remoteMachine();
   await far.install();
-  await far.say({ version: CLI_VERSION, 'version.json': version, 'status.json': running });
+  await far.setAnswers({ version: CLI_VERSION, 'version.json': version, 'status.json': running });
   const wanted = { ...usual, remoteHome: `/srv/O'Neil $HOME` };
   const known = {
     cliPath: far.launcherPath,
@@ -61,7 +61,7 @@ test.for([
 ] as const)('a launcher %s is there, but its release is unknown', async ([, answers, cliCompatible]) => {
   await using far = await remoteMachine();
   await far.install();
-  await far.say(answers);
+  await far.setAnswers(answers);
   expect(await probeRemoteHost(usual, shellOf(far))).toMatchObject({
     cliPath: far.launcherPath,
     installSource: null,
@@ -112,7 +112,7 @@ test('nothing that a machine says can steer the terminal', () => {
 test('a version cannot pass for further lines of a plan', async () => {
   await using far = await remoteMachine();
   await far.install();
-  await far.say({ version: `1${' '.repeat(200)}Actions  none` });
+  await far.setAnswers({ version: `1${' '.repeat(200)}Actions  none` });
   expect((await probeRemoteHost(usual, shellOf(far))).cliVersion).not.toContain('Actions');
 });
 

@@ -34,7 +34,7 @@ const coin = (symbol: string, name: string, price: string, minOrderSize: string)
   priceStep: '0.01',
 });
 
-const listed = () => [
+const listedAssets = () => [
   share('AAPL', 'Apple Inc. Common Stock', '100'),
   share('AAPD', 'Direxion Daily AAPL Bear 1X Shares', '20'),
   share('WHOL', 'Whole Shares Only Corp.', '30', false),
@@ -52,14 +52,14 @@ export interface AlpacaOrder {
   asset: AlpacaAsset;
   side: 'buy' | 'sell';
   type: string;
-  force: string;
+  timeInForce: string;
   orderClass: string;
   qty: Decimal | undefined;
   notional: Decimal | undefined;
   limit: Decimal | undefined;
   stop: Decimal | undefined;
   trail: { price?: Decimal; percent?: Decimal } | undefined;
-  extended: boolean;
+  extendedHours: boolean;
   status: string;
   filled: Decimal;
   average: Decimal;
@@ -89,9 +89,9 @@ const amount = (name: string, text: string | undefined): Decimal | undefined => 
   return new Decimal(text);
 };
 
-const working = new Set(['new', 'accepted', 'partially_filled', 'held']);
+const openStatuses = new Set(['new', 'accepted', 'partially_filled', 'held']);
 
-export const isOpen = ({ status }: AlpacaOrder) => working.has(status);
+export const isOpen = ({ status }: AlpacaOrder) => openStatuses.has(status);
 
 function priceOf(asset: AlpacaAsset, name: string, text: string | undefined): Decimal | undefined {
   const price = amount(name, text);
@@ -104,7 +104,7 @@ function priceOf(asset: AlpacaAsset, name: string, text: string | undefined): De
 }
 
 export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee: string }) {
-  const assets = new Map(listed().map((asset) => [asset.symbol, asset]));
+  const assets = new Map(listedAssets().map((asset) => [asset.symbol, asset]));
   const positions = new Map<string, { qty: Decimal; average: Decimal }>();
   const orders: AlpacaOrder[] = [];
   const state = { cash: new Decimal(start), isMarketOpen: true, refusesReplacements: false };
@@ -114,7 +114,7 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     if (found === undefined) throw new Refusal(404, 40410000, `asset not found for ${symbol}`);
     return found;
   };
-  const held = (symbol: string) => positions.get(symbol)?.qty ?? zero;
+  const heldQuantity = (symbol: string) => positions.get(symbol)?.qty ?? zero;
 
   function fill(order: AlpacaOrder, quantity: Decimal, price: Decimal): void {
     const { symbol } = order.asset;
@@ -140,12 +140,12 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
       return;
     }
     for (const leg of order.legs) if (leg.status === 'held') leg.status = 'new';
-    for (const other of others) end(other, 'canceled');
+    for (const other of others) endOrder(other, 'canceled');
   }
 
-  function end(order: AlpacaOrder, status: string): void {
+  function endOrder(order: AlpacaOrder, status: string): void {
     if (isOpen(order)) order.status = status;
-    for (const leg of order.legs) end(leg, status);
+    for (const leg of order.legs) endOrder(leg, status);
   }
 
   /** The price has come to where the order waits. */
@@ -157,11 +157,11 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
   }
 
   function match(order: AlpacaOrder): void {
-    const { asset, qty, notional, force } = order;
+    const { asset, qty, notional, timeInForce } = order;
     if (!isOpen(order) || order.status === 'held' || (!state.isMarketOpen && asset.class === 'us_equity')) return;
     if (isReached(order, asset.price)) {
       fill(order, qty === undefined ? notional!.div(asset.price).toDP(9, Decimal.ROUND_DOWN) : qty.sub(order.filled), asset.price);
-    } else if (force === 'ioc' || force === 'fok') end(order, 'canceled');
+    } else if (timeInForce === 'ioc' || timeInForce === 'fok') endOrder(order, 'canceled');
     else order.status = order.filled.isZero() ? 'new' : 'partially_filled';
   }
 
@@ -171,25 +171,26 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     for (const order of orders) if (order.asset === asset) match(order);
   }
 
-  function checkRules({ asset, type, force, orderClass, qty, notional, extended }: AlpacaOrder): void {
+  function checkRules({ asset, type, timeInForce, orderClass, qty, notional, extendedHours }: AlpacaOrder): void {
     const isWhole = qty?.isInteger() === true;
     if ((qty === undefined) === (notional === undefined)) throw invalid('qty or notional is required');
     if (notional !== undefined && type !== 'market') throw invalid('notional orders must be market orders');
     if (notional !== undefined && notional.dp() > 2) throw invalid('notional value must be limited to 2 decimal places');
     if (asset.class === 'crypto') {
-      if (!['gtc', 'ioc'].includes(force)) throw invalid('invalid crypto time_in_force');
+      if (!['gtc', 'ioc'].includes(timeInForce)) throw invalid('invalid crypto time_in_force');
       if (!['market', 'limit', 'stop_limit'].includes(type)) throw invalid('invalid order type for crypto order');
       if (orderClass !== '') throw invalid('crypto orders not allowed for advanced order_class: otoco');
       if (qty?.lt(asset.minOrderSize!)) throw new Refusal(403, 40310000, `minimal qty of order ${asset.minOrderSize}`);
       return;
     }
     if (!isWhole && !asset.fractionable) throw new Refusal(403, 40310000, `asset "${asset.symbol}" is not fractionable`);
-    if (!isWhole && (force !== 'day' || orderClass !== '' || type === 'trailing_stop'))
+    if (!isWhole && (timeInForce !== 'day' || orderClass !== '' || type === 'trailing_stop'))
       throw invalid('fractional orders must be DAY orders');
-    if (extended && (type !== 'limit' || !['day', 'gtc'].includes(force)))
+    if (extendedHours && (type !== 'limit' || !['day', 'gtc'].includes(timeInForce)))
       throw invalid('extended hours order must be DAY or GTC limit orders');
-    if (orderClass !== '' && !['day', 'gtc'].includes(force)) throw invalid('bracket orders must be DAY or GTC');
-    if (!['market', 'limit'].includes(type) && !['day', 'gtc'].includes(force)) throw invalid(`invalid time_in_force for ${type} orders`);
+    if (orderClass !== '' && !['day', 'gtc'].includes(timeInForce)) throw invalid('bracket orders must be DAY or GTC');
+    if (!['market', 'limit'].includes(type) && !['day', 'gtc'].includes(timeInForce))
+      throw invalid(`invalid time_in_force for ${type} orders`);
   }
 
   function checkMoney({ asset, side, qty, notional, limit }: AlpacaOrder, instead?: AlpacaOrder): void {
@@ -202,9 +203,9 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
       .filter((order) => order !== instead && isOpen(order) && order.status !== 'held' && order.side === 'sell' && order.asset === asset)
       .filter(({ orderClass, stop }) => orderClass !== 'bracket' || stop === undefined) // of two exits only one is filled
       .reduce((sum, order) => sum.add(order.qty ?? 0).sub(order.filled), zero);
-    const available = held(asset.symbol).sub(promised);
+    const available = heldQuantity(asset.symbol).sub(promised);
     const wanted = qty ?? notional!.div(asset.price);
-    if (wanted.lte(available) || (held(asset.symbol).isZero() && asset.class === 'us_equity')) return;
+    if (wanted.lte(available) || (heldQuantity(asset.symbol).isZero() && asset.class === 'us_equity')) return;
     throw new Refusal(
       403,
       40310000,
@@ -221,7 +222,7 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
       asset,
       side: fields['side'] === 'buy' ? 'buy' : 'sell',
       type: fields['type'] ?? '',
-      force: fields['time_in_force'] ?? '',
+      timeInForce: fields['time_in_force'] ?? '',
       orderClass: fields['order_class'] ?? '',
       qty: amount('qty', fields['qty']),
       notional: amount('notional', fields['notional']),
@@ -231,7 +232,7 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
         trailPrice || trailPercent
           ? { ...(trailPrice && { price: trailPrice }), ...(trailPercent && { percent: trailPercent }) }
           : undefined,
-      extended: fields.extended_hours === true,
+      extendedHours: fields.extended_hours === true,
       status: 'accepted',
       filled: zero,
       average: zero,
@@ -255,7 +256,12 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     const { take_profit: profit, stop_loss: loss } = fields;
     const expected = profit && loss ? 'bracket' : profit || loss ? 'oto' : '';
     if (order.orderClass !== expected) throw invalid(`invalid order_class ${order.orderClass}`);
-    const exit = { symbol: fields['symbol'], qty: fields['qty'], time_in_force: order.force, side: order.side === 'buy' ? 'sell' : 'buy' };
+    const exit = {
+      symbol: fields['symbol'],
+      qty: fields['qty'],
+      time_in_force: order.timeInForce,
+      side: order.side === 'buy' ? 'sell' : 'buy',
+    };
     if (profit) order.legs.push(create({ ...exit, type: 'limit', limit_price: profit['limit_price'] }));
     if (loss) {
       const type = loss['limit_price'] === undefined ? 'stop' : 'stop_limit';
@@ -286,7 +292,7 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
       qty: fields['qty'] ?? asText(old.qty),
       limit_price: fields['limit_price'] ?? asText(old.limit),
       stop_price: fields['stop_price'] ?? asText(old.stop),
-      time_in_force: fields['time_in_force'] ?? old.force,
+      time_in_force: fields['time_in_force'] ?? old.timeInForce,
       client_order_id: fields['client_order_id'],
       ...(old.trail && { [trail]: fields['trail'] ?? asText(old.trail.price ?? old.trail.percent) }),
     });
@@ -304,8 +310,8 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
   function cancel(id: string): void {
     const order = find(id);
     if (!isOpen(order)) throw invalid(`order is already in "${order.status}" state`);
-    end(order, 'canceled');
-    for (const parent of orders) if (parent.legs.includes(order)) end(parent, 'canceled'); // all that belong together
+    endOrder(order, 'canceled');
+    for (const parent of orders) if (parent.legs.includes(order)) endOrder(parent, 'canceled'); // all that belong together
   }
 
   /** Fills a part of a waiting order at its own price. */

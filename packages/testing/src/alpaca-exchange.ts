@@ -5,7 +5,7 @@
 //   alpaca.fail({ request: /POST orders$/, act: 'drop', when: 'after' });
 import type { Decimal } from 'decimal.js';
 import { alpacaBook, isOpen, Refusal, type AlpacaAsset, type AlpacaOrder, type Fields, type OrderFields } from './alpaca-book.ts';
-import { bars, optionsFor, page, snapshot, time } from './alpaca-prices.ts';
+import { bars, optionsFor, page, snapshot, nowText } from './alpaca-prices.ts';
 import { faultyPeer, type BrokerRequest } from './faulty-peer.ts';
 
 export const alpacaKeys = { apiKey: 'PKALPACATESTKEY', apiSecret: 'alpaca-secret-value' };
@@ -31,12 +31,12 @@ function orderRow(order: AlpacaOrder, nested: boolean): object {
     order_type: order.type,
     type: order.type,
     side: order.side,
-    time_in_force: order.force,
+    time_in_force: order.timeInForce,
     limit_price: textOf(order.limit),
     stop_price: textOf(order.stop),
     trail_price: textOf(trail?.price),
     trail_percent: textOf(trail?.percent),
-    extended_hours: order.extended,
+    extended_hours: order.extendedHours,
     status: order.status,
     legs: nested && order.legs.length > 0 ? order.legs.map((leg) => orderRow(leg, false)) : null,
   };
@@ -86,7 +86,7 @@ export function alpacaExchange({ cash = '100000', cryptoFee = '0', paper = true 
   const paths: [RegExp, (part: string, fields: Fields & OrderFields) => unknown][] = [
     [
       /^GET clock$/,
-      () => ({ timestamp: time(), is_open: state.isMarketOpen, next_open: '2030-01-02T14:30:00Z', next_close: '2030-01-02T21:00:00Z' }),
+      () => ({ timestamp: nowText(), is_open: state.isMarketOpen, next_open: '2030-01-02T14:30:00Z', next_close: '2030-01-02T21:00:00Z' }),
     ],
     [
       /^GET account$/,

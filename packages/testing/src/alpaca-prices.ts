@@ -6,13 +6,13 @@ const barSteps: Record<string, number> = { Min: 60_000, Hour: 3_600_000, Day: da
 /** Nothing is older. */
 const firstBar = Date.UTC(2024, 0, 1);
 
-export const time = () => new Date().toISOString();
+export const nowText = () => new Date().toISOString();
 
 /** With a bid and no offer to sell. */
 export const snapshot = ({ price }: AlpacaAsset) => ({
-  latestTrade: { t: time(), p: price.toNumber(), s: 1 },
-  latestQuote: { t: time(), bp: price.toNumber(), bs: 1, ap: 0, as: 0 },
-  dailyBar: { t: time(), o: 1, h: 1, l: 1, c: 1, v: 1234, n: 1, vw: 1 },
+  latestTrade: { t: nowText(), p: price.toNumber(), s: 1 },
+  latestQuote: { t: nowText(), bp: price.toNumber(), bs: 1, ap: 0, as: 0 },
+  dailyBar: { t: nowText(), o: 1, h: 1, l: 1, c: 1, v: 1234, n: 1, vw: 1 },
 });
 
 /** A bar a step, also at night. */

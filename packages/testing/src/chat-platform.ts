@@ -29,9 +29,9 @@ export abstract class ChatPlatform implements AsyncDisposable {
   loginRefused = false;
   /** With this reason, whatever a bot sends is refused. */
   refusal: string | undefined;
-  /** So many of the next things that a bot sends are refused for being too many; it may try again after `waitS` seconds. */
-  tooMany = 0;
-  waitS = 1;
+  /** So many of the next things that a bot sends are refused for being too many; it may try again after `retryAfterSeconds`. */
+  rateLimitedSends = 0;
+  retryAfterSeconds = 1;
   /** By which the platform counts what comes too fast. */
   clock: Clock = systemClock;
   /** So many of the next things that a bot sends do arrive, but the connection breaks before it hears so. */
@@ -42,9 +42,9 @@ export abstract class ChatPlatform implements AsyncDisposable {
   isBehindLogin = false;
 
   /** When each chat takes a whole burst again. */
-  readonly #free = new Map<string, number>();
-  #lost = false;
-  #answering: Promise<void> = Promise.resolve();
+  readonly #burstFreeAt = new Map<string, number>();
+  #isNetworkLost = false;
+  #silence: Promise<void> = Promise.resolve();
   readonly #connections = new Set<Duplex>();
   readonly #sockets = new WebSocketServer({ noServer: true });
 
@@ -53,7 +53,7 @@ export abstract class ChatPlatform implements AsyncDisposable {
       if (!this.#admit(socket)) return;
       this.#sockets.handleUpgrade(request, socket, head, (opened) => {
         opened.on('error', () => opened.terminate());
-        void this.#answering.then(() => this.greet(opened, this.#urlOf(request)));
+        void this.#silence.then(() => this.greet(opened, this.#urlOf(request)));
       });
     });
   }
@@ -86,53 +86,53 @@ export abstract class ChatPlatform implements AsyncDisposable {
   protected abstract slowDown(seconds: number): Response;
 
   /** To be asked about everything that a bot sends; `take` puts it into the chat, if it is for one, and gives the answer. */
-  protected sent(take: () => unknown, chat?: string): unknown {
-    if (this.tooMany > 0) {
-      this.tooMany -= 1;
-      return this.slowDown(this.waitS);
+  protected answerSend(deliver: () => unknown, chat?: string): unknown {
+    if (this.rateLimitedSends > 0) {
+      this.rateLimitedSends -= 1;
+      return this.slowDown(this.retryAfterSeconds);
     }
     if (this.refusal !== undefined) return this.refuse(this.refusal);
-    const waitMs = chat === undefined ? 0 : this.#early(chat);
+    const waitMs = chat === undefined ? 0 : this.#earlyMs(chat);
     if (waitMs > 0) return this.slowDown(waitMs / 1000);
-    const answer = take();
+    const answer = deliver();
     if (this.lostAnswers === 0) return answer;
     this.lostAnswers -= 1;
     throw new Error('the answer is lost');
   }
 
-  /** By how much a message comes too early; one that does not counts. */
-  #early(chat: string): number {
+  /** By how many milliseconds a message comes too early; 0 or less when it passes, and then it counts against the next ones. */
+  #earlyMs(chat: string): number {
     const { burst, everyMs } = this.pace;
     const now = this.clock.elapsed();
-    const free = Math.max(this.#free.get(chat) ?? 0, now);
+    const free = Math.max(this.#burstFreeAt.get(chat) ?? 0, now);
     const waitMs = free - now - (burst - 1) * everyMs;
-    if (waitMs <= 0) this.#free.set(chat, free + everyMs);
+    if (waitMs <= 0) this.#burstFreeAt.set(chat, free + everyMs);
     return waitMs;
   }
 
   /** The platform falls silent: it takes connections, and answers when the function that this gives is called. */
-  hold(): () => void {
+  fallSilent(): () => void {
     const { promise, resolve } = Promise.withResolvers<void>();
-    this.#answering = promise;
+    this.#silence = promise;
     return resolve;
   }
 
   /** Breaks all connections; new ones are possible at once. */
-  cut(): void {
+  breakConnections(): void {
     for (const connection of this.#connections) connection.destroy();
   }
 
   /** The network is gone, until the function that this gives is called. */
-  lose(): () => void {
-    this.#lost = true;
-    this.cut();
+  loseNetwork(): () => void {
+    this.#isNetworkLost = true;
+    this.breakConnections();
     return () => {
-      this.#lost = false;
+      this.#isNetworkLost = false;
     };
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
-    this.cut();
+    this.breakConnections();
     this.server.closeAllConnections();
     await new Promise((resolve) => {
       this.server.close(resolve);
@@ -145,7 +145,7 @@ export abstract class ChatPlatform implements AsyncDisposable {
 
   /** Whether the network lets the connection through. */
   #admit(connection: Duplex): boolean {
-    if (this.#lost) {
+    if (this.#isNetworkLost) {
       connection.destroy();
       return false;
     }
@@ -161,7 +161,7 @@ export abstract class ChatPlatform implements AsyncDisposable {
       if (!this.#admit(request.socket)) return;
       const { method = 'GET', headers } = request;
       const call = { method, url: this.#urlOf(request), headers, fields: await fieldsOf(request) };
-      await this.#answering;
+      await this.#silence;
       if (this.delayMs > 0) await pause(this.delayMs);
       this.calls.push(call);
       const answered = this.isBehindLogin ? loginPage() : await this.answer(call);

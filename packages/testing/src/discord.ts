@@ -30,11 +30,11 @@ export class Discord extends ChatPlatform {
   /** Remembered: Discord names its limits only in its answers, and has let five messages pass in five seconds. */
   protected override readonly pace = { burst: 5, everyMs: 1000 };
   /** Whether the gateway answers the bot's signs of life. */
-  beats = true;
+  answersHeartbeats = true;
   /** The most bytes that a file may have. */
   fileLimit = 10_485_760;
   /** Whether it still waits for answers to commands. */
-  isPatient = true;
+  takesCommandAnswers = true;
 
   readonly #gateways = new Set<WebSocket>();
   readonly #interactions = new Map<string, Interaction>();
@@ -53,7 +53,7 @@ export class Discord extends ChatPlatform {
 
   /** A user sends an interaction to the bot. Returns the answer, once it has come. */
   async interact(userId: string, content: { type: number; data: object }): Promise<string[]> {
-    const id = String(this.#next());
+    const id = String(this.#nextId());
     const { promise, resolve } = Promise.withResolvers<void>();
     const interaction = { answers: [], settle: resolve };
     this.#interactions.set(id, interaction);
@@ -88,7 +88,7 @@ export class Discord extends ChatPlatform {
     socket.on('close', () => this.#gateways.delete(socket));
     socket.on('message', (data: Buffer) => {
       const { op } = JSON.parse(data.toString()) as { op: number };
-      if (op === 1 && this.beats) socket.send(JSON.stringify({ op: 11 }));
+      if (op === 1 && this.answersHeartbeats) socket.send(JSON.stringify({ op: 11 }));
       else if (op === 6) this.#dispatch('RESUMED', {}, [socket]);
       else if (op === 2) this.#identified(socket);
     });
@@ -130,7 +130,7 @@ export class Discord extends ChatPlatform {
     if (area === 'users' && part === 'channels') return channelOf(textField(fields, 'recipient_id'));
     if (area === 'users') return id === '@me' ? bot : user(id);
     if (area === 'channels' && method === 'GET') return channelOf(id.slice(1));
-    if (area === 'channels' && part === 'messages' && last === '') return this.sent(() => this.#write(id, fields), id);
+    if (area === 'channels' && part === 'messages' && last === '') return this.answerSend(() => this.#write(id, fields), id);
     return Response.json({ code: 0, message: '404: Not Found' }, { status: 404 });
   }
 
@@ -153,7 +153,7 @@ export class Discord extends ChatPlatform {
   /** 5 promises an answer for later, which then replaces the promise. */
   #answerInteraction(id: string, fields: Record<string, unknown>): unknown {
     const interaction = this.#interactions.get(id);
-    if (interaction === undefined || !this.isPatient)
+    if (interaction === undefined || !this.takesCommandAnswers)
       return Response.json({ code: 10_062, message: 'Unknown interaction' }, { status: 404 });
     const { type, data } = { ...fields, ...payloadOf(fields) } as { type: number; data?: Record<string, unknown> };
     if (type === 4) {
@@ -168,7 +168,7 @@ export class Discord extends ChatPlatform {
     const lists = { mentions: [], mention_roles: [], attachments: [], embeds: [], components: [] };
     const flags = { tts: false, mention_everyone: false, pinned: false, type: 0 };
     const timestamp = '2030-01-01T00:00:00.000Z';
-    return { id: String(this.#next()), channel_id, author: bot, content, timestamp, edited_timestamp: null, ...flags, ...lists };
+    return { id: String(this.#nextId()), channel_id, author: bot, content, timestamp, edited_timestamp: null, ...flags, ...lists };
   }
 
   #gatewayUrl = (host: string): string => (host === '127.0.0.1' ? this.url.replace('http', 'ws') : 'wss://gateway.discord.gg');
@@ -178,7 +178,7 @@ export class Discord extends ChatPlatform {
     for (const gateway of gateways) gateway.send(JSON.stringify({ op: 0, t: type, s: this.#sequence, d: data }));
   }
 
-  #next(): number {
+  #nextId(): number {
     this.#lastId += 1;
     return this.#lastId;
   }

@@ -22,9 +22,9 @@ export interface PeerFault {
 export function faultyPeer() {
   const requests: string[] = [];
   const faults: PeerFault[] = [];
-  const held: { request: RegExp; until: Promise<void> }[] = [];
+  const delayedAnswers: { request: RegExp; until: Promise<void> }[] = [];
 
-  async function suffer(name: string, when: 'before' | 'after', signal?: AbortSignal): Promise<Response | undefined> {
+  async function applyFault(name: string, when: 'before' | 'after', signal?: AbortSignal): Promise<Response | undefined> {
     const fault = faults.find((waiting) => waiting.request.test(name) && (waiting.when ?? 'before') === when);
     if (fault === undefined) return undefined;
     fault.times = (fault.times ?? 1) - 1;
@@ -45,12 +45,12 @@ export function faultyPeer() {
     /** Gives the answer of `act`, unless something goes wrong. */
     async answer(name: string, signal: AbortSignal | undefined, act: () => Response): Promise<Response> {
       requests.push(name);
-      const broken = await suffer(name, 'before', signal);
+      const broken = await applyFault(name, 'before', signal);
       if (broken !== undefined) return broken;
       const reply = act();
-      const waiting = held.findIndex(({ request }) => request.test(name));
-      if (waiting >= 0) await held.splice(waiting, 1)[0]?.until;
-      return (await suffer(name, 'after', signal)) ?? reply;
+      const waiting = delayedAnswers.findIndex(({ request }) => request.test(name));
+      if (waiting >= 0) await delayedAnswers.splice(waiting, 1)[0]?.until;
+      return (await applyFault(name, 'after', signal)) ?? reply;
     },
     /** For the stand-in to hand out. */
     controls: {
@@ -58,7 +58,7 @@ export function faultyPeer() {
       requests,
       fail: (fault: PeerFault) => void faults.push({ ...fault }),
       /** The next such request is looked at right away, and answered then. */
-      hold: (request: RegExp, until: Promise<void>) => void held.push({ request, until }),
+      delayAnswer: (request: RegExp, until: Promise<void>) => void delayedAnswers.push({ request, until }),
       heal: () => void faults.splice(0),
     },
   };

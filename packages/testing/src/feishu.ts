@@ -5,7 +5,7 @@ import { ChatPlatform, textField, type PlatformCall } from './chat-platform.ts';
 const chatOf = (userId: string): string => `oc_${userId}`;
 
 /** What the platform asks of its clients, in seconds. */
-const connection = { PingInterval: 120, ReconnectCount: -1, ReconnectInterval: 1, ReconnectNonce: 0 };
+const connectionSettings = { PingInterval: 120, ReconnectCount: -1, ReconnectInterval: 1, ReconnectNonce: 0 };
 
 /** Feishu's and Lark's open platform as one app sees it, with the people who talk to that app. */
 export class Feishu extends ChatPlatform {
@@ -15,16 +15,16 @@ export class Feishu extends ChatPlatform {
   /** Its document: five messages a second to one person or chat. */
   protected override readonly pace = { burst: 5, everyMs: 200 };
   /** Whether it knows posts in Markdown. */
-  posts = true;
+  knowsPosts = true;
   /** Whether the long connection answers the app's signs of life. */
-  beats = true;
+  answersHeartbeats = true;
 
   readonly #sockets = new Set<WebSocket>();
   /** A message whose id has been sent within the last hour is none. */
   readonly #sentIds = new Set<string>();
   readonly #uploads = new Map<string, string>();
   readonly #acknowledged = new Map<string, () => void>();
-  /** Who waits for the app to write something. */
+  /** Ends the pauses in which `say` waits for the app to write. */
   readonly #waiting: (() => void)[] = [];
   #lastId = 1000;
 
@@ -34,7 +34,7 @@ export class Feishu extends ChatPlatform {
   async say(userId: string, text: string): Promise<string[]> {
     const before = this.messages.length;
     const written = () => this.messages.slice(before).filter(({ chat }) => chat === chatOf(userId));
-    await this.hear(userId, { text });
+    await this.sendToApp(userId, { text });
     while (written().length === 0) {
       await new Promise<void>((resolve) => {
         this.#waiting.push(resolve);
@@ -47,17 +47,17 @@ export class Feishu extends ChatPlatform {
    * Sends the app a message; settles when it has acknowledged it. The platform sends it again, with the same id, to an app
    * that takes longer than three seconds for that.
    */
-  async hear(userId: string, content: object, { id = `om_${this.#next()}`, group = false, type = 'text' } = {}): Promise<void> {
+  async sendToApp(userId: string, content: object, { id = `om_${this.#nextId()}`, group = false, type = 'text' } = {}): Promise<void> {
     const chat = { chat_id: group ? 'oc_group' : chatOf(userId), chat_type: group ? 'group' : 'p2p' };
     const event = {
       schema: '2.0',
-      header: { event_id: this.#next(), event_type: 'im.message.receive_v1', token: '', app_id: 'cli_0123456789abcdef', tenant_key: 't' },
+      header: { event_id: this.#nextId(), event_type: 'im.message.receive_v1', token: '', app_id: 'cli_0123456789abcdef', tenant_key: 't' },
       event: {
         sender: { sender_id: { open_id: userId }, sender_type: 'user' },
         message: { message_id: id, ...chat, message_type: type, content: JSON.stringify(content) },
       },
     };
-    const frameId = this.#next();
+    const frameId = this.#nextId();
     const { promise, resolve } = Promise.withResolvers<void>();
     this.#acknowledged.set(frameId, resolve);
     const headers = { type: 'event', message_id: frameId, sum: '1', seq: '0', trace_id: frameId };
@@ -69,7 +69,7 @@ export class Feishu extends ChatPlatform {
     this.#sockets.add(socket);
     socket.on('close', () => this.#sockets.delete(socket));
     socket.on('message', (data: Buffer) => {
-      if (data.includes('ping') && this.beats) socket.send(frame({ type: 'pong' }, JSON.stringify(connection), 0));
+      if (data.includes('ping') && this.answersHeartbeats) socket.send(frame({ type: 'pong' }, JSON.stringify(connectionSettings), 0));
       for (const [id, settle] of this.#acknowledged) {
         if (!data.includes(id)) continue;
         this.#acknowledged.delete(id);
@@ -94,28 +94,28 @@ export class Feishu extends ChatPlatform {
     if (pathname === '/callback/ws/endpoint') {
       if (this.loginRefused) return { code: 1_000_040_345, msg: 'app secret is wrong', data: {} };
       const base = hostname === '127.0.0.1' ? this.url.replace('http', 'ws') : `wss://${hostname.replace('open', 'msg-frontier')}`;
-      return { code: 0, msg: '', data: { URL: `${base}/ws?device_id=1&service_id=2`, ClientConfig: connection } };
+      return { code: 0, msg: '', data: { URL: `${base}/ws?device_id=1&service_id=2`, ClientConfig: connectionSettings } };
     }
     if (pathname.endsWith('/tenant_access_token/internal')) {
       return this.loginRefused ? { code: 10_014, msg: 'app secret invalid' } : { code: 0, tenant_access_token: 't-1', expire: 7200 };
     }
     const chat = pathname.endsWith('/messages') ? textField(fields, 'receive_id') : undefined;
-    return this.sent(() => this.#perform(pathname, searchParams.get('receive_id_type'), fields), chat);
+    return this.answerSend(() => this.#perform(pathname, searchParams.get('receive_id_type'), fields), chat);
   }
 
   #perform(path: string, idType: string | null, fields: Record<string, unknown>): unknown {
     if (path.endsWith('/im/v1/files') || path.endsWith('/im/v1/images')) {
       const kind = path.endsWith('files') ? 'file' : 'image';
-      const key = `${kind}_${this.#next()}`;
+      const key = `${kind}_${this.#nextId()}`;
       this.#uploads.set(key, textField(fields, 'file_name'));
       return { code: 0, msg: 'success', data: { [`${kind}_key`]: key } };
     }
     if (!path.endsWith('/im/v1/messages')) return Response.json({ code: 404, msg: 'not found' }, { status: 404 });
     const id = textField(fields, 'uuid');
-    const written = { code: 0, msg: 'success', data: { message_id: `om_${this.#next()}` } };
+    const written = { code: 0, msg: 'success', data: { message_id: `om_${this.#nextId()}` } };
     if (id !== '' && this.#sentIds.has(id)) return written;
     const type = textField(fields, 'msg_type');
-    if (type === 'post' && !this.posts) return this.refuse('post is not supported');
+    if (type === 'post' && !this.knowsPosts) return this.refuse('post is not supported');
     const to = textField(fields, 'receive_id');
     const content = JSON.parse(textField(fields, 'content')) as Record<string, unknown>;
     this.messages.push({ chat: idType === 'open_id' ? chatOf(to) : to, text: this.#textOf(type, content), type });
@@ -132,7 +132,7 @@ export class Feishu extends ChatPlatform {
     return post.content.map((line) => line.map(({ text }) => text).join('')).join('\n');
   }
 
-  #next(): string {
+  #nextId(): string {
     this.#lastId += 1;
     return String(this.#lastId);
   }

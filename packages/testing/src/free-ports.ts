@@ -2,8 +2,8 @@ import { once } from 'node:events';
 import { createServer, type Server } from 'node:net';
 
 /** Below those that systems give to outgoing connections, which would take one between the look and its use. */
-const first = 20_000;
-const stretches = 60;
+const firstPort = 20_000;
+const stretchCount = 60;
 const stretchLength = 200;
 
 /**
@@ -11,15 +11,15 @@ const stretchLength = 200;
  * same ports at the same moment would both use one that is free.
  */
 let ownStretch: Promise<number> | undefined;
-let next = 0;
+let lastOffset = 0;
 
 async function takeStretch(): Promise<number> {
-  for (let start = first; start < first + stretches * stretchLength; start += stretchLength) {
+  for (let start = firstPort; start < firstPort + stretchCount * stretchLength; start += stretchLength) {
     const holder = await listenOn(start);
     holder?.unref();
     if (holder !== undefined) return start;
   }
-  throw new Error(`${stretches} test processes look for ports already`);
+  throw new Error(`${stretchCount} test processes look for ports already`);
 }
 
 async function listenOn(port: number): Promise<Server | undefined> {
@@ -35,8 +35,8 @@ export async function freePorts(wanted: number): Promise<number[]> {
   const start = await (ownStretch ??= takeStretch());
   const ports: number[] = [];
   while (ports.length < wanted) {
-    next = (next % (stretchLength - 1)) + 1;
-    const port = start + next;
+    lastOffset = (lastOffset % (stretchLength - 1)) + 1;
+    const port = start + lastOffset;
     const probe = await listenOn(port);
     if (probe === undefined) continue;
     await new Promise((done) => probe.close(done));

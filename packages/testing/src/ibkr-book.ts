@@ -32,7 +32,7 @@ const option = {
   under: 265598,
 };
 
-export const listed: Instrument[] = [
+export const listedInstruments: Instrument[] = [
   { conId: 265598, symbol: 'AAPL', secType: 'STK', price: '100', tick: '0.01', exchange: 'SMART' },
   { conId: 756733, symbol: 'SPY', secType: 'STK', price: '500', tick: '0.01', exchange: 'SMART' },
   { conId: 900001, ...option, localSymbol: 'AAPL  300118C00100000', strike: 100, right: 'C' },
@@ -121,27 +121,27 @@ const zero = new Decimal(0);
 export const isOpen = ({ status }: GatewayBookOrder): boolean => status === 'Submitted' || status === 'PreSubmitted';
 
 /** What a contract is worth at a quoted price of 1. */
-export const sizeOf = ({ multiplier = 1, magnifier = 1 }: Instrument): number => multiplier / magnifier;
+export const unitsPerContract = ({ multiplier = 1, magnifier = 1 }: Instrument): number => multiplier / magnifier;
 const isBuy = ({ action }: { action: string }) => action === 'BUY';
 
 export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: GatewayBookOrder) => void }) {
-  const prices = new Map(listed.map(({ conId, price }) => [conId, new Decimal(price)]));
+  const prices = new Map(listedInstruments.map(({ conId, price }) => [conId, new Decimal(price)]));
   const positions = new Map<number, { size: Decimal; cost: Decimal }>();
   const orders: GatewayBookOrder[] = [];
   /** The best price since a trailing order began. */
-  const best = new Map<GatewayBookOrder, Decimal>();
+  const bestPrices = new Map<GatewayBookOrder, Decimal>();
   const account = { cash: new Decimal(cash), realized: zero };
   /** Numbers that clients have used since the last restart. */
-  let used = new Set<string>();
+  let usedNumbers = new Set<string>();
 
   const instrument = (conId: number): Instrument => {
-    const found = listed.find((one) => one.conId === conId);
+    const found = listedInstruments.find((one) => one.conId === conId);
     if (found === undefined) throw new GatewayError(200, 'No security definition has been found for the request');
     return found;
   };
   const price = (conId: number): Decimal => prices.get(conId) ?? zero;
 
-  function end(order: GatewayBookOrder, status: 'Filled' | 'Cancelled'): void {
+  function endOrder(order: GatewayBookOrder, status: 'Filled' | 'Cancelled'): void {
     order.status = status;
     onChange(order);
     for (const other of orders.filter(isOpen)) {
@@ -149,13 +149,13 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
       const isSibling = order.parent !== 0 && other.parent === order.parent;
       const isOrphan = other.parent === order.number && status === 'Cancelled';
       const isTied = order.ocaGroup !== '' && other.ocaGroup === order.ocaGroup;
-      if (isOrphan || (status === 'Filled' && (isSibling || isTied))) end(other, 'Cancelled');
+      if (isOrphan || (status === 'Filled' && (isSibling || isTied))) endOrder(other, 'Cancelled');
     }
     if (status === 'Filled') match();
   }
 
   function trade(order: GatewayBookOrder, quantity: Decimal, at: Decimal): void {
-    const value = at.mul(quantity).mul(sizeOf(instrument(order.conId)));
+    const value = at.mul(quantity).mul(unitsPerContract(instrument(order.conId)));
     const change = isBuy(order) ? quantity : quantity.neg();
     const held = positions.get(order.conId) ?? { size: zero, cost: zero };
     const size = held.size.add(change);
@@ -173,7 +173,7 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
     account.cash = isBuy(order) ? account.cash.sub(value) : account.cash.add(value);
     order.averagePrice = order.averagePrice.mul(order.filled).add(at.mul(quantity)).div(order.filled.add(quantity));
     order.filled = order.filled.add(quantity);
-    if (order.filled.eq(order.quantity)) end(order, 'Filled');
+    if (order.filled.eq(order.quantity)) endOrder(order, 'Filled');
     else {
       onChange(order);
       for (const other of orders.filter(isOpen)) {
@@ -189,9 +189,9 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
     const buys = isBuy(order);
     let stop = new Decimal(order.aux || 0);
     if (order.type.startsWith('TRAIL')) {
-      const before = best.get(order) ?? now;
+      const before = bestPrices.get(order) ?? now;
       const peak = buys ? Decimal.min(before, now) : Decimal.max(before, now);
-      best.set(order, peak);
+      bestPrices.set(order, peak);
       const distance = order.trailingPercent ? peak.mul(order.trailingPercent).div(100) : stop;
       stop = buys ? peak.add(distance) : peak.sub(distance);
       if (order.trailStop) stop = buys ? Decimal.min(stop, order.trailStop) : Decimal.max(stop, order.trailStop);
@@ -200,7 +200,7 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
   }
 
   /** Whether the order may be sent to its exchange: its family is whole, and its parent has been filled. */
-  function isFree({ clientId, number, parent, transmit }: GatewayBookOrder): boolean {
+  function mayBeSent({ clientId, number, parent, transmit }: GatewayBookOrder): boolean {
     const family = orders.filter((other) => other.clientId === clientId && (other.number === number || other.parent === number));
     const parentOrder = orders.findLast((other) => other.clientId === clientId && other.number === parent);
     if (parent !== 0) return parentOrder?.status === 'Filled';
@@ -210,12 +210,12 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
   function match(): void {
     for (const order of orders.filter(isOpen)) {
       const now = price(order.conId);
-      if (!isOpen(order) || !isFree(order) || !isTriggered(order, now)) continue;
+      if (!isOpen(order) || !mayBeSent(order) || !isTriggered(order, now)) continue;
       const wasHeld = order.status === 'PreSubmitted';
       order.status = 'Submitted';
       const fits = !/LMT|LIMIT/.test(order.type) || (isBuy(order) ? now.lte(order.limit) : now.gte(order.limit));
       if (fits) trade(order, order.quantity.sub(order.filled), now);
-      else if (order.tif === 'IOC' || order.tif === 'FOK') end(order, 'Cancelled');
+      else if (order.tif === 'IOC' || order.tif === 'FOK') endOrder(order, 'Cancelled');
       else if (wasHeld) onChange(order);
     }
   }
@@ -243,9 +243,9 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
     if (request.parent !== 0 && !orders.some((one) => isOpen(one) && one.clientId === clientId && one.number === request.parent)) {
       throw new GatewayError(10006, 'Missing parent order');
     }
-    if (used.has(`${clientId} ${number}`)) throw new GatewayError(103, 'Duplicate order id');
-    used.add(`${clientId} ${number}`);
-    if (isBuy(request) && price(conId).mul(quantity).mul(sizeOf(traded)).gt(account.cash)) {
+    if (usedNumbers.has(`${clientId} ${number}`)) throw new GatewayError(103, 'Duplicate order id');
+    usedNumbers.add(`${clientId} ${number}`);
+    if (isBuy(request) && price(conId).mul(quantity).mul(unitsPerContract(traded)).gt(account.cash)) {
       throw new GatewayError(201, 'Order rejected - reason:The available funds are insufficient');
     }
     const permId = 1_801_234_000 + orders.length;
@@ -272,7 +272,7 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
     price,
     place,
     assertCancellable,
-    cancel: (order: GatewayBookOrder): void => end(order, 'Cancelled'),
+    cancel: (order: GatewayBookOrder): void => endOrder(order, 'Cancelled'),
     setPrice: (conId: number, to: number): void => {
       prices.set(conId, new Decimal(to));
       match();
@@ -284,7 +284,7 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
     },
     /** What is still open keeps its number. */
     forgetNumbers: (): void => {
-      used = new Set(orders.filter(isOpen).map(({ clientId, number }) => `${clientId} ${number}`));
+      usedNumbers = new Set(orders.filter(isOpen).map(({ clientId, number }) => `${clientId} ${number}`));
     },
   };
 }

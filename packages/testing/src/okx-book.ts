@@ -12,7 +12,7 @@ export interface Instrument {
   ctVal?: string;
 }
 
-const listed: Instrument[] = [
+const listedInstruments: Instrument[] = [
   { instId: 'SOL-USDT', price: '100', tickSz: '0.01', lotSz: '0.001', minSz: '0.01' },
   { instId: 'BTC-USDT', price: '50000', tickSz: '0.1', lotSz: '0.00000001', minSz: '0.00001' },
   { instId: 'SOL-USDT-SWAP', price: '100', tickSz: '0.01', lotSz: '0.1', minSz: '0.1', ctVal: '0.5' },
@@ -50,7 +50,7 @@ export interface OkxAlgo {
   state: 'live' | 'effective' | 'canceled' | 'order_failed';
   ordId: string;
   /** The price when it was placed: what lies above is waited for from below. */
-  from: Decimal;
+  priceWhenPlaced: Decimal;
   fields: Fields;
 }
 
@@ -76,7 +76,7 @@ export const coinsOf = (instId: string): [base: string, quote: string] => instId
 
 export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: string; markets: Instrument[] }) {
   const instruments = new Map(
-    [...listed, ...markets].map((instrument) => [instrument.instId, { ...instrument, price: new Decimal(instrument.price) }]),
+    [...listedInstruments, ...markets].map((instrument) => [instrument.instId, { ...instrument, price: new Decimal(instrument.price) }]),
   );
   const balances = new Map<string, Decimal>([['USDT', new Decimal(cash)]]);
   /** Perpetuals: contracts, negative when short. */
@@ -91,7 +91,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     if (found === undefined) throw new Refusal('51001', "Instrument ID doesn't exist.");
     return found;
   };
-  const add = (code: string, amount: Decimal) => balances.set(code, (balances.get(code) ?? zero).add(amount));
+  const addBalance = (code: string, amount: Decimal) => balances.set(code, (balances.get(code) ?? zero).add(amount));
 
   function fill(order: OkxOrder, quantity: Decimal, price: Decimal): void {
     const total = order.accFillSz.add(quantity);
@@ -104,15 +104,15 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     const [base, quote] = coinsOf(order.instId);
     if (ctVal === undefined) {
       const fee = new Decimal(feeRate);
-      add(base, order.side === 'buy' ? quantity.mul(fee.neg().add(1)) : signed);
-      add(quote, order.side === 'buy' ? signed.mul(price).neg() : quantity.mul(price).mul(fee.neg().add(1)));
+      addBalance(base, order.side === 'buy' ? quantity.mul(fee.neg().add(1)) : signed);
+      addBalance(quote, order.side === 'buy' ? signed.mul(price).neg() : quantity.mul(price).mul(fee.neg().add(1)));
     } else {
       const held = positions.get(order.instId) ?? { pos: zero, avgPx: price };
       const pos = held.pos.add(signed);
       const grows = held.pos.mul(signed).gte(0);
       if (!grows) {
         const closed = Decimal.min(held.pos.abs(), quantity).mul(held.pos.isNeg() ? -1 : 1);
-        add(quote, closed.mul(ctVal).mul(price.sub(held.avgPx)));
+        addBalance(quote, closed.mul(ctVal).mul(price.sub(held.avgPx)));
       }
       const avgPx = grows ? held.pos.mul(held.avgPx).add(signed.mul(price)).div(pos) : pos.mul(held.pos).lt(0) ? price : held.avgPx;
       if (pos.isZero()) positions.delete(order.instId);
@@ -136,7 +136,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     sz,
     state: 'live',
     ordId: '',
-    from: instrument(instId).price,
+    priceWhenPlaced: instrument(instId).price,
     fields: {},
   });
 
@@ -233,10 +233,12 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
   }
 
   /** The trigger that the price has reached, with the price of the order that follows. */
-  function reached({ side, from, fields }: OkxAlgo, price: Decimal): string | undefined {
+  function followUpPrice({ side, priceWhenPlaced, fields }: OkxAlgo, price: Decimal): string | undefined {
     const { triggerPx, slTriggerPx, tpTriggerPx } = fields;
     if (triggerPx !== undefined)
-      return (price.gte(triggerPx) ? from.lt(triggerPx) : from.gt(triggerPx)) ? (fields['orderPx'] ?? '-1') : undefined;
+      return (price.gte(triggerPx) ? priceWhenPlaced.lt(triggerPx) : priceWhenPlaced.gt(triggerPx))
+        ? (fields['orderPx'] ?? '-1')
+        : undefined;
     const fell = side === 'sell';
     if (slTriggerPx !== undefined && (fell ? price.lte(slTriggerPx) : price.gte(slTriggerPx))) return fields['slOrdPx'] ?? '-1';
     if (tpTriggerPx !== undefined && (fell ? price.gte(tpTriggerPx) : price.lte(tpTriggerPx))) return fields['tpOrdPx'] ?? '-1';
@@ -250,7 +252,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
       if (order.instId === instId && isOpen(order) && crosses(order, traded.price)) fill(order, remaining(order), traded.price);
     for (const algo of algos) {
       if (algo.instId !== instId || algo.state !== 'live') continue;
-      const px = reached(algo, traded.price);
+      const px = followUpPrice(algo, traded.price);
       if (px === undefined) continue;
       const limit = px === '-1' ? { ordType: 'market' } : { ordType: 'limit', px };
       try {

@@ -95,7 +95,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     cTime: '1893456000000',
     uTime: '1893456000000',
   });
-  const algoRow = ({ fields, from: _from, ...algo }: OkxAlgo) => ({
+  const algoRow = ({ fields, priceWhenPlaced: _from, ...algo }: OkxAlgo) => ({
     ...algo,
     instType: typeOf(instrument(algo.instId)),
     triggerPx: fields['triggerPx'] ?? '',

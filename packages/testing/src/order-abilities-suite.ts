@@ -21,8 +21,8 @@ export interface AbilitiesUnderTest extends AsyncDisposable {
 }
 
 const orderTypes = ['MKT', 'LMT', 'STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'];
-const forces = ['DAY', 'GTC', 'IOC', 'FOK', 'OPG', 'GTD'];
-const end = '2030-12-31T15:30:00Z';
+const timesInForce = ['DAY', 'GTC', 'IOC', 'FOK', 'OPG', 'GTD'];
+const goodTillDate = '2030-12-31T15:30:00Z';
 
 /** Prices that an order of either side can wait at, or fill at, while the last one is 100. */
 const prices = {
@@ -60,8 +60,8 @@ interface Cell {
 const cells: Cell[] = (['BUY', 'SELL'] as const).flatMap((action) =>
   orderTypes.flatMap((orderType) =>
     amountsOf(action, orderType).flatMap((amounts) =>
-      forces.flatMap((tif) => {
-        const order = { action, orderType, tif, ...amounts, ...(tif === 'GTD' && { goodTillDate: end }) };
+      timesInForce.flatMap((tif) => {
+        const order = { action, orderType, tif, ...amounts, ...(tif === 'GTD' && { goodTillDate }) };
         return [
           ...exitsOf(action).map((tpsl): Cell => ({ order, ...(tpsl && { tpsl }) })),
           ...ties.slice(1).map((tie): Cell => ({ order: { ...order, ...tie } })),
@@ -93,7 +93,7 @@ export const arrivedOrder = (order: Partial<Order>, tpsl?: Tpsl): ArrivedOrder =
 export function describeAbilities(name: string, open: () => Promise<AbilitiesUnderTest>): void {
   describe(`what ${name} carries out`, () => {
     test('arrives as it was read', async () => {
-      const carriedOut = await sorted(open, false);
+      const carriedOut = await selectCells(open, false);
       expect(carriedOut.length).toBeGreaterThan(0);
       for (const { order, tpsl } of carriedOut) {
         await using opened = await open();
@@ -113,7 +113,7 @@ export function describeAbilities(name: string, open: () => Promise<AbilitiesUnd
       await using opened = await open();
       const { broker, contract, arrived } = opened;
       await arrived();
-      for (const { order, tpsl } of await sorted(open, true)) {
+      for (const { order, tpsl } of await selectCells(open, true)) {
         const result = await broker.placeOrder(contract, orderOf(order), tpsl);
         expect({ order, tpsl, result }).toMatchObject({
           result: { success: false, error: expect.stringMatching(/ is not possible here/) },
@@ -124,7 +124,7 @@ export function describeAbilities(name: string, open: () => Promise<AbilitiesUnd
   });
 }
 
-async function sorted(open: () => Promise<AbilitiesUnderTest>, refused: boolean): Promise<Cell[]> {
+async function selectCells(open: () => Promise<AbilitiesUnderTest>, refused: boolean): Promise<Cell[]> {
   await using opened = await open();
   const { broker, contract } = opened;
   const abilities = broker.orderAbilities?.(contract) ?? [];

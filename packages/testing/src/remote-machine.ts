@@ -41,7 +41,7 @@ export async function remoteMachine() {
     prefix,
     launcherPath,
     /** `version`, `version.json`, `status.json`, and `running.json` and `stopped.json`, which a start and a stop lead to. */
-    say: async (answers: Record<string, unknown>) => {
+    setAnswers: async (answers: Record<string, unknown>) => {
       for (const [name, value] of Object.entries(answers)) await writeFile(join(prefix, 'state', name), text(value));
     },
     install: async () => {

@@ -18,9 +18,9 @@ export class Slack extends ChatPlatform {
   appToken: string | undefined;
 
   readonly #sockets = new Set<WebSocket>();
-  /** By envelope, whom to tell that the app has acknowledged it. */
+  /** By envelope: called when the app has acknowledged it. */
   readonly #envelopes = new Map<string, () => void>();
-  /** Who waits for the app to write something. */
+  /** Ends the pauses in which `say` waits for the app to write. */
   readonly #waiting: (() => void)[] = [];
   /** Where the app may write: it has not been invited into other channels, and is not part of the chats between two people. */
   readonly #opened = new Set<string>();
@@ -39,7 +39,7 @@ export class Slack extends ChatPlatform {
     if (reserved.has(command)) throw new Error(`Slack keeps ${command} for itself: no app can have it`);
     const before = this.messages.length;
     const written = () => this.messages.slice(before).filter((message) => message.channel === channelOf(userId));
-    await this.send('slash_commands', { command, text: words.join(' '), user_id: userId, channel_id: channel, team_id: 'T1' });
+    await this.sendToApp('slash_commands', { command, text: words.join(' '), user_id: userId, channel_id: channel, team_id: 'T1' });
     while (written().length === 0) {
       await new Promise<void>((resolve) => {
         this.#waiting.push(resolve);
@@ -49,8 +49,8 @@ export class Slack extends ChatPlatform {
   }
 
   /** Sends the app an event; settles when it has acknowledged it. */
-  async send(type: string, payload: object): Promise<void> {
-    const envelope_id = this.#next();
+  async sendToApp(type: string, payload: object): Promise<void> {
+    const envelope_id = this.#nextId();
     const { promise, resolve } = Promise.withResolvers<void>();
     this.#envelopes.set(envelope_id, resolve);
     for (const socket of this.#sockets) {
@@ -103,7 +103,7 @@ export class Slack extends ChatPlatform {
     }
     const channel = textField(fields, 'channel');
     if (method === 'chat.postMessage' && !this.#opened.has(channel)) return { ok: false, error: 'channel_not_found' };
-    return this.sent(() => this.#perform(method, url, fields), method === 'chat.postMessage' ? channel : undefined);
+    return this.answerSend(() => this.#perform(method, url, fields), method === 'chat.postMessage' ? channel : undefined);
   }
 
   #perform(method: string, { origin, hostname }: URL, fields: Record<string, unknown>): unknown {
@@ -111,7 +111,7 @@ export class Slack extends ChatPlatform {
       case 'chat.postMessage':
         return this.#post(textField(fields, 'channel'), textField(fields, 'text'), textField(fields, 'markdown_text'));
       case 'files.getUploadURLExternal': {
-        const file_id = `F${this.#next()}`;
+        const file_id = `F${this.#nextId()}`;
         this.#uploads.set(file_id, textField(fields, 'filename'));
         const base = hostname === '127.0.0.1' ? origin : 'https://files.slack.com';
         return { ok: true, file_id, upload_url: `${base}/upload/${file_id}` };
@@ -136,10 +136,10 @@ export class Slack extends ChatPlatform {
   #write(channel: string, text: string): unknown {
     this.messages.push({ channel, text });
     for (const wake of this.#waiting.splice(0)) wake();
-    return { ok: true, channel, ts: `${this.#next()}.0001`, message: { text } };
+    return { ok: true, channel, ts: `${this.#nextId()}.0001`, message: { text } };
   }
 
-  #next(): string {
+  #nextId(): string {
     this.#lastId += 1;
     return String(this.#lastId);
   }

@@ -18,7 +18,7 @@ export interface TelegramMessage {
 }
 
 /** Whatever makes a chat's bot wait. */
-const paced = /^(send(?!ChatAction|\w*Draft)|editMessageText)/;
+const pacedMethods = /^(send(?!ChatAction|\w*Draft)|editMessageText)/;
 
 /** The chat of an action: the private chat of its user when no group is named. */
 interface Place {
@@ -27,7 +27,7 @@ interface Place {
 
 interface Press extends Place {
   /** Pressed so long ago that the platform takes no answer to it any more. */
-  old?: boolean;
+  isTooOld?: boolean;
   /** The message that the platform names, when it is another one than the one pressed; null for none. */
   shownAs?: Pick<TelegramMessage, 'id' | 'chat'> | null;
 }
@@ -52,13 +52,13 @@ export class Telegram extends ChatPlatform {
   protected override readonly pace = { burst: 10, everyMs: 1000 };
   /** What each draft shows, by its id, and how often the chat has shown "typing". */
   readonly drafts = new Map<number, string>();
-  typing = 0;
+  typingCount = 0;
   /** Whether it knows messages in rich text. */
-  richText = true;
+  knowsRichText = true;
   /** Whether it knows drafts. */
-  liveDrafts = true;
+  knowsDrafts = true;
   /** For how many seconds the platform refuses drafts and "typing"; messages still pass. */
-  slowDrafts = 0;
+  draftPauseSeconds = 0;
 
   #updates: { update_id: number }[] = [];
   readonly #handled = new Map<number, () => void>();
@@ -90,9 +90,9 @@ export class Telegram extends ChatPlatform {
   }
 
   /** A user presses a button. Returns the notice that he sees, "" for a press that is taken without one. */
-  async press(userId: string, message: TelegramMessage, data: string, { old = false, group, shownAs = message }: Press = {}) {
-    const id = String(this.#next());
-    if (!old) this.#presses.set(id, undefined);
+  async press(userId: string, message: TelegramMessage, data: string, { isTooOld = false, group, shownAs = message }: Press = {}) {
+    const id = String(this.#nextId());
+    if (!isTooOld) this.#presses.set(id, undefined);
     const chat = group ?? shownAs?.chat ?? userId;
     const now = this.messages.find((written) => written.id === shownAs?.id && written.chat === shownAs.chat) ?? message;
     const shown = shownAs && { message_id: shownAs.id, date: 1, chat: chatRecord(chat), text: now.text, ...markupOf(now.buttons) };
@@ -102,7 +102,7 @@ export class Telegram extends ChatPlatform {
   }
 
   /** A user presses the button with this label on the newest message of his chat. */
-  async tap(userId: string, label: string, press: Press = {}): Promise<string | undefined> {
+  async pressLabel(userId: string, label: string, press: Press = {}): Promise<string | undefined> {
     const message = this.chatWith(userId).at(-1);
     const button = message?.buttons.flat().find(({ text }) => text === label);
     if (message === undefined || button === undefined) throw new Error(`No button "${label}" below: ${message?.text}`);
@@ -123,8 +123,8 @@ export class Telegram extends ChatPlatform {
     if (method === 'getMe') return ok({ id: 1, is_bot: true, first_name: 'Bot', username: 'brivora_test_bot' });
     if (method === 'getUpdates') return this.#answerPoll(fields);
     if (method === 'deleteWebhook' || method === 'setMyCommands') return ok(true);
-    if (/Draft|ChatAction/.test(method) && this.slowDrafts > 0) return this.slowDown(this.slowDrafts);
-    return this.sent(() => this.#perform(method, fields), paced.test(method) ? textField(fields, 'chat_id') : undefined);
+    if (/Draft|ChatAction/.test(method) && this.draftPauseSeconds > 0) return this.slowDown(this.draftPauseSeconds);
+    return this.answerSend(() => this.#perform(method, fields), pacedMethods.test(method) ? textField(fields, 'chat_id') : undefined);
   }
 
   #perform(method: string, fields: Record<string, unknown>): unknown {
@@ -138,7 +138,7 @@ export class Telegram extends ChatPlatform {
           ? this.#write(chat, readMarkdownV2(text), fields, 'MarkdownV2')
           : this.#write(chat, readPlain(text), fields);
       case 'sendRichMessage':
-        return this.richText ? this.#write(chat, readRichMessage(rich), fields, 'rich') : refusal(404, 'Not Found');
+        return this.knowsRichText ? this.#write(chat, readRichMessage(rich), fields, 'rich') : refusal(404, 'Not Found');
       case 'sendDocument':
       case 'sendPhoto':
       case 'sendSticker': {
@@ -156,11 +156,11 @@ export class Telegram extends ChatPlatform {
         return ok(true);
       }
       case 'sendChatAction':
-        this.typing += 1;
+        this.typingCount += 1;
         return ok(true);
       case 'sendMessageDraft':
       case 'sendRichMessageDraft': {
-        if (!this.liveDrafts || typeof fields['chat_id'] !== 'number') return refusal(404, 'Not Found');
+        if (!this.knowsDrafts || typeof fields['chat_id'] !== 'number') return refusal(404, 'Not Found');
         const shown = method === 'sendMessageDraft' ? { text } : readRichMessage(rich);
         if ('fault' in shown) return badRequest(shown.fault);
         this.drafts.set(draft, shown.text);
@@ -174,7 +174,7 @@ export class Telegram extends ChatPlatform {
   #write(chat: string, shown: ShownText, fields: Record<string, unknown>, format: TelegramMessage['format'] = 'plain'): unknown {
     const content = contentOf(shown, fields);
     if ('fault' in content) return badRequest(content.fault);
-    const message = { id: this.#next(), chat, format, ...content, ...(format === 'rich' && { hasPreview: false }) }; // a guess
+    const message = { id: this.#nextId(), chat, format, ...content, ...(format === 'rich' && { hasPreview: false }) }; // a guess
     this.messages.push(message);
     return ok({ message_id: message.id, date: 1, chat: chatRecord(chat), text: message.text });
   }
@@ -193,18 +193,18 @@ export class Telegram extends ChatPlatform {
     return ok({ message_id: id, date: 1, chat: chatRecord(chat), text });
   }
 
-  #next(): number {
+  #nextId(): number {
     this.#lastId += 1;
     return this.#lastId;
   }
 
   #received(userId: string, chat: string) {
-    return { message_id: this.#next(), date: 1, from: userRecord(userId), chat: chatRecord(chat) };
+    return { message_id: this.#nextId(), date: 1, from: userRecord(userId), chat: chatRecord(chat) };
   }
 
   /** Settles when the bot has confirmed the update, as it does once it has handled it. */
   async #update(content: object): Promise<void> {
-    const update_id = this.#next();
+    const update_id = this.#nextId();
     this.#updates.push({ update_id, ...content });
     const { promise, resolve } = Promise.withResolvers<void>();
     this.#handled.set(update_id, resolve);
@@ -244,15 +244,15 @@ function contentOf(shown: ShownText, fields: Record<string, unknown>): Content |
   const fault = buttonFault(buttons);
   if (fault !== undefined) return { fault };
   const { text, buttons: textButtons = [] } = shown;
-  const { is_disabled: isBare = false } = (parsed(fields['link_preview_options']) ?? {}) as { is_disabled?: boolean };
+  const { is_disabled: isBare = false } = (parsedMember(fields['link_preview_options']) ?? {}) as { is_disabled?: boolean };
   return { text, buttons, textButtons, hasPreview: !isBare && /https?:\/\//.test(text) };
 }
 
 /** Members of a form are texts. */
-const parsed = (member: unknown): unknown => (typeof member === 'string' ? JSON.parse(member) : member);
+const parsedMember = (member: unknown): unknown => (typeof member === 'string' ? JSON.parse(member) : member);
 
 function buttonsOf({ reply_markup: markup }: Record<string, unknown>): TelegramMessage['buttons'] {
-  const { inline_keyboard: rows = [] } = (parsed(markup) ?? {}) as { inline_keyboard?: { text: string; callback_data: string }[][] };
+  const { inline_keyboard: rows = [] } = (parsedMember(markup) ?? {}) as { inline_keyboard?: { text: string; callback_data: string }[][] };
   return rows.map((row) => row.map((button) => ({ text: button.text, data: button.callback_data })));
 }
 

@@ -11,16 +11,27 @@ import { configSchema } from './alpaca-settings.ts';
 import { brokerAtAlpaca, openAlpaca } from './opened-alpaca-fixture.ts';
 
 /** What has arrived, in the words of an order. */
-function readBack({ side, type, force, qty, notional, limit: lmtPrice, stop, trail, extended, legs }: AlpacaOrder): ArrivedOrder {
+function readBack({
+  side,
+  type,
+  timeInForce,
+  qty,
+  notional,
+  limit: lmtPrice,
+  stop,
+  trail,
+  extendedHours,
+  legs,
+}: AlpacaOrder): ArrivedOrder {
   const orderTypes: Record<string, string> = { market: 'MKT', limit: 'LMT', stop: 'STP', stop_limit: 'STP LMT', trailing_stop: 'TRAIL' };
   const [profit, loss] = [legs.find((leg) => leg.type === 'limit'), legs.find((leg) => leg.type.startsWith('stop'))];
   const amounts = { totalQuantity: qty, cashQty: notional, lmtPrice, auxPrice: stop ?? trail?.price, trailingPercent: trail?.percent };
   return {
     action: side.toUpperCase(),
     orderType: orderTypes[type]!,
-    tif: force.toUpperCase(),
+    tif: timeInForce.toUpperCase(),
     ...Object.fromEntries(Object.entries(amounts).flatMap(([name, amount]) => (amount ? [[name, amount.toFixed()]] : []))),
-    ...(extended && { outsideRth: true }),
+    ...(extendedHours && { outsideRth: true }),
     ...(legs.length > 0 && {
       tpsl: {
         ...(profit && { takeProfit: { price: String(profit.limit) } }),
@@ -272,7 +283,7 @@ test('a change that comes after the last fill is no success, whatever Alpaca has
   const { alpaca, broker, place } = await open();
   const { orderId = '' } = await place('AAPL', 'BUY', 'LMT', limit);
   const answered = Promise.withResolvers<void>();
-  alpaca.hold(/^PATCH/, answered.promise);
+  alpaca.delayAnswer(/^PATCH/, answered.promise);
   const changing = broker.modifyOrder(orderId, { lmtPrice: new Decimal(91) });
   await expect.poll(() => alpaca.orders.length).toBe(2);
   Object.assign(alpaca.orders[0]!, { status: 'filled', replacedBy: undefined });
@@ -419,7 +430,7 @@ describe('the way to Alpaca', () => {
   test('is walked once for equal questions, and again after a change', async () => {
     const { alpaca, broker, place } = await open();
     const answered = Promise.withResolvers<void>();
-    alpaca.hold(/^GET positions/, answered.promise);
+    alpaca.delayAnswer(/^GET positions/, answered.promise);
     const before = Array.from({ length: 300 }, () => broker.getPositions());
     await place('AAPL', 'BUY', 'MKT', one);
     expect(await broker.getPositions()).toHaveLength(1);

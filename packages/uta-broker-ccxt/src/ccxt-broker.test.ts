@@ -388,7 +388,7 @@ test('equal questions share a request, but none from before an order', async () 
   await Promise.all([broker.getAccount(), broker.getPositions(), broker.getAccount()]);
   expect(asked()).toBe(1);
   const answer = Promise.withResolvers<void>();
-  okx.hold(/balance/, answer.promise);
+  okx.delayAnswer(/balance/, answer.promise);
   const before = broker.getPositions();
   await eventually(() => expect(asked()).toBe(2));
   await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1' });

@@ -262,12 +262,12 @@ describe('the nightly restart', () => {
     const { orderId = '' } = await place(apple, 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' }, { tif: 'GTC' });
     await broker.close();
     await gateway.restart();
-    gateway.change({ isLoading: true });
+    gateway.setState({ isLoading: true });
     const next = connectAgain();
     next.adoptOrderIds?.(new Set([orderId]));
     const order = copyOrder({ action: 'BUY', orderType: 'LMT', tif: 'DAY', totalQuantity: new Decimal(1), lmtPrice: new Decimal(80) });
     const placing = next.placeOrder(next.resolveNativeKey(apple), order);
-    await placing.finally(() => gateway.change({ isLoading: false }));
+    await placing.finally(() => gateway.setState({ isLoading: false }));
     expect(gateway.orders).toMatchObject([
       { limit: '90', status: 'Submitted' },
       { limit: '80', status: 'Submitted' },
@@ -288,7 +288,7 @@ describe('the nightly restart', () => {
     const lost = new Promise((resolve) => broker.setConnectionStateListener?.(resolve));
     await gateway.stop();
     await lost;
-    gateway.change({ accounts: [after] });
+    gateway.setState({ accounts: [after] });
     await gateway.start();
     const refused = { success: false, error: `Nothing was sent: The gateway is logged in to ${after}, not to ${before}` };
     expect(await place(apple, 'BUY', 'MKT', { totalQuantity: '1' })).toEqual(refused);
@@ -348,7 +348,7 @@ test('at night the last price is that of the close, and nothing is offered', asy
   const { gateway, broker } = opened;
   const quote = () => broker.getQuote(broker.resolveNativeKey(apple));
   expect(await quote()).toMatchObject({ bid: '99.99', ask: '100.01', last: '100', volume: '12345' });
-  gateway.change({ isNight: true });
+  gateway.setState({ isNight: true });
   expect(await quote()).toEqual({ contract: expect.anything(), last: '100', volume: '0', timestamp: expect.any(Date), isDelayed: true });
 });
 
@@ -441,7 +441,7 @@ test('an order that has filled its last part tells the whole, also before the ga
   const { orderId = '' } = await place(apple, 'BUY', 'LMT', { totalQuantity: '3', lmtPrice: '90' });
   gateway.fill(permanentId(orderId), 1);
   await broker.getOrder(orderId);
-  gateway.change({ isSlow: true });
+  gateway.setState({ isSlow: true });
   gateway.fill(permanentId(orderId), 2);
   const filled = await broker.getOrder(orderId);
   expect([filled?.orderState.status, String(filled?.order.filledQuantity)]).toEqual(['Filled', '3']);

@@ -59,19 +59,19 @@ export const unfilledQuantity = ({ totalQuantity, filledQuantity }: Pick<AnyOpen
 
 /** Undefined for an amount that was never set, and for a broker's text that is no number. */
 export function decimalIfSet(amount: Amount | undefined): Decimal | undefined {
-  if (typeof amount !== 'string') return amount && readAmount(amount);
-  if (!readAmounts.has(amount)) {
-    if (readAmounts.size === maxReadAmounts) readAmounts.clear();
-    readAmounts.set(amount, readAmount(amount));
+  if (typeof amount !== 'string') return amount && parseIfSet(amount);
+  if (!decimalsByText.has(amount)) {
+    if (decimalsByText.size === maxCachedDecimals) decimalsByText.clear();
+    decimalsByText.set(amount, parseIfSet(amount));
   }
-  return readAmounts.get(amount);
+  return decimalsByText.get(amount);
 }
 
 /** Each order of a commit is weighed against all that wait, whose amounts are the same texts each time. */
-const readAmounts = new Map<string, Decimal | undefined>();
-const maxReadAmounts = 10_000;
+const decimalsByText = new Map<string, Decimal | undefined>();
+const maxCachedDecimals = 10_000;
 
-function readAmount(amount: Amount): Decimal | undefined {
+function parseIfSet(amount: Amount): Decimal | undefined {
   try {
     const value = new Decimal(amount);
     return value.isFinite() && !UNSET_DECIMAL.eq(value) ? value : undefined;

@@ -63,11 +63,12 @@ describe.each(Object.keys(platforms) as (keyof typeof platforms)[])('%s', (id) =
   test('an answer waits for minutes when the platform says so, and what somebody waits for fails at once', async () => {
     await using service = await openBusyChat(id);
     const { platform } = service.chat;
-    Object.assign(platform, { tooMany: 3, waitS: 90 });
+    platform.rateLimitedSends = 3;
+    platform.retryAfterSeconds = 90;
     const since = service.clock.elapsed();
     await service.answer('The answer');
     expect(service.clock.elapsed() - since).toBeGreaterThanOrEqual(270_000);
-    platform.tooMany = 1;
+    platform.rateLimitedSends = 1;
     await expect(service.host.callAdapter(id, (adapter) => adapter.sendOwnerText('too late'))).rejects.toThrow(/./);
     expect(service.chat.received()).toEqual(['The answer']);
   });
@@ -79,7 +80,7 @@ test.for(Object.keys(platforms) as (keyof typeof platforms)[])(
     await using service = await openBusyChat(id);
     const { chat, host } = service;
     const status = () => host.health().adapters[0]?.status;
-    const back = chat.platform.lose();
+    const back = chat.platform.loseNetwork();
     await expect.poll(status).toBe('degraded');
     service.report('Report');
     const answered = service.answer('The answer');
@@ -96,8 +97,8 @@ test.for(Object.keys(platforms) as (keyof typeof platforms)[])(
 );
 
 test.for([
-  ['telegram', { slowDrafts: 2 }],
-  ['feishu', { tooMany: 1, waitS: 60 }],
+  ['telegram', { draftPauseSeconds: 2 }],
+  ['feishu', { rateLimitedSends: 1, retryAfterSeconds: 60 }],
 ] as const)('on %s an answer waits for nothing that was said on the way', async ([id, limits]) => {
   await using service = await openBusyChat(id);
   Object.assign(service.chat.platform, limits);

@@ -20,14 +20,14 @@ describe.each(platforms)('%s', (_, open) => {
     const { adapter } = bot;
     const status = () => adapter.health().status;
 
-    const back = platform.lose();
+    const back = platform.loseNetwork();
     await expect.poll(status).toBe('degraded');
     await expect(adapter.sendOwnerText('too late')).rejects.toThrow('client is not ready');
     back();
     await expect.poll(status).toBe('healthy');
 
     platform.loginRefused = true;
-    platform.cut();
+    platform.breakConnections();
     await expect.poll(() => adapter.health().lastError).toMatch(/Unauthorized|invalid_auth|secret is wrong/);
     platform.loginRefused = false;
     await expect.poll(status).toBe('healthy');

@@ -19,10 +19,10 @@ test('a command that Discord has given up does nothing', async () => {
   const { platform, people } = chat;
   await using bot = await started(chat, { ownerUserId: people.owner });
   const sendTest = vi.spyOn(bot.context, 'sendTest');
-  platform.isPatient = false;
+  platform.takesCommandAnswers = false;
   void chat.say(people.owner, '/test');
   await expect.poll(() => platform.calls.at(-1)?.url.pathname).toMatch(/callback$/);
-  platform.isPatient = true;
+  platform.takesCommandAnswers = true;
   expect(await chat.say(people.owner, '/status')).toEqual(['Brivora Connector Service: healthy. Discord: healthy.']);
   expect(sendTest).not.toHaveBeenCalled();
 });
@@ -57,7 +57,7 @@ test('a gateway that falls silent is lost within twelve seconds', async () => {
   const clock = manualClock();
   await using chat = await openDiscord({ clock });
   await using bot = await started(chat);
-  chat.platform.beats = false;
+  chat.platform.answersHeartbeats = false;
   await clock.advance(12_000);
   await expect.poll(() => bot.adapter.health()).toMatchObject({ status: 'degraded', lastError: 'Discord gateway has fallen silent' });
 });

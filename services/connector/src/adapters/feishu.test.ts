@@ -42,12 +42,12 @@ test('the owner’s words go to the desk, once, and nobody else’s', async () =
   const { platform, people } = chat;
   await using bot = await started(chat, { ownerUserId: people.owner });
   const forward = vi.spyOn(bot.context, 'forwardOwnerText');
-  for (const _ of ['first', 'again']) await platform.hear(people.owner, { text: '/help me' }, { id: 'om_1' });
-  await platform.hear(people.stranger, { text: 'hello' });
+  for (const _ of ['first', 'again']) await platform.sendToApp(people.owner, { text: '/help me' }, { id: 'om_1' });
+  await platform.sendToApp(people.stranger, { text: 'hello' });
   await expect
     .poll(() => forward.mock.calls)
     .toEqual([[{ text: '/help me', userId: people.owner, chatId: `oc_${people.owner}`, eventId: 'om_1' }]]);
-  await platform.hear(people.owner, { image_key: 'i' }, { type: 'image' });
+  await platform.sendToApp(people.owner, { image_key: 'i' }, { type: 'image' });
   await expect.poll(chat.received).toEqual(['I can read text only. Your picture was not passed on.']);
   forward.mockRejectedValueOnce(new Error('queue full'));
   expect(await chat.say(people.owner, 'hello')).toEqual(['Brivora could not accept this message. Check Connector Settings and logs.']);
@@ -59,7 +59,7 @@ test('the platform need not wait for a slow command, nor repeat it', async () =>
   await using bot = await started(chat, { ownerUserId: people.owner });
   const { promise, resolve } = Promise.withResolvers<string>();
   bot.context.sendTest = () => promise;
-  for (const _ of ['first', 'again']) await platform.hear(people.owner, { text: '/test' }, { id: 'om_1' });
+  for (const _ of ['first', 'again']) await platform.sendToApp(people.owner, { text: '/test' }, { id: 'om_1' });
   resolve('probe-2');
   await expect.poll(chat.received).toEqual(['Test notification sent. Probe: probe-2']);
 });
@@ -68,7 +68,7 @@ test('a text that the platform refuses with its marks arrives without them; file
   await using chat = await openFeishu();
   const { platform, people } = chat;
   await using bot = await started(chat, { ownerUserId: people.owner });
-  platform.posts = false;
+  platform.knowsPosts = false;
   const report = { id: 'e', createdAt: '2030-01-01T00:00:00Z', workspaceId: 'w', title: 'Weekly', body: '' };
   await bot.adapter.deliver({ ...report, attachments: [attachmentOf('a.md', 'x')] });
   await bot.adapter.sendOwnerFile?.(attachmentOf('b.png', 'x'), 'sticker');

@@ -10,9 +10,9 @@ async function withTurn() {
   const tell = (phase: OwnerChatPhase, text?: string, conversationId = 'c') =>
     adapter.sendOwnerChat({ id: phase, adapterId: 'telegram', conversationId, phase, ...(text !== undefined && { text }) });
   const pass = async (ms: number) => {
-    const before = telegram.typing;
+    const before = telegram.typingCount;
     await clock.advance(ms);
-    await expect.poll(() => telegram.typing).toBeGreaterThan(before);
+    await expect.poll(() => telegram.typingCount).toBeGreaterThan(before);
   };
   return { ...bot, clock, tell, pass, drafts: () => [...telegram.drafts.values()] };
 }
@@ -35,10 +35,10 @@ test('the chat shows what the agent says while it works, and the answer takes it
   expect(telegram.chatWith(owner).map(({ text }) => text)).toEqual(['Done']);
   await tell('progress', 'late');
   await tell('accepted');
-  const typing = telegram.typing;
+  const typing = telegram.typingCount;
   expect(clock.waiting().filter((ms) => ms <= 4000)).toEqual([]);
   await clock.advance(10_000);
-  expect([drafts(), telegram.typing]).toEqual([['Counting'], typing]);
+  expect([drafts(), telegram.typingCount]).toEqual([['Counting'], typing]);
 });
 
 test('a turn of ten minutes is seen until its end, and leaves nothing behind', async () => {
@@ -52,27 +52,27 @@ test('a turn of ten minutes is seen until its end, and leaves nothing behind', a
     if (beat % 15 === 0) await tell('progress', `Step ${beat}`);
   }
   expect(telegram.drafts.size).toBe(1);
-  const release = telegram.hold();
+  const release = telegram.fallSilent();
   await clock.advance(4000);
   await tell('final'); // while the chat is being told that he still types
   expect(clock.waiting()).toHaveLength(idle);
-  const { typing } = telegram;
+  const { typingCount } = telegram;
   await clock.advance(60_000);
   expect(adapter.health().status).toBe('healthy');
   release();
   await telegram.say(owner, 'thanks');
-  expect(telegram.typing).toBeLessThanOrEqual(typing + 1); // the one that was on its way
+  expect(telegram.typingCount).toBeLessThanOrEqual(typingCount + 1); // the one that was on its way
 });
 
 test('a Telegram without drafts shows that somebody types, and one that is slow keeps no answer back', async () => {
   await using turn = await withTurn();
   const { telegram, tell, drafts } = turn;
-  telegram.liveDrafts = false;
+  telegram.knowsDrafts = false;
   await tell('progress', 'Reading');
   await tell('progress', 'Counting');
-  await expect.poll(() => telegram.typing).toBe(2);
+  await expect.poll(() => telegram.typingCount).toBe(2);
   expect(drafts()).toEqual([]);
-  const release = telegram.hold();
+  const release = telegram.fallSilent();
   await tell('progress', 'Still counting');
   const answered = tell('final', 'Done');
   release();

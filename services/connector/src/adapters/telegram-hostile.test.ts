@@ -10,7 +10,7 @@ test('no text of an agent’s has buttons, in whichever form it arrives', async 
   await using bot = await openTelegramBot();
   const { telegram, adapter } = bot;
   for (const form of ['rich', 'MarkdownV2', 'plain']) {
-    telegram.richText = form === 'rich';
+    telegram.knowsRichText = form === 'rich';
     const text = form === 'plain' ? `${trap}${'x'.repeat(5000)}` : trap;
     await adapter.sendOwnerText(text);
     await adapter.deliver({ id: 'e', createdAt: '', workspaceId: 'w', title: trap.slice(0, 90), body: text });
@@ -45,6 +45,6 @@ test('a press counts only on a message that has that very button below it', asyn
 
   await telegram.say(owner, '/uta');
   await adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review });
-  for (const label of ['1 · A', 'Approve']) await telegram.tap(owner, label);
+  for (const label of ['1 · A', 'Approve']) await telegram.pressLabel(owner, label);
   expect(telegram.chatWith(owner).at(-1)).toMatchObject({ text: expect.stringMatching(/^Push to A\?[^]*https:/), hasPreview: false });
 });

@@ -17,7 +17,7 @@ async function withReports(...bodies: string[]) {
     entries,
     /** What the page shows after a press. */
     tap: async (label: string) => {
-      await bot.telegram.tap(owner, label);
+      await bot.telegram.pressLabel(owner, label);
       return bot.newestPage();
     },
     async [Symbol.asyncDispose]() {
@@ -100,7 +100,7 @@ test('the push of new reports is switched in the chat, and shown as it was saved
   const { telegram, asked, newestPage } = bot;
   await telegram.say(owner, '/settings');
   expect(newestPage()).toMatchObject({ text: expect.stringContaining('Inbox push: Off'), buttons: [['Turn on push']] });
-  await telegram.tap(owner, 'Turn on push');
+  await telegram.pressLabel(owner, 'Turn on push');
   expect(newestPage()).toMatchObject({ text: expect.stringContaining('Inbox push: On'), buttons: [['Turn off push']] });
   expect(asked).toEqual([['settings', { inboxPush: true }]]);
 });

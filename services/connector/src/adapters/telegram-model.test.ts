@@ -28,7 +28,7 @@ async function withPanel(answer: (request?: ConnectorModelRequest) => Partial<Co
   };
   const bot = await openTelegramBot({ clock, services: { sessionModel } });
   const tap = async (label: string) => {
-    const said = await bot.telegram.tap(owner, label);
+    const said = await bot.telegram.pressLabel(owner, label);
     return { ...bot.newestPage(), said };
   };
   return { ...bot, clock, requests, tap };
@@ -76,9 +76,9 @@ test('only the latest buttons count, for ten minutes, and only for the owner', a
   expect(page.text).toContain('Model: o-9');
   const [save] = page.buttons[1] ?? [];
   expect(await telegram.press(stranger, page, save?.data ?? '')).toBe('Only the linked owner can change settings.');
-  await telegram.tap(owner, 'Effort');
+  await telegram.pressLabel(owner, 'Effort');
   const old = await telegram.press(owner, page, save?.data ?? '');
-  await telegram.press(owner, page, page.buttons.flat().find(({ text }) => text === 'high')?.data ?? '', { old: true });
+  await telegram.press(owner, page, page.buttons.flat().find(({ text }) => text === 'high')?.data ?? '', { isTooOld: true });
   clock.set(11 * 60_000);
   await telegram.say(owner, 'hello'); // the bot has been there all the time
   expect(old).toBe('That button no longer works. Open its page again.');

@@ -126,7 +126,7 @@ test('a text arrives once, in the best form that Telegram takes', async () => {
   const { telegram, adapter } = bot;
   const formats = () => telegram.messages.splice(0).map(({ format, text }) => [format, text.length]);
   await adapter.sendOwnerText('**a**');
-  telegram.richText = false;
+  telegram.knowsRichText = false;
   await adapter.sendOwnerText('**a**');
   await adapter.sendOwnerText('x'.repeat(5000));
   expect(formats()).toEqual([

@@ -36,15 +36,15 @@ test('an order goes out after the owner has seen it, approved it and confirmed t
   expect(asked).toEqual([['uta', { action: 'review' }]]);
   await adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: review(account('a'), account('b')) });
   expect(newestPage().text).toMatch(/^UTA · 2 waiting\nUpdated 14:05 UTC\n\n1\. A\nwaiting for approval\n {3}BUY 2 AAPL for a\n/);
-  await telegram.tap(owner, '2 · B');
+  await telegram.pressLabel(owner, '2 · B');
   expect(newestPage()).toEqual({
     text: 'B\nwaiting for approval\nCommit: Buy for b\n\n· BUY 2 AAPL for b',
     buttons: [['Approve', 'Reject'], ['Back']],
   });
-  await telegram.tap(owner, 'Approve');
+  await telegram.pressLabel(owner, 'Approve');
   expect(newestPage()).toMatchObject({ text: expect.stringMatching(/^Push to B\?[^]*BUY 2 AAPL for b/), buttons: [['Push', 'Cancel']] });
   expect(asked).toHaveLength(1);
-  await telegram.tap(owner, 'Push');
+  await telegram.pressLabel(owner, 'Push');
   expect(asked.slice(1)).toEqual([order('push', 'b')]);
   expect(newestPage()).toEqual({ text: 'UTA\n\nPushing to the broker…', buttons: [] });
   const result = { kind: 'pushed', message: 'Pushed B · hash-b · 1 submitted' } as const;
@@ -56,18 +56,18 @@ test('an order goes out after the owner has seen it, approved it and confirmed t
 test('nothing is sent by a press that is not the owner’s, not in his chat, too old, made twice, or about another page', async () => {
   await using bot = await reviewed();
   const { telegram, adapter, asked, newestPage } = bot;
-  await telegram.tap(owner, '1 · A');
-  await telegram.tap(owner, 'Approve');
+  await telegram.pressLabel(owner, '1 · A');
+  await telegram.pressLabel(owner, 'Approve');
   const page = telegram.chatWith(owner).at(-1) ?? expect.unreachable();
   const yes = 'u:y:push:hash-a';
 
   expect(await telegram.press(stranger, page, yes)).toBe('Only the linked owner can use this.');
   expect(await telegram.press(owner, page, yes, { group: '-5' })).toBe('Only the linked owner can use this.');
   expect(await telegram.press(owner, page, yes, { shownAs: null })).toBe('');
-  await telegram.press(owner, page, yes, { old: true });
+  await telegram.press(owner, page, yes, { isTooOld: true });
   expect([asked, newestPage()]).toEqual([[], { text: latePressText, buttons: [] }]);
 
-  const release = telegram.hold();
+  const release = telegram.fallSilent();
   const pressed = telegram.press(owner, page, yes);
   await pause(4500); // by now the owner has given up
   release();
@@ -92,9 +92,9 @@ test('a press that waited for the bot sends nothing, even if Telegram would stil
   let slept = 0;
   await using bot = await reviewed(undefined, { clock: { ...systemClock, now: () => Date.now() + slept } });
   const { telegram, adapter, asked, newestPage } = bot;
-  for (const label of ['1 · A', 'Approve']) await telegram.tap(owner, label);
-  const back = telegram.lose();
-  const pressed = telegram.tap(owner, 'Push');
+  for (const label of ['1 · A', 'Approve']) await telegram.pressLabel(owner, label);
+  const back = telegram.loseNetwork();
+  const pressed = telegram.pressLabel(owner, 'Push');
   await expect.poll(() => adapter.health().status).toBe('degraded');
   slept = 60_000;
   back();
@@ -103,8 +103,8 @@ test('a press that waited for the bot sends nothing, even if Telegram would stil
   const page = telegram.chatWith(owner).at(-1) ?? expect.unreachable();
 
   // After some minutes Telegram takes no answer to a press, so he reads it in the chat.
-  const backAgain = telegram.lose();
-  const pressedLongAgo = telegram.tap(owner, 'Push', { old: true });
+  const backAgain = telegram.loseNetwork();
+  const pressedLongAgo = telegram.pressLabel(owner, 'Push', { isTooOld: true });
   await expect.poll(() => adapter.health().status).toBe('degraded');
   slept = 600_000;
   backAgain();
@@ -117,11 +117,11 @@ test('a press that waited for the bot sends nothing, even if Telegram would stil
 test('whoever presses "Reject" and "Approve" at once is asked one question, and its answer does that', async () => {
   await using bot = await reviewed();
   const { telegram, asked, newestPage } = bot;
-  await telegram.tap(owner, '1 · A');
+  await telegram.pressLabel(owner, '1 · A');
   const page = telegram.chatWith(owner).at(-1) ?? expect.unreachable();
   await Promise.all([telegram.press(owner, page, 'u:x'), telegram.press(owner, page, 'u:p')]);
   expect(newestPage()).toMatchObject({ text: expect.stringContaining('Reject the pending commit on A?'), buttons: [['Reject', 'Cancel']] });
-  await telegram.tap(owner, 'Reject');
+  await telegram.pressLabel(owner, 'Reject');
   expect(asked).toEqual([order('reject', 'a')]);
 });
 
@@ -129,7 +129,7 @@ test('a press answers the question that its phone shows, not the one that was as
   await using bot = await reviewed();
   const { telegram, asked, newestPage } = bot;
   const pressed = async (...labels: string[]) => {
-    for (const label of labels) await telegram.tap(owner, label);
+    for (const label of labels) await telegram.pressLabel(owner, label);
     return telegram.chatWith(owner).at(-1)?.buttons[0]?.[0]?.data ?? '';
   };
   const page = telegram.chatWith(owner).at(-1) ?? expect.unreachable();
@@ -155,15 +155,15 @@ test('the owner learns what became of his order also when its page is gone, or t
   telegram.messages.length = 0;
   await adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: review(account('a')), result });
   expect(newestPage()).toMatchObject({ text: expect.stringContaining('Last: Pushed A'), buttons: [['1 · A'], ['Refresh']] });
-  await telegram.tap(owner, '1 · A');
+  await telegram.pressLabel(owner, '1 · A');
   expect(newestPage().text).toContain('Commit: Buy for a');
 });
 
 test('an answer holds, also when Telegram was slow to show that the page waits for it', async () => {
   await using bot = await reviewed();
   const { telegram, adapter, newestPage } = bot;
-  telegram.tooMany = 2; // for the answer of the press, and for the page
-  await telegram.tap(owner, 'Refresh');
+  telegram.rateLimitedSends = 2; // for the answer of the press, and for the page
+  await telegram.pressLabel(owner, 'Refresh');
   await adapter.failUta({ requestId: 'uta-1', connectorId: 'telegram', reason: 'unavailable', message: 'Not now.' });
   expect(newestPage()).toEqual({ text: 'Not now.', buttons: [] });
 });

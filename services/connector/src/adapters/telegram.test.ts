@@ -101,7 +101,7 @@ test('a bot without its network says so, comes back, hears what was said meanwhi
   const lines = vi.spyOn(console, 'warn');
   await using bot = await openTelegramBot();
   const { telegram, adapter, asked } = bot;
-  const back = telegram.lose();
+  const back = telegram.loseNetwork();
   await expect.poll(() => adapter.health().status).toBe('degraded');
   await expect(adapter.sendOwnerText('too late')).rejects.toThrow('Telegram bot is not ready');
   const said = telegram.say(owner, 'are you there?');
@@ -110,7 +110,7 @@ test('a bot without its network says so, comes back, hears what was said meanwhi
   await expect.poll(() => adapter.health().status).toBe('healthy');
 
   telegram.loginRefused = true;
-  telegram.cut();
+  telegram.breakConnections();
   await expect.poll(() => adapter.health().lastError).toContain('Unauthorized');
   telegram.loginRefused = false;
   await expect.poll(() => adapter.health().status).toBe('healthy');
@@ -165,7 +165,7 @@ test('after news that took long the bot looks at once whether Telegram is still 
   await using bot = await openTelegramBot({ clock, services: { forwardOwnerText } });
   const { telegram } = bot;
   const polls = () => telegram.calls.filter(({ url }) => url.pathname.endsWith('getUpdates')).map(({ fields }) => fields['timeout']);
-  const back = telegram.hold();
+  const back = telegram.fallSilent();
   const said = ['slow', 'next'].map((text) => telegram.say(owner, text));
   back();
   await expect.poll(() => heard).toEqual(['slow']);
@@ -179,9 +179,9 @@ test('after news that took long the bot looks at once whether Telegram is still 
 test('a Telegram that answers nothing fails the attempt, which names the step', async () => {
   await using bot = await openTelegramBot({ attemptLimitMs: 200 });
   const { telegram, adapter } = bot;
-  const back = telegram.lose();
+  const back = telegram.loseNetwork();
   await expect.poll(() => adapter.health().status).toBe('degraded');
-  const release = telegram.hold();
+  const release = telegram.fallSilent();
   back();
   await expect.poll(() => adapter.health().lastError).toBe('Telegram startup [bot_init] timed out after 200ms while calling getMe');
   release();

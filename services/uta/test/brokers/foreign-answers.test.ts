@@ -3,9 +3,9 @@
 import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
 import type { GatewayFault } from '@corvask/testing/ibkr-gateway.ts';
 import { expect, test } from 'vitest';
-import { openAccount as openAtAlpaca } from './alpaca/alpaca-account-fixture.ts';
-import { openAccount as openAtOkx } from './ccxt/okx-account-fixture.ts';
-import { openAccount as openAtGateway } from './ibkr/gateway-account-fixture.ts';
+import { openAtAlpaca } from './alpaca/alpaca-account-fixture.ts';
+import { openAtOkx } from './ccxt/okx-account-fixture.ts';
+import { openAtGateway } from './ibkr/gateway-account-fixture.ts';
 
 type Act = PeerFault['act'] | GatewayFault['act'];
 interface Fault {

@@ -4,9 +4,9 @@ import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { startOrderSyncPoller } from '../../src/domain/trading/order-sync-poller.ts';
 import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
-import { openAccount as openAlpacaAccount } from './alpaca/alpaca-account-fixture.ts';
-import { openAccount as openOkxAccount } from './ccxt/okx-account-fixture.ts';
-import { openAccount as openGatewayAccount } from './ibkr/gateway-account-fixture.ts';
+import { openAtAlpaca as openAlpacaAccount } from './alpaca/alpaca-account-fixture.ts';
+import { openAtOkx as openOkxAccount } from './ccxt/okx-account-fixture.ts';
+import { openAtGateway as openGatewayAccount } from './ibkr/gateway-account-fixture.ts';
 
 const minute = 60_000;
 const stop = { action: 'SELL', orderType: 'STP', totalQuantity: '2', auxPrice: '90', tif: 'GTC' } as const;
@@ -49,7 +49,7 @@ test('a stop that was filled over night, of which the gateway tells nothing the 
 test('a fill that the gateway tells an hour late is still a trade at its price', async () => {
   await using opened = await openGatewayAccount();
   const { gateway, account, push } = opened;
-  gateway.change({ isSlow: true });
+  gateway.setState({ isSlow: true });
   for (const request of ['fills', 'completed orders']) gateway.fail({ request, act: 'silence', times: Infinity });
   account.stagePlaceOrder({ ...stop, action: 'BUY', orderType: 'MKT', auxPrice: undefined, tif: 'DAY', nerithId: 'ibkr|265598' });
   await push();

@@ -5,8 +5,8 @@ import { Decimal } from 'decimal.js';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
 import { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
-import { openAccount as openAtAlpaca } from './alpaca/alpaca-account-fixture.ts';
-import { openAccount as openAtOkx } from './ccxt/okx-account-fixture.ts';
+import { openAtAlpaca } from './alpaca/alpaca-account-fixture.ts';
+import { openAtOkx } from './ccxt/okx-account-fixture.ts';
 
 const log = { info: () => {}, warn: () => {} };
 

@@ -2,9 +2,9 @@
 import type { PlaceOrderParams } from '@corvask/uta-protocol/order-params.ts';
 import { describe, expect, test } from 'vitest';
 import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
-import { openAccount as openAlpaca } from './alpaca/alpaca-account-fixture.ts';
-import { openAccount as openOkx } from './ccxt/okx-account-fixture.ts';
-import { openAccount as openGateway } from './ibkr/gateway-account-fixture.ts';
+import { openAtAlpaca as openAlpaca } from './alpaca/alpaca-account-fixture.ts';
+import { openAtOkx as openOkx } from './ccxt/okx-account-fixture.ts';
+import { openAtGateway as openGateway } from './ibkr/gateway-account-fixture.ts';
 
 interface Venue extends AsyncDisposable {
   account: UnifiedTradingAccount;

@@ -5,9 +5,9 @@ import { Decimal } from 'decimal.js';
 import { describe, expect, test } from 'vitest';
 import { closeAtOnce } from '../../src/domain/trading/one-shot-order.ts';
 import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
-import { openAccount as openAlpaca } from './alpaca/alpaca-account-fixture.ts';
-import { openAccount as openOkx } from './ccxt/okx-account-fixture.ts';
-import { openAccount as openGateway } from './ibkr/gateway-account-fixture.ts';
+import { openAtAlpaca as openAlpaca } from './alpaca/alpaca-account-fixture.ts';
+import { openAtOkx as openOkx } from './ccxt/okx-account-fixture.ts';
+import { openAtGateway as openGateway } from './ibkr/gateway-account-fixture.ts';
 
 interface Venue extends AsyncDisposable {
   account: UnifiedTradingAccount;

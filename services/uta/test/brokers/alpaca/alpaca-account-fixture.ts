@@ -2,7 +2,7 @@
 import { openAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 
-export async function openAccount(options: Parameters<typeof openAlpaca>[0] = {}) {
+export async function openAtAlpaca(options: Parameters<typeof openAlpaca>[0] = {}) {
   const opened = await openAlpaca(options);
   const account = new UnifiedTradingAccount(opened.broker, { clock: opened.clock, log: { info: () => {}, warn: () => {} } });
   await account.connection.connect();

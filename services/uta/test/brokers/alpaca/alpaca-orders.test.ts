@@ -1,10 +1,10 @@
 import { Decimal } from 'decimal.js';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
-import { openAccount } from './alpaca-account-fixture.ts';
+import { openAtAlpaca } from './alpaca-account-fixture.ts';
 
 const limit = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '5', lmtPrice: '90', tif: 'GTC' } as const;
-type Opened = Awaited<ReturnType<typeof openAccount>>;
+type Opened = Awaited<ReturnType<typeof openAtAlpaca>>;
 
 /** A change puts a new order in the place of the old one, and its id is never told. */
 const changes: [string, (opened: Opened, orderId: string) => unknown][] = [
@@ -13,7 +13,7 @@ const changes: [string, (opened: Opened, orderId: string) => unknown][] = [
     async ({ alpaca, account, push }, orderId) => {
       alpaca.fail({ request: /^PATCH/, act: 'drop', when: 'after' });
       const answered = Promise.withResolvers<void>();
-      alpaca.hold(/^PATCH/, answered.promise);
+      alpaca.delayAnswer(/^PATCH/, answered.promise);
       account.stageModifyOrder({ orderId, lmtPrice: '95' });
       const pushing = push();
       await vi.waitFor(() => expect(alpaca.orders).toHaveLength(2), { interval: 1, timeout: 60_000 }); // the clock runs fast
@@ -36,7 +36,7 @@ const changes: [string, (opened: Opened, orderId: string) => unknown][] = [
 
 test.for(changes)('an order that was changed %s goes on as one order', async ([, change]) => {
   for (const isSeenWaiting of [false, true]) {
-    await using opened = await openAccount();
+    await using opened = await openAtAlpaca();
     const { alpaca, account, push } = opened;
     account.stagePlaceOrder(limit);
     const { orderId = '' } = (await push()).submitted[0]!;
@@ -67,7 +67,7 @@ test.for(changes)('an order that was changed %s goes on as one order', async ([,
 });
 
 test('an order that was changed elsewhere is changed and cancelled by the id that is known', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
   account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0]!;
@@ -86,7 +86,7 @@ test('an order that was changed elsewhere is changed and cancelled by the id tha
 });
 
 test('an exit is held against the purchase that it waits for, not against the price', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtAlpaca();
   const { account, push } = opened;
   const exits = { takeProfit: { price: '95' }, stopLoss: { price: '80' } };
   account.stagePlaceOrder({ ...limit, lmtPrice: '90', tif: 'GTC', ...exits });
@@ -101,7 +101,7 @@ test('an exit is held against the purchase that it waits for, not against the pr
 });
 
 test('a close names the exits that hold the shares, and goes well once they are cancelled with it', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
   const exits = { takeProfit: { price: '120' }, stopLoss: { price: '80' } };
   const { lmtPrice: _, ...atMarket } = limit;
@@ -119,7 +119,7 @@ test('a close names the exits that hold the shares, and goes well once they are 
 });
 
 test('an order that was changed is not cancelled or changed by its old id', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
   account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0]!;
@@ -202,7 +202,7 @@ test.for<[string, (account: Opened['account'], oldStop: string, alpaca: Opened['
     [/buying power/],
   ],
 ])('a stop %s', async ([, stage, waiting, refused]) => {
-  await using opened = await openAccount();
+  await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
   account.stagePlaceOrder({ ...limit, orderType: 'MKT', lmtPrice: undefined, tif: 'DAY' });
   account.stagePlaceOrder(stop);
@@ -214,7 +214,7 @@ test.for<[string, (account: Opened['account'], oldStop: string, alpaca: Opened['
 });
 
 test('the stop of a short position that was opened elsewhere is kept when the new one is refused', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
   const guard = { ...stop, action: 'BUY', auxPrice: '120' } as const;
   account.stagePlaceOrder(guard);
@@ -227,7 +227,7 @@ test('the stop of a short position that was opened elsewhere is kept when the ne
 });
 
 test('the owner cancels an order also while nobody can read the account', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
   account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0]!;

@@ -2,12 +2,12 @@ import { pause } from '@corvask/base/clock.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
 import { startOrderSyncPoller } from '../../../src/domain/trading/order-sync-poller.ts';
-import { openAccount } from './alpaca-account-fixture.ts';
+import { openAtAlpaca } from './alpaca-account-fixture.ts';
 
 const minute = 60_000;
 
 test('an account comes through a bad day by itself, and no order is doubled or forgotten', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtAlpaca();
   const { alpaca, account, clock } = opened;
   const poller = startOrderSyncPoller(() => [account], { clock, observeIntervalMs: 2 * minute, log: () => {} });
   let tried = 0;

@@ -1,10 +1,10 @@
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
-import { openAccount } from './alpaca-account-fixture.ts';
+import { openAtAlpaca } from './alpaca-account-fixture.ts';
 
 test('who closes a short position that was opened elsewhere has bought, at once or when the market opens', async () => {
   for (const isMarketOpen of [true, false]) {
-    await using opened = await openAccount();
+    await using opened = await openAtAlpaca();
     const { alpaca, account, push } = opened;
     alpaca.setMarketOpen(isMarketOpen);
     alpaca.positions.set('AAPL', { qty: new Decimal(-3), average: new Decimal(100) });

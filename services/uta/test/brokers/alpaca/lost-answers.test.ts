@@ -1,8 +1,8 @@
 import { alpacaKeys } from '@corvask/testing/alpaca-exchange.ts';
 import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
 import { expect, test } from 'vitest';
-import { expectFoundAndCancelled, expectOnePurchase } from '../found-orders-fixture.ts';
-import { openAccount } from './alpaca-account-fixture.ts';
+import { expectFoundAndCancelled, expectOnePurchase } from '../lost-answers-fixture.ts';
+import { openAtAlpaca } from './alpaca-account-fixture.ts';
 
 const limit = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90', tif: 'GTC' } as const;
 const guarded = { ...limit, takeProfit: { price: '120' }, stopLoss: { price: '80' } };
@@ -34,7 +34,7 @@ test.for<Case>([
   ['by "null", but it arrived', { act: { text: 'null' }, when: 'after' }, 'submitted', 1],
 ])('an order that is answered %s', async ([, fault, status, count, error]) => {
   for (const order of [limit, guarded]) {
-    await using opened = await openAccount();
+    await using opened = await openAtAlpaca();
     const { alpaca, account, push } = opened;
     if (fault) alpaca.fail({ ...fault, request: placing });
     account.stagePlaceOrder(order);
@@ -53,7 +53,7 @@ test.for<Case>([
 });
 
 test('an order that is refused says why, in the words of Alpaca and without a key', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
   account.stagePlaceOrder({ ...limit, totalQuantity: '100000' });
   expect((await push()).rejected[0]?.error).toBe('insufficient buying power');
@@ -64,7 +64,7 @@ test('an order that is refused says why, in the words of Alpaca and without a ke
 });
 
 test('an order that nobody can look up is found later, followed and can be cancelled', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
   alpaca.fail({ request: placing, act: 'drop', when: 'after' });
   alpaca.fail({ request: /^GET orders/, act: 503, times: 1000 });
@@ -75,7 +75,7 @@ test('an order that nobody can look up is found later, followed and can be cance
 });
 
 test('whoever asks what became of an order whose answer was lost gets the answer at once', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
   alpaca.fail({ request: placing, act: 'drop', when: 'after' });
   alpaca.fail({ request: /^GET orders/, act: 503, times: 1000 });
@@ -89,7 +89,7 @@ test('whoever asks what became of an order whose answer was lost gets the answer
 });
 
 test('an order that is filled before anybody finds it is one purchase at its price', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
   alpaca.fail({ request: placing, act: 'drop', when: 'after' });
   alpaca.fail({ request: /^GET orders/, act: 503, times: 1000 });
@@ -104,7 +104,7 @@ test.for([
   ['drop', 'Alpaca did not answer: other side closed'],
   [504, 'Alpaca did not answer a question before it'],
 ] as const)('a question that goes on failing with %s before an order leaves no doubt about the order', async ([act, reason]) => {
-  await using opened = await openAccount();
+  await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
   alpaca.fail({ request: /assets/, act, times: 9 });
   account.stagePlaceOrder(limit);
@@ -116,7 +116,7 @@ test.for([
   ['a change', /^PATCH/, { lmtPrice: '91' }],
   ['a cancellation', /^DELETE/, undefined],
 ] as const)('%s whose answer is lost is told by the order', async ([, request, changes]) => {
-  await using opened = await openAccount();
+  await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
   account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0]!;

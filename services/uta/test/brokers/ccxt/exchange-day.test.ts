@@ -2,12 +2,12 @@ import { pause } from '@corvask/base/clock.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
 import { startOrderSyncPoller } from '../../../src/domain/trading/order-sync-poller.ts';
-import { openAccount } from './okx-account-fixture.ts';
+import { openAtOkx } from './okx-account-fixture.ts';
 
 const minute = 60_000;
 
 test('an account comes through a bad day by itself, and no order is doubled or forgotten', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { okx, account, clock } = opened;
   const poller = startOrderSyncPoller(() => [account], { clock, observeIntervalMs: 2 * minute, log: () => {} });
   const sent = () => okx.requests.filter((request) => request === 'POST trade/order').length;

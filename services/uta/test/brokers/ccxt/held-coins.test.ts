@@ -2,7 +2,7 @@
 import { pause } from '@corvask/base/clock.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
-import { openAccount } from './okx-account-fixture.ts';
+import { openAtOkx } from './okx-account-fixture.ts';
 
 const buy = { action: 'BUY', orderType: 'MKT' } as const;
 
@@ -13,7 +13,7 @@ const markets = [
 ];
 
 async function openWithPrices(price: string) {
-  const opened = await openAccount({ markets });
+  const opened = await openAtOkx({ markets });
   const { okx, account, clock } = opened;
   return {
     ...opened,
@@ -73,7 +73,7 @@ test.for([
 });
 
 test('a close sells all of it, or nothing', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { account, push, okx } = opened;
   const nerithId = 'okx|SOL/USDT';
   account.stagePlaceOrder({ ...buy, nerithId, totalQuantity: '5' });

@@ -4,8 +4,8 @@ import { okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
-import { expectFoundAndCancelled, expectOnePurchase } from '../found-orders-fixture.ts';
-import { openAccount } from './okx-account-fixture.ts';
+import { expectFoundAndCancelled, expectOnePurchase } from '../lost-answers-fixture.ts';
+import { openAtOkx } from './okx-account-fixture.ts';
 
 const limit = { nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' } as const;
 const stop = { ...limit, orderType: 'STP', lmtPrice: undefined, auxPrice: '110' } as const;
@@ -37,7 +37,7 @@ test.for<Case>([
   ['by "it is there already", since somebody on the way has sent it twice', [{ act: twice, when: 'after' }], 'submitted', 1],
 ])('an order that is answered %s', async ([, faults, status, orders, error]) => {
   for (const order of [limit, stop]) {
-    await using opened = await openAccount();
+    await using opened = await openAtOkx();
     const { okx, account, push } = opened;
     for (const fault of faults) okx.fail({ ...fault, request: placing });
     account.stagePlaceOrder(order);
@@ -54,7 +54,7 @@ test.for<Case>([
 });
 
 test('an order that is refused says why, in the words of the exchange and without a key', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { okx, account, push } = opened;
   account.stagePlaceOrder({ ...limit, totalQuantity: '100000' });
   const [refused] = (await push()).rejected;
@@ -65,7 +65,7 @@ test('an order that is refused says why, in the words of the exchange and withou
 });
 
 test('an order that nobody can look up is found later, followed and can be cancelled', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { okx, account, push } = opened;
   okx.fail({ request: placing, act: 'drop', when: 'after' });
   okx.fail({ request: reading, act: 503, times: 1000 });
@@ -76,7 +76,7 @@ test('an order that nobody can look up is found later, followed and can be cance
 });
 
 test('an order that is filled before anybody finds it is one purchase at its price', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { okx, account, push } = opened;
   okx.fail({ request: placing, act: 'drop', when: 'after' });
   okx.fail({ request: reading, act: 503, times: 1000 });
@@ -88,7 +88,7 @@ test('an order that is filled before anybody finds it is one purchase at its pri
 });
 
 test('a purchase that is sold again before anybody finds it is told as both', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { okx, account, push } = opened;
   okx.fail({ request: placing, act: 'drop', when: 'after' });
   okx.fail({ request: reading, act: 503, times: 1000 });
@@ -108,7 +108,7 @@ test('a purchase that is sold again before anybody finds it is told as both', as
 });
 
 test('an order that a lagging exchange knows nothing of for a moment goes on waiting', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { okx, push } = opened;
   opened.account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0] ?? {};
@@ -125,7 +125,7 @@ test('an order that a lagging exchange knows nothing of for a moment goes on wai
 test.for([false, true])(
   'a purchase counts although a proxy has forbidden its second copy, and the exchange tells of it later; after a restart: %s',
   async (restarts) => {
-    await using opened = await openAccount();
+    await using opened = await openAtOkx();
     const { okx, clock, push } = opened;
     okx.fail({ request: placing, act: forbidden, when: 'after' });
     okx.fail({ request: reading, act: { text: '{"code":"51603","msg":"Order does not exist","data":[]}' }, times: Infinity });
@@ -141,7 +141,7 @@ test.for([false, true])(
 );
 
 test('it is found after a restart as well, and once', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { okx, account, broker, clock, push } = opened;
   okx.fail({ request: placing, act: 'drop', when: 'after' });
   okx.fail({ request: reading, act: 503, times: 1000 });
@@ -162,7 +162,7 @@ test('it is found after a restart as well, and once', async () => {
 });
 
 test.for(['sleeps', 'is off'] as const)('it is found after a weekend in which the computer %s', async (rest) => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { okx, clock, push } = opened;
   okx.fail({ request: placing, act: 'drop', when: 'after' });
   okx.fail({ request: reading, act: 503, times: Infinity });
@@ -178,7 +178,7 @@ test.for(['sleeps', 'is off'] as const)('it is found after a weekend in which th
 });
 
 test('a question that goes on failing before an order leaves no doubt about the order', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { okx, account, push } = opened;
   okx.fail({ request: /ticker/, act: 'drop', times: 9 });
   account.stagePlaceOrder(stop);
@@ -187,7 +187,7 @@ test('a question that goes on failing before an order leaves no doubt about the 
 });
 
 test('a clock that is wrong refuses one order and is right for the next', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { okx, account, push } = opened;
   okx.setAhead(90_000);
   account.stagePlaceOrder(limit);
@@ -201,7 +201,7 @@ test.for([
   ['a change', /amend-order/, { lmtPrice: '91' }],
   ['a cancellation', /cancel-order/, undefined],
 ] as const)('%s whose answer is lost is told by the order', async ([, request, changes]) => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { okx, account, push } = opened;
   account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0]!;

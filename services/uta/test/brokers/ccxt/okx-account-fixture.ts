@@ -2,7 +2,7 @@
 import { openOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 
-export async function openAccount(options: Parameters<typeof openOkx>[0] = {}) {
+export async function openAtOkx(options: Parameters<typeof openOkx>[0] = {}) {
   const opened = await openOkx(options);
   const lines: string[] = [];
   const log = { info: (line: string) => void lines.push(line), warn: (line: string) => void lines.push(line) };

@@ -4,7 +4,7 @@ import type { PushResult } from '@corvask/uta-protocol/ledger.ts';
 import { Decimal } from 'decimal.js';
 import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { openAccount } from './okx-account-fixture.ts';
+import { openAtOkx } from './okx-account-fixture.ts';
 
 const keys = ['okx|SOL/USDT', 'okx|SOL/USDT:USDT'] as const;
 const ids = ['SOL-USDT', 'SOL-USDT-SWAP'];
@@ -38,7 +38,7 @@ const act = fc.oneof(
 );
 type Act = typeof act extends fc.Arbitrary<infer Step> ? Step : never;
 
-type Opened = Awaited<ReturnType<typeof openAccount>>;
+type Opened = Awaited<ReturnType<typeof openAtOkx>>;
 
 async function perform(opened: Opened, step: Act): Promise<PushResult | undefined> {
   const { account, okx, push } = opened;
@@ -128,7 +128,7 @@ test('broker and ledger tell the same, nothing goes out twice, and no exit outli
   await fc.assert(
     fc.asyncProperty(fc.array(act, { maxLength: 25 }), async (random) => {
       const steps = [...opening, ...random];
-      await using opened = await openAccount();
+      await using opened = await openAtOkx();
       const { okx } = opened;
       const isSound = !steps.some((step) => step.do === 'lose');
       for (const step of steps) {

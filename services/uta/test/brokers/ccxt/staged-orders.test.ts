@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { openAccount } from './okx-account-fixture.ts';
+import { openAtOkx } from './okx-account-fixture.ts';
 
 const limit = { nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' } as const;
 
 test('where there are no days an order is read as it will wait, also one that names no time', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { account, push, okx } = opened;
   for (const tif of [undefined, 'DAY']) {
     expect(account.stagePlaceOrder({ ...limit, tif }).operation).toMatchObject({ order: { tif: 'GTC' } });
@@ -14,7 +14,7 @@ test('where there are no days an order is read as it will wait, also one that na
 });
 
 test('what the owner has read as good today is not sent as anything else', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { account } = opened;
   const own = { wasRead: true };
   expect(() => account.stagePlaceOrder({ ...limit, tif: 'DAY' }, own)).toThrow(
@@ -25,7 +25,7 @@ test('what the owner has read as good today is not sent as anything else', async
 });
 
 test('a waiting order is changed only into one that the exchange carries out', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtOkx();
   const { account, push } = opened;
   account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0] ?? {};

@@ -3,7 +3,7 @@ import { openGateway } from '@corvask/uta-broker-ibkr/opened-gateway-fixture.ts'
 import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 
-export async function openAccount(options: Parameters<typeof openGateway>[0] = {}, guards: LimitSetting[] = []) {
+export async function openAtGateway(options: Parameters<typeof openGateway>[0] = {}, guards: LimitSetting[] = []) {
   const opened = await openGateway(options);
   const account = new UnifiedTradingAccount(opened.broker, { clock: opened.clock, log: { info: () => {}, warn: () => {} }, guards });
   await account.connection.connect();

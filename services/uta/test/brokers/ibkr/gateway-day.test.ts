@@ -2,12 +2,12 @@ import { pause } from '@corvask/base/clock.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
 import { startOrderSyncPoller } from '../../../src/domain/trading/order-sync-poller.ts';
-import { openAccount } from './gateway-account-fixture.ts';
+import { openAtGateway } from './gateway-account-fixture.ts';
 
 const minute = 60_000;
 
 test('an account comes through a bad day and night by itself, and no order is doubled or forgotten', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtGateway();
   const { gateway, account, clock } = opened;
   const poller = startOrderSyncPoller(() => [account], { clock, observeIntervalMs: 2 * minute, log: () => {} });
   const untilHealthy = () => eventually(() => expect(account.health).toBe('healthy'));
@@ -49,10 +49,10 @@ test('an account comes through a bad day and night by itself, and no order is do
     await reconnected(() => gateway.tellAll(1100, 'Connectivity between IBKR and Trader Workstation has been lost.'));
 
     // The night: numbers begin anew, and for a while the gateway knows of no orders.
-    gateway.change({ isLoading: true });
+    gateway.setState({ isLoading: true });
     await reconnected(() => gateway.restart());
     await buy();
-    gateway.change({ isLoading: false });
+    gateway.setState({ isLoading: false });
     await buy();
     gateway.setPrice(265598, 54.5); // fills the last one
 

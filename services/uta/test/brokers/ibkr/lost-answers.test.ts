@@ -1,13 +1,13 @@
 import type { GatewayFault } from '@corvask/testing/ibkr-gateway.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
-import { expectFoundAndCancelled, expectOnePurchase } from '../found-orders-fixture.ts';
-import { openAccount } from './gateway-account-fixture.ts';
+import { expectFoundAndCancelled, expectOnePurchase } from '../lost-answers-fixture.ts';
+import { openAtGateway } from './gateway-account-fixture.ts';
 
 const limit = { nerithId: 'ibkr|265598', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' } as const;
 const stop = { ...limit, orderType: 'STP', lmtPrice: undefined, auxPrice: '110' } as const;
 
-const ledgerError = ({ git }: Awaited<ReturnType<typeof openAccount>>['account']) => git.exportState().commits.at(-1)?.results[0]?.error;
+const ledgerError = ({ git }: Awaited<ReturnType<typeof openAtGateway>>['account']) => git.exportState().commits.at(-1)?.results[0]?.error;
 
 type Case = [name: string, fault: Omit<GatewayFault, 'request'> | undefined, status: string, orders: number, error?: RegExp];
 
@@ -34,7 +34,7 @@ test.for<Case>([
   ['by nothing, but it arrived', { act: 'silence', when: 'after' }, 'submitted', 1],
 ])('an order that is answered %s', async ([, fault, status, orders, error]) => {
   for (const order of [limit, stop]) {
-    await using opened = await openAccount();
+    await using opened = await openAtGateway();
     const { gateway, account, push } = opened;
     if (fault) gateway.fail({ ...fault, request: 'order' });
     account.stagePlaceOrder(order);
@@ -52,7 +52,7 @@ test.for<Case>([
 });
 
 /** The order arrives, its answer does not, and it can't be looked up until the gateway heals. */
-async function loseOrder({ gateway, account, push }: Awaited<ReturnType<typeof openAccount>>): Promise<void> {
+async function loseOrder({ gateway, account, push }: Awaited<ReturnType<typeof openAtGateway>>): Promise<void> {
   gateway.fail({ request: 'order', act: 'drop', when: 'after' });
   gateway.fail({ request: 'open orders', act: 'drop', skip: 1, times: Infinity });
   account.stagePlaceOrder(limit);
@@ -60,7 +60,7 @@ async function loseOrder({ gateway, account, push }: Awaited<ReturnType<typeof o
 }
 
 test('an order that nobody can look up is found later, followed and can be cancelled', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtGateway();
   const { gateway, account } = opened;
   await loseOrder(opened);
   expect(ledgerError(account)).toMatch(/lost: .*outcome unknown/);
@@ -69,7 +69,7 @@ test('an order that nobody can look up is found later, followed and can be cance
 });
 
 test('an error about an order is no refusal as long as the gateway tells of no orders', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtGateway();
   const { gateway, account, push } = opened;
   gateway.fail({ request: 'order', act: { code: 10349, message: 'Order TIF was set to DAY.' } });
   gateway.fail({ request: 'open orders', act: { code: 321, message: 'Error validating request.' }, skip: 1, times: Infinity });
@@ -78,7 +78,7 @@ test('an error about an order is no refusal as long as the gateway tells of no o
 });
 
 test('an order that is filled before anybody finds it is one purchase at its price', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtGateway();
   const { gateway } = opened;
   await loseOrder(opened);
   gateway.setPrice(265598, 90);
@@ -87,7 +87,7 @@ test('an order that is filled before anybody finds it is one purchase at its pri
 });
 
 test('a question that goes on failing before an order leaves no doubt about the order', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtGateway();
   const { gateway, account, push } = opened;
   gateway.fail({ request: 'open orders', act: 'drop', times: 9 });
   account.stagePlaceOrder(limit);
@@ -97,7 +97,7 @@ test('a question that goes on failing before an order leaves no doubt about the 
 });
 
 test('an order whose exits were cut off is taken back, never left without them', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtGateway();
   const { gateway, account, push } = opened;
   gateway.fail({ request: 'order', act: 'drop', skip: 1 });
   account.stagePlaceOrder({ ...limit, takeProfit: { price: '120' }, stopLoss: { price: '80' } });
@@ -109,7 +109,7 @@ test.for([
   ['a change', 'order', { lmtPrice: '91' }],
   ['a cancellation', 'cancel', undefined],
 ] as const)('%s whose answer is lost is told by the order', async ([, request, changes]) => {
-  await using opened = await openAccount();
+  await using opened = await openAtGateway();
   const { gateway, account, push } = opened;
   account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0]!;
@@ -126,7 +126,7 @@ test.for([
 });
 
 test('a change that is answered by a warning has been made', async () => {
-  await using opened = await openAccount();
+  await using opened = await openAtGateway();
   const { gateway, account, push } = opened;
   account.stagePlaceOrder(limit);
   const { orderId = '' } = (await push()).submitted[0]!;

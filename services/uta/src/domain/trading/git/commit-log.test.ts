@@ -4,7 +4,7 @@ import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { commitLog } from './commit-log.ts';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
-import { placing, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts';
+import { placeOperation, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts';
 import { lastKnownState } from './commit-record.ts';
 
 const commit = (n: number, ...operations: Operation<WireOrder>[]): GitCommit<WireOrder> => ({
@@ -18,7 +18,10 @@ const commit = (n: number, ...operations: Operation<WireOrder>[]): GitCommit<Wir
 });
 
 test('the log shows the newest commits, and with a symbol only what touches it', () => {
-  const commits = [commit(0, placing('BUY', 1, 'MSFT'), placing('BUY', 2)), ...[1, 2, 3, 4].map((n) => commit(n, placing('BUY', 1)))];
+  const commits = [
+    commit(0, placeOperation('BUY', 1, 'MSFT'), placeOperation('BUY', 2)),
+    ...[1, 2, 3, 4].map((n) => commit(n, placeOperation('BUY', 1))),
+  ];
   expect(commitLog(commits, { limit: 2 }).map(({ hash }) => hash)).toEqual(['c4', 'c3']);
   expect(commitLog([...commits, commit(5, { action: 'syncOrders' })], { symbol: 'MSFT' })).toMatchObject([
     {
@@ -31,8 +34,8 @@ test('the log shows the newest commits, and with a symbol only what touches it',
 test('each line names the order that it is about as it was then, and what has become of it since', async () => {
   const broker = new MockBroker();
   const git = simulatedLedger(broker);
-  const limit = placing('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90) });
-  const orderId = (await pushAll(git, limit, placing('BUY', 1))).submitted[0]?.orderId ?? '';
+  const limit = placeOperation('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90) });
+  const orderId = (await pushAll(git, limit, placeOperation('BUY', 1))).submitted[0]?.orderId ?? '';
   await pushAll(git, { action: 'modifyOrder', orderId, changes: { lmtPrice: new Decimal(91) } });
   await pushAll(git, { action: 'cancelOrder', orderId });
   const [three, changed] = ['90', '91'].map((price) => `Buy 3 AAPL (share, MOCK, USD) at ${price} USD or less, valid today`);
@@ -53,7 +56,7 @@ test.for([
 ] as const)('an order valid %s that the broker has ended, asked to: %s, reads "%s"', async ([tif, isAsked, words]) => {
   const answers = [{ success: true, orderId: '1', orderState: { status: 'Submitted' } }];
   const git = simulatedLedger(new MockBroker(), {}, { executeOperation: async () => answers[0] });
-  await pushAll(git, placing('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90), tif }));
+  await pushAll(git, placeOperation('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90), tif }));
   if (isAsked) await pushAll(git, { action: 'cancelOrder', orderId: '1' });
   const update = { orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'cancelled' } as const;
   await git.sync([update], lastKnownState([]));

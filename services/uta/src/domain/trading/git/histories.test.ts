@@ -7,7 +7,7 @@ import { commitLog } from './commit-log.ts';
 import { recomputeCostBasisFromCommits } from './cost-basis.ts';
 import { toHistoryContract } from './history-rows.ts';
 import { LedgerHistory } from './ledger-history.ts';
-import { placing, stock } from './simulated-ledger-fixture.ts';
+import { placeOperation, stock } from './simulated-ledger-fixture.ts';
 import { lastKnownState } from './commit-record.ts';
 
 /** A synchronisation has one operation for all its results. */
@@ -20,8 +20,8 @@ const filled = (orderId: string, filledQty: string, filledPrice: string): Partia
   filledQty,
   filledPrice,
 });
-const buy = (quantity = 1, symbol = 'AAPL') => placing('BUY', quantity, symbol);
-const sell = (quantity = 1) => placing('SELL', quantity);
+const buy = (quantity = 1, symbol = 'AAPL') => placeOperation('BUY', quantity, symbol);
+const sell = (quantity = 1) => placeOperation('SELL', quantity);
 const close: Operation<WireOrder> = { action: 'closePosition', contract: stock('AAPL') };
 const sync = (...results: Partial<OperationResult>[]): Entry[] =>
   results.map((result, index) => [index === 0 ? { action: 'syncOrders' } : undefined, result]);
@@ -215,7 +215,7 @@ test('what an account held when it was first read is told from what came later',
 });
 
 test('the order history shows every order in its newest state, the newest first', () => {
-  const limit = placing('BUY', 1, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal('1e-7') });
+  const limit = placeOperation('BUY', 1, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal('1e-7') });
   const commits = commitsOf([
     [[limit, submitted('a')], [sell(2), submitted('b')], [buy(3), { status: 'rejected', error: 'no money' }], [buy(4)]],
     [
@@ -248,7 +248,7 @@ test.for([
     { quantity: '10', limitPrice: '90' },
   ],
 ] as const)('after a change that the broker answered with %o an order has the terms %o', ([changed, terms]) => {
-  const limit = placing('BUY', 10, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90) });
+  const limit = placeOperation('BUY', 10, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90) });
   const changes = { totalQuantity: new Decimal(20), lmtPrice: new Decimal(95), auxPrice: new Decimal(94) };
   const commits = commitsOf([[[limit, submitted('a')]], [[{ action: 'modifyOrder', orderId: 'a', changes }, changed]]]);
   expect(historyOf(commits).orderHistory.rows().at(-1)).toMatchObject({ orderId: 'a', orderType: 'LMT', ...terms });

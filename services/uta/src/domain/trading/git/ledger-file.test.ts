@@ -10,7 +10,7 @@ import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
 import { lastKnownState } from './commit-record.ts';
 import { balanceDifferenceCommit } from './observation-commits.ts';
-import { placing, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts';
+import { placeOperation, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts';
 import type { TradingGit, TradingGitConfig } from './trading-git.ts';
 
 type Home = Awaited<ReturnType<typeof tempHome>>;
@@ -31,13 +31,13 @@ test('the file is there after the first push, and storing, loading and storing a
   await using home = await tempHome();
   const first = await openLedger(home);
   expect(await readdir(home.root)).toEqual([]);
-  const { hash } = await pushAll(first.git, placing('BUY', '0.0000001'), { action: 'cancelOrder', orderId: 'none' });
+  const { hash } = await pushAll(first.git, placeOperation('BUY', '0.0000001'), { action: 'cancelOrder', orderId: 'none' });
   const text = await readFile(fileOf(home), 'utf8');
   expect(text).toBe(JSON.stringify(first.git.exportState(), null, 2));
   expect(JSON.parse(text)).toMatchObject({ head: hash, commits: [{ operations: [{ order: { totalQuantity: '1e-7' } }, {}] }] });
   expect(text).not.toContain('lmtPrice');
   expect((await stat(fileOf(home))).mode & 0o777).toBe(0o600);
-  first.git.add(placing('BUY', 1));
+  first.git.add(placeOperation('BUY', 1));
   first.git.commit('left pending');
   await first.git.close();
 
@@ -47,7 +47,7 @@ test('the file is there after the first push, and storing, loading and storing a
   const dropped = { parentHash: hash, message: '[dropped] left pending', results: [{ status: 'rejected', error }] };
   expect(second.git.exportState().commits.at(-1)).toMatchObject(dropped);
   expect(second.git.status().dropped).toMatchObject({ message: 'left pending' });
-  await pushAll(second.git, placing('SELL', 1));
+  await pushAll(second.git, placeOperation('SELL', 1));
   expect(second.git.status().dropped).toBeUndefined();
   const grown = await readFile(fileOf(home), 'utf8');
   expect(grown).toBe(JSON.stringify(second.git.exportState(), null, 2));
@@ -58,7 +58,7 @@ test('the file is there after the first push, and storing, loading and storing a
 test('a commit that nobody decided on is told until the next one, however often the service starts and whatever the broker tells', async () => {
   await using home = await tempHome();
   const first = await openLedger(home);
-  first.git.add(placing('BUY', 1));
+  first.git.add(placeOperation('BUY', 1));
   first.git.commit('left pending');
   await first.git.close();
   for (let start = 0; start < 3; start += 1) {
@@ -73,9 +73,9 @@ test('an agent that proposes and takes back without end fills neither the ledger
   await using home = await tempHome();
   const by = '@resume-ada';
   const first = await openLedger(home);
-  await pushAll(first.git, placing('BUY', 1));
+  await pushAll(first.git, placeOperation('BUY', 1));
   for (let round = 0; round < 3000; round += 1) {
-    first.git.sign(first.git.add(placing('BUY', 1)), by);
+    first.git.sign(first.git.add(placeOperation('BUY', 1)), by);
     await first.git.reject(undefined, first.git.commit('x'.repeat(1000), by).hash, by);
   }
   expect(first.git.status()).toMatchObject({ commitCount: 51, pendingHash: null, staged: [] });
@@ -90,7 +90,7 @@ const statuses = ({ commits }: Pick<GitExportState, 'commits'>) => commits.flatM
 test('an older release finds no withdrawn order that it would take for one at the broker', async () => {
   await using home = await tempHome();
   const first = await openLedger(home);
-  first.git.add(placing('BUY', 1));
+  first.git.add(placeOperation('BUY', 1));
   await first.git.reject('too late', first.git.commit('Trim').hash, '@resume-ada');
   expect(statuses(first.git.exportState())).toEqual(['withdrawn']);
   await first.git.close();
@@ -106,14 +106,14 @@ test.for([
 ] as const)('account %s with %s starts with %i commit(s)', async ([id, path, commits]) => {
   await using home = await tempHome();
   const source = await openLedger(home, 'source');
-  await pushAll(source.git, placing('BUY', 1));
+  await pushAll(source.git, placeOperation('BUY', 1));
   await source.git.close();
   const stored = await readFile(fileOf(home, 'source'), 'utf8');
   await mkdir(home.path(path, '..'), { recursive: true });
   await writeFile(home.path(path), stored);
   await using opened = await openLedger(home, id);
   expect(opened.git.commitCount).toBe(commits);
-  await pushAll(opened.git, placing('BUY', 1));
+  await pushAll(opened.git, placeOperation('BUY', 1));
   expect(JSON.parse(await readFile(fileOf(home, id), 'utf8'))).toMatchObject({ commits: { length: commits + 1 } });
   if (path !== `data/trading/${id}/commit.json`) expect(await readFile(home.path(path), 'utf8')).toBe(stored);
 });
@@ -126,7 +126,7 @@ test('a file that cannot be read is kept, one that holds "null" is empty, and on
   });
   await using cut = await openLedger(home, 'cut');
   expect(cut.git.commitCount).toBe(0);
-  await pushAll(cut.git, placing('BUY', 1));
+  await pushAll(cut.git, placeOperation('BUY', 1));
   const kept = (await readdir(home.path('data/trading/cut'))).find((name) => name.startsWith('commit.json.unreadable-'));
   expect(await readFile(home.path('data/trading/cut', kept ?? ''), 'utf8')).toBe('{"commits": [');
   expect(cut.warnings).toEqual([expect.stringContaining(kept ?? '')]);
@@ -145,7 +145,7 @@ test('opening a ledger again takes it from whoever had it, with nothing lost', a
     return answer.promise;
   };
   const old = await openLedger(home, 'sim', { executeOperation });
-  old.git.add(placing('BUY', 1));
+  old.git.add(placeOperation('BUY', 1));
   const { hash } = old.git.commit('hangs at the broker');
   const push = old.git.push(hash);
   await started.promise;
@@ -155,7 +155,7 @@ test('opening a ledger again takes it from whoever had it, with nothing lost', a
   await using next = await openLedger(home);
   const error = 'Outcome unknown: check the broker before placing this again.';
   expect(next.git.show(hash)).toMatchObject({ results: [{ success: false, status: 'unknown', error }] });
-  await pushAll(next.git, placing('BUY', 2));
+  await pushAll(next.git, placeOperation('BUY', 2));
   const text = await readFile(fileOf(home), 'utf8');
   answer.resolve({ success: true, orderId: 'late' });
   await expect(push).rejects.toThrow('may not write it any more');
@@ -180,8 +180,8 @@ test('nothing is sent while the disk takes no journal, and what was sent is writ
   await rm(home.path('data/trading/sim'));
   const { git } = await openLedger(home, 'sim', { executeOperation });
   await writeFile(home.path('data/trading/sim'), '');
-  git.add(placing('BUY', 1));
-  git.add(placing('BUY', 2));
+  git.add(placeOperation('BUY', 1));
+  git.add(placeOperation('BUY', 2));
   const { hash } = git.commit('two');
   await expect(git.push(hash)).rejects.toThrow('Nothing was sent: ');
   expect(sent).toEqual([]);
@@ -210,7 +210,7 @@ test.for([
   const script = `
     import { MockBroker } from '${new URL('../brokers/mock/mock-broker.ts', import.meta.url).href}';
     import { openLedgerFile } from '${new URL('ledger-file.ts', import.meta.url).href}';
-    import { placing, pushAll, simulatedLedger } from '${new URL('simulated-ledger-fixture.ts', import.meta.url).href}';
+    import { placeOperation, pushAll, simulatedLedger } from '${new URL('simulated-ledger-fixture.ts', import.meta.url).href}';
     let left = 3;
     const executeOperation = async () => {
       left -= 1;
@@ -218,9 +218,9 @@ test.for([
       return { success: true, orderId: 'order-' + left };
     };
     const git = simulatedLedger(new MockBroker(), await openLedgerFile('sim', process.argv[1]), { executeOperation });
-    git.add(placing('BUY', 1));
+    git.add(placeOperation('BUY', 1));
     await git.push(git.commit('x'.repeat(${messageLength})).hash);
-    await pushAll(git, placing('BUY', 1), placing('BUY', 2), placing('BUY', 3));`;
+    await pushAll(git, placeOperation('BUY', 1), placeOperation('BUY', 2), placeOperation('BUY', 3));`;
   const child = spawn(process.execPath, ['--input-type=module', '-e', script, home.root], { stdio: 'inherit' });
   expect(await once(child, 'exit')).toEqual([null, 'SIGKILL']);
 
@@ -242,7 +242,7 @@ test('a long ledger is traded on while the disk has no room for another copy of 
   await mkdir(home.path('data/trading/sim'), { recursive: true });
   await symlink('/nowhere/commit.json', fileOf(home)); // the journal can be written, the file cannot
   const pushLong = ({ git }: Awaited<ReturnType<typeof openLedger>>) => {
-    git.add(placing('BUY', 1));
+    git.add(placeOperation('BUY', 1));
     return git.push(git.commit('x'.repeat(300_000)).hash);
   };
   for (const before of [0, 2]) {
@@ -273,7 +273,7 @@ test('a full disk does not keep the owner from an account whose last push was cu
   const { git, warnings } = await openLedger(home);
   expect(git.show('abc')).toMatchObject({ results: [{ error: expect.stringContaining('Outcome unknown') }] });
   expect(warnings).toContainEqual(expect.stringContaining('Could not write'));
-  git.add(placing('BUY', 1));
+  git.add(placeOperation('BUY', 1));
   await expect(git.push(git.commit('x').hash)).rejects.toThrow('Nothing was sent: Could not write');
   await rm(fileOf(home));
   await git.close();
@@ -292,17 +292,17 @@ test('the sale of a whole position is on the disk before it goes out, also while
   const { git } = opened;
   await symlink('/dev/full', reserve); // the journal has room once the reserve is given up
   await symlink(reserve, journal);
-  git.add(placing('BUY', 1));
+  git.add(placeOperation('BUY', 1));
   await expect(git.push(git.commit('buy').hash)).rejects.toThrow(/^Nothing was sent: .* the disk is full/);
-  await git.sendAheadOfPending([{ action: 'closePosition', contract: placing('SELL', 1).contract }], 'out', Infinity);
+  await git.sendAheadOfPending([{ action: 'closePosition', contract: placeOperation('SELL', 1).contract }], 'out', Infinity);
   expect(journalled).toContain('"message":"out"');
 });
 
 test('a push whose end the full disk did not take stands before what went out after it', async () => {
   await using home = await tempHome();
   const first = await openLedger(home);
-  await pushAll(first.git, placing('BUY', 1));
-  await pushAll(first.git, placing('SELL', 1));
+  await pushAll(first.git, placeOperation('BUY', 1));
+  await pushAll(first.git, placeOperation('SELL', 1));
   const [buy, sell] = first.git.exportState().commits;
   await first.git.close();
   const push = { ...buy, message: 'cut off' };
@@ -322,7 +322,7 @@ test('a ledger longer than one reading from the disk comes back whole, also when
   const first = await openLedger(home);
   const odd = `é€😀 \n    },\n    {\n  ], "`;
   for (let round = 0; round < 12; round += 1) {
-    first.git.add(placing('BUY', 1));
+    first.git.add(placeOperation('BUY', 1));
     await first.git.push(first.git.commit(odd.repeat(1000 + round)).hash);
   }
   await first.git.close();
@@ -332,14 +332,14 @@ test('a ledger longer than one reading from the disk comes back whole, also when
     await writeFile(fileOf(home), form);
     const next = await openLedger(home);
     expect([next.warnings, JSON.stringify(next.git.exportState()) === JSON.stringify(stored)]).toEqual([[], true]);
-    await pushAll(next.git, placing('BUY', 1));
+    await pushAll(next.git, placeOperation('BUY', 1));
     await next.git.close();
     expect((await readFile(fileOf(home), 'utf8')).startsWith(text.slice(0, -40))).toBe(true);
   }
 });
 
 const buy = (git: TradingGit, message: string) => {
-  git.add(placing('BUY', 1));
+  git.add(placeOperation('BUY', 1));
   return git.push(git.commit(message).hash);
 };
 
@@ -375,7 +375,7 @@ test('a long ledger is written anew for a tenth of it, and at a clean end, and a
   await eventually(async () => expect((await stat(fileOf(home))).size).toBeGreaterThan(300_000));
   const before = await stat(fileOf(home));
   for (const message of ['1', '2', '3']) await buy(opened.git, message);
-  opened.git.add(placing('BUY', 1));
+  opened.git.add(placeOperation('BUY', 1));
   opened.git.commit('waits');
   await eventually(async () => expect(await readFile(`${fileOf(home)}.journal`, 'utf8')).toContain('"message":"waits"'));
   expect((await stat(fileOf(home))).ino).toBe(before.ino);
@@ -396,7 +396,7 @@ test('a cancellation that a crash has cut off is told beside the push that it wa
     return new Promise(() => {});
   };
   const { git } = await openLedger(home, 'sim', { executeOperation });
-  git.add(placing('BUY', 1));
+  git.add(placeOperation('BUY', 1));
   void git.push(git.commit('push').hash);
   await eventually(() => expect(started).toEqual(['placeOrder']));
   void git.sendBesidePush({ action: 'cancelOrder', orderId: '7' }, 'cancel', 0);
@@ -416,11 +416,11 @@ test('what the owner has sent between two orders of a push is told as open where
     return started.length === 1 ? first.promise : new Promise(() => {});
   };
   const { git } = await openLedger(home, 'sim', { executeOperation });
-  git.add(placing('BUY', 1));
-  git.add(placing('BUY', 2));
+  git.add(placeOperation('BUY', 1));
+  git.add(placeOperation('BUY', 2));
   void git.push(git.commit('push').hash);
   await eventually(() => expect(started).toEqual(['placeOrder']));
-  void git.sendAheadOfPending([{ action: 'cancelOrder', orderId: '7' }, placing('SELL', 3)], 'out', Infinity);
+  void git.sendAheadOfPending([{ action: 'cancelOrder', orderId: '7' }, placeOperation('SELL', 3)], 'out', Infinity);
   first.resolve({ success: true, orderId: '1' });
   await eventually(() => expect(started).toEqual(['placeOrder', 'cancelOrder']));
   await cp(home.path('data/trading/sim'), home.path('data/trading/crashed'), { recursive: true });

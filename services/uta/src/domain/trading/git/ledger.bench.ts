@@ -7,7 +7,7 @@ import { accountDir } from '#src/core/account-dir.ts';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { UnifiedTradingAccount } from '../unified-trading-account.ts';
 import { openLedgerFile } from './ledger-file.ts';
-import { placing, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts';
+import { placeOperation, pushAll, simulatedLedger } from './simulated-ledger-fixture.ts';
 
 const sizes = [10, 1000, 5000] as const;
 const rounds = 200;
@@ -48,7 +48,7 @@ async function longestPause(work: () => Promise<unknown>): Promise<number> {
 async function openAccount(home: string, commits: number) {
   const id = `after-${commits}`;
   const past = simulatedLedger(new MockBroker());
-  while (past.commitCount < commits) await pushAll(past, placing('BUY', 1));
+  while (past.commitCount < commits) await pushAll(past, placeOperation('BUY', 1));
   await writeJson(`${accountDir(id, home)}/commit.json`, past.exportState());
 
   const ledger = await openLedgerFile(id, home);

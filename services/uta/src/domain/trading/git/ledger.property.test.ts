@@ -12,7 +12,7 @@ import { expect, test } from 'vitest';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { openLedgerFile } from './ledger-file.ts';
 import { balanceDifferenceCommit } from './observation-commits.ts';
-import { placing, simulatedLedger, stateOf } from './simulated-ledger-fixture.ts';
+import { placeOperation, simulatedLedger, stateOf } from './simulated-ledger-fixture.ts';
 import type { TradingGit } from './trading-git.ts';
 
 /** What the staging area should be, told in the simplest way. */
@@ -116,11 +116,11 @@ const quantity = fc.integer({ min: 1, max: 9 });
 const commands = [
   fc
     .tuple(fc.constantFrom('BUY', 'SELL'), quantity, symbol)
-    .map(([side, units, name]) => stage(`${side} ${units} ${name}`, placing(side, units, name))),
+    .map(([side, units, name]) => stage(`${side} ${units} ${name}`, placeOperation(side, units, name))),
   fc
     .tuple(quantity, symbol, price)
     .map(([units, name, limit]) =>
-      stage(`BUY ${units} ${name} @${limit}`, placing('BUY', units, name, { orderType: 'LMT', lmtPrice: new Decimal(limit) })),
+      stage(`BUY ${units} ${name} @${limit}`, placeOperation('BUY', units, name, { orderType: 'LMT', lmtPrice: new Decimal(limit) })),
     ),
   orderId.map((id) => stage(`cancel ${id}`, { action: 'cancelOrder', orderId: id })),
   fc.constant(
@@ -247,15 +247,15 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
           await old.close(waitMs);
           return open();
         }));
-      const stageOne = (git: TradingGit) => git.add(placing('BUY', (staged += 1)));
+      const stageOne = (git: TradingGit) => git.add(placeOperation('BUY', (staged += 1)));
       /** The commit that waits, or a new one. */
       const prepared = (git: TradingGit) => git.status().pendingHash ?? (stageOne(git) && git.commit('x').hash);
       const act: Record<Call, (git: TradingGit) => unknown> = {
         stage: stageOne,
         commit: (git) => git.commit('x'),
         push: (git) => git.push(prepared(git)),
-        past: (git) => git.sendAheadOfPending([placing('BUY', (staged += 1))], 'past', Date.now() + 60_000),
-        aside: (git) => git.sendBesidePush(placing('BUY', (staged += 1)), 'aside', 0),
+        past: (git) => git.sendAheadOfPending([placeOperation('BUY', (staged += 1))], 'past', Date.now() + 60_000),
+        aside: (git) => git.sendBesidePush(placeOperation('BUY', (staged += 1)), 'aside', 0),
         reject: (git) => git.reject('no', prepared(git)),
         sync: (git) => git.sync([{ orderId: 'order-1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' }], empty),
         reconcile: (git) =>

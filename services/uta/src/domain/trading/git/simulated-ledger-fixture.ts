@@ -13,7 +13,7 @@ export const stock = (symbol: string): Contract =>
   Object.assign(new Contract(), { nerithId: `sim|${symbol}`, symbol, secType: 'STK', exchange: 'MOCK', currency: 'USD' });
 
 /** A market order, unless `order` says otherwise. */
-export const placing = (action: 'BUY' | 'SELL', quantity: string | number, symbol = 'AAPL', order: Partial<Order> = {}) =>
+export const placeOperation = (action: 'BUY' | 'SELL', quantity: string | number, symbol = 'AAPL', order: Partial<Order> = {}) =>
   ({
     action: 'placeOrder',
     contract: stock(symbol),
