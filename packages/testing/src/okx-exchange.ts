@@ -303,6 +303,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     /** Sets the exchange's clock against that of this machine. */
     setAhead: (ms: number) => void (ahead = ms),
     suspend: (instId: string) => void suspended.add(instId),
+    setQuantityStep: (instId: string, lotSz: string) => void (instrument(instId).lotSz = lotSz),
     setHedged: (hedged: boolean) => void (book.state.hedged = hedged),
   };
 }

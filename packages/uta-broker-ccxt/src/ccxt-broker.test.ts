@@ -100,6 +100,21 @@ describe('perpetuals', () => {
   });
 });
 
+test.for([
+  ['SOL/USDT', 'SOL-USDT', '2', '4'],
+  ['SOL/USDT:USDT', 'SOL-USDT-SWAP', '3', '4.5'],
+] as const)(
+  'a position in %s is closed by the steps of now, which the exchange has changed since the start',
+  async ([symbol, instId, step, sold]) => {
+    const { okx, broker, place } = await open();
+    await place(symbol, 'BUY', 'MKT', { totalQuantity: '5' });
+    okx.setQuantityStep(instId, step);
+    const { orderId = '' } = await broker.closePosition(broker.resolveNativeKey(symbol));
+    expect((await broker.getOrder(orderId))?.order.filledQuantity.toFixed()).toBe(sold);
+    expect(okx.requests.filter((request) => request === 'POST trade/order')).toHaveLength(3);
+  },
+);
+
 test('a holding is sold whole although the fee was taken from it, and what is left counts as money only', async () => {
   const { okx, broker, place } = await open({ feeRate: '0.001' });
   await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1.5' });

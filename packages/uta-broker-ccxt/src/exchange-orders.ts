@@ -239,6 +239,20 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       : send(quantity);
   }
 
+  /**
+   * The exchange may have changed the steps of its quantities since the markets were read. A stop may just have been cancelled for the sale,
+   * so it goes out again at once.
+   */
+  async function closeByCurrentSteps(symbol: string, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
+    const readSteps = () => JSON.stringify([marketOf(symbol).precision, marketOf(symbol).limits]);
+    const [steps, sentBefore] = [readSteps(), client.changeCount];
+    const result = await close(symbol, quantity, clientId);
+    const isRefusedThere = !result.success && !result.mayTurnUp && client.changeCount > sentBefore;
+    if (quantity !== undefined || !isRefusedThere) return result;
+    await client.reloadMarkets().catch(() => undefined); // then it stays refused
+    return readSteps() === steps ? result : close(symbol, quantity, clientId);
+  }
+
   const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
     sendAfterQuestions({
       clock,
@@ -261,7 +275,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     modify: (orderId: string, changes: OrderChanges) => withRefusalAsResult(() => modify(orderId, changes)),
     cancel: (orderId: string) => withRefusalAsResult(() => cancel(orderId)),
     close: (contract: Contract, quantity?: Decimal, clientId?: string) =>
-      withRefusalAsResult(() => close(symbolOf(contract), quantity, clientId)),
+      withRefusalAsResult(() => closeByCurrentSteps(symbolOf(contract), quantity, clientId)),
   };
 }
 
