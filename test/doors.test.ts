@@ -374,7 +374,7 @@ browserTest('a service worker that another program left at the port goes, and th
     stops.use(await startSystem(home.root, { BRIVORA_WEB_PORT: String(before.port) }));
     await opened.goto('/');
     expect(await opened.title()).toBe('left behind');
-    await opened.getByText('Skip to the content').waitFor({ timeout: 15_000 });
+    await opened.getByText('Skip to the content').waitFor();
     expect(await opened.evaluate(`navigator.serviceWorker.getRegistrations().then(({ length }) => length)`)).toBe(0);
   } finally {
     await visitor.browser.close();

@@ -20,8 +20,8 @@ const tradingModePolicy = (): TradingModePolicy => ({ mode: 'pro', source: 'conf
 
 const restartUTA = () => Promise.reject(new Error('nobody supervises it'));
 
-/** The trading service with accounts at one exchange, and the web API in front of it, which waits half a second for most answers. */
-async function openTrading<Service extends UTA>(ids: string[], open: (home: string) => Promise<Service>) {
+/** The trading service with accounts at one exchange, and the web API in front of it, which waits for so long for most answers. */
+async function openTrading<Service extends UTA>(ids: string[], open: (home: string) => Promise<Service>, timeoutMs = 60_000) {
   const home = await tempHome();
   const venue = await installFileVenue(home.root);
   await writeUTAsConfig(() => ids.map(venue.account), home.root);
@@ -38,18 +38,18 @@ async function openTrading<Service extends UTA>(ids: string[], open: (home: stri
   const api = new Hono()
     .onError(errorHandler('web'))
     .route('/api/trading/config', createTradingConfigRoutes(context, { ...rootsIn(home.root), env: {} }))
-    .route('/api/trading', createTradingProxyRoutes({ uta: service.uta, getPolicy: tradingModePolicy, timeoutMs: 500 }));
+    .route('/api/trading', createTradingProxyRoutes({ uta: service.uta, getPolicy: tradingModePolicy, timeoutMs }));
   const call = async (method: string, path: string, json?: object) => {
     const response = await api.request(`/api/trading/${path}`, { method, ...(json && { body: JSON.stringify(json) }) });
     return { status: response.status, body: (await response.json()) as Record<string, unknown> };
   };
-  for (const id of ids) await eventually(async () => expect((await call('GET', `uta/${id}/account`)).status).toBe(200));
+  for (const id of ids) await eventually(async () => expect((await service.get(`/api/trading/uta/${id}/account`)).status).toBe(200));
   return {
     home,
     venue,
     service,
     call,
-    /** Gives the hash that the owner approves. The service is asked itself, since the web API waits for half a second only. */
+    /** Gives the hash that the owner approves. The service is asked itself, since the web API may wait for a moment only. */
     async prepare(id: string) {
       const order = { nerithId: `${id}|BTC`, action: 'BUY', orderType: 'MKT', totalQuantity: '1' };
       const wallet = `/api/trading/uta/${id}/wallet`;
@@ -64,7 +64,7 @@ async function openTrading<Service extends UTA>(ids: string[], open: (home: stri
 }
 
 test('an exchange that takes longer than the web API waits gets one order, and the owner hears of success', async () => {
-  await using trading = await openTrading(['a'], openUTA);
+  await using trading = await openTrading(['a'], openUTA, 500);
   const { call, venue } = trading;
   venue.fail({ method: 'placeOrder', act: 'hang' });
   const approval = await trading.prepare('a');

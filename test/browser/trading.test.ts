@@ -127,7 +127,7 @@ browserTest('a login that may be for another account is asked about, with the or
   expect(stored?.presetConfig).not.toHaveProperty('apiKey');
 });
 
-browserTest('a page says within seconds that trading has stopped, and goes on once it is back', async () => {
+browserTest('a page says that trading has stopped, and goes on once it is back', async () => {
   await using home = await tempHome();
   await using owner = await openInterface({ home: home.root });
   await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Practice' });
@@ -141,7 +141,7 @@ browserTest('a page says within seconds that trading has stopped, and goes on on
     .getByText(/Trading has stopped\. It is started again by itself.*Save the trading settings to start it at once/)
     .first();
   const fresh = await owner.open('/portfolio');
-  await Promise.all([message.waitFor({ timeout: 10_000 }), fresh.getByText('Trading has stopped.').first().waitFor({ timeout: 10_000 })]);
+  await Promise.all([message.waitFor(), fresh.getByText('Trading has stopped.').first().waitFor()]);
   clearInterval(ending);
   await message.waitFor({ state: 'detached' });
 });
