@@ -2,6 +2,7 @@
 import { useMutation, useQueryClient, type UseMutationResult } from '@tanstack/preact-query';
 import type { ComponentChildren, JSX } from 'preact';
 import { Problem } from './answer.tsx';
+import { DecisionButton } from './decision-button.tsx';
 
 /** A silent broker holds up neither a form nor the outcome of an order for longer than this. */
 const MAX_REFRESH_MS = 1000;
@@ -37,19 +38,29 @@ interface ActionProps {
   /** The one that the owner most likely wants; one a card or view. */
   main?: boolean;
   disabled?: boolean;
+  /** For what must not happen by a click that was meant for something else, as `DecisionButton` has it. */
+  about?: string;
   onDone?: () => void;
   children: ComponentChildren;
 }
 
 /** A button that is idle until the answer is there, with the refusal beside it. */
-export function Action({ run, refresh, main = false, disabled = false, onDone, children }: ActionProps): JSX.Element {
+export function Action({ run, refresh, main = false, disabled = false, about, onDone, children }: ActionProps): JSX.Element {
   const action = useAction<void>(run, refresh, onDone);
+  const isIdle = disabled || action.isPending;
+  const start = () => action.mutate();
   return (
     <>
       <Problem error={action.error} />
-      <button type="button" class={main ? 'main' : undefined} disabled={disabled || action.isPending} onClick={() => action.mutate()}>
-        {children}
-      </button>
+      {about === undefined ? (
+        <button type="button" class={main ? 'main' : undefined} disabled={isIdle} onClick={start}>
+          {children}
+        </button>
+      ) : (
+        <DecisionButton about={about} main={main} disabled={isIdle} onClick={start}>
+          {children}
+        </DecisionButton>
+      )}
     </>
   );
 }

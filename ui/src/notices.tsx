@@ -118,10 +118,10 @@ function TradingPermission({ since }: { since: number }) {
         Until you decide, each order waits for you.
       </p>
       <footer>
-        <Action run={() => allowTrading(true)} refresh={refresh}>
+        <Action about="permission" run={() => allowTrading(true)} refresh={refresh}>
           Let them send orders
         </Action>
-        <Action main run={() => allowTrading(false)} refresh={refresh}>
+        <Action main about="permission" run={() => allowTrading(false)} refresh={refresh}>
           Switch it off
         </Action>
       </footer>

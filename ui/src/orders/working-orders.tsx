@@ -36,7 +36,11 @@ export function WorkingOrders({ account }: { account: Account }) {
                     <InstrumentName of={order.contract} />
                     {sellsTooMuch(order) && <span class="needs"> · sells more than you hold</span>}
                   </span>
-                  <button type="button" onClick={() => setCancelled(order.orderId)}>
+                  <button
+                    type="button"
+                    aria-label={`Cancel ${orderInWords(order, wordFormats())}`}
+                    onClick={() => setCancelled(order.orderId)}
+                  >
                     Cancel
                   </button>
                 </li>

@@ -22,10 +22,10 @@ export function TakeoverCard({ request }: { request: ShownTakeover }) {
         {blocker === undefined ? `If you write nothing there, the work begins by itself at ${clock(deadline)}.` : waitingFor[blocker]}
       </p>
       <footer>
-        <Action run={() => decide('reject')} refresh={['takeovers']}>
+        <Action about={id} run={() => decide('reject')} refresh={['takeovers']}>
           Keep it
         </Action>
-        <Action run={() => decide('approve')} refresh={['takeovers', 'sessions']} main>
+        <Action about={id} run={() => decide('approve')} refresh={['takeovers', 'sessions']} main>
           Hand it over
         </Action>
       </footer>

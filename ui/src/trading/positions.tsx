@@ -139,6 +139,7 @@ function Row({ position, base, currency, share, end }: RowProps) {
   const { name, detail } = instrumentWords(contract, wordFormats());
   const isPlain = plainKinds.has(contract.secType) && (base === undefined || position.currency === base);
   const gain = gainShare(position);
+  const endWords = isShort ? 'Buy back' : 'Sell all';
   return (
     <tr>
       <th scope="row">
@@ -160,8 +161,8 @@ function Row({ position, base, currency, share, end }: RowProps) {
       </td>
       <td class="wide">{share}</td>
       <td>
-        <button type="button" onClick={end}>
-          {isShort ? 'Buy back' : 'Sell all'}
+        <button type="button" aria-label={`${endWords} ${name}`} onClick={end}>
+          {endWords}
         </button>
       </td>
     </tr>
