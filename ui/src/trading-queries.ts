@@ -131,7 +131,7 @@ export const detailsQuery = (nerithId: string | undefined) => ({
   refetchInterval: false as const,
 });
 /** A broker may take its time for it. */
-const maxDetailsMs = 500;
+const maxDetailsMs = 1000;
 
 /** The wallets of all accounts, with their pending and dropped commits. */
 const readWallets = async (): Promise<WaitingWallet[]> => {
