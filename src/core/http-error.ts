@@ -1,7 +1,7 @@
 import type { HttpBindings } from '@hono/node-server';
 import type { Context, ErrorHandler } from 'hono';
 import * as z from 'zod';
-import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { errorCode, errorMessage, errorText } from '@corvask/base/error-code.ts';
 import { parseForeignJson, TooManyValuesError } from '@corvask/base/foreign-json.ts';
 import { isNestedTooDeeply, MAX_BODY_BYTES } from './size-limits.ts';
 import { TooCostlyError } from './foreign-work.ts';
@@ -21,6 +21,11 @@ export class HttpError extends Error {
 /** The same with a sentence for the reader beside the word for programs. */
 export const refusal = (status: number, error: string, message?: string): HttpError =>
   new HttpError(status, error, message === undefined ? {} : { message });
+
+/** For what fails because of what was asked for. */
+export function badRequest(error: unknown): never {
+  throw error instanceof HttpError ? error : new HttpError(400, errorText(error));
+}
 
 /** The request's JSON body as it came. Throws a `SyntaxError` for anything else, and an `HttpError` when it is too much to take in. */
 export const readJson = async (c: Context, maxBytes: number = MAX_BODY_BYTES): Promise<unknown> => parseJson(await readText(c, maxBytes));

@@ -14,9 +14,8 @@ import {
   resolveInjectionModel,
 } from '../../workspaces/launch/credential-projection.ts';
 import { getAgentCredentialReadiness } from '../../workspaces/launch/credential-readiness.ts';
-import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
-import { safeJson, validIds } from './session-request.ts';
-import { answerFailure, type RouteLog } from './workspace-request.ts';
+import { safeJson } from './session-request.ts';
+import { runtimeWorkspace, answerFailure, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 export interface AgentAccessService extends Pick<WorkspaceService, 'resolveRuntimeWorkspace'> {
@@ -41,11 +40,7 @@ const newCredentialSchema = z.object({
 /** Which AI access agents have in a workspace, and could have. Mounted under `/api/workspaces`. */
 export function agentAccessRoutes({ service, home, log }: AgentAccessRouteOptions) {
   const { adapters } = service;
-  const workspaceOf = (id: string): WorkspaceMeta => {
-    const workspace = service.resolveRuntimeWorkspace(validIds({ id }).id);
-    if (workspace === undefined) throw refusal(404, 'not_found');
-    return workspace;
-  };
+  const workspaceOf = (id: string) => runtimeWorkspace(service, id);
   const readinessFailed = answerFailure(log, 'agent_readiness.failed', 'readiness_failed');
 
   return new Hono()

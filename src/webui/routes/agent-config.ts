@@ -22,8 +22,8 @@ import { readWorkspaceConfig } from '../../workspaces/launch/credential-readines
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import { storedKeyFor } from '../stored-key.ts';
 import type { AgentAccessRouteOptions } from './agent-access.ts';
-import { safeJson, validId, validIds } from './session-request.ts';
-import { answerFailure } from './workspace-request.ts';
+import { safeJson, validId } from './session-request.ts';
+import { runtimeWorkspace, answerFailure } from './workspace-request.ts';
 
 const KEY_NEEDED = 'Enter the API key again: a stored key is only sent to its own endpoint.';
 
@@ -52,11 +52,7 @@ const testSchema = z.object({
 /** @deprecated Mounted under `/api/workspaces`. */
 export function agentConfigRoutes({ service, home, log }: AgentAccessRouteOptions) {
   const { adapters } = service;
-  const workspaceOf = (id: string): WorkspaceMeta => {
-    const workspace = service.resolveRuntimeWorkspace(validIds({ id }).id);
-    if (workspace === undefined) throw refusal(404, 'not_found');
-    return workspace;
-  };
+  const workspaceOf = (id: string) => runtimeWorkspace(service, id);
 
   /** The credential that an access takes its key from, and the facts of its model. */
   function accessDetails(agent: string, config: Partial<WorkspaceAiCred>, credentials: Readonly<Record<string, Credential>>) {

@@ -1,6 +1,5 @@
 import { Hono, type Context } from 'hono';
 import * as z from 'zod';
-import { errorText } from '@corvask/base/error-code.ts';
 import { createAIProvider } from '../../ai-providers/ai-provider.ts';
 import { credentialWires, credentialWireShapeEnum, type Credential, type WorkspaceCredentialDefault } from '../../core/credential.ts';
 import {
@@ -12,7 +11,7 @@ import {
   writeWorkspaceCreationDefaults,
   writeWorkspaceDefaultAgent,
 } from '../../core/credential-vault.ts';
-import { HttpError } from '../../core/http-error.ts';
+import { badRequest, HttpError, readJson } from '../../core/http-error.ts';
 import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import type { CliAdapter } from '../../workspaces/cli-adapter.ts';
 import { compatibleCredentials, pickAgentWire, resolveInjectionModel } from '../../workspaces/launch/credential-projection.ts';
@@ -96,12 +95,7 @@ function checkedDefault(
   };
 }
 
-const bodyOf = async <S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> =>
-  c.req
-    .json()
+const bodyOf = <S extends z.ZodType>(c: Context, schema: S): Promise<z.output<S>> =>
+  readJson(c)
     .then((body) => schema.parse(body))
     .catch(badRequest);
-
-function badRequest(error: unknown): never {
-  throw new HttpError(400, errorText(error));
-}

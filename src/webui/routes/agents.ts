@@ -5,8 +5,8 @@ import { isAgentRuntime, type AdapterRegistry } from '../../workspaces/adapter-r
 import type { WorkspaceServiceConfig } from '../../workspaces/config.ts';
 import { NativeAIProvider } from '../../workspaces/launch/native-provider.ts';
 import { redactLaunchCommand } from '../../workspaces/launch/shown-command.ts';
-import { safeJson, validIds } from './session-request.ts';
-import { answerFailure, type RouteLog } from './workspace-request.ts';
+import { safeJson } from './session-request.ts';
+import { runtimeWorkspace, answerFailure, type RouteLog } from './workspace-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 
 export interface AgentsService extends Pick<
@@ -55,8 +55,7 @@ export function agentRoutes({ service, modelCatalog, env, log }: AgentRouteOptio
       });
     })
     .get('/:id/launch-plan', (c) => {
-      const workspace = service.resolveRuntimeWorkspace(validIds(c.req.param()).id);
-      if (workspace === undefined) throw refusal(404, 'workspace_not_found');
+      const workspace = runtimeWorkspace(service, c.req.param('id'), 'workspace_not_found');
       const agent = c.req.query('agent')?.trim();
       if (!agent) throw refusal(400, 'agent_required', 'agent query parameter is required');
       const adapter = adapters.get(agent);

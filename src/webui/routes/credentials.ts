@@ -1,6 +1,5 @@
 import { Hono, type Context } from 'hono';
 import * as z from 'zod';
-import { errorText } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { createAIProvider } from '../../ai-providers/ai-provider.ts';
 import type { ProviderModelCatalogStore } from '../../ai-providers/model-catalog.ts';
@@ -15,7 +14,7 @@ import {
   type WireMap,
 } from '../../core/credential.ts';
 import { addCredential, deleteCredential, editCredential, readCredentials } from '../../core/credential-vault.ts';
-import { HttpError, readBody, readJson } from '../../core/http-error.ts';
+import { badRequest, HttpError, readBody, readJson } from '../../core/http-error.ts';
 import { isMasked, maskSecret } from '../../core/secret-fields.ts';
 import type { AdapterRegistry } from '../../workspaces/adapter-registry.ts';
 import { compatibleCredentials, pickAgentWire } from '../../workspaces/launch/credential-projection.ts';
@@ -167,10 +166,6 @@ const publicCredential = ([slug, credential]: [string, Credential]) => ({
   hasApiKey: Boolean(credential.apiKey),
   lastModel: credential.lastModel || undefined,
 });
-
-function badRequest(error: unknown): never {
-  throw error instanceof HttpError ? error : new HttpError(400, errorText(error));
-}
 
 function throwDiscoveryError(error: unknown): never {
   throw new HttpError(502, error instanceof Error ? error.message : 'Model discovery failed');

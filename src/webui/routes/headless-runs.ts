@@ -20,6 +20,7 @@ import { settingsOf } from './session-launch.ts';
 import { assertAvailable } from './session-refusals.ts';
 import { safeJson, validId, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
+import { activeWorkspace, runtimeWorkspace } from './workspace-request.ts';
 
 const MAX_PROMPT = 16_000;
 /** The longest that a timer takes. */
@@ -47,11 +48,6 @@ function promptOf(value: unknown, max: number, isBlank: (text: string) => boolea
   if (typeof value !== 'string' || isBlank(value)) throw refusal(400, 'prompt_required');
   if (value.length > max) throw refusal(400, 'prompt_too_long', `max ${max} chars`);
   return value;
-}
-
-function requireWorkspace(workspace: WorkspaceMeta | undefined): WorkspaceMeta {
-  if (workspace === undefined) throw refusal(404, 'workspace_not_found');
-  return workspace;
 }
 
 /** Runs of agents without a terminal, and trials of a Session's agent. Mounted under `/api/workspaces`. */
@@ -93,7 +89,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       const { id } = validIds(c.req.param());
       const body = await safeJson(c);
       const prompt = promptOf(body['prompt'], MAX_PROMPT, (text) => text.trim() === '');
-      const workspace = requireWorkspace(registry.get(id));
+      const workspace = activeWorkspace(registry, id, 'workspace_not_found');
       const resumeId = validId(body['resumeId']) ? body['resumeId'] : undefined;
       const identity = resumeId === undefined ? undefined : resumeRegistry.get(resumeId);
       if (resumeId !== undefined && identity === undefined) throw refusal(404, 'resume_not_found');
@@ -123,7 +119,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       const body = await safeJson(c);
       const prompt = promptOf(body['prompt'], MAX_PROBE_PROMPT, (text) => text === '');
       const wished = parseResumeIntent(body['resume']);
-      const workspace = requireWorkspace(registry.get(id));
+      const workspace = activeWorkspace(registry, id, 'workspace_not_found');
       const { record, adapter } = await sessionOf(workspace, recordId);
       assertAvailable(resumeRegistry.get(record.resumeId));
       if (service.pool.get(record.id) !== undefined) {
@@ -140,7 +136,7 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
     })
     .get('/:id/sessions/:sid/diagnostics', async (c) => {
       const { id, sid: recordId } = validIds(c.req.param());
-      const workspace = requireWorkspace(service.resolveRuntimeWorkspace(id));
+      const workspace = runtimeWorkspace(service, id, 'workspace_not_found');
       const { record, adapter } = await sessionOf(workspace, recordId);
       const identity = resumeRegistry.get(record.resumeId);
       const plan = service.computeSpawnPlan(workspace, adapter, service.conversations.resume(record));

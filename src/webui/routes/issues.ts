@@ -19,6 +19,7 @@ import { dispatchRefusal } from './dispatch-refusal.ts';
 import { parseIssueEdit, type IssueEditOptions } from './issue-edit.ts';
 import { safeJson, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
+import { activeWorkspace } from './workspace-request.ts';
 
 const MAX_COMMENT = 16_000;
 
@@ -43,11 +44,7 @@ function issueIds<Ids extends { wsId: string }>(ids: Ids): Ids {
 
 /** The Issues of all workspaces, for the owner. */
 export function createIssuesRoutes(service: IssueRouteService, log: Pick<StructuredLogger, 'info' | 'warn'>): Hono {
-  const workspaceOf = (wsId: string) => {
-    const workspace = service.registry.get(wsId);
-    if (workspace === undefined) throw refusal(404, 'not_found');
-    return workspace;
-  };
+  const workspaceOf = (wsId: string) => activeWorkspace(service.registry, wsId);
 
   /** Answers a saved change as a success even when reading it back fails: a page that saw an error would send it again. */
   async function answerSavedIssue(c: Context, issue: IssueRecord, comments?: IssueComment[]): Promise<Response> {

@@ -6,13 +6,12 @@ import type { SessionRouteOptions } from './session-launch.ts';
 import { assertAvailable, isOpen } from './session-refusals.ts';
 import { safeJson, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
+import { activeWorkspace, runtimeWorkspace } from './workspace-request.ts';
 
 /** What belongs to a Session whether it runs or not. Mounted under `/api/workspaces`. */
 export function resumeRoutes(options: SessionRouteOptions) {
   const { service } = options;
-  const requireActive = (id: string) => {
-    if (service.registry.get(id) === undefined) throw refusal(404, 'workspace_not_found');
-  };
+  const requireActive = (id: string) => activeWorkspace(service.registry, id, 'workspace_not_found');
   return new Hono()
     .patch('/:id/resumes/:resumeId', async (c) => {
       const { id: wsId, resumeId } = validIds(c.req.param());
@@ -33,8 +32,7 @@ export function resumeRoutes(options: SessionRouteOptions) {
     .put('/:id/resumes/:resumeId/runtime', async (c) => {
       const { id: wsId, resumeId } = validIds(c.req.param());
       const choice = await safeJson(c);
-      const workspace = service.resolveRuntimeWorkspace(wsId);
-      if (workspace === undefined) throw refusal(404, 'workspace_not_found');
+      const workspace = runtimeWorkspace(service, wsId, 'workspace_not_found');
       const identity = service.resumeRegistry.get(resumeId);
       if (identity?.wsId !== wsId) throw refusal(404, 'resume_not_found', 'Assigned Session does not exist');
       assertAvailable(identity);

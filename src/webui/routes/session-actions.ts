@@ -5,6 +5,7 @@ import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
 import type { SessionService } from './session-service.ts';
 import { assertAvailable, isOpen, resumeInUseRefusal, workspaceBusyRefusal } from './session-refusals.ts';
+import { runtimeWorkspace } from './workspace-request.ts';
 
 const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: SessionRecord) => ({
   workspaceId,
@@ -82,8 +83,7 @@ export async function resumeSession(options: SessionRouteOptions, record: Sessio
 async function startTerminal({ service, launch, log }: SessionRouteOptions, record: SessionRecord) {
   const { id: recordId, wsId, resumeId, agent, name, scrollbackFile } = record;
   const identity = service.resumeRegistry.get(resumeId);
-  const workspace = service.resolveRuntimeWorkspace(wsId);
-  if (workspace === undefined) throw refusal(404, 'workspace_not_found');
+  const workspace = runtimeWorkspace(service, wsId, 'workspace_not_found');
   const adapter = service.adapters.get(agent);
   if (adapter === undefined) throw refusal(500, 'unknown_agent', `record references unknown adapter: ${agent}`);
   const sessionRuntime = await launch.resolveStoredRuntime(adapter, workspace, identity);

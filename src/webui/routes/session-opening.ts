@@ -5,6 +5,7 @@ import type { PublicSession } from '../../workspaces/sessions/public-session.ts'
 import type { SessionRouteOptions } from './session-launch.ts';
 import { assertAvailable, isOpen, resumeRefusal } from './session-refusals.ts';
 import { safeJson, validIds } from './session-request.ts';
+import { activeWorkspace } from './workspace-request.ts';
 
 interface OpenedSession {
   session: PublicSession;
@@ -64,20 +65,16 @@ export function sessionOpeningRoutes({ service, launch }: SessionRouteOptions) {
     return c.json(opened, opened.created ? 201 : 200);
   }
 
-  const activeWorkspace = (id: string): WorkspaceMeta => {
-    const workspace = service.registry.get(id);
-    if (workspace === undefined) throw refusal(404, 'workspace_not_found');
-    return workspace;
-  };
+  const workspaceOf = (id: string) => activeWorkspace(service.registry, id, 'workspace_not_found');
 
   return new Hono()
     .post('/:id/resumes/:resumeId/session', (c) => {
       const { id, resumeId } = validIds(c.req.param());
-      return openOnce(c, activeWorkspace(id), resumeId, resumeId);
+      return openOnce(c, workspaceOf(id), resumeId, resumeId);
     })
     .post('/:id/headless/:taskId/session', (c) => {
       const { id, taskId } = validIds(c.req.param());
-      const workspace = activeWorkspace(id);
+      const workspace = workspaceOf(id);
       const run = service.headlessTasks.get(taskId);
       if (run?.wsId !== id) throw refusal(404, 'run_not_found');
       return openOnce(c, workspace, taskId, run.resumeId);

@@ -11,6 +11,7 @@ import type { SessionRouteOptions } from './session-launch.ts';
 import { assertAvailable, isOpen } from './session-refusals.ts';
 import { parseLaunchChoice, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
+import { activeWorkspace, runtimeWorkspace } from './workspace-request.ts';
 
 /** A Session's life: started, paused, resumed, deleted. Mounted under `/api/workspaces`. */
 export function sessionRoutes(options: SessionRouteOptions) {
@@ -31,8 +32,7 @@ export function sessionRoutes(options: SessionRouteOptions) {
         return longAnswer({ sessions: items.map(launch.publicSession), hasMore: before !== undefined, before });
       })
       .post('/:id/sessions/spawn', async (c) => {
-        const workspace = service.registry.get(validIds(c.req.param()).id);
-        if (workspace === undefined) throw refusal(404, 'not_found');
+        const workspace = activeWorkspace(service.registry, c.req.param('id'));
         const body = await safeJson(c);
         const resumeId = validId(body['resumeId']) ? body['resumeId'] : undefined;
         const initialPrompt = parseSeedPrompt(body['initialPrompt']);
@@ -53,9 +53,7 @@ export function sessionRoutes(options: SessionRouteOptions) {
       )
       .put('/:id/sessions/:sid/runtime', async (c) => {
         const choice = await safeJson(c);
-        const { id } = validIds(c.req.param());
-        const workspace = service.resolveRuntimeWorkspace(id);
-        if (workspace === undefined) throw refusal(404, 'workspace_not_found');
+        const workspace = runtimeWorkspace(service, c.req.param('id'), 'workspace_not_found');
         const record = launch.recordOf(c.req.param());
         const busy = refusal(409, 'session_not_paused', 'Pause this Session before changing its credential, model, or effort');
         if (record.state !== 'paused' || isOpen(service, record)) throw busy;

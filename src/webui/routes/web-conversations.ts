@@ -12,6 +12,7 @@ import type { SessionRouteOptions } from './session-launch.ts';
 import { assertAvailable, pausedRefusal, resumeBusyRefusal, resumeInUseRefusal } from './session-refusals.ts';
 import { parseAiChoice, safeJson } from './session-request.ts';
 import { managerWebOptions } from './workspace-manager.ts';
+import { runtimeWorkspace } from './workspace-request.ts';
 
 const responseSchema = z.object({ requestId: z.string().min(1), optionId: z.string(), text: z.string().optional() });
 
@@ -53,8 +54,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
       .post('/:id/sessions/:sid/web/open', async (c) => {
         const record = launch.recordOf(c.req.param());
         const { wsId, agent, resumeId } = record;
-        const workspace = service.resolveRuntimeWorkspace(wsId);
-        if (workspace === undefined) throw refusal(404, 'not_found');
+        const workspace = runtimeWorkspace(service, wsId);
         const adapter = service.adapters.get(agent);
         if (adapter === undefined) throw refusal(500, 'unknown_agent');
         if (adapter.capabilities.web === undefined || adapter.composeWebCommand === undefined) {

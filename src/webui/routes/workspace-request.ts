@@ -14,6 +14,13 @@ export function activeWorkspace(registry: Pick<WorkspaceRegistry, 'get'>, id: st
   return workspace;
 }
 
+/** The same for whatever agents may work in, also the Workspace Manager's. */
+export const runtimeWorkspace = (
+  { resolveRuntimeWorkspace: get }: { resolveRuntimeWorkspace: (id: string) => WorkspaceMeta | undefined },
+  id: string,
+  missing?: string,
+): WorkspaceMeta => activeWorkspace({ get }, id, missing);
+
 export type RouteLog = Pick<StructuredLogger, 'info' | 'warn' | 'error'>;
 
 /** Answers an unexpected failure of a route with the route's own code, and logs the reason. */
