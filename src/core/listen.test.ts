@@ -1,8 +1,7 @@
 import { once } from 'node:events';
 import { connect, type AddressInfo } from 'node:net';
-import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { expect, test } from 'vitest';
-import { closeOnceAnswered, listen } from './listen.ts';
+import { listen } from './listen.ts';
 
 test('one connection has one request at a time in the works, however many it brings', async () => {
   let [working, most] = [0, 0];
@@ -21,22 +20,4 @@ test('one connection has one request at a time in the works, however many it bri
   await once(socket, 'close');
   server.close();
   expect([most, answers.match(/HTTP\/1.1 \d+/g)?.length, answers.at(-1)]).toEqual([1, 10, '9']);
-});
-
-test('a server that ends answers the request at work, and does not wait for connections without one', async () => {
-  const asked = Promise.withResolvers<void>();
-  const answer = Promise.withResolvers<Response>();
-  const fetch = () => {
-    asked.resolve();
-    return answer.promise;
-  };
-  const server = await listen({ fetch }, { host: '127.0.0.1', port: 0 });
-  const { port } = server.address() as AddressInfo;
-  await once(connect(port, '127.0.0.1'), 'connect');
-  const call = callLoopback(`http://127.0.0.1:${port}`);
-  await asked.promise;
-  const closed = closeOnceAnswered(server);
-  answer.resolve(new Response('"whole"'));
-  expect((await call).body).toBe('whole');
-  await closed;
 });

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { chmod, lstat, rm } from 'node:fs/promises';
 import type { Server, ServerOptions } from 'node:http';
-import type { ListenOptions, Socket } from 'node:net';
+import type { ListenOptions } from 'node:net';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { clearOversizedCookies } from '@corvask/base/oversized-cookies.ts';
 import { turn } from '@corvask/base/turns.ts';
@@ -21,19 +21,11 @@ const serverOptions: ServerOptions = {
   optimizeEmptyRequests: true,
 };
 
-/** A caller looks first whose service answers. To cut that off would leave him not knowing whether his order has arrived. */
-const maxFirstByteMs = 1000;
-
-const connectionsOf = new WeakMap<Server, Set<Socket>>();
-
 /** Serves an application there. Settles once the listener is open; a port or path that cannot be had throws. */
 export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Promise<Server> {
   if (where.path !== undefined && process.platform !== 'win32') await removeStaleSocket(where.path);
   const server = createAdaptorServer({ fetch: handleInTurn(app), serverOptions }) as Server;
   clearOversizedCookies(server);
-  const connections = new Set<Socket>();
-  connectionsOf.set(server, connections);
-  server.on('connection', (socket) => connections.add(socket.once('close', () => connections.delete(socket))));
   // The kernel's queue of new connections: a client that finds it full tries again after a second.
   server.listen({ backlog: 4096, ...where });
   try {
@@ -45,20 +37,6 @@ export async function listen(app: Pick<Hono, 'fetch'>, where: ListenOptions): Pr
     throw new Error(`${where.path ?? `Port ${where.port} on ${where.host}`} is already in use by another program`, { cause });
   }
   return server;
-}
-
-/** Takes no further connection, and settles once each request has its answer. */
-export async function closeOnceAnswered(server: Server): Promise<void> {
-  const closed = once(server, 'close');
-  server.close();
-  // On connections that clients keep, or have opened for later, Node waits a minute for a request.
-  const idle = setInterval(() => server.closeIdleConnections(), 100);
-  const unused = setTimeout(() => {
-    for (const socket of connectionsOf.get(server) ?? []) if (socket.bytesRead === 0) socket.destroy();
-  }, maxFirstByteMs);
-  await closed;
-  clearInterval(idle);
-  clearTimeout(unused);
 }
 
 /**

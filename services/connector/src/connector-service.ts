@@ -1,14 +1,11 @@
 // The life of the connector service: it builds its parts in order, serves, starts the bots, and stops in order.
-import { releaseHeldPort } from '@corvask/base/loopback-client.ts';
-import { Hono } from 'hono';
 import { CHAT_KEY_VARIABLE, DEFAULT_CONNECTOR_PORT } from '@corvask/connector-protocol/connector-service.ts';
 import { connectorServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { readConnectorConfig, updateConnectorAdapterSettings } from '#src/core/connector-config.ts';
 import { createInboxReader, type InboxReader } from '#src/core/inbox-store.ts';
-import { closeOnceAnswered, listen } from '#src/core/listen.ts';
-import { refuseAgentChanges, ownerOnly } from '#src/core/owner-access.ts';
+import { loopbackService } from '#src/core/loopback-service.ts';
 import { dataPath, rootsFromEnv } from '#src/core/paths.ts';
 import { portFromEnv, runServerProcess } from '#src/core/server-process.ts';
 import type { StopList } from '#src/core/stop-list.ts';
@@ -58,8 +55,7 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
     warn: (text) => console.warn(`[connector] ${text}`),
   });
   stops.add('journal', () => journal.flush());
-  let serverClosed = Promise.resolve();
-  stops.add('requests', () => serverClosed);
+  const serve = loopbackService({ name: 'connector service', home, project, port, stops });
   const runtime = createRuntimeClient({
     toolSocket: env['BRIVORA_TOOL_SOCKET'] || undefined,
     toolPort: portFromEnv(env, 'BRIVORA_MCP_PORT', defaultToolPort),
@@ -80,20 +76,14 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
   stops.add('bots', () => manager.stop());
   surviveStrayErrors(manager);
   manager.host.installEnabled(); // so that the first answer about them names them all
-  const app = createConnectorApp({
-    project,
-    manager,
-    definitions: () => registry.definitions(),
-    readConfiguration: () => readConnectorConfig(home),
-  });
-  await releaseHeldPort(port, project);
-  const server = await listen(ownerOnly('connector service', new Hono().use(refuseAgentChanges(home)).route('/', app)), {
-    host: '127.0.0.1',
-    port,
-  });
-  stops.add('listener', () => {
-    serverClosed = closeOnceAnswered(server);
-  });
+  await serve(
+    createConnectorApp({
+      project,
+      manager,
+      definitions: () => registry.definitions(),
+      readConfiguration: () => readConnectorConfig(home),
+    }),
+  );
   console.log(`[connector] listening on http://127.0.0.1:${port}`);
   return manager;
 }

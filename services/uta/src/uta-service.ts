@@ -3,12 +3,10 @@ import { systemClock } from '@corvask/base/clock.ts';
 import { parseDuration } from '@corvask/base/duration.ts';
 import { errorMessage, fatalText } from '@corvask/base/error-code.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
-import { releaseHeldPort } from '@corvask/base/loopback-client.ts';
 import { accountServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
 import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-identity.ts';
 import { acquireRuntimeLock, lockOptionsFromEnv } from '@corvask/guardian-runtime/runtime-lock.ts';
 import { DEFAULT_UTA_PORT } from '@corvask/uta-protocol/uta-service.ts';
-import { Hono } from 'hono';
 import { purgeEphemeralUTAs, readUTAsConfig } from '#src/core/accounts.ts';
 import { loadConfig } from '#src/core/config.ts';
 import { createEventLog } from '#src/core/event-log.ts';
@@ -16,8 +14,7 @@ import { dataPath, rootsFromEnv } from '#src/core/paths.ts';
 import { portFromEnv, runServerProcess } from '#src/core/server-process.ts';
 import type { StopList } from '#src/core/stop-list.ts';
 import { createCurrencyRates } from '#src/domain/market-data/clients/currency-rates.ts';
-import { closeOnceAnswered, listen } from '#src/core/listen.ts';
-import { refuseAgentChanges, ownerOnly } from '#src/core/owner-access.ts';
+import { loopbackService } from '#src/core/loopback-service.ts';
 import { brokerEngineLoader } from './domain/trading/brokers/engine-loader.ts';
 import { FxService } from './domain/trading/fx-service.ts';
 import { buildKeylessDataUTAs } from './domain/trading/keyless-data-utas.ts';
@@ -63,8 +60,8 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   stops.add('last snapshots', async () => {
     await endsWithin(Promise.all(runningSnapshots), 1000, systemClock);
   });
-  let answered = Promise.resolve();
-  stops.add('requests', () => answered);
+  const project = resolveNerithProjectIdentity({ home, env }).id;
+  const serve = loopbackService({ name: 'trading service', home, project, port, stops });
   const fxService = new FxService({
     hub: config.marketData.hub,
     currencyClient: createCurrencyRates({ config: config.marketData, fetch }),
@@ -117,23 +114,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   const catalogRefresh = setInterval(() => refreshCatalogs(utaManager), CATALOG_REFRESH_MS).unref();
   stops.add('catalogue refresh', () => clearInterval(catalogRefresh));
 
-  const project = resolveNerithProjectIdentity({ home, env }).id;
-  const app = createUTAApp({
-    startedAt,
-    project,
-    utaManager,
-    fxService,
-    snapshotService,
-    loadBrokerEngine,
-  });
-  await releaseHeldPort(port, project);
-  const server = await listen(ownerOnly('trading service', new Hono().use(refuseAgentChanges(home)).route('/', app)), {
-    host: '127.0.0.1',
-    port,
-  });
-  stops.add('listener', () => {
-    answered = closeOnceAnswered(server);
-  });
+  await serve(createUTAApp({ startedAt, project, utaManager, fxService, snapshotService, loadBrokerEngine }));
   console.log(`[uta] listening on http://127.0.0.1:${port}`);
 }
 
