@@ -30,6 +30,9 @@ export const ownerChatMessageSchema = z
   });
 export type OwnerChatMessage = z.infer<typeof ownerChatMessageSchema>;
 
+/** Whether it is the last event of its turn. */
+export const endsTurn = ({ phase }: Pick<OwnerChatMessage, 'phase'>): boolean => phase === 'final' || phase === 'failed';
+
 /** What the linked owner typed. */
 export const inboundOwnerMessageSchema = z.object({
   connectorId: someText,

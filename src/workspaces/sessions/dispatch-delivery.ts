@@ -4,7 +4,7 @@ import { errorCode, errorText } from '@corvask/base/error-code.ts';
 import { plainInChat } from '@corvask/base/plain-words.ts';
 import { ConnectorRefusedError, type ConnectorClient } from '@corvask/connector-protocol/connector-client.ts';
 import { CUT_OFF_STATUS } from '@corvask/connector-protocol/connector-service.ts';
-import { OWNER_CHAT_TEXT_MAX, type OwnerChatMessage, type OwnerChatPhase } from '@corvask/connector-protocol/owner-chat.ts';
+import { endsTurn, OWNER_CHAT_TEXT_MAX, type OwnerChatMessage, type OwnerChatPhase } from '@corvask/connector-protocol/owner-chat.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import { endedWithRuntime } from '../headless/run-failure.ts';
 import type { HeadlessTurnProgress } from '../headless/run-progress.ts';
@@ -132,8 +132,6 @@ function stateAfter(error: unknown): TerminalDelivery['state'] {
   return error instanceof Error && errorCode(error.cause) === 'ECONNREFUSED' ? 'pending' : 'uncertain';
 }
 
-const isFinal = (phase: OwnerChatPhase): boolean => phase === 'final' || phase === 'failed';
-
 /** Undefined for a turn that no chat carries. */
 function messageOf(
   { taskId, communication }: HeadlessTaskRecord,
@@ -151,7 +149,7 @@ function messageOf(
     workspaceId: contentWorkspaceId,
     source,
     ...(messageText && { text: messageText }),
-    ...(!isFinal(phase) && { activityLeaseMs: ACTIVITY_LEASE_MS }),
+    ...(!endsTurn({ phase }) && { activityLeaseMs: ACTIVITY_LEASE_MS }),
   };
 }
 

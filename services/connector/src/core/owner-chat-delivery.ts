@@ -5,7 +5,7 @@ import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { parseContentReferences, parseMarketReference, type ContentReference } from '@corvask/connector-protocol/content-references.ts';
 import type { ConnectorDeliveryReceipt } from '@corvask/connector-protocol/delivery-receipt.ts';
-import type { OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts';
+import { endsTurn, type OwnerChatMessage } from '@corvask/connector-protocol/owner-chat.ts';
 import type { AdapterHost } from './adapter-host.ts';
 import { replyMedia } from './attachment-content.ts';
 import type { DeliveryJournal } from './delivery-journal.ts';
@@ -151,13 +151,13 @@ export function createOwnerChatDelivery({ host, journal, missed, clock = systemC
   ): Promise<void> => {
     const { activityLeaseMs } = event;
     if (host.stopped) return;
-    if (!isTerminal(event) && ended.has(conversation)) {
+    if (!endsTurn(event) && ended.has(conversation)) {
       await sendLastProgress(event, unsent, correlationId);
       return;
     }
     if (unsent[0] === event) unsent.shift();
     endLease(conversation);
-    if (isTerminal(event)) await stopActivity(event);
+    if (endsTurn(event)) await stopActivity(event);
     else if (activityLeaseMs !== undefined) lendActivity(event, conversation, correlationId, activityLeaseMs);
     await deliver(event, correlationId);
   };
@@ -165,8 +165,8 @@ export function createOwnerChatDelivery({ host, journal, missed, clock = systemC
   /** Whether the event counts. */
   const isWanted = (event: OwnerChatMessage, conversation: string): boolean => {
     // A runtime that does not know whether the last answer has arrived may only close the turn, without a text.
-    if (ended.has(conversation)) return isTerminal(event) && event.text === undefined;
-    if (isTerminal(event)) {
+    if (ended.has(conversation)) return endsTurn(event) && event.text === undefined;
+    if (endsTurn(event)) {
       ended.add(conversation);
       forgetOldest(ended, maxEnded);
     }
@@ -202,7 +202,7 @@ export function createOwnerChatDelivery({ host, journal, missed, clock = systemC
     enqueue(event: OwnerChatMessage): ConnectorDeliveryReceipt {
       send(event).catch((error: unknown) => {
         console.error(`[connector] ${event.adapterId} owner-chat delivery failed: ${errorMessage(error)}`);
-        if (isTerminal(event)) missed.add(event.adapterId);
+        if (endsTurn(event)) missed.add(event.adapterId);
       });
       return { accepted: true, deliveryId: event.id };
     },
@@ -213,5 +213,3 @@ export function createOwnerChatDelivery({ host, journal, missed, clock = systemC
     },
   };
 }
-
-const isTerminal = ({ phase }: OwnerChatMessage): boolean => phase === 'final' || phase === 'failed';
