@@ -50,6 +50,18 @@ test('a synchronisation that hears of a cancelled stop before its answer comes k
   expect(cancelled?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
 });
 
+test('a stop that was cancelled counts as gone also while the list of open orders lags', async () => {
+  await using opened = await accountWithShares();
+  const { account, push, stop } = opened;
+  account.stagePlaceOrder(stop);
+  const [placed] = (await push()).submitted;
+  const orderId = placed?.orderId ?? '';
+  const waiting = await account.broker.getOrders([orderId]);
+  account.broker.getOrders = () => Promise.resolve(waiting);
+  const [cancelled] = (await account.cancelAtOnce({ orderId }, 'No stop')).submitted;
+  expect(cancelled?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
+});
+
 test('a new stop in the same commit leaves nothing to warn of', async () => {
   await using opened = await accountWithShares();
   const { account, push, stop } = opened;

@@ -53,6 +53,10 @@ function withoutStopWarning(
     one.action === 'modifyOrder' && results[place] && isAccepted(results[place]) ? [one.orderId] : [],
   );
   const waiting = new Set([...state.pendingOrders.map(({ orderId }) => orderId), ...changed]);
+  // A list that lags may still hold them.
+  for (const [place, one] of operations.entries()) {
+    if (one.action === 'cancelOrder' && results[place]?.status === 'cancelled') waiting.delete(one.orderId);
+  }
   // The stop of a purchase that still waits protects nothing.
   const own = stops.filter(
     (stop) =>
