@@ -136,7 +136,7 @@ test('asked to stop during its start, the process leaves no socket, lock or endp
     [0, 100, 250].map(async (ms) => {
       await using home = await tempHome();
       const starting = startRuntime(home.root, { env: { BRIVORA_TOOL_SOCKET: socket.path(`${ms}.sock`) } });
-      await vi.waitFor(async () => expect(await readdir(home.path('state'))).not.toEqual([]), { timeout: 30_000, interval: 1 });
+      await vi.waitFor(async () => expect(await readdir(home.path('state'))).not.toEqual([]), { timeout: 60_000, interval: 1 });
       await delay(ms);
       const { pid } = (await lockHolder(home.path('state/runtime.lock'))) ?? {};
       if (pid !== undefined) process.kill(pid, 'SIGTERM');

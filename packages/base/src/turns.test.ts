@@ -4,7 +4,7 @@ import { turn } from './turns.ts';
 test('Long loops let everybody else in, however many run at once', async () => {
   let ended = 0;
   const loop = async () => {
-    for (const end = performance.now() + 150; performance.now() < end;) {
+    for (let count = 0; count < 30; count += 1) {
       for (const step = performance.now() + 1; performance.now() < step;);
       await turn();
     }

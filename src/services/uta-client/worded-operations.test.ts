@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
 import { weighForAccount, type WeighingAccount } from './worded-operations.ts';
 
+/** How long this thread has worked, in milliseconds: the machine may keep it waiting at any moment. */
+const worked = () => process.threadCpuUsage().user / 1000;
+
 test('a large commit beside thousands of orders leaves the process to others in between', async () => {
   const contract = { nerithId: 'a|AAPL', symbol: 'AAPL', secType: 'STK', currency: 'USD' };
   const order = { action: 'BUY', orderType: 'LMT', lmtPrice: '90', totalQuantity: '1', tif: 'GTC' };
@@ -18,16 +21,17 @@ test('a large commit beside thousands of orders leaves the process to others in 
     guards: [{ type: 'max-position-size', options: {} }],
   } as unknown as WeighingAccount;
   let longest = 0;
-  let last = performance.now();
+  let last = worked();
   const noteTurn = () => {
-    longest = Math.max(longest, performance.now() - last);
-    last = performance.now();
+    const now = worked();
+    longest = Math.max(longest, now - last);
+    last = now;
   };
   const others = setInterval(noteTurn, 1);
   const operations = Array.from({ length: 100 }, () => ({ action: 'placeOrder', contract, order }));
-  const began = performance.now();
+  const began = worked();
   const { operations: weighed } = await weighForAccount(account, operations as never);
-  const took = performance.now() - began;
+  const took = worked() - began;
   clearInterval(others);
   noteTurn();
   expect(weighed).toHaveLength(100);

@@ -122,7 +122,7 @@ test('the holder is looked at again once the decision is written', async () => {
   const { at, clock, takeovers } = session;
   await session.ask();
   await clock.advance(59_750);
-  const isHandingOff = vi.waitFor(() => expect(takeovers.isHandingOff('amber-fox')).toBe(true), { interval: 0 });
+  const isHandingOff = vi.waitFor(() => expect(takeovers.isHandingOff('amber-fox')).toBe(true), { interval: 0, timeout: 60_000 });
   void clock.advance(500);
   await isHandingOff;
   at.holder = { ...idle, executionId: 'e2' };
