@@ -85,7 +85,7 @@ export abstract class ChatPlatform implements AsyncDisposable {
   protected abstract refuse(reason: string): Response;
   protected abstract slowDown(seconds: number): Response;
 
-  /** To be asked about everything that a bot sends; `take` puts it into the chat, if it is for one, and gives the answer. */
+  /** For everything that a bot sends; `deliver` puts it into the chat, if it is for one, and gives the answer. */
   protected answerSend(deliver: () => unknown, chat?: string): unknown {
     if (this.rateLimitedSends > 0) {
       this.rateLimitedSends -= 1;

@@ -209,10 +209,11 @@ describe('the list of open orders', () => {
     const next = connectAgain().broker;
     for (const reader of [broker, next, next]) {
       const openOrders = (await reader.getOpenOrders?.()) ?? [];
-      const gone = (orderId: string) => openOrders.filter((other) => other.cancelledWith?.includes(orderId)).map((other) => other.orderId);
-      const ended = openOrders.map(({ orderId }) => gone(orderId).length);
+      const cancelledTogetherWith = (orderId: string) =>
+        openOrders.filter((other) => other.cancelledWith?.includes(orderId)).map((other) => other.orderId);
+      const ended = openOrders.map(({ orderId }) => cancelledTogetherWith(orderId).length);
       expect(ended).toEqual([1, 1, 2, 2, 2, 0]);
-      const stop = gone(openOrders[0]!.orderId)[0]!;
+      const stop = cancelledTogetherWith(openOrders[0]!.orderId)[0]!;
       if (reader === next) await reader.modifyOrder(stop, { auxPrice: new Decimal(81) });
     }
     const openOrders = await next.getOpenOrders?.();

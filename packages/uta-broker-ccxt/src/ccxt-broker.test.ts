@@ -57,14 +57,14 @@ describe('perpetuals', () => {
   test('are traded on the margin of their position, and one of two is not closed for both', async () => {
     const { okx, broker, requests, place } = await open();
     const position = { instType: 'SWAP', instId: 'SOL-USDT-SWAP', posSide: 'net', pos: '4', avgPx: '100', markPx: '100', upl: '0' };
-    const hold = (...margins: string[]) => {
+    const answerPositions = (...margins: string[]) => {
       okx.heal();
       const data = margins.map((mgnMode) => ({ ...position, mgnMode }));
       okx.fail({ request: /account\/positions/, act: { text: JSON.stringify({ code: '0', msg: '', data }) }, times: Infinity });
     };
-    hold('isolated');
+    answerPositions('isolated');
     expect(await place('SOL/USDT:USDT', 'SELL', 'MKT', { totalQuantity: '1' })).toMatchObject({ success: true });
-    hold('isolated', 'cross');
+    answerPositions('isolated', 'cross');
     expect(await broker.closePosition(broker.resolveNativeKey('SOL/USDT:USDT'))).toMatchObject({
       error: expect.stringMatching(/two positions/),
     });
@@ -381,13 +381,13 @@ test.for([
   const { okx, broker, place } = await open();
   const { orderId = '' } = await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1' });
   okx.fail({ request, act: { text } });
-  const asked = [
+  const balanceRequests = [
     broker.getPositions(),
     broker.getOpenOrders!(),
     broker.getOrder(orderId),
     broker.getQuote(broker.resolveNativeKey('SOL/USDT')),
   ];
-  expect((await Promise.allSettled(asked)).filter(({ status }) => status === 'rejected')).toHaveLength(1);
+  expect((await Promise.allSettled(balanceRequests)).filter(({ status }) => status === 'rejected')).toHaveLength(1);
 });
 
 test('euros are worth the dollars that they buy', async () => {

@@ -45,11 +45,11 @@ const transportWord = /time|out|hang|fetch|abort|gateway|connection/i;
  * Whether a call failed on its way, so that it is not known whether the other side has acted on it. A refusal may repeat what was
  * `asked` for, such as a symbol "TIMEOUT": then its text proves nothing.
  */
-export function isTransportFailure(thrown: unknown, asked = ''): boolean {
-  const isText = (message: string) => transportText.test(message) && !transportWord.test(asked);
+export function isTransportFailure(thrown: unknown, askedNames = ''): boolean {
+  const isTransportText = (message: string) => transportText.test(message) && !transportWord.test(askedNames);
   for (let error = thrown, depth = 0; error instanceof Error && depth < 5; error = error.cause, depth += 1) {
     const code = errorCode(error);
-    if (code === 'NETWORK' || transportCode.test(code ?? '') || transportName.test(error.name) || isText(error.message)) {
+    if (code === 'NETWORK' || transportCode.test(code ?? '') || transportName.test(error.name) || isTransportText(error.message)) {
       return true;
     }
   }

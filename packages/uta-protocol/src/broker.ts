@@ -226,7 +226,7 @@ export interface IBroker {
   expandContract?(nativeKey: string, filters: ExpandFilters): Promise<ContractExpansion>;
   refreshCatalog?(): Promise<void>;
   /** The ids in the account's ledger, which grow with it. Where there are some, the key has worked before. An engine that numbers its own orders never gives one of them again. */
-  adoptOrderIds?(known: ReadonlySet<string>): void;
+  adoptOrderIds?(orderIds: ReadonlySet<string>): void;
   /** What the ledger was last told of positions, for what the broker may not tell now, such as a price. */
   adoptPositions?(positions: readonly Position[]): void;
   getOrderBook?(contract: Contract, limit: number): Promise<unknown>;

@@ -16,7 +16,7 @@ export const needsRate = (currency: string): boolean => !isDollar(currency) && c
 
 const one = new Decimal(1);
 
-/** What one unit of a currency is worth in an account that counts in `own`. Nothing where only a guess could be given. */
+/** What one unit of a currency is worth in an account that counts in `baseCurrency`. Undefined where only a guess could be given. */
 export function currencyWorth(currency: string, baseCurrency: string, rates: DollarRates): Decimal | undefined {
   if (currency === baseCurrency) return one;
   const [theirs, ours] = [currency, baseCurrency].map((code) => (needsRate(code) ? rates.get(code) : 1));

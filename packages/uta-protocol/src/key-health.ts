@@ -13,7 +13,7 @@ export function keyHealth(clock: Pick<Clock, 'elapsed'>) {
     noteAnswer(): void {
       hasWorked = true;
     },
-    /** `isOwn`: the broker itself has refused it. A proxy may have written any other refusal, and is believed after a while. */
+    /** `isFromBroker`: the broker itself has refused it. A proxy may have written any other refusal, and is believed after a while. */
     codeOfRefusal(isFromBroker: boolean): 'CONFIG' | 'NETWORK' {
       if (hasWorked) return 'NETWORK';
       refusedSince ??= clock.elapsed();

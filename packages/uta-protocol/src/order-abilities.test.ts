@@ -18,49 +18,52 @@ const abilities: OrderAbility[] = [
   { secTypes: ['CRYPTO'], orderTypes: ['LMT', 'TRAIL'], amounts: ['quantity'], trails: ['trailingPercent'], forces: ['GTC', 'IOC'] },
 ];
 const one = new Decimal(1);
-const asked = (secType: string, orderType: string, more: Partial<Order> = {}, tpsl = {}) => {
+const requestedOrder = (secType: string, orderType: string, more: Partial<Order> = {}, tpsl = {}) => {
   const amount = more.cashQty ? {} : { totalQuantity: one };
   return { contract: { secType }, order: copyOrder({ action: 'BUY', orderType, tif: 'DAY', ...amount, ...more }), tpsl };
 };
 const stopLoss = { price: '1' };
 
-test.for<[ReturnType<typeof asked>, string | undefined]>([
-  [asked('STK', 'LMT', { outsideRth: true }), undefined],
-  [asked('', 'TRAIL', { tif: 'IOC', trailingPercent: one }), undefined],
-  [asked('FUT', 'LMT'), 'the kind of instrument FUT is not possible here: use STK, CRYPTO.'],
-  [asked('STK', 'STP'), 'the order type STP is not possible here for STK: use MKT, LMT.'],
-  [asked('CRYPTO', 'MKT', { action: 'SELL', cashQty: one }), 'the action SELL is not possible here for CRYPTO MKT: use BUY.'],
-  [asked('CRYPTO', 'MKT', { tif: 'GTC' }), 'the amount totalQuantity is not possible here for CRYPTO MKT: use cashQty.'],
-  [asked('CRYPTO', 'TRAIL', { auxPrice: one }), 'the trailing field auxPrice is not possible here for CRYPTO TRAIL: use trailingPercent.'],
-  [asked('STK', 'LMT', { ocaGroup: 'a' }), 'the tie to other orders ocaGroup is not possible here for STK LMT: leave it out.'],
+test.for<[ReturnType<typeof requestedOrder>, string | undefined]>([
+  [requestedOrder('STK', 'LMT', { outsideRth: true }), undefined],
+  [requestedOrder('', 'TRAIL', { tif: 'IOC', trailingPercent: one }), undefined],
+  [requestedOrder('FUT', 'LMT'), 'the kind of instrument FUT is not possible here: use STK, CRYPTO.'],
+  [requestedOrder('STK', 'STP'), 'the order type STP is not possible here for STK: use MKT, LMT.'],
+  [requestedOrder('CRYPTO', 'MKT', { action: 'SELL', cashQty: one }), 'the action SELL is not possible here for CRYPTO MKT: use BUY.'],
+  [requestedOrder('CRYPTO', 'MKT', { tif: 'GTC' }), 'the amount totalQuantity is not possible here for CRYPTO MKT: use cashQty.'],
+  [
+    requestedOrder('CRYPTO', 'TRAIL', { auxPrice: one }),
+    'the trailing field auxPrice is not possible here for CRYPTO TRAIL: use trailingPercent.',
+  ],
+  [requestedOrder('STK', 'LMT', { ocaGroup: 'a' }), 'the tie to other orders ocaGroup is not possible here for STK LMT: leave it out.'],
   // Each is possible, but no row holds both.
   [
-    asked('STK', 'LMT', { outsideRth: true }, { stopLoss }),
+    requestedOrder('STK', 'LMT', { outsideRth: true }, { stopLoss }),
     'the flag outsideRth is not possible here for STK LMT with stopLoss: leave it out.',
   ],
-  [asked('STK', 'LMT', {}, { stopLoss }), 'the time in force DAY is not possible here for STK LMT with stopLoss: use GTC.'],
+  [requestedOrder('STK', 'LMT', {}, { stopLoss }), 'the time in force DAY is not possible here for STK LMT with stopLoss: use GTC.'],
   [
-    asked('STK', 'LMT', {}, { stopLoss: { ...stopLoss, limitPrice: '1' } }),
+    requestedOrder('STK', 'LMT', {}, { stopLoss: { ...stopLoss, limitPrice: '1' } }),
     'the exit stopLossLimit is not possible here for STK LMT: use takeProfit, stopLoss.',
   ],
   [
-    asked('STK', 'LMT', { totalQuantity: new Decimal('21.6') }, { stopLoss }),
+    requestedOrder('STK', 'LMT', { totalQuantity: new Decimal('21.6') }, { stopLoss }),
     'the quantity 21.6 is not possible here for STK LMT with stopLoss: use a whole number, such as 21.',
   ],
   [
-    asked('STK', 'LMT', { totalQuantity: new Decimal('21.6'), tif: 'IOC' }),
+    requestedOrder('STK', 'LMT', { totalQuantity: new Decimal('21.6'), tif: 'IOC' }),
     'the time in force IOC is not possible here for STK LMT in fractions: use DAY, GTC.',
   ],
 ])('%o: %s', ([order, problem]) => {
   expect(abilityProblem(abilities, order)).toBe(problem);
 });
 
-test.for<[ReturnType<typeof asked>, string]>([
-  [asked('STK', 'LMT'), 'DAY'],
-  [asked('CRYPTO', 'LMT'), 'GTC'],
-  [asked('CRYPTO', 'LMT', { tif: 'IOC' }), 'IOC'],
-  [asked('STK', 'MKT', {}, { stopLoss }), 'GTC'],
-  [asked('STK', 'LMT', {}, { stopLoss }), 'DAY'], // refused: it would wait for longer than was asked
+test.for<[ReturnType<typeof requestedOrder>, string]>([
+  [requestedOrder('STK', 'LMT'), 'DAY'],
+  [requestedOrder('CRYPTO', 'LMT'), 'GTC'],
+  [requestedOrder('CRYPTO', 'LMT', { tif: 'IOC' }), 'IOC'],
+  [requestedOrder('STK', 'MKT', {}, { stopLoss }), 'GTC'],
+  [requestedOrder('STK', 'LMT', {}, { stopLoss }), 'DAY'], // refused: it would wait for longer than was asked
 ])('%o is staged as %s', ([order, force]) => {
   expect(stagedTimeInForce(abilities, order)).toBe(force);
 });
@@ -85,10 +88,12 @@ test.for<[Partial<Order>, Tpsl, string | undefined]>([
 });
 
 test('a change is held against what it makes of the order, not against what the order was', () => {
-  expect(changeProblem(abilities, asked('STK', 'LMT'), { auxPrice: one })).toMatch(/no stop price/);
-  expect(changeProblem(abilities, asked('STK', 'LMT'), { tif: 'IOC' })).toMatch(/use DAY, GTC/);
-  expect(changeProblem(abilities, asked('STK', 'STP', { auxPrice: one }), { auxPrice: new Decimal(2) })).toBeUndefined();
-  const wasOdd = { ...asked('STK', 'STP', { action: 'SELL', auxPrice: new Decimal(80) }), tpsl: { takeProfit: { price: '104' } } };
+  expect(changeProblem(abilities, requestedOrder('STK', 'LMT'), { auxPrice: one })).toMatch(/no stop price/);
+  expect(changeProblem(abilities, requestedOrder('STK', 'LMT'), { tif: 'IOC' })).toMatch(/use DAY, GTC/);
+  expect(changeProblem(abilities, requestedOrder('STK', 'STP', { auxPrice: one }), { auxPrice: new Decimal(2) })).toBeUndefined();
+  const wasOdd = { ...requestedOrder('STK', 'STP', { action: 'SELL', auxPrice: new Decimal(80) }), tpsl: { takeProfit: { price: '104' } } };
   expect(changeProblem(undefined, wasOdd, { auxPrice: new Decimal(85) })).toBeUndefined();
-  expect(changeProblem(abilities, asked('CRYPTO', 'TRAIL', { tif: 'GTC', auxPrice: one }), { trailingPercent: one })).toBeUndefined();
+  expect(
+    changeProblem(abilities, requestedOrder('CRYPTO', 'TRAIL', { tif: 'GTC', auxPrice: one }), { trailingPercent: one }),
+  ).toBeUndefined();
 });

@@ -7,15 +7,15 @@ import { changeOrder, orderIdOf, orderProblem, parseOrderId, sendOrder } from '.
 import { floorToStep } from './order-steps.ts';
 
 const open = (status: string): OpenOrder => ({ orderId: '1', orderState: { status }, order: new Order(), contract: {} as never });
-const there = { success: true, orderId: '1', orderState: { status: 'Submitted' } };
+const placedResult = { success: true, orderId: '1', orderState: { status: 'Submitted' } };
 /** A text is the message of an error. */
-async function tell<T>(answer: T | string): Promise<T> {
+async function resultOrThrow<T>(answer: T | string): Promise<T> {
   if (typeof answer === 'string') throw new Error(answer);
   return answer;
 }
 
 /** Lets time pass until the answer is there. */
-async function after<T>(clock: ReturnType<typeof manualClock>, answer: Promise<T>): Promise<T> {
+async function advanceUntilAnswered<T>(clock: ReturnType<typeof manualClock>, answer: Promise<T>): Promise<T> {
   const ended = answer.then(
     () => true,
     () => true,
@@ -25,14 +25,14 @@ async function after<T>(clock: ReturnType<typeof manualClock>, answer: Promise<T
 }
 
 test.for([
-  ['an answer', there, [], there],
+  ['an answer', placedResult, [], placedResult],
   ['a refusal', 'no money', [], { success: false, error: 'no money' }],
-  ['a timeout, and the order is there', 'timed out', [there], there],
-  ['a timeout, and the order turns up late', 'timed out', [undefined, 'fails', undefined, there], there],
-  ['an answer without an order, and it is there', undefined, [there], there],
+  ['a timeout, and the order is there', 'timed out', [placedResult], placedResult],
+  ['a timeout, and the order turns up late', 'timed out', [undefined, 'fails', undefined, placedResult], placedResult],
+  ['an answer without an order, and it is there', undefined, [placedResult], placedResult],
   ['a timeout, and the order is not there', 'timed out', [], /lost: timed out/],
   ['a timeout, and nobody can look', 'timed out', ['fails', 'fails'], /lost: timed out/],
-  ['a limit, and an earlier copy has arrived', 'too many', [undefined, there], there],
+  ['a limit, and an earlier copy has arrived', 'too many', [undefined, placedResult], placedResult],
   ['a limit, and it is not there', 'too many', ['fails'], { success: false, error: 'too many', mayTurnUp: true }],
   ['a limit, and it is not there by the first answer after an outage', 'too many', Array(9).fill('fails'), /lost: too many/],
   ['a limit, and nobody can look', 'too many', Array(20).fill('fails'), /lost: too many/],
@@ -40,14 +40,14 @@ test.for([
   const clock = manualClock();
   const sent: string[] = [];
   const looked: string[] = [];
-  const result = after(
+  const result = advanceUntilAnswered(
     clock,
     sendOrder({
       clock,
       isRefused: (error) => String(error).includes('no money'),
       isTurnedAway: (error) => String(error).includes('too many'),
-      send: (clientId) => (sent.push(clientId), tell(answer)),
-      find: (clientId) => tell(found[looked.push(clientId) - 1]),
+      send: (clientId) => (sent.push(clientId), resultOrThrow(answer)),
+      find: (clientId) => resultOrThrow(found[looked.push(clientId) - 1]),
     }),
   );
   if (expected instanceof RegExp) await expect(result).rejects.toMatchObject({ code: 'NETWORK', message: expect.stringMatching(expected) });
@@ -73,11 +73,11 @@ test.for([
   const result = changeOrder({
     clock,
     isRefused: (error) => String(error).includes('too late'),
-    send: () => tell(answer),
+    send: () => resultOrThrow(answer),
     read: async () => open(states[Math.min(reads++, states.length - 1)]!),
     isDone: ({ orderState }) => orderState.status === 'Cancelled',
   });
-  expect(await after(clock, result)).toMatchObject(expected);
+  expect(await advanceUntilAnswered(clock, result)).toMatchObject(expected);
 });
 
 const steps = {

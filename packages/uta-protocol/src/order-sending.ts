@@ -244,7 +244,7 @@ export async function cancelOrder({ send, read, ...request }: Omit<OrderChange, 
   return order?.orderState.status === 'Cancelled' ? acceptedResult(order) : result;
 }
 
-/** Reads again and again until the answer is `enough`, but only for a while. Gives the last answer; a failed read is none. */
+/** Reads again and again until `isEnough` holds for the answer, but only for a while. Gives the last answer; a failed read is none. */
 export async function readUntil<T>(
   clock: Clock,
   read: () => Promise<T | undefined>,

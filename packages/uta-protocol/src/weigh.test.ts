@@ -206,12 +206,13 @@ test('whatever can’t be read is named, and never counts as none', () => {
     const commit = [operation] as never as Operations;
     const whole = linesOf([operation], account);
     expect(weigh(commit, account)).toMatchObject({ isLoading: false, failedReadings: [] });
-    for (const name of ['positions', 'openOrders', 'namedOrders', 'worth', 'rates', 'quotes'] as const) {
+    const names = ['positions', 'openOrders', 'namedOrders', 'accountInfo', 'rates', 'quotes'] as const satisfies (keyof AccountReadings)[];
+    for (const name of names) {
       const without = (reading: Reading<never>): AccountReadings => ({
         ...account,
         [name]: name === 'quotes' ? new Map(Array.from(account.quotes.keys(), (id) => [id, reading])) : reading,
       });
-      const isPrice = ['worth', 'rates', 'quotes'].includes(name);
+      const isPrice = ['accountInfo', 'rates', 'quotes'].includes(name);
       const isWayOut = isPrice && ['closePosition', 'cancelOrder'].includes(operation.action); // it waits for no price
       for (const [reading, isTold] of [
         [failedReading, weigh(commit, without(failedReading)).failedReadings.length > 0],

@@ -76,7 +76,7 @@ async function openSession() {
   };
 }
 
-const told = ({ orderId, action, filled, avgPrice }: VenueOrder) => ({
+const expectedTrade = ({ orderId, action, filled, avgPrice }: VenueOrder) => ({
   orderId,
   side: action,
   quantity: filled,
@@ -172,7 +172,7 @@ test.concurrent.for([3, 5, 7])('after session %i everybody tells the same', asyn
     const book = venue.book();
     expect(book.orders.length).toBeLessThanOrEqual(sent);
     const ended = book.orders.filter(({ status, filled }) => status !== 'Submitted' && filled !== '0');
-    expect(byId(trades)).toMatchObject(ended.map(told));
+    expect(byId(trades)).toMatchObject(ended.map(expectedTrade));
     expect(byId(rows.filter(({ orderId }) => orderId !== undefined))).toMatchObject(
       book.orders.map(({ orderId, action, status }) => ({ orderId, side: action, status: status.toLowerCase(), source: 'nerith' })),
     );

@@ -32,7 +32,7 @@ export async function readFields(c: Context): Promise<Fields> {
 
 export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 
-/** A count in the query; `missing` when it says none that makes sense. */
+/** The count that the query asks for; `defaultLimit` when it names none, or none that makes sense. */
 export function limitOf(c: Context, defaultLimit: number): number {
   const limit = Number(c.req.query('limit'));
   return limit >= 1 ? limit : defaultLimit;

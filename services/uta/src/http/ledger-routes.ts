@@ -23,7 +23,7 @@ export function ledgerRoutes(context: UTARouteContext) {
     const by = typeof fields['by'] === 'string' ? fields['by'] : undefined;
     return answerOrFail(400, async () => {
       const staged = await stage(uta, fields, by);
-      if (by !== undefined) uta.git.sign(staged, by);
+      if (by !== undefined) uta.git.setAuthor(staged, by);
       return staged;
     });
   };

@@ -41,7 +41,7 @@ const venues: [name: string, open: () => Promise<Venue>][] = [
   ],
 ];
 
-async function hold({ account, nerithId }: Pick<Venue, 'account' | 'nerithId'>) {
+async function buyWithStop({ account, nerithId }: Pick<Venue, 'account' | 'nerithId'>) {
   const push = () => account.push(account.commit('test').hash);
   account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '10' });
   await push();
@@ -52,24 +52,24 @@ async function hold({ account, nerithId }: Pick<Venue, 'account' | 'nerithId'>) 
   const close = () => closeAtOnce(account, 'Out', { nerithId, cancelFirst: [stop] }, Date.now() + 1e12);
   return { close, hash, stop };
 }
-const heldAt = async ({ account, nerithId }: Pick<Venue, 'account' | 'nerithId'>) =>
+const positionOf = async ({ account, nerithId }: Pick<Venue, 'account' | 'nerithId'>) =>
   (await account.broker.getPositions()).find(({ contract }) => account.identity.stampRecord({ contract }).contract.nerithId === nerithId);
 
 describe.for(venues)('at %s', ([, open]) => {
   test('it is sold with its stop, and the commit still waits', async () => {
     await using venue = await open();
     const { account } = venue;
-    const { close, hash } = await hold(venue);
+    const { close, hash } = await buyWithStop(venue);
     account.broker.getAccount = () => Promise.reject(new Error('500'));
     expect(await close()).toMatchObject({ ok: true, result: { submitted: [{ status: 'cancelled' }, { status: 'filled' }], rejected: [] } });
-    expect(Number((await heldAt(venue))?.quantity ?? 0)).toBe(0);
+    expect(Number((await positionOf(venue))?.quantity ?? 0)).toBe(0);
     expect(account.git.status()).toMatchObject({ pendingHash: hash, staged: { length: 1 } });
   });
 
   test('a connection that breaks off once its stop is cancelled does not keep it from being sold', async () => {
     await using venue = await open();
     const { broker } = venue.account;
-    const { close } = await hold(venue);
+    const { close } = await buyWithStop(venue);
     const closePosition = broker.closePosition.bind(broker);
     broker.closePosition = (...order) => {
       venue.breakOff();
@@ -81,7 +81,7 @@ describe.for(venues)('at %s', ([, open]) => {
   test('it is sold between two orders of a long push, which goes on afterwards but doesn’t sell it again', async () => {
     await using venue = await open();
     const { account, nerithId } = venue;
-    const { close, hash } = await hold(venue);
+    const { close, hash } = await buyWithStop(venue);
     await account.reject(undefined, hash);
     const buying = { nerithId, action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '51', tif: 'GTC' };
     account.stagePlaceOrder(buying);
@@ -112,7 +112,7 @@ describe.for(venues)('at %s', ([, open]) => {
   test('a sale that is refused says what is held without its stop', async () => {
     await using venue = await open();
     const { account } = venue;
-    const { close } = await hold(venue);
+    const { close } = await buyWithStop(venue);
     account.broker.closePosition = async () => ({ success: false, error: 'trading is halted' });
     expect(await close()).toMatchObject({
       result: {
@@ -125,7 +125,7 @@ describe.for(venues)('at %s', ([, open]) => {
   test('what is known to fail takes no stop away', async () => {
     await using venue = await open();
     const { account } = venue;
-    const { close, stop } = await hold(venue);
+    const { close, stop } = await buyWithStop(venue);
     account.broker.getPositions = async () => [];
     expect(await close()).toMatchObject({ ok: false, phase: 'stage' });
     expect((await account.broker.getOrder(stop))?.orderState.status).toMatch(/Submitted/);
@@ -150,7 +150,7 @@ describe.for([
   ] as const)('and %s, it is sold once', async ([, faults, requests]) => {
     await using opened = await open();
     const { account, clock } = opened;
-    const { close } = await hold({ account, nerithId });
+    const { close } = await buyWithStop({ account, nerithId });
     const venue = 'alpaca' in opened ? opened.alpaca : opened.okx;
     const sentBefore = venue.requests.length;
     const { broker } = account;
@@ -163,7 +163,7 @@ describe.for([
     };
     await close();
     await account.orderSync.syncWithUnanswered();
-    expect(Number((await heldAt({ account, nerithId }))?.quantity ?? 0)).toBe(0);
+    expect(Number((await positionOf({ account, nerithId }))?.quantity ?? 0)).toBe(0);
     expect(account.git.tradeHistory().map(({ side, quantity }) => `${side} ${quantity}`)).toEqual(['SELL 10', 'BUY 10']);
     expect(venue.requests.slice(sentBefore).filter((request) => placing.test(request))).toHaveLength(requests);
     expect(account.git.log().filter(({ message }) => message.startsWith('[found]'))).toHaveLength(faults.length - 1);
@@ -173,7 +173,7 @@ describe.for([
 test.for(['is', 'may be'])('a position whose stop %s cancelled is sold although the system is stopped in between', async (certainty) => {
   await using opened = await openAlpaca({ cash: '100000' });
   const { account, alpaca } = opened;
-  const { close } = await hold({ ...opened, nerithId: 'alpaca|AAPL' });
+  const { close } = await buyWithStop({ ...opened, nerithId: 'alpaca|AAPL' });
   const { broker } = account;
   const cancelOrder = broker.cancelOrder.bind(broker);
   let closed: Promise<void> | undefined;
@@ -191,7 +191,7 @@ test.for(['is', 'may be'])('a position whose stop %s cancelled is sold although 
 
 test('a stop is cancelled although the first request for it is lost, since it would open a position later', async () => {
   await using opened = await openOkx();
-  const { close, stop } = await hold({ ...opened, nerithId: 'okx|SOL/USDT:USDT' });
+  const { close, stop } = await buyWithStop({ ...opened, nerithId: 'okx|SOL/USDT:USDT' });
   opened.okx.fail({ request: /cancel-algos/, act: 'drop' });
   expect(await close()).toMatchObject({ result: { rejected: [] } });
   expect((await opened.broker.getOrder(stop))?.orderState.status).toBe('Cancelled');
@@ -199,7 +199,7 @@ test('a stop is cancelled although the first request for it is lost, since it wo
 
 test('a broker that was out of reach is tried at once when the owner wants out', async () => {
   await using opened = await openGateway({ cash: '100000' });
-  const { close } = await hold({ ...opened, nerithId: 'ibkr|265598' });
+  const { close } = await buyWithStop({ ...opened, nerithId: 'ibkr|265598' });
   opened.gateway.fail({ request: 'positions', act: 'drop' });
   await expect(opened.account.broker.getPositions()).rejects.toThrow('closed the connection');
   expect(opened.account.connection.reach).toBe('down');
@@ -237,7 +237,7 @@ test('a part is sold in the place of an order that had filled before', async () 
 test('of a fraction the whole shares are sold, and for less than one share no order is cancelled', async () => {
   await using opened = await openGateway({ cash: '100000' });
   const { account, gateway } = opened;
-  const { close, stop } = await hold({ ...opened, nerithId: 'ibkr|265598' });
+  const { close, stop } = await buyWithStop({ ...opened, nerithId: 'ibkr|265598' });
   const setPosition = (size: string) => gateway.book.positions.set(265598, { size: new Decimal(size), cost: new Decimal(100) });
   setPosition('0.0342');
   expect(await close()).toMatchObject({ phase: 'stage', error: expect.stringContaining('closed at the broker only') });

@@ -3,10 +3,10 @@ import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { expect, test } from 'vitest';
 import { contractIdentity } from './contract-identity.ts';
 
-const known = Object.assign(new Contract(), { symbol: 'BTC', localSymbol: 'BTC/USDT:USDT', exchange: 'okx', strike: 5 });
+const perpetual = Object.assign(new Contract(), { symbol: 'BTC', localSymbol: 'BTC/USDT:USDT', exchange: 'okx', strike: 5 });
 const identity = contractIdentity('acc', {
   getNativeKey: ({ localSymbol, symbol }) => localSymbol || symbol,
-  resolveNativeKey: () => known,
+  resolveNativeKey: () => perpetual,
 });
 
 test.for([
@@ -27,8 +27,8 @@ test('a stub is filled up, what it sets wins, and the record of the broker stays
   expect(identity.completed(stub)).toMatchObject({ symbol: 'BTC', strike: 5, nerithId: 'acc|BTC/USDT:USDT', exchange: 'bybit' });
   const named = Object.assign(new Contract(), { nerithId: 'acc|X', symbol: 'X' });
   expect(identity.completed(named)).toBe(named);
-  expect(identity.stamp(Object.assign(new Contract(), known, { nerithId: 'stale|1' })).nerithId).toBe('acc|BTC/USDT:USDT');
-  identity.stamp(known);
-  expect(known).toMatchObject({ exchange: 'okx' });
-  expect(known.nerithId).toBeUndefined();
+  expect(identity.stamp(Object.assign(new Contract(), perpetual, { nerithId: 'stale|1' })).nerithId).toBe('acc|BTC/USDT:USDT');
+  identity.stamp(perpetual);
+  expect(perpetual).toMatchObject({ exchange: 'okx' });
+  expect(perpetual.nerithId).toBeUndefined();
 });

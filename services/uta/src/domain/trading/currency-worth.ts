@@ -11,7 +11,7 @@ export async function readDollarRates(currencies: readonly string[], fx?: RateSo
   );
 }
 
-/** What one unit of a currency is worth in an account that counts in `own`. Throws where only a guess could be given. */
+/** What one unit of a currency is worth in an account that counts in `baseCurrency`. Throws where only a guess could be given. */
 export async function readCurrencyWorth(currency: string, baseCurrency = 'USD', fx?: RateSource): Promise<Decimal> {
   const worth = worthIn(currency, baseCurrency, await readDollarRates([currency, baseCurrency].filter(needsRate), fx));
   if (worth === undefined) throw new Error(`Nobody tells what ${currency} is worth in ${baseCurrency}, and this needs it`);

@@ -36,7 +36,7 @@ export function executeOneShotOrder(
       return account.push(pendingHash); // it could not be sent before
     }
     if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
-    if (aheadOfPending && git.givesWay) {
+    if (aheadOfPending && git.ownerGoesFirst) {
       const operation = aheadOfPending.prepare();
       enter('push');
       return account.sendAheadOfPending([operation], message, aheadOfPending.until);

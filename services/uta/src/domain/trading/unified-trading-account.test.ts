@@ -152,21 +152,21 @@ describe('staging', () => {
 
 test('pages that are open at the same time ask the broker once, and again after a trade or a failure', async () => {
   const { account, broker, clock, push, buy } = await open();
-  const look = () =>
+  const readAccount = () =>
     Promise.all([account.reader.getAccount(), account.reader.getPositions(), account.reader.getPositions()]).then(([, held]) => held);
   const asked = () => [broker.callCount('getAccount'), broker.callCount('getPositions')];
-  await look();
+  await readAccount();
   await clock.advance(4000);
-  expect([await look(), asked()]).toEqual([[], [1, 1]]);
+  expect([await readAccount(), asked()]).toEqual([[], [1, 1]]);
   buy(1);
   await push();
-  expect(await look()).toHaveLength(1);
+  expect(await readAccount()).toHaveLength(1);
   await clock.advance(5000);
   broker.resetCalls();
   broker.setFailMethod('getPositions');
-  await expect(look()).rejects.toThrow();
+  await expect(readAccount()).rejects.toThrow();
   broker.clearFailMethod('getPositions');
-  expect(await look()).toHaveLength(1);
+  expect(await readAccount()).toHaveLength(1);
   expect(asked()).toEqual([3, 2]); // one more after the failure, to see whether the broker answers
   await account.reader.getPositions(undefined, { isFresh: true }); // the last look before something goes out
   expect(asked()).toEqual([3, 3]);

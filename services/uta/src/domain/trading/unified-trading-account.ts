@@ -125,7 +125,7 @@ export class UnifiedTradingAccount {
       isExit: (orderId) => this.git.isExit(orderId),
       assertMaySend: ({ action }) => {
         this.#assertMayMutate(action);
-        if (this.git.isGivenUp) throw new Error('Not sent: the account was closed before its turn.');
+        if (this.git.hasGivenUpFile) throw new Error('Not sent: the account was closed before its turn.');
       },
       onOutcomeUnknown: (operation) => {
         this.orderSync.expectUnnamedOrders();

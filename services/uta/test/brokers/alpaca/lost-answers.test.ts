@@ -5,10 +5,10 @@ import { expectFoundAndCancelled, expectOnePurchase } from '../lost-answers-fixt
 import { openAtAlpaca } from './alpaca-account-fixture.ts';
 
 const limit = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90', tif: 'GTC' } as const;
-const guarded = { ...limit, takeProfit: { price: '120' }, stopLoss: { price: '80' } };
+const withExits = { ...limit, takeProfit: { price: '120' }, stopLoss: { price: '80' } };
 const placing = /^POST orders$/;
 const forbidden = { text: '{"code":403,"message":"Forbidden"}', status: 403 };
-const twice = { text: '{"code":40010001,"message":"client_order_id must be unique"}', status: 422 };
+const duplicateClientId = { text: '{"code":40010001,"message":"client_order_id must be unique"}', status: 422 };
 
 type Case = [name: string, fault: Omit<PeerFault, 'request'> | undefined, status: string, orders: number, error?: RegExp];
 
@@ -30,17 +30,17 @@ test.for<Case>([
   ['by a page that says 200, but it arrived', { act: { text: '<html>' }, when: 'after' }, 'submitted', 1],
   ['by half an answer, but it arrived', { act: { text: '{"id":"904837e3-3b76' }, when: 'after' }, 'submitted', 1],
   ['by an answer without an order, but it arrived', { act: { text: '{}' }, when: 'after' }, 'submitted', 1],
-  ['by "it is there already", since somebody on the way has sent it twice', { act: twice, when: 'after' }, 'submitted', 1],
+  ['by "it is there already", since somebody on the way has sent it twice', { act: duplicateClientId, when: 'after' }, 'submitted', 1],
   ['by "null", but it arrived', { act: { text: 'null' }, when: 'after' }, 'submitted', 1],
 ])('an order that is answered %s', async ([, fault, status, count, error]) => {
-  for (const order of [limit, guarded]) {
+  for (const order of [limit, withExits]) {
     await using opened = await openAtAlpaca();
     const { alpaca, account, push } = opened;
     if (fault) alpaca.fail({ ...fault, request: placing });
     account.stagePlaceOrder(order);
     const { submitted, rejected } = await push();
     const [result] = [...submitted, ...rejected];
-    const exits = order === guarded ? 2 : 0;
+    const exits = order === withExits ? 2 : 0;
     expect([result?.status, alpaca.orders.length]).toEqual([status, count * (1 + exits)]);
     if (error) expect(result?.error).toMatch(error);
     expect(alpaca.requests.filter((request) => placing.test(request))).toHaveLength(1);

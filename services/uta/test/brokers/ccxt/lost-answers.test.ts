@@ -11,11 +11,11 @@ const limit = { nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', total
 const stop = { ...limit, orderType: 'STP', lmtPrice: undefined, auxPrice: '110' } as const;
 const placing = /^POST trade\/order/;
 const reading = /^GET trade\/order/;
-const busy = { text: '{"code":"50013","msg":"System is busy, please try again later.","data":[]}' };
-const trouble = { text: '{"code":"59999","msg":"Service error","data":[]}' };
+const systemBusy = { text: '{"code":"50013","msg":"System is busy, please try again later.","data":[]}' };
+const serviceError = { text: '{"code":"59999","msg":"Service error","data":[]}' };
 const forbidden = { text: '{"code":403,"message":"Forbidden"}', status: 403 };
-const upstream = { text: '{"error":"upstream"}' };
-const twice = { text: '{"code":"1","data":[{"ordId":"","sCode":"51016","sMsg":"Client order ID already exists."}]}' };
+const proxyError = { text: '{"error":"upstream"}' };
+const duplicateClientId = { text: '{"code":"1","data":[{"ordId":"","sCode":"51016","sMsg":"Client order ID already exists."}]}' };
 
 type Case = [name: string, faults: Omit<PeerFault, 'request'>[], status: string, orders: number, error?: RegExp];
 
@@ -25,16 +25,16 @@ test.for<Case>([
   ['by a rate limit for its second copy', [{ act: 429, when: 'after' }], 'submitted', 1],
   ['by a proxy that forbids it', [{ act: forbidden }], 'rejected', 0, /^Forbidden/],
   ['by a proxy that forbids its second copy', [{ act: forbidden, when: 'after' }], 'submitted', 1],
-  ['by a proxy in its own words, but it arrived', [{ act: upstream, when: 'after' }], 'submitted', 1],
+  ['by a proxy in its own words, but it arrived', [{ act: proxyError, when: 'after' }], 'submitted', 1],
   ['by a broken connection, and it never arrived', [{ act: 'drop' }], 'unknown', 0, /outcome unknown/],
   ['by a broken connection, but it arrived', [{ act: 'drop', when: 'after' }], 'submitted', 1],
   ['by an error page, but it arrived', [{ act: 503, when: 'after' }], 'submitted', 1],
   ['by a page that says 200, but it arrived', [{ act: { text: '<html>' }, when: 'after' }], 'submitted', 1],
   ['by half an answer, but it arrived', [{ act: { text: '{"code":"0","data":[{"ordId":' }, when: 'after' }], 'submitted', 1],
   ['by an answer without an order, but it arrived', [{ act: { text: '{"code":"0","data":[]}' }, when: 'after' }], 'submitted', 1],
-  ['by "busy", but it arrived', [{ act: busy, when: 'after' }], 'submitted', 1],
-  ['by "service error", but it arrived', [{ act: trouble, when: 'after' }], 'submitted', 1],
-  ['by "it is there already", since somebody on the way has sent it twice', [{ act: twice, when: 'after' }], 'submitted', 1],
+  ['by "busy", but it arrived', [{ act: systemBusy, when: 'after' }], 'submitted', 1],
+  ['by "service error", but it arrived', [{ act: serviceError, when: 'after' }], 'submitted', 1],
+  ['by "it is there already", since somebody on the way has sent it twice', [{ act: duplicateClientId, when: 'after' }], 'submitted', 1],
 ])('an order that is answered %s', async ([, faults, status, orders, error]) => {
   for (const order of [limit, stop]) {
     await using opened = await openAtOkx();

@@ -182,7 +182,7 @@ test('whatever is done in whatever order: one push an operation, a history that 
 });
 
 /** Which orders a ledger says went out, and whether it is certain. */
-const toldBy = (git: TradingGit) =>
+const sentOrdersIn = (git: TradingGit) =>
   git.exportState().commits.flatMap(({ operations, results }) =>
     operations.flatMap((operation, index) => {
       const { status, error = '' } = results[index] ?? {};
@@ -277,7 +277,7 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
       await scheduler.waitFor(play());
       const git = await reconnect(60_000);
 
-      const told = toldBy(git);
+      const told = sentOrdersIn(git);
       expect(new Set(sent).size).toBe(sent.length);
       expect(new Set(unitsIn(git)).size).toBe(unitsIn(git).length);
       for (const units of sent) expect(told).toContainEqual(expect.objectContaining({ units }));
@@ -286,7 +286,7 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
 
       for (const { sent: before, root } of crashes) {
         const ledger = await open(root);
-        const units = toldBy(ledger).map((order) => order.units);
+        const units = sentOrdersIn(ledger).map((order) => order.units);
         expect(new Set(unitsIn(ledger)).size).toBe(unitsIn(ledger).length);
         expect(units).toEqual(expect.arrayContaining(before));
         await ledger.close();

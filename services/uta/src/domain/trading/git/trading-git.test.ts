@@ -145,8 +145,8 @@ test('what a working order has filled so far hides none of the rest', async () =
   const answer = { success: true, orderId: '1', orderState: { status: 'Submitted' }, filledQty: '3', filledPrice: '100' };
   const git = ledger({ executeOperation: async () => answer });
   await pushAll(git, placeOperation('BUY', 10));
-  const told = { orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' } as const;
-  await git.sync([{ ...told, filledQty: '10', filledPrice: '101' }], state);
+  const refusedLines = { orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' } as const;
+  await git.sync([{ ...refusedLines, filledQty: '10', filledPrice: '101' }], state);
   expect(git.costBasis({ nerithId: 'sim|AAPL' })).toMatchObject({ qty: new Decimal(10), avgCost: new Decimal(101) });
 });
 
@@ -252,7 +252,7 @@ test('the owner’s own way out goes next, past a commit that waits, which can b
   await first;
   expect(await closed).toMatchObject({ message: 'out', operationCount: 2, submitted: { length: 2 } });
 
-  git.sign(git.add(placeOperation('BUY', 2)), '@agent');
+  git.setAuthor(git.add(placeOperation('BUY', 2)), '@agent');
   const { hash } = git.commit('waits', '@agent');
   await git.sendAheadOfPending([close], 'out', clock.now());
   expect(git.status()).toMatchObject({ pendingHash: hash, pendingBy: '@agent', staged: [{ action: 'placeOrder' }], commitCount: 3 });
@@ -263,7 +263,7 @@ test('a “no” is meant for what the agent has just put in the place of a comm
   const clock = manualClock();
   const git = ledger({ clock });
   const propose = () => {
-    git.sign(git.add(placeOperation('BUY', 1)), '@agent');
+    git.setAuthor(git.add(placeOperation('BUY', 1)), '@agent');
     return git.commit('buy', '@agent').hash;
   };
   const first = propose();
@@ -280,8 +280,8 @@ test('a “no” is meant for what the agent has just put in the place of a comm
 test('what the owner has traded since an agent’s commit was made goes out with his approval only', async () => {
   const git = ledger();
   for (const by of ['@agent', undefined]) {
-    git.sign(git.add(placeOperation('SELL', 10)), '@agent');
-    git.sign(git.add(placeOperation('BUY', 1, 'CEG')), '@agent');
+    git.setAuthor(git.add(placeOperation('SELL', 10)), '@agent');
+    git.setAuthor(git.add(placeOperation('BUY', 1, 'CEG')), '@agent');
     const { hash } = git.commit('out of AAPL', '@agent');
     await git.sendAheadOfPending([{ action: 'closePosition', contract: stock('AAPL') }], 'out', Infinity);
     const { submitted, rejected } = await git.push(hash, by);

@@ -135,12 +135,12 @@ export class TradingGit extends LedgerReader {
     return this.#closed;
   }
 
-  get isGivenUp(): boolean {
+  get hasGivenUpFile(): boolean {
     return this.#isGivenUp;
   }
 
   /** Whether what the owner orders himself goes past an agent: one that sends, takes back, or commits again and again. */
-  get givesWay(): boolean {
+  get ownerGoesFirst(): boolean {
     return this.inflightWrite ? Boolean((this.#sending ?? this.#pending)?.by) : this.#pending?.givesWay === true;
   }
 
@@ -157,7 +157,7 @@ export class TradingGit extends LedgerReader {
   }
 
   /** Says whose draft it is: agents commit and drop only their own. */
-  sign({ operation }: AddResult, by: string): void {
+  setAuthor({ operation }: AddResult, by: string): void {
     this.#authors.set(operation, by);
   }
 

@@ -11,7 +11,7 @@ import { FxService } from '../fx-service.ts';
 import { buildPosition } from '../position.ts';
 import { createGuardPipeline, resolveGuards } from './guard-pipeline.ts';
 
-const held = (quantity: number): Position =>
+const heldShares = (quantity: number): Position =>
   buildPosition({
     contract: stock('AAPL'),
     currency: 'USD',
@@ -25,9 +25,9 @@ const held = (quantity: number): Position =>
 const waiting = { contract: stock('AAPL'), order: copyOrder({ action: 'BUY', orderType: 'MKT' }), orderState: { status: 'Submitted' } };
 
 /** What a push hears for each operation: "sent", or the refusal. */
-function guarded(
+function openPipeline(
   configs: LimitSetting[],
-  { baseCurrency = 'USD', netLiquidation = '10000', positions = [held(20)], open = [] as OpenOrder[], filledQty = '0' } = {},
+  { baseCurrency = 'USD', netLiquidation = '10000', positions = [heldShares(20)], open = [] as OpenOrder[], filledQty = '0' } = {},
 ) {
   const clock = manualClock();
   const warnings: string[] = [];
@@ -64,13 +64,13 @@ const tooLarge = (symbol: string, percent: string, limit: number) =>
 
 const unpriced = (symbol: string) =>
   `[guard:max-position-size] Nobody tells a price of ${symbol}, so the size of the position is not known`;
-const limited = (action: 'BUY' | 'SELL', quantity: number, price: number, fields: Partial<Order> = {}) =>
+const limitOrder = (action: 'BUY' | 'SELL', quantity: number, price: number, fields: Partial<Order> = {}) =>
   placeOperation(action, quantity, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(price), ...fields });
 const waitingOrders = (...placed: Operation[]) =>
   placed.flatMap((operation, index) => ('order' in operation ? [{ ...waiting, order: operation.order, orderId: String(index + 1) }] : []));
 /** A purchase for 300, and a sale of all that is held. */
-const open = waitingOrders(limited('BUY', 5, 60, { filledQuantity: new Decimal(0) }), limited('SELL', 20, 120));
-const changing = (quantity: number): Operation => ({
+const open = waitingOrders(limitOrder('BUY', 5, 60, { filledQuantity: new Decimal(0) }), limitOrder('SELL', 20, 120));
+const quantityChange = (quantity: number): Operation => ({
   action: 'modifyOrder',
   orderId: '1',
   changes: { totalQuantity: new Decimal(quantity) },
@@ -85,7 +85,7 @@ test.for([
     'a purchase that ends a short one',
     placeOperation('BUY', 20),
     { maxPercentOfEquity: 5 },
-    { positions: [{ ...held(20), side: 'short' as const }] },
+    { positions: [{ ...heldShares(20), side: 'short' as const }] },
     'sent',
   ],
   ['a quantity of something not held', placeOperation('BUY', 51, 'MSFT'), {}, {}, tooLarge('MSFT', '25.5', 25)],
@@ -105,11 +105,11 @@ test.for([
     'more of something held that has no price now',
     placeOperation('BUY', 1, 'X', { orderType: 'LMT', lmtPrice: new Decimal(1) }),
     {},
-    { positions: [{ ...held(20), contract: stock('X'), marketPrice: '0', marketValue: '0', priceStatus: 'unknown' as const }] },
+    { positions: [{ ...heldShares(20), contract: stock('X'), marketPrice: '0', marketValue: '0', priceStatus: 'unknown' as const }] },
     unpriced('X'),
   ],
-  ['a change that makes an order too large', changing(6), {}, {}, tooLarge('AAPL', '26.0', 25)],
-  ['a change that does not', changing(5), {}, {}, 'sent'],
+  ['a change that makes an order too large', quantityChange(6), {}, {}, tooLarge('AAPL', '26.0', 25)],
+  ['a change that does not', quantityChange(5), {}, {}, 'sent'],
   [
     'a purchase beside one that waits',
     placeOperation('BUY', 3),
@@ -117,7 +117,7 @@ test.for([
     { open },
     `${tooLarge('AAPL', '26.0', 25)}, with the orders that wait for it`,
   ],
-  ['a change of the one that waits', changing(5), {}, { open }, 'sent'],
+  ['a change of the one that waits', quantityChange(5), {}, { open }, 'sent'],
   [
     'a sale beside one that sells all already',
     placeOperation('SELL', 20),
@@ -129,14 +129,14 @@ test.for([
     'a sale beside two for the other half, of which one ends the other',
     placeOperation('SELL', 10),
     { maxPercentOfEquity: 5 },
-    { open: waitingOrders(limited('SELL', 10, 120, { ocaGroup: 'exits' }), limited('SELL', 10, 130, { ocaGroup: 'exits' })) },
+    { open: waitingOrders(limitOrder('SELL', 10, 120, { ocaGroup: 'exits' }), limitOrder('SELL', 10, 130, { ocaGroup: 'exits' })) },
     'sent',
   ],
   [
     'the rest of an order that is changed',
     { action: 'modifyOrder', orderId: '1', changes: { lmtPrice: new Decimal(99) } },
     {},
-    { open: waitingOrders(limited('BUY', 100, 98, { filledQuantity: new Decimal(96) })) },
+    { open: waitingOrders(limitOrder('BUY', 100, 98, { filledQuantity: new Decimal(96) })) },
     'sent',
   ],
   ['an amount of something not held', byCash(600, 'MSFT'), {}, {}, 'sent'],
@@ -153,11 +153,11 @@ test.for([
   ['an account without equity', placeOperation('BUY', 6), {}, { netLiquidation: '0' }, 'sent'],
   ['a close', { action: 'closePosition', contract: stock('AAPL') }, { maxPercentOfEquity: 0 }, {}, 'sent'],
 ] satisfies [string, Operation, object, object, string][])('position size: %s', async ([, operation, options, account, answer]) => {
-  expect(await guarded([{ type: 'max-position-size', options }], account).push(operation)).toBe(answer);
+  expect(await openPipeline([{ type: 'max-position-size', options }], account).push(operation)).toBe(answer);
 });
 
 test('position size: nobody knows what the account counts in', async () => {
-  const { push } = guarded([{ type: 'max-position-size' }], { baseCurrency: 'HUF' });
+  const { push } = openPipeline([{ type: 'max-position-size' }], { baseCurrency: 'HUF' });
   expect(await push(placeOperation('BUY', 1))).toContain('Nobody tells what USD is worth in HUF, so the size of the position is not known');
   expect(await push(placeOperation('SELL', 1))).toBe('sent');
 });
@@ -165,7 +165,7 @@ test('position size: nobody knows what the account counts in', async () => {
 const resting = (symbol: string, seconds: number) => `[guard:cooldown] Cooldown active for ${symbol}: ${seconds}s remaining`;
 
 test('a symbol rests after each order that passed', async () => {
-  const { push, clock } = guarded([{ type: 'cooldown' }, { type: 'symbol-whitelist', options: { symbols: ['AAPL'] } }]);
+  const { push, clock } = openPipeline([{ type: 'cooldown' }, { type: 'symbol-whitelist', options: { symbols: ['AAPL'] } }]);
   const aapl = placeOperation('BUY', 1);
   const msft = placeOperation('BUY', 1, 'MSFT');
   const notListed = '[guard:symbol-whitelist] Symbol MSFT is not in the allowed list';
@@ -185,7 +185,7 @@ test('a symbol rests after each order that passed', async () => {
 const stop = (quantity: number) => placeOperation('SELL', quantity, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(80) });
 
 test('what was just bought may be guarded at once, before the broker counts it as held', async () => {
-  const { push, clock } = guarded([{ type: 'cooldown' }], { positions: [], filledQty: '10' });
+  const { push, clock } = openPipeline([{ type: 'cooldown' }], { positions: [], filledQty: '10' });
   expect([await push(placeOperation('BUY', 10)), await push(stop(11)), await push(stop(10))]).toEqual([
     'sent',
     resting('AAPL', 60),
@@ -198,7 +198,7 @@ test('what was just bought may be guarded at once, before the broker counts it a
 
 test('a position is closed and an order cancelled without a question about the account, which may fail', async () => {
   const whitelist = { type: 'symbol-whitelist', options: { symbols: ['AAPL'] } };
-  const { push, reads } = guarded([{ type: 'max-position-size' }, { type: 'cooldown' }, whitelist]);
+  const { push, reads } = openPipeline([{ type: 'max-position-size' }, { type: 'cooldown' }, whitelist]);
   expect(await push({ action: 'closePosition', contract: stock('AAPL') })).toBe('sent');
   expect(await push({ action: 'cancelOrder', orderId: '1' })).toBe('sent');
   expect(reads()).toBe(0);
@@ -206,7 +206,7 @@ test('a position is closed and an order cancelled without a question about the a
 });
 
 test('a guard that nobody knows is skipped with a warning, and without guards the broker is not read', async () => {
-  const { push, warnings, reads } = guarded([{ type: 'foo' }, { type: 'constructor' }]);
+  const { push, warnings, reads } = openPipeline([{ type: 'foo' }, { type: 'constructor' }]);
   expect(await push(placeOperation('BUY', 6))).toBe('sent');
   expect([warnings, reads()]).toEqual([['guard: unknown type "foo", skipped', 'guard: unknown type "constructor", skipped'], 0]);
 });
