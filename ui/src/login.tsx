@@ -1,6 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/preact-query';
 import { post } from './api.ts';
 import { Computers } from './computers.tsx';
+import { formHandler } from './form-handler.ts';
 
 export function Login() {
   const client = useQueryClient();
@@ -11,11 +12,10 @@ export function Login() {
   return (
     <main class="login">
       <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          const token = new FormData(event.currentTarget).get('token');
+        onSubmit={formHandler((form) => {
+          const token = new FormData(form).get('token');
           if (typeof token === 'string') login.mutate(token.trim());
-        }}
+        })}
       >
         <h1>Brivora</h1>
         <label>

@@ -7,6 +7,7 @@ import { LoadingOutline, Problem } from './answer.tsx';
 import { every, SOON } from './api.ts';
 import { Dialog } from './dialog.tsx';
 import { ForeignWords } from './foreign-words.tsx';
+import { formHandler } from './form-handler.ts';
 import { dateAndTime } from './format.ts';
 import { plain } from '@corvask/base/plain-words.ts';
 import { computers } from './relay.ts';
@@ -40,9 +41,7 @@ export function MachinePlan({ machine, onClose }: { machine: MachineToUpdate | u
         )
       ) : (
         <form
-          onSubmit={(event) => {
-            event.preventDefault();
-            const form = event.currentTarget;
+          onSubmit={formHandler((form) => {
             const [sshPort, identityFile] = [enteredText(form, 'sshPort'), enteredText(form, 'identityFile')];
             plan.mutate({
               mode: 'add',
@@ -51,7 +50,7 @@ export function MachinePlan({ machine, onClose }: { machine: MachineToUpdate | u
               ...(sshPort && { sshPort: Number(sshPort) }),
               ...(identityFile && { identityFile }),
             });
-          }}
+          })}
         >
           <label>
             Name
@@ -91,11 +90,10 @@ function Review({ plan, onClose, planAgain }: ReviewProps) {
   const isDone = mode === 'upgrade' && actions.length === 0;
   return (
     <form
-      onSubmit={(event) => {
-        event.preventDefault();
+      onSubmit={formHandler(() => {
         if (apply.error) planAgain();
         else apply.mutate();
-      }}
+      })}
     >
       <p>
         {machine.label} ({machine.sshTarget}, {platform}) has{' '}

@@ -6,6 +6,7 @@ import { Problem } from './answer.tsx';
 import { get, post } from './api.ts';
 import { useLongList, type ListPart } from './long-list.tsx';
 import { ForeignWords } from './foreign-words.tsx';
+import { formHandler } from './form-handler.ts';
 import { TakeoverCard } from './sessions/takeover-card.tsx';
 import { isQuestion, useTakeovers } from './sessions/takeover-queries.ts';
 import { Text } from './text.tsx';
@@ -87,13 +88,7 @@ export function Questions({ path, hint, extra = {}, comment, isUnanswerable = fa
       {isUnanswerable && !comment ? (
         <p class="quiet">{noAnswer}</p>
       ) : (
-        <form
-          class="wide saying"
-          onSubmit={(event) => {
-            event.preventDefault();
-            (comment ? addComment : askAgent).mutate();
-          }}
-        >
+        <form class="wide saying" onSubmit={formHandler(() => (comment ? addComment : askAgent).mutate())}>
           <label>
             {comment ? 'Say something about it' : 'Ask about it'}
             <textarea rows={2} required value={text} onInput={(event) => setText(event.currentTarget.value)} />

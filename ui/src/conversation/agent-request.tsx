@@ -3,6 +3,7 @@ import type { WebSessionRequest } from '../../../src/workspaces/web-session/web-
 import { useAction } from '../action.tsx';
 import { DecisionButton } from '../decision-button.tsx';
 import { Problem } from '../answer.tsx';
+import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { sessionTitle, type Session } from '../sessions/session-queries.ts';
 import { callConversation } from './conversation-queries.ts';
@@ -64,13 +65,7 @@ export function AgentRequest({ session, request, isElsewhere = false }: AgentReq
         </footer>
       )}
       {allowText && (
-        <form
-          class="line wide"
-          onSubmit={(event) => {
-            event.preventDefault();
-            answer.mutate({ optionId: '', text: enteredText(event.currentTarget, 'answer') });
-          }}
-        >
+        <form class="line wide" onSubmit={formHandler((form) => answer.mutate({ optionId: '', text: enteredText(form, 'answer') }))}>
           <label>
             {options.length > 0 ? 'Or in your words' : 'Your answer'}
             {secret ? <input type="password" {...field} /> : <input {...field} />}

@@ -1,6 +1,7 @@
 import { useState } from 'preact/hooks';
 import { Submit, useAction } from '../action.tsx';
 import { Dialog } from '../dialog.tsx';
+import { formHandler } from '../form-handler.ts';
 import type { Session } from '../sessions/session-queries.ts';
 import { AiFields, aiInWords, enteredAi, type AiChoice } from './ai-fields.tsx';
 import { callConversation } from './conversation-queries.ts';
@@ -28,12 +29,7 @@ export function SessionAiAccess({ session, change = (choice) => callConversation
       </button>
       {isOpen && (
         <Dialog title="Model of this conversation" onClose={close}>
-          <form
-            onSubmit={(event) => {
-              event.preventDefault();
-              changing.mutate(enteredAi(event.currentTarget));
-            }}
-          >
+          <form onSubmit={formHandler((form) => changing.mutate(enteredAi(form)))}>
             <AiFields agent={agent} value={value} />
             <Submit of={changing} cancel={close}>
               Go on with it

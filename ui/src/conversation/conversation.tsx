@@ -6,6 +6,7 @@ import { Action, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
 import { ShowBeside } from '../file-link.tsx';
+import { formHandler } from '../form-handler.ts';
 import { WaitingNote } from '../orders/order-cards.tsx';
 import { Ended } from '../sessions/ended.tsx';
 import type { Session } from '../sessions/session-queries.ts';
@@ -203,10 +204,9 @@ function Prompt({ session, snapshot: { phase, wire } }: { session: Session; snap
   return (
     <form
       class="wide prompt"
-      onSubmit={(event) => {
-        event.preventDefault();
+      onSubmit={formHandler(() => {
         if (canSend) send.mutate(text);
-      }}
+      })}
     >
       <Problem error={send.error} />
       <WaitingNote />

@@ -5,6 +5,7 @@ import type { QuickChatPreferences } from '../../../src/core/preferences.ts';
 import { Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { get, post, put } from '../api.ts';
+import { formHandler } from '../form-handler.ts';
 import { InstallAgent } from '../settings/agent-readiness.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { useAgents, useSessionGroups, workspaceName, type Agent } from '../sessions/session-queries.ts';
@@ -108,13 +109,7 @@ function QuickStartForm({ agents, preferences, template, path }: QuickStartFormP
     },
   );
   return (
-    <form
-      class="wide prompt quick-start"
-      onSubmit={(event) => {
-        event.preventDefault();
-        start.mutate(event.currentTarget);
-      }}
-    >
+    <form class="wide prompt quick-start" onSubmit={formHandler((form) => start.mutate(form))}>
       <textarea
         ref={field}
         name="prompt"

@@ -4,6 +4,7 @@ import type { RoutineDecisionInput } from '../../../src/workspaces/office/follow
 import { Action, Submit, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { ApiError } from '../api.ts';
+import { formHandler } from '../form-handler.ts';
 import { moment } from '../format.ts';
 import { allIssues, issueHref, useIssues } from '../issues/issue-queries.ts';
 import { enteredText } from '../schema-fields.tsx';
@@ -58,12 +59,7 @@ export function FollowUp({ id }: { id: string }) {
         </>
       )}
       {isChanging && !cannotBeJudged ? (
-        <form
-          onSubmit={(event) => {
-            event.preventDefault();
-            judge.mutate({ outcome: 'revise-plan', note: enteredText(event.currentTarget, 'note') });
-          }}
-        >
+        <form onSubmit={formHandler((form) => judge.mutate({ outcome: 'revise-plan', note: enteredText(form, 'note') }))}>
           <label>
             What has to change?
             <textarea name="note" rows={2} required maxLength={280} />

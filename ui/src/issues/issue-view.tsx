@@ -5,6 +5,7 @@ import { Submit, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { patch, post } from '../api.ts';
 import { ForeignWords } from '../foreign-words.tsx';
+import { formHandler } from '../form-handler.ts';
 import { TakeoverCard } from '../sessions/takeover-card.tsx';
 import { isQuestion, useTakeovers } from '../sessions/takeover-queries.ts';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
@@ -203,13 +204,7 @@ function Task({ wsId, issue }: { wsId: string; issue: Issue }) {
     );
   }
   return (
-    <form
-      class="wide"
-      onSubmit={(event) => {
-        event.preventDefault();
-        save.mutate({ what: enteredText(event.currentTarget, 'what'), whatBefore: issue.what });
-      }}
-    >
+    <form class="wide" onSubmit={formHandler((form) => save.mutate({ what: enteredText(form, 'what'), whatBefore: issue.what }))}>
       <label>
         What is to be done
         <textarea name="what" rows={12} required defaultValue={before} />

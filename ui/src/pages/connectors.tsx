@@ -10,6 +10,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { del, every, get, patch, post, SOON } from '../api.ts';
 import { askToConfirm } from '../dialog.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
+import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { issueHref } from '../issues/issue-queries.ts';
 import { useSessionGroups, workspaceName } from '../sessions/session-queries.ts';
@@ -160,12 +161,10 @@ function Connector({ definition, config, health }: ConnectorProps) {
         )}
         <form
           onInput={() => save.reset()}
-          onSubmit={(event) => {
-            event.preventDefault();
-            const form = event.currentTarget;
+          onSubmit={formHandler((form) => {
             const forgetKeys = () => form.querySelectorAll<HTMLInputElement>('[type=password]').forEach((input) => (input.value = ''));
             save.mutate({ ...enteredChange(form, inputs), ...(!isReady && { enabled: true }) }, { onSuccess: forgetKeys });
-          }}
+          })}
         >
           {isReady && <p>{links}</p>}
           {inputs.map((field) => (
@@ -302,13 +301,7 @@ function Desk({ path }: { path: string }) {
             </Action>
           </p>
         ) : (
-          <form
-            class="line"
-            onSubmit={(event) => {
-              event.preventDefault();
-              create.mutate(enteredText(event.currentTarget, 'workspace'));
-            }}
-          >
+          <form class="line" onSubmit={formHandler((form) => create.mutate(enteredText(form, 'workspace')))}>
             <label>
               Let an agent answer there
               <select name="workspace">

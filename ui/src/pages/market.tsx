@@ -6,6 +6,7 @@ import { useState } from 'preact/hooks';
 import { Answer, Problem } from '../answer.tsx';
 import { get } from '../api.ts';
 import { Choice } from '../choice.tsx';
+import { formHandler } from '../form-handler.ts';
 import { moment } from '../format.ts';
 import { MarketChart } from '../market-chart.tsx';
 import { searchQuery } from '../market-search.ts';
@@ -40,13 +41,7 @@ export function Market() {
     <>
       <header class="title market-title">
         <h1>Market</h1>
-        <form
-          role="search"
-          onSubmit={(event) => {
-            event.preventDefault();
-            go({ search: enteredText(event.currentTarget, 'text') });
-          }}
-        >
+        <form role="search" onSubmit={formHandler((form) => go({ search: enteredText(form, 'text') }))}>
           <input
             name="text"
             type="search"

@@ -7,6 +7,7 @@ import { get, post, put } from '../api.ts';
 import { QuickStart } from '../conversation/quick-start.tsx';
 import { StudioFrame } from '../conversation/studio.tsx';
 import { WorkspaceSetup } from '../conversation/workspace-setup.tsx';
+import { formHandler } from '../form-handler.ts';
 import { moment } from '../format.ts';
 import { Line, Lines } from '../line.tsx';
 import { reportHref, titleOf } from '../report-title.ts';
@@ -117,12 +118,7 @@ function Choice({ kind: { name, template, route } }: { kind: Kind }) {
 function Candidates({ name, route, candidates }: { name: string; route: string; candidates: SessionGroup[] }) {
   const choose = useAction((workspaceId: string) => put(`${route}/default-workspace`, { workspaceId }), ['default-workspace']);
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        choose.mutate(enteredText(event.currentTarget, 'workspace'));
-      }}
-    >
+    <form onSubmit={formHandler((form) => choose.mutate(enteredText(form, 'workspace')))}>
       <label>
         The workspace of {name}
         <select name="workspace">

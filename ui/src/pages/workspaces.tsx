@@ -7,6 +7,7 @@ import { Action, useAction } from '../action.tsx';
 import { Answer, LoadingOutline, Problem } from '../answer.tsx';
 import { del, get, post } from '../api.ts';
 import { askToConfirm, Dialog } from '../dialog.tsx';
+import { formHandler } from '../form-handler.ts';
 import { Line, Lines } from '../line.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { nameOf, useWorkspaces, workspaceHref, type Workspace } from '../workspaces/workspace-queries.ts';
@@ -127,13 +128,7 @@ function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: s
   );
   return (
     <Dialog title="New workspace" onClose={onClose}>
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          const form = event.currentTarget;
-          create.mutate({ tag: enteredText(form, 'tag'), template: enteredText(form, 'template') });
-        }}
-      >
+      <form onSubmit={formHandler((form) => create.mutate({ tag: enteredText(form, 'tag'), template: enteredText(form, 'template') }))}>
         <label>
           Name
           <input

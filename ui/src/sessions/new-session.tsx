@@ -3,6 +3,7 @@ import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { post } from '../api.ts';
 import { Dialog } from '../dialog.tsx';
+import { formHandler } from '../form-handler.ts';
 import { LacksAccess } from '../settings/add-access.tsx';
 import { useAgents, workspaceName, type SessionGroup } from './session-queries.ts';
 import { Options } from '../options.tsx';
@@ -28,12 +29,7 @@ export function NewSession({ workspace, onClose, onStarted }: NewSessionProps) {
   const agent = agentChoice ?? usual?.id ?? '';
   return (
     <Dialog title={`New conversation in ${workspaceName(workspace)}`} onClose={onClose}>
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          start.mutate(agent);
-        }}
-      >
+      <form onSubmit={formHandler(() => start.mutate(agent))}>
         <label>
           Agent
           <select value={agent} onChange={(event) => setChosen(event.currentTarget.value)}>

@@ -7,6 +7,7 @@ import { del, patch, post } from '../api.ts';
 import { callConversation } from '../conversation/conversation-queries.ts';
 import { Conversation } from '../conversation/conversation.tsx';
 import { askToConfirm, Dialog } from '../dialog.tsx';
+import { formHandler } from '../form-handler.ts';
 import { lazyComponent } from '../lazy-component.tsx';
 import { Menu } from '../menu.tsx';
 import { enteredText } from '../schema-fields.tsx';
@@ -107,12 +108,7 @@ function Rename({ session, onClose }: { session: Session; onClose: () => void })
   );
   return (
     <Dialog title="Rename this conversation" onClose={onClose}>
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          rename.mutate(enteredText(event.currentTarget, 'name'));
-        }}
-      >
+      <form onSubmit={formHandler((form) => rename.mutate(enteredText(form, 'name')))}>
         <label>
           Name
           <input name="name" autocomplete="off" maxLength={200} defaultValue={displayName} />

@@ -3,6 +3,7 @@ import type { WorkspaceCredentialDefault } from '../../../src/core/credential.ts
 import { Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { get, put } from '../api.ts';
+import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { agentOption, useAgents } from '../sessions/session-queries.ts';
 import { useCredentials } from './credential-queries.ts';
@@ -49,13 +50,7 @@ export function AgentDefaults() {
       <h3>When nobody chooses</h3>
       <Answer of={current}>
         {({ chosen, defaults, compatibleByAgent }) => (
-          <form
-            onInput={() => save.reset()}
-            onSubmit={(event) => {
-              event.preventDefault();
-              save.mutate(new FormData(event.currentTarget));
-            }}
-          >
+          <form onInput={() => save.reset()} onSubmit={formHandler((form) => save.mutate(new FormData(form)))}>
             {Object.entries(choices).map(([name, { title, otherwise }], index) => (
               <label key={name}>
                 {title}

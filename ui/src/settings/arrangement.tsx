@@ -4,6 +4,7 @@ import type { ActivityPageId, UiLayout, UiLayoutGroup } from '../../../src/core/
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, put } from '../api.ts';
+import { formHandler } from '../form-handler.ts';
 import { groupNames, pages } from '../pages.ts';
 import { enteredText } from '../schema-fields.tsx';
 
@@ -116,12 +117,10 @@ function Editor({ stored }: { stored: UiLayout }) {
       ))}
       <form
         class="line"
-        onSubmit={(event) => {
-          event.preventDefault();
-          const form = event.currentTarget;
+        onSubmit={formHandler((form) => {
           change({ groups: [...groups, { id: `custom:${Date.now().toString(36)}`, label: enteredText(form, 'label'), items: [] }] });
           form.reset();
-        }}
+        })}
       >
         <label>
           Name of a group of your own

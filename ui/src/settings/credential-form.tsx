@@ -5,6 +5,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { post, put } from '../api.ts';
 import { Dialog } from '../dialog.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
+import { formHandler } from '../form-handler.ts';
 import { enteredText, type FormSchema } from '../schema-fields.tsx';
 import { useAiPresets, vendorOf, type KeyPreset, type ModelList, type StoredCredential } from './credential-queries.ts';
 import { Options } from '../options.tsx';
@@ -102,11 +103,10 @@ function CredentialFields({ presets, start, trialKey, onClose, onSaved }: FormPr
     <form
       ref={form}
       onInput={({ target }) => (target as HTMLInputElement).name !== 'label' && test.reset()}
-      onSubmit={(event) => {
-        event.preventDefault();
+      onSubmit={formHandler(() => {
         if (isTested) save.mutate();
         else test.mutate();
-      }}
+      })}
     >
       <label>
         Vendor

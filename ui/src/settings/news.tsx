@@ -3,6 +3,7 @@ import type { NewsFeed } from '../../../src/core/news-section.ts';
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { askToConfirm } from '../dialog.tsx';
+import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { changeSection, SectionForm, useConfig } from './section-form.tsx';
 
@@ -107,14 +108,7 @@ function NewFeed() {
     () => setRound(round + 1), // an empty form for the next one
   );
   return (
-    <form
-      key={round}
-      class="line"
-      onSubmit={(event) => {
-        event.preventDefault();
-        add.mutate(event.currentTarget);
-      }}
-    >
+    <form key={round} class="line" onSubmit={formHandler((form) => add.mutate(form))}>
       <label>
         Name of a new feed
         <input name="name" required autocomplete="off" />

@@ -5,6 +5,7 @@ import type { ConfigSections } from '../../../src/core/config-sections.ts';
 import { Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { get, put } from '../api.ts';
+import { formHandler } from '../form-handler.ts';
 
 /** The owner's settings, keys masked. */
 export const useConfig = () => useQuery({ queryKey: ['config'], queryFn: () => get<ConfigSections>('/config'), refetchInterval: false });
@@ -44,13 +45,7 @@ export function SectionForm<N extends keyof ConfigSections>({ name, read, confir
   return (
     <Answer of={config}>
       {(sections) => (
-        <form
-          onInput={() => save.reset()}
-          onSubmit={(event) => {
-            event.preventDefault();
-            save.mutate(new FormData(event.currentTarget));
-          }}
-        >
+        <form onInput={() => save.reset()} onSubmit={formHandler((form) => save.mutate(new FormData(form)))}>
           <Fragment key={savedAt.current}>{children(sections[name])}</Fragment>
           <Submit of={{ ...save, isSuccess: save.data === true }} />
         </form>

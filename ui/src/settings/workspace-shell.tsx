@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/preact-query';
 import { Submit, useAction } from '../action.tsx';
 import { get, put } from '../api.ts';
+import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 
 type ShellStatus =
@@ -22,13 +23,7 @@ export function WorkspaceShell() {
   return (
     <section class="card">
       <h3>Bash of the workspaces</h3>
-      <form
-        onInput={() => save.reset()}
-        onSubmit={(event) => {
-          event.preventDefault();
-          save.mutate(enteredText(event.currentTarget, 'path'));
-        }}
-      >
+      <form onInput={() => save.reset()} onSubmit={formHandler((form) => save.mutate(enteredText(form, 'path')))}>
         <label>
           Path of bash.exe
           <input name="path" defaultValue={data.customPath ?? ''} placeholder={data.resolvedPath ?? ''} autocomplete="off" />

@@ -9,6 +9,7 @@ import { Answer, Problem } from '../answer.tsx';
 import { del, get, post, put } from '../api.ts';
 import { DecimalInput, enteredDecimal } from '../decimal-field.tsx';
 import { askToConfirm } from '../dialog.tsx';
+import { formHandler } from '../form-handler.ts';
 import { plain } from '@corvask/base/plain-words.ts';
 import { enteredText, enteredValues, isSecret, SchemaFields } from '../schema-fields.tsx';
 import { confirmRestart, confirmSameAccount, usePresets, useStoredAccounts, useTradingMode, type Preset } from '../trading-queries.ts';
@@ -118,13 +119,7 @@ function AccountFields({ preset, account }: { preset: Preset; account?: UTAConfi
           {takesKey(preset) && ' Make the key on the broker’s own site. Allow it to read and to trade, never to withdraw money.'}
         </p>
         <Engine engine={preset.engine} />
-        <form
-          ref={form}
-          onSubmit={(event) => {
-            event.preventDefault();
-            save.mutate();
-          }}
-        >
+        <form ref={form} onSubmit={formHandler(() => save.mutate())}>
           <label>
             Name
             <input name="label" defaultValue={account?.label ?? (isPaper ? 'Paper' : preset.label)} required autocomplete="off" />

@@ -7,6 +7,7 @@ import { Answer } from '../answer.tsx';
 import { get } from '../api.ts';
 import { Choice } from '../choice.tsx';
 import { DecimalField, enteredDecimal } from '../decimal-field.tsx';
+import { formHandler } from '../form-handler.ts';
 import { money, number, price, wordFormats } from '../format.ts';
 import { MoneyCard } from '../orders/money-card.tsx';
 import { OwnOrder, type OwnOrderProps } from '../orders/own-order.tsx';
@@ -59,14 +60,7 @@ function Search({ accountId, choose }: SearchProps) {
   return (
     <section class="card">
       <h2>Place an order</h2>
-      <form
-        role="search"
-        class="line"
-        onSubmit={(event) => {
-          event.preventDefault();
-          setText(enteredText(event.currentTarget, 'text'));
-        }}
-      >
+      <form role="search" class="line" onSubmit={formHandler((form) => setText(enteredText(form, 'text')))}>
         <label>
           What to trade
           <input name="text" type="search" placeholder="AAPL, Bitcoin, …" required />
@@ -156,13 +150,7 @@ function Ticket({ account, instrument, done }: { account: Account; instrument: I
   };
   return (
     <MoneyCard account={account} labelledBy="ticket">
-      <form
-        class="ticket"
-        onSubmit={(event) => {
-          event.preventDefault();
-          check(event.currentTarget);
-        }}
-      >
+      <form class="ticket" onSubmit={formHandler(check)}>
         <div class="row">
           <h2 id="ticket" class="deed">
             <span>

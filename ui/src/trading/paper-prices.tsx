@@ -4,6 +4,7 @@ import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
 import { DecimalField, enteredDecimal } from '../decimal-field.tsx';
+import { formHandler } from '../form-handler.ts';
 import { price as priceOf } from '../format.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { accountPath } from '../trading-queries.ts';
@@ -46,11 +47,7 @@ export function PaperPrices({ id }: { id: string }) {
       </Answer>
       <form
         class="line"
-        onSubmit={(event) => {
-          event.preventDefault();
-          const form = event.currentTarget;
-          set.mutate({ nativeKey: enteredText(form, 'nativeKey'), price: enteredDecimal(form, 'price') });
-        }}
+        onSubmit={formHandler((form) => set.mutate({ nativeKey: enteredText(form, 'nativeKey'), price: enteredDecimal(form, 'price') }))}
       >
         <label>
           Instrument

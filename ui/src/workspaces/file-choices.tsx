@@ -1,4 +1,5 @@
 import { Problem } from '../answer.tsx';
+import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 
 export interface PlannedFile {
@@ -24,12 +25,10 @@ export function FileChoices({ files, blockers, isPending, error, apply }: FileCh
   return (
     <form
       class="wide"
-      onSubmit={(event) => {
-        event.preventDefault();
-        const form = event.currentTarget;
+      onSubmit={formHandler((form) => {
         const open = files.filter(({ choices }) => choices !== undefined);
         apply(Object.fromEntries(open.map(({ path }) => [path, enteredText(form, path)])));
-      }}
+      })}
     >
       <ul class="list">
         {files.map(({ path, about, before, after, choices }) => (

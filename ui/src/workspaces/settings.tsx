@@ -5,6 +5,7 @@ import { Action, Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { get, patch, post, put } from '../api.ts';
 import { askToConfirm } from '../dialog.tsx';
+import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { useCredentials } from '../settings/credential-queries.ts';
 import { agentOption, useAgents } from '../sessions/session-queries.ts';
@@ -27,13 +28,7 @@ export function WorkspaceSettings({ workspace }: { workspace: Workspace }) {
       <section class="card" aria-labelledby="name">
         <h2 id="name">Name</h2>
         {metadataError !== undefined && <p role="alert">Its own description cannot be read: {metadataError}</p>}
-        <form
-          onInput={() => rename.reset()}
-          onSubmit={(event) => {
-            event.preventDefault();
-            rename.mutate(event.currentTarget);
-          }}
-        >
+        <form onInput={() => rename.reset()} onSubmit={formHandler((form) => rename.mutate(form))}>
           <label>
             Shown as
             <input name="displayName" defaultValue={displayName} placeholder={workspace.tag} maxLength={120} autocomplete="off" />
@@ -82,13 +77,7 @@ function Agents({ workspace }: { workspace: Workspace }) {
     <section class="card" aria-labelledby="agents">
       <h2 id="agents">Agents</h2>
       {runtimeSettingsError !== undefined && <p role="alert">{runtimeSettingsError}</p>}
-      <form
-        onInput={() => save.reset()}
-        onSubmit={(event) => {
-          event.preventDefault();
-          save.mutate(event.currentTarget);
-        }}
-      >
+      <form onInput={() => save.reset()} onSubmit={formHandler((form) => save.mutate(form))}>
         {Object.entries(modes).map(([mode, title]) => (
           <label key={mode}>
             {title}

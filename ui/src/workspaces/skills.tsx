@@ -4,6 +4,7 @@ import type { HarnessSkillProjection, HarnessStatus } from '../../../src/workspa
 import { Submit, useAction } from '../action.tsx';
 import { Answer, LoadingOutline } from '../answer.tsx';
 import { get, put } from '../api.ts';
+import { formHandler } from '../form-handler.ts';
 import { Line, Lines } from '../line.tsx';
 import { ManagedPlan } from './updates.tsx';
 import type { Workspace } from './workspace-queries.ts';
@@ -104,14 +105,7 @@ function Commands({ id, status: { commands, config } }: { id: string; status: Ha
     <section class="card" aria-labelledby="commands">
       <h2 id="commands">Commands</h2>
       <p class="quiet">What the agents of this workspace may ask Brivora for. It is a wish, not a lock: an agent can change the file.</p>
-      <form
-        class="wide"
-        onInput={() => save.reset()}
-        onSubmit={(event) => {
-          event.preventDefault();
-          save.mutate(event.currentTarget);
-        }}
-      >
+      <form class="wide" onInput={() => save.reset()} onSubmit={formHandler((form) => save.mutate(form))}>
         {Object.entries(commands).map(([program, groups]) => (
           <fieldset key={program} class="checks">
             <legend>{program}</legend>

@@ -3,6 +3,7 @@ import type { StickerPack } from '../../../src/workspaces/upgrades/sticker-packs
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
 import { get, post } from '../api.ts';
+import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { Options } from '../options.tsx';
 
@@ -41,13 +42,7 @@ export function Stickers({ id }: { id: string }) {
       <h2>Stickers</h2>
       <Problem error={error ?? preview.error ?? apply.error} />
       {current?.error !== undefined && <p role="alert">{current.error}</p>}
-      <form
-        class="line"
-        onSubmit={(event) => {
-          event.preventDefault();
-          preview.mutate(event.currentTarget);
-        }}
-      >
+      <form class="line" onSubmit={formHandler((form) => preview.mutate(form))}>
         <label>
           Pack
           <select name="pack">

@@ -6,6 +6,7 @@ import type { TemplateUpgradePlan } from '../../../src/workspaces/upgrades/upgra
 import { useAction } from '../action.tsx';
 import { LoadingOutline, Problem } from '../answer.tsx';
 import { ApiError, get, post } from '../api.ts';
+import { formHandler } from '../form-handler.ts';
 import { useLate } from '../late.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { FileChoices, type PlannedFile } from './file-choices.tsx';
@@ -173,13 +174,7 @@ function Absorb({ workspace }: { workspace: Workspace }) {
   return (
     <section class="card">
       <h2>Take over another workspace</h2>
-      <form
-        class="line"
-        onSubmit={(event) => {
-          event.preventDefault();
-          setSource(enteredText(event.currentTarget, 'source'));
-        }}
-      >
+      <form class="line" onSubmit={formHandler((form) => setSource(enteredText(form, 'source')))}>
         <label>
           Its files come here, and it is sent away
           <select name="source">
