@@ -13,7 +13,10 @@ const bans = banNote(
 const decisionsOn = (accounts: readonly UTAConfig[]) =>
   Object.fromEntries(accounts.map(({ id, enabled, readOnly, guards }) => [id, { enabled, readOnly, guards }]));
 
-/** Notes what the owner forbids in a list of accounts, before it is written. Must not run twice at once. Accounts that the list lacks keep what was noted. */
+/**
+ * Notes what the owner forbids in a list of accounts, before it is written. Must not run twice at once. Accounts that the list
+ * lacks keep what was noted.
+ */
 export const noteAccountBans = (accounts: readonly UTAConfig[], home: string): Promise<void> => bans.note(decisionsOn(accounts), home);
 
 /** Notes what a list that was read forbids, for accounts of which nothing is noted yet. */

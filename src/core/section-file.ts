@@ -73,8 +73,8 @@ export async function seedTradingSection(home: string, hasRunBefore: boolean): P
 }
 
 /** Stores the defaults of a section that has no file; whatever has the name by then stays. Gives what the file holds. */
-export async function seedSection<N extends SectionName>(name: N, home: string, chosen: object = {}): Promise<ConfigSections[N]> {
-  const section = sectionSchemas[name].parse(chosen, withoutCompiling) as ConfigSections[N];
+export async function seedSection<N extends SectionName>(name: N, home: string, overrides: object = {}): Promise<ConfigSections[N]> {
+  const section = sectionSchemas[name].parse(overrides, withoutCompiling) as ConfigSections[N];
   const seeded = await writeFileAtomic(sectionPath(name, home), jsonText(section), { ...ownerOnlyFile, onlyIfFree: true });
   return seeded
     ? section

@@ -26,15 +26,15 @@ export const isNestedTooDeeply = (body: unknown): boolean => excessOf(body, { te
 /** What is too much in the arguments of a tool, as its caller reads it. */
 export const argumentSizeProblem = (args: unknown): string | undefined => excessOf(args, { text: MAX_TOOL_TEXT, list: MAX_TOOL_LIST });
 
-function excessOf(value: unknown, most: { text: number; list: number }): string | undefined {
+function excessOf(value: unknown, limits: { text: number; list: number }): string | undefined {
   let level = [value];
   for (let depth = 0; level.length > 0; depth += 1) {
     if (depth > MAX_DEPTH) return 'is nested too deeply';
     const next: unknown[] = [];
     for (const item of level) {
-      if (typeof item === 'string' && item.length > most.text) return `holds a text of more than ${most.text} characters`;
+      if (typeof item === 'string' && item.length > limits.text) return `holds a text of more than ${limits.text} characters`;
       const items = Array.isArray(item) ? (item as unknown[]) : isRecord(item) ? Object.values(item) : [];
-      if (items.length > most.list) return `holds a list of more than ${most.list} entries`;
+      if (items.length > limits.list) return `holds a list of more than ${limits.list} entries`;
       for (const inner of items) next.push(inner);
     }
     level = next;

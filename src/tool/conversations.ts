@@ -145,7 +145,7 @@ export async function askAboutInboxEntry(
   args: AskArguments,
   context: WorkspaceToolContext,
   options: ToolCallOptions,
-  chosen: Pick<Question, 'selection'> = {},
+  choice: Pick<Question, 'selection'> = {},
 ): Promise<object> {
   const entry = await context.inboxStore.get(id);
   if (entry === null) throw new ToolRefusal(`inbox entry not found: ${id}`);
@@ -155,7 +155,7 @@ export async function askAboutInboxEntry(
     ? { kind: 'resume', resumeId: sender.resumeId }
     : { kind: 'inbox', inboxEntryId: id, workspaceId };
   const about = { subject: { kind: 'inbox', entryId: id } as const, shownSubject: { kind: 'inbox', id } };
-  return askAgent({ ...chosen, target, ...about }, args, context, options);
+  return askAgent({ ...choice, target, ...about }, args, context, options);
 }
 
 interface Question {

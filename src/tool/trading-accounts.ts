@@ -67,8 +67,8 @@ export async function noAccountsError(manager: UTAManagerSDK, source: string | u
 }
 
 /** The accounts for a source. Throws when the source names none, with the accounts that exist. */
-export async function requireAccounts(manager: UTAManagerSDK, source: string | undefined, found: Promise<UTAAccountSDK[]>) {
-  const accounts = await found;
+export async function requireAccounts(manager: UTAManagerSDK, source: string | undefined, selected: Promise<UTAAccountSDK[]>) {
+  const accounts = await selected;
   if (source && accounts.length === 0) throw new Error((await noAccountsError(manager, source)).error);
   return accounts;
 }

@@ -21,9 +21,11 @@ export class Backlinks {
   }
 
   /** The notes that mention a name, at most so many of them. */
-  of(name: string, most = Infinity): Backlink[] {
+  of(name: string, maxNotes = Infinity): Backlink[] {
     const { notes, places } = this.#links;
-    return Array.from(places.get(linkKey(name))?.subarray(0, Math.min(most, notes.length)) ?? []).flatMap((place) => notes[place] ?? []);
+    return Array.from(places.get(linkKey(name))?.subarray(0, Math.min(maxNotes, notes.length)) ?? []).flatMap(
+      (place) => notes[place] ?? [],
+    );
   }
 }
 
@@ -41,10 +43,7 @@ interface BacklinkOptions {
 }
 
 /** Gives the result of the latest scan for these names, and scans again in the background once it is out of date. */
-export function createBacklinks(
-  registry: Pick<WorkspaceRegistry, 'list'>,
-  { clock = systemClock, quickScanMs: patienceMs = 0 }: BacklinkOptions = {},
-) {
+export function createBacklinks(registry: Pick<WorkspaceRegistry, 'list'>, { clock = systemClock, quickScanMs = 0 }: BacklinkOptions = {}) {
   let latest: LinkLookup = { names: new Set(), links: new Backlinks({ notes: [], places: new Map() }), tookMs: 0, freshUntil: Infinity };
   let runningScan: { names: ReadonlySet<string>; links: Promise<Backlinks> } | undefined;
 
@@ -67,7 +66,7 @@ export function createBacklinks(
 
   return async (titles: readonly string[]): Promise<Backlinks> => {
     const names = new Set(titles.map(linkKey));
-    if (!names.isSubsetOf(latest.names) || latest.tookMs < patienceMs) return scanNotesOnce(names);
+    if (!names.isSubsetOf(latest.names) || latest.tookMs < quickScanMs) return scanNotesOnce(names);
     if (clock.elapsed() >= latest.freshUntil) scanNotesOnce(names).catch(() => undefined);
     return latest.links;
   };

@@ -1,5 +1,5 @@
-// A service that starts anew leaves its port for a moment. Another program that waits for that could take orders and keys in its place, and say what the
-// owner has decided.
+// A service that starts anew leaves its port for a moment. Another program that waits for that could take orders and keys in
+// its place, and say what the owner has decided.
 import { once } from 'node:events';
 import type { ClientRequest, OutgoingHttpHeaders } from 'node:http';
 import type { Socket } from 'node:net';

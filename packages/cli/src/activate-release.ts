@@ -37,19 +37,19 @@ type Release = z.output<typeof releaseSchema>;
 const lockWaitMs = 10 * 60_000;
 
 /** How the launcher will name this release to machines that are to get the same. */
-function installSourceOf(release: Release, { installerUrl, sha256, ...asked }: InstallRequest, now = new Date()): InstallSource {
+function installSourceOf(release: Release, { installerUrl, sha256, ...target }: InstallRequest, now = new Date()): InstallSource {
   const { version: cliVersion, platform, arch } = release;
   const selector =
-    asked.channel === 'stable'
+    target.channel === 'stable'
       ? { kind: 'branch' as const, value: 'master' }
-      : asked.channel === 'beta'
+      : target.channel === 'beta'
         ? { kind: 'version' as const, value: `v${cliVersion}` }
-        : asked.channel === 'dev'
+        : target.channel === 'dev'
           ? { kind: 'branch' as const, value: 'dev' }
-          : asked.branch !== undefined
-            ? { kind: 'branch' as const, value: asked.branch }
-            : { kind: 'version' as const, value: asked.version ?? `v${cliVersion}` };
-  const updateChannel = asked.channel === 'dev' ? 'development' : (asked.channel ?? inferLegacyUpdateChannel({ selector, installerUrl }));
+          : target.branch !== undefined
+            ? { kind: 'branch' as const, value: target.branch }
+            : { kind: 'version' as const, value: target.version ?? `v${cliVersion}` };
+  const updateChannel = target.channel === 'dev' ? 'development' : (target.channel ?? inferLegacyUpdateChannel({ selector, installerUrl }));
   return requireInstallSource({
     schemaVersion: 3,
     repository: 'Corvask/Brivora',

@@ -65,10 +65,10 @@ interface Flow extends RemoteConnectionContext {
 }
 
 /** Gives the status that the command ends with. */
-export async function connectRemote(given: RemoteOptions, context: RemoteConnectionContext): Promise<number> {
+export async function connectRemote(requested: RemoteOptions, context: RemoteConnectionContext): Promise<number> {
   const { env, tunnel, print, onPlan } = context;
   const identity = await resolveLocalInstallIdentity(env);
-  const options = { ...given };
+  const options = { ...requested };
   if (tunnel && options.localPort === 0) options.preferredLocalPort = await readRememberedRemotePort(tunnel.portsFile, options);
   const flow: Flow = { ...context, options, shell: context.shell ?? sshShell(options, context) };
   const { mode, planOnly, assumeYes } = options;

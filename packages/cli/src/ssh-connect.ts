@@ -90,14 +90,18 @@ export function isTransientSshError(error: unknown): boolean {
 }
 
 /** Gives what the command printed. The whole command is run again when the connection was only disturbed. */
-export async function runSshCommand(options: SshConnectionOptions, command: string, given: SshCommandOptions = {}): Promise<string> {
-  const { progress = discard, error: tell = discard, retryTransientSsh = true, retryDelay = delay } = given;
+export async function runSshCommand(
+  options: SshConnectionOptions,
+  command: string,
+  commandOptions: SshCommandOptions = {},
+): Promise<string> {
+  const { progress = discard, error: tell = discard, retryTransientSsh = true, retryDelay = delay } = commandOptions;
   const most = retryTransientSsh ? attempts : 1;
   for (let attempt = 1; ; attempt += 1) {
     try {
-      return await runSshCommandOnce(options, command, given);
+      return await runSshCommandOnce(options, command, commandOptions);
     } catch (error) {
-      if (attempt === most || given.signal?.aborted || !isTransientSshError(error)) {
+      if (attempt === most || commandOptions.signal?.aborted || !isTransientSshError(error)) {
         if (error instanceof SshCommandError && error.stderr !== '') tell(error.stderr);
         throw error;
       }

@@ -73,16 +73,17 @@ interface Naming {
 }
 
 function parseProjects(
-  given: { defaultProject: unknown; defaults: unknown; projects: unknown },
+  sections: { defaultProject: unknown; defaults: unknown; projects: unknown },
   { defaultLabel, label, isStrict }: Naming,
 ): SupervisorConfig {
-  const defaultProject = given.defaultProject === undefined ? undefined : requireKey(given.defaultProject, defaultLabel);
-  const defaults = given.defaults === undefined ? undefined : parseLaunchValues(given.defaults, 'defaults', { isProject: false, isStrict });
+  const defaultProject = sections.defaultProject === undefined ? undefined : requireKey(sections.defaultProject, defaultLabel);
+  const defaults =
+    sections.defaults === undefined ? undefined : parseLaunchValues(sections.defaults, 'defaults', { isProject: false, isStrict });
   const projects =
-    given.projects === undefined
+    sections.projects === undefined
       ? undefined
       : Object.fromEntries(
-          Object.entries(requireObject(given.projects, label)).map(([key, value]): [string, ProjectValues] => {
+          Object.entries(requireObject(sections.projects, label)).map(([key, value]): [string, ProjectValues] => {
             requireKey(key, `${label}.${key}`);
             const values = parseLaunchValues(value, `${label}.${key}`, { isProject: true, isStrict });
             if (values.name === undefined || values.name === key) return [key, { ...values, name: key }];
@@ -146,13 +147,13 @@ function parseLaunchValues(
   label: string,
   { isProject, isStrict }: { isProject: boolean; isStrict: boolean },
 ): ProjectValues {
-  const given = requireObject(value, label);
+  const fields = requireObject(value, label);
   const isKnown = (field: string) => Object.hasOwn(launchValueRules, field) && (isProject || (field !== 'name' && field !== 'product'));
-  const others = Object.entries(given).filter(([field]) => !isKnown(field));
+  const others = Object.entries(fields).filter(([field]) => !isKnown(field));
   if (isStrict && others[0]) throw configFault(`${label} contains unknown field "${others[0][0]}".`);
   const values = Object.entries(launchValueRules)
-    .filter(([field]) => given[field] !== undefined && isKnown(field) && (isProject || field !== 'displayName')) // a machine has no name here
-    .map(([field, rule]) => [field, rule(given[field], `${label}.${field}`)] as const)
+    .filter(([field]) => fields[field] !== undefined && isKnown(field) && (isProject || field !== 'displayName')) // a machine has no name here
+    .map(([field, rule]) => [field, rule(fields[field], `${label}.${field}`)] as const)
     .filter(([, kept]) => kept !== undefined);
   return Object.fromEntries([...values, ...others]) as ProjectValues;
 }

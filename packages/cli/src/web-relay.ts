@@ -403,8 +403,8 @@ const fetchProject = ({ url, socketPath }: Endpoint, id: string) =>
 
 const pathOf = ({ url = '/' }: IncomingMessage, origin: string): string => new URL(url, origin).pathname;
 
-function loopbackOrigin(given: string): string {
-  const url = URL.parse(given);
+function loopbackOrigin(address: string): string {
+  const url = URL.parse(address);
   const isRight =
     url?.protocol === 'http:' && [LOOPBACK, 'localhost'].includes(url.hostname) && !url.username && !url.password && url.pathname === '/';
   if (!isRight) throw new Error('Development UI must be a loopback HTTP origin.');

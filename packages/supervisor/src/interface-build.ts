@@ -90,11 +90,11 @@ async function filesBelow(directory: string): Promise<string[]> {
 }
 
 /** What a script needs before it can run, and what that needs. */
-function importedBy(outputs: Metafile['outputs'], script: string, found = new Set<string>()): string[] {
+function importedBy(outputs: Metafile['outputs'], script: string, collected = new Set<string>()): string[] {
   for (const { path, kind } of outputs[script]?.imports ?? []) {
-    if (kind !== 'import-statement' || found.has(path)) continue;
-    found.add(path);
-    importedBy(outputs, path, found);
+    if (kind !== 'import-statement' || collected.has(path)) continue;
+    collected.add(path);
+    importedBy(outputs, path, collected);
   }
-  return [...found];
+  return [...collected];
 }

@@ -9,19 +9,19 @@ const maxRedirects = 10;
 
 /**
  * Asks for a file over https, or over http on this machine; wherever it is redirected to, the same holds. The answer has
- * the bytes as they were published: nothing unpacks an archive on the way. `what` names the step in errors.
+ * the bytes as they were published: nothing unpacks an archive on the way. `step` is what errors call the request.
  */
-export async function getPublished(what: string, address: string, signal: AbortSignal): Promise<IncomingMessage> {
+export async function getPublished(step: string, address: string, signal: AbortSignal): Promise<IncomingMessage> {
   let url = new URL(address);
   for (let redirects = 0; redirects <= maxRedirects; redirects += 1) {
     const answer = await request(url, signal);
     const { statusCode: status = 0, headers } = answer;
     if (status >= 200 && status <= 299) return answer;
     answer.destroy();
-    if (status < 300 || status > 399 || headers.location === undefined) throw new Error(`${what} failed: HTTP ${status}`);
+    if (status < 300 || status > 399 || headers.location === undefined) throw new Error(`${step} failed: HTTP ${status}`);
     url = new URL(headers.location, url);
   }
-  throw new Error(`${what} failed: ${url.host} redirects too often`);
+  throw new Error(`${step} failed: ${url.host} redirects too often`);
 }
 
 function request(url: URL, signal: AbortSignal): Promise<IncomingMessage> {

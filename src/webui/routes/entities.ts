@@ -57,10 +57,10 @@ export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceR
       const artifacts = new Map<string, ReturnType<typeof artifactNode>>();
       const edges: { id: string; source: string; target: string }[] = [];
       const counts = listed.map(({ name }) => links.count(name));
-      const most = fairShare(counts, maxEdges);
+      const maxLinks = fairShare(counts, maxEdges);
       for (const entity of listed) {
         const target = entityNodeId(entity);
-        for (const link of links.of(entity.name, most)) {
+        for (const link of links.of(entity.name, maxLinks)) {
           const source = artifactNodeId(link);
           artifacts.set(source, artifactNode(link));
           edges.push({ id: `${source}->${target}`, source, target });
@@ -69,7 +69,7 @@ export function createEntityRoutes(entities: Entities, registry: Pick<WorkspaceR
       return c.json({
         nodes: [...entityNodes, ...artifacts.values()],
         edges,
-        ...(counts.some((count) => count > most) && { hasMore: true }),
+        ...(counts.some((count) => count > maxLinks) && { hasMore: true }),
       });
     })
     .get('/:name', async (c) => {

@@ -59,10 +59,10 @@ const followUpStatuses = {
 function followUpRoutes({ routineFollowUpStore: followUps, inboxStore, issueDetail }: OfficeService) {
   /** Whether the evidence that the owner decides on can still be opened. */
   async function isEvidenceAvailable({ inboxEntryId, issueWorkspaceId, issueId, reportTs }: RoutineFollowUp): Promise<boolean> {
-    const entry = await refuseOnFailure(503, evidenceUncheckable('Inbox report'), inboxStore.get(inboxEntryId));
+    const entry = await refuseOnFailure(503, evidenceCheckFailure('Inbox report'), inboxStore.get(inboxEntryId));
     const detail = await refuseOnFailure(
       503,
-      evidenceUncheckable('Scheduled Issue'),
+      evidenceCheckFailure('Scheduled Issue'),
       issueDetail(issueWorkspaceId, issueId, { isBrief: true }),
     );
     const report = entry === null ? undefined : routineReport(entry);
@@ -122,7 +122,7 @@ function followUpRoutes({ routineFollowUpStore: followUps, inboxStore, issueDeta
     });
 }
 
-const evidenceUncheckable = (what: string) => ({
+const evidenceCheckFailure = (what: string) => ({
   code: 'routine_follow_up_evidence_check_unavailable',
   message: `The exact ${what} could not be checked, so no decision was recorded.`,
 });

@@ -9,8 +9,8 @@ import { webConversationRoutes } from './web-conversations.ts';
 import { workspaceManagerRoutes } from './workspace-manager.ts';
 
 /** Everything that starts, shows and ends Sessions. Mounted under `/api/workspaces`. */
-export function createWorkspaceSessionRoutes(given: SessionLaunchOptions) {
-  const options = { ...given, launch: createSessionLaunch(given) };
+export function createWorkspaceSessionRoutes(launchOptions: SessionLaunchOptions) {
+  const options = { ...launchOptions, launch: createSessionLaunch(launchOptions) };
   const routers = [quickChatRoutes, workspaceManagerRoutes, sessionRoutes, webConversationRoutes, sessionOpeningRoutes, resumeRoutes];
   return routers.reduce((all, router) => all.route('/', router(options)), new Hono().onError(answerSessionError));
 }

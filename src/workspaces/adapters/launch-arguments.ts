@@ -17,8 +17,8 @@ export const modelArgs = ({ model, reasoningEffort }: SessionRuntimeBinding): st
 ];
 
 /** Throws when the program does not know the Session's effort. */
-export function assertEffort(program: string, { reasoningEffort: effort }: SessionRuntimeBinding, known: readonly string[]): void {
-  if (effort && !known.includes(effort)) throw new Error(`${program} cannot use Session effort ${effort}`);
+export function assertEffort(program: string, { reasoningEffort: effort }: SessionRuntimeBinding, knownEfforts: readonly string[]): void {
+  if (effort && !knownEfforts.includes(effort)) throw new Error(`${program} cannot use Session effort ${effort}`);
 }
 
 export const onEverySurface = (env: Record<string, string>, args: string[]): SessionRuntimeProjection => ({

@@ -53,10 +53,10 @@ const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.str
 export const isInjected = <Saved>({ injected, replaced }: Injection<Saved>, current: Saved): boolean =>
   same(current, injected) || (replaced !== undefined && same(current, replaced));
 
-export const recordInjection = <Saved>(known: Injection<Saved> | undefined, current: Saved, injected: Saved): Injection<Saved> => ({
-  previous: known === undefined ? current : known.previous,
+export const recordInjection = <Saved>(earlier: Injection<Saved> | undefined, current: Saved, injected: Saved): Injection<Saved> => ({
+  previous: earlier === undefined ? current : earlier.previous,
   injected,
-  ...(known && isInjected(known, current) && !same(current, injected) && { replaced: current }),
+  ...(earlier && isInjected(earlier, current) && !same(current, injected) && { replaced: current }),
 });
 
 /** The parsed content of a state file, undefined when there is none. `form` names it in messages. */

@@ -49,7 +49,7 @@ export const injectableCredentials = (
     return isWholeAccess(access) ? [[slug, credential, access]] : [];
   });
 
-export async function getAgentCredentialReadiness(given: {
+export async function getAgentCredentialReadiness(inputs: {
   workspace: Pick<WorkspaceMeta, 'dir'>;
   agent: string;
   adapter: CliAdapter | undefined;
@@ -57,7 +57,7 @@ export async function getAgentCredentialReadiness(given: {
   /** Read when they are needed and not given. */
   credentials?: Credentials;
 }): Promise<AgentCredentialReadiness> {
-  const { workspace, agent, adapter, home } = given;
+  const { workspace, agent, adapter, home } = inputs;
   const nothing = {
     agent,
     hasWorkspaceConfig: false,
@@ -74,7 +74,7 @@ export async function getAgentCredentialReadiness(given: {
   const config = await readWorkspaceConfig(adapter, workspace.dir);
   if (!requiresCredential && config === undefined) return { ...nothing, ready: true, requiresCredential, source: 'runtime-login' };
 
-  const credentials = given.credentials ?? (await readCredentials(home));
+  const credentials = inputs.credentials ?? (await readCredentials(home));
   const injectable = injectableCredentials(credentials, adapter, home).map(([slug]) => slug);
   const details = {
     agent,

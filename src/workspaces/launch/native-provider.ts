@@ -25,10 +25,10 @@ export class NativeAIProvider extends AIProvider {
   override readonly persistCatalog = false;
   override readonly catalogTtlMs = 60_000;
 
-  constructor({ adapter, directory: given, env }: NativeProviderOptions) {
+  constructor({ adapter, directory: workspaceDirectory, env }: NativeProviderOptions) {
     super();
     const { id, binary = id, models } = adapter;
-    const directory = resolve(given);
+    const directory = resolve(workspaceDirectory);
     const childEnv = buildSpawnEnv(env, {}, directory);
     this.id = `native:${id}`;
     this.models = runtimeModelOptions({ agent: models ?? {}, credential: null, presets: PRESET_CATALOG });

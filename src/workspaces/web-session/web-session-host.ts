@@ -42,8 +42,8 @@ export class WebSessionHost {
   }
 
   /** With a revision that the reader has seen, only what he lacks. */
-  get(recordId: string, seen?: number): WebSessionSnapshot | null {
-    return this.#live.get(recordId)?.snapshot(seen) ?? null;
+  get(recordId: string, sinceRevision?: number): WebSessionSnapshot | null {
+    return this.#live.get(recordId)?.snapshot(sinceRevision) ?? null;
   }
 
   /** What the agents of all conversations want to know or to be allowed. */

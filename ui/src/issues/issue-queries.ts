@@ -21,8 +21,8 @@ export const boardQuery = ({ withFinished = false } = {}) => ({
 /** The Issues of all workspaces, by the names that the owner gave these. */
 export type Board = Awaited<ReturnType<ReturnType<typeof boardQuery>['queryFn']>>;
 
-export const useIssues = (what?: { withFinished: boolean }) =>
-  useQuery({ ...boardQuery(what), placeholderData: (before: Board | undefined) => before });
+export const useIssues = (options?: { withFinished: boolean }) =>
+  useQuery({ ...boardQuery(options), placeholderData: (before: Board | undefined) => before });
 
 export const issuePath = (wsId: string, id: string): string => `/issues/${encodeURIComponent(wsId)}/${encodeURIComponent(id)}`;
 export const issueHref = (wsId: string, id: string): string => `/issue/${encodeURIComponent(wsId)}/${encodeURIComponent(id)}`;

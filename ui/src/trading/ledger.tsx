@@ -63,7 +63,7 @@ export function Ledger({ id }: { id: string }) {
                         <li key={index}>{changeWords(operation.change)}</li>
                       ))}
                     </ul>
-                    <Record id={id} hash={commit.hash} />
+                    <CommitRecord id={id} hash={commit.hash} />
                   </li>
                 ))}
               </ul>
@@ -82,7 +82,7 @@ export function Ledger({ id }: { id: string }) {
 }
 
 /** The whole record, fetched when it is opened. */
-function Record({ id, hash }: { id: string; hash: string }) {
+function CommitRecord({ id, hash }: { id: string; hash: string }) {
   const [isOpen, setIsOpen] = useState(false);
   const commit = useQuery({
     queryKey: ['commit', id, hash],

@@ -7,7 +7,7 @@ import { TELEGRAM_PLAIN_TEXT_MAX } from '@corvask/connector-protocol/owner-chat.
 import type { Api } from 'grammy';
 import { toRichMessage } from './telegram-blocks.ts';
 import { clientSignal } from './telegram-chat.ts';
-import { remember } from './telegram-form.ts';
+import { addNewest } from './telegram-form.ts';
 import { telegramRetryDelay } from './telegram-rich-text.ts';
 
 export const TELEGRAM_DRAFT_HEARTBEAT_MS = 20_000;
@@ -76,7 +76,7 @@ export class TelegramDrafts {
   async finish(conversation: string): Promise<void> {
     const draft = this.#drafts.get(conversation);
     this.stop(conversation);
-    remember(this.#finished, conversation, true, MAX_FINISHED_DRAFTS);
+    addNewest(this.#finished, conversation, true, MAX_FINISHED_DRAFTS);
     await draft?.settled;
   }
 

@@ -38,10 +38,10 @@ const maxPages = 200;
 /** What belongs to each page, of the latest ones; older pages count as expired. */
 export class PageMap<T> {
   readonly #values = new Map<string, T>();
-  readonly #most: number;
+  readonly #maxEntries: number;
 
-  constructor(most: number = maxPages) {
-    this.#most = most;
+  constructor(maxEntries: number = maxPages) {
+    this.#maxEntries = maxEntries;
   }
 
   get({ chatId, messageId }: TelegramPage): T | undefined {
@@ -49,7 +49,7 @@ export class PageMap<T> {
   }
 
   set({ chatId, messageId }: TelegramPage, value: T): void {
-    remember(this.#values, `${chatId}:${messageId}`, value, this.#most);
+    addNewest(this.#values, `${chatId}:${messageId}`, value, this.#maxEntries);
   }
 
   delete({ chatId, messageId }: TelegramPage): void {
@@ -58,11 +58,11 @@ export class PageMap<T> {
 }
 
 /** Adds an entry as the newest one, and removes the oldest when there are too many. */
-export function remember<T>(values: Map<string, T>, key: string, value: T, most: number = maxPages): void {
+export function addNewest<T>(values: Map<string, T>, key: string, value: T, maxEntries: number = maxPages): void {
   values.delete(key);
   values.set(key, value);
   for (const oldest of values.keys()) {
-    if (values.size <= most) return;
+    if (values.size <= maxEntries) return;
     values.delete(oldest);
   }
 }

@@ -4,7 +4,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import type { ConnectorUtaFailure, ConnectorUtaPresentation } from '@corvask/connector-protocol/uta-review.ts';
 import type { ConnectorAdapterContext } from '../core/connector-adapter.ts';
 import type { TelegramChat } from './telegram-chat.ts';
-import { notice, PageMap, remember, type TelegramForm, type TelegramPage } from './telegram-form.ts';
+import { notice, PageMap, addNewest, type TelegramForm, type TelegramPage } from './telegram-form.ts';
 import { telegramRefusal } from './telegram-rich-text.ts';
 import {
   formatTelegramUtaListPage,
@@ -69,7 +69,7 @@ export class TelegramUtaPages {
   async #request(page: TelegramPage, request: TelegramUtaRequest, failure: string): Promise<boolean> {
     const { chat, enqueue } = this.#options;
     try {
-      remember(this.#pending, await enqueue(request), page);
+      addNewest(this.#pending, await enqueue(request), page);
       return true;
     } catch (error) {
       await chat.edit(page, notice(errorMessage(error) || failure));

@@ -101,10 +101,10 @@ export function createBarService(needs: BarServiceNeeds): BarService {
       return ranked;
     },
 
-    async getBars(ref: BarRef, asked) {
-      const interval = toBarInterval(asked.interval);
+    async getBars(ref: BarRef, request) {
+      const interval = toBarInterval(request.interval);
       const assetClass = ref.assetClass === undefined ? undefined : toAssetClass(ref.assetClass);
-      const window = checkWindow(asked, interval);
+      const window = checkWindow(request, interval);
       if (ref.barId === undefined) {
         const known = toAssetClass(ref.assetClass);
         return vendorBars({ provider: vendorProviders[known], assetClass: known, symbol: ref.symbol }, window);

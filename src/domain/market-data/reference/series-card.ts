@@ -18,9 +18,9 @@ export interface SeriesCard {
 
 export type SeriesUnit = 'percent' | 'count' | 'usd' | 'index';
 
-/** The card shows the last `most` of the points. */
-export function seriesCard(id: string, label: string, unit: SeriesUnit, all: readonly SeriesPoint[], most: number): SeriesCard {
-  const points = all.slice(-most);
+/** The card shows the last `maxPoints` of the points. */
+export function seriesCard(id: string, label: string, unit: SeriesUnit, allPoints: readonly SeriesPoint[], maxPoints: number): SeriesCard {
+  const points = allPoints.slice(-maxPoints);
   const last = points.at(-1);
   const previous = points.at(-2);
   return {
