@@ -54,10 +54,10 @@ export async function foreignWork<Name extends keyof ForeignJobs>(
   const { promise, resolve } = Promise.withResolvers<ForeignResult>();
   const call: Call = { task: { job, input }, caller: currentWorkName(), limitMs, settle: resolve };
   const callOff = () => {
+    resolve({ error: signal?.reason });
     const place = waiting.indexOf(call);
     if (place >= 0) waiting.splice(place, 1);
     for (const thread of threads) if (thread.call === call) thread.end();
-    resolve({ error: signal?.reason });
   };
   signal?.addEventListener('abort', callOff);
   waiting.push(call);
