@@ -99,17 +99,17 @@ test('only an end that nobody asked for is told, and only the runtime takes the 
 });
 
 test('a runtime that tells what it is doing is waited for beyond any limit, and another one is given up', async () => {
-  const ready = "globalThis.answers = (globalThis.answers ?? 0) + 1; if (answers > 12) return r.end('{}')";
+  const ready = "globalThis.answers = (globalThis.answers ?? 0) + 1; if (answers > 35) return r.end('{}')";
   const busy = (body: string) =>
     `require('node:http').createServer((q, r) => { ${ready}; r.statusCode = 503; r.end('${body}') }).listen(+process.argv[1], '127.0.0.1')`;
   await using working = await servers(busy('{"starting":"Reading the runs"}'));
   working.processes.start('nerith');
   await eventually(() => callLoopback(working.url));
-  expect(await working.processes.waitForNerith(working.url, 700)).toBe(true);
+  expect(await working.processes.waitForNerith(working.url, 3000)).toBe(true);
   expect(working.lines).toEqual(['[guardian] Reading the runs']);
   await using silent = await servers(busy('{}'));
   silent.processes.start('nerith');
-  expect(await silent.processes.waitForNerith(silent.url, 700)).toBe(false);
+  expect(await silent.processes.waitForNerith(silent.url, 300)).toBe(false);
 });
 
 test('a runtime that is slow to answer each question is ready all the same', async () => {
