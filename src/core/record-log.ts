@@ -6,6 +6,7 @@ import { dirname } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { FileWriteError, syncDirectory, syncFile } from '@corvask/base/atomic-file.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
+import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { JsonLinesWriter, type JsonLinesOptions } from '@corvask/base/json-lines.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
@@ -487,7 +488,7 @@ export class RecordLog<T extends object> {
   #keepRecentlyRead(id: string, known: { portion: number; start: number; record: T }): void {
     this.#recentlyRead.delete(id);
     this.#recentlyRead.set(id, known);
-    if (this.#recentlyRead.size > MAX_RECENTLY_READ) this.#recentlyRead.delete(this.#recentlyRead.keys().next().value!);
+    forgetOldest(this.#recentlyRead, MAX_RECENTLY_READ);
   }
 
   #reindex(reason: unknown): void {

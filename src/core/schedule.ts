@@ -1,5 +1,6 @@
 // When scheduled work is due. Nothing here keeps state or throws: a schedule that cannot be read has no next run.
 import { parseDuration } from '@corvask/base/duration.ts';
+import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { Cron } from 'croner';
 import * as z from 'zod';
 
@@ -92,7 +93,7 @@ export function nextCronFire(expression: string, base: number, timezone?: string
   if (before !== undefined && before.from <= base && base < before.next) return before.next;
   const next = findCronFire(expression, base, zone);
   if (next !== null) nextRuns.set(key, { from: base, next });
-  if (nextRuns.size > MAX_NEXT_RUNS) nextRuns.delete(nextRuns.keys().next().value!);
+  forgetOldest(nextRuns, MAX_NEXT_RUNS);
   return next;
 }
 

@@ -2,6 +2,7 @@
 // owner has read it, its application. Whatever the plan rests on has to be the same by then.
 import { randomUUID } from 'node:crypto';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import * as z from 'zod';
 import { LauncherError } from './launcher-error.ts';
 import { inspectRegisteredMachine } from './machine-inventory.ts';
@@ -137,7 +138,7 @@ export function createMachineManagement({
     const expiresAt = now() + planLastsMs;
     plans.set(id, { request, fingerprint: JSON.stringify(plan), expiresAt });
     for (const [other, { expiresAt: end }] of plans) if (end < now()) plans.delete(other);
-    for (const other of plans.keys()) if (plans.size > maxPlans) plans.delete(other);
+    forgetOldest(plans, maxPlans);
     const { label, sshTarget } = request.profile;
     const { machine, project } = request.mode === 'upgrade' ? request : {};
     return {

@@ -1,3 +1,4 @@
+import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { Hono, type Context } from 'hono';
 import { foreignWork } from '../../core/foreign-work.ts';
 import { HttpError, readJson, refusal } from '../../core/http-error.ts';
@@ -42,7 +43,7 @@ export function createInquiryRoutes(service: InquiryRouteService, inboxStore: Pi
     const { structured } = headlessLogPaths(service.headlessLogsDir, taskId);
     const reply = await foreignWork('readTurnReply', structured).catch((): TurnReply => ({ assistantText: null, progress: undefined }));
     if (status !== 'running') replies.set(taskId, reply);
-    if (replies.size > MAX_KEPT_REPLIES) replies.delete(replies.keys().next().value!);
+    forgetOldest(replies, MAX_KEPT_REPLIES);
     return reply;
   }
 

@@ -1,4 +1,5 @@
 // What an agent does in a headless run, as events of the activity journal: one for each new or changed block of its output.
+import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { ActivityPayload, ActivityRecorder } from '../activity-journal.ts';
 import { clipBlock, clipReply, MAX_PROGRESS_BLOCKS, type HeadlessTurnProgress } from './run-progress.ts';
@@ -28,7 +29,7 @@ export function createHeadlessTurnJournal({
         if (!recordedKeys.has(key)) events.push(eventOf(block));
         recordedKeys.add(key);
       }
-      for (const key of recordedKeys) if (recordedKeys.size > MAX_PROGRESS_BLOCKS) recordedKeys.delete(key);
+      forgetOldest(recordedKeys, MAX_PROGRESS_BLOCKS);
       const assistantText = clipReply(step.assistantText);
       // Some agents give their reply only as a whole.
       if (assistantText && assistantText !== reply && !events.some(({ type }) => type === 'runtime.turn.text')) {

@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { followInside } from '@corvask/base/inside-directory.ts';
 import { UnfitFileError } from '@corvask/base/read-text.ts';
 import { turn } from '@corvask/base/turns.ts';
@@ -95,7 +96,7 @@ async function readCached(workspace: string, directory: string, name: string): P
   // A file that was changed just now may be changed again within the same tick of the disk's clock.
   const isSettled = stats !== undefined && Date.now() - Number(stats.ctimeMs) > 1000;
   if (isSettled && stats.size <= MAX_CACHED_BYTES) issueCache.set(path, { stamp, read });
-  if (issueCache.size > MAX_CACHED) issueCache.delete(issueCache.keys().next().value!);
+  forgetOldest(issueCache, MAX_CACHED);
   return read;
 }
 

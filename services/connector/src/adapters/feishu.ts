@@ -1,4 +1,5 @@
 // The owner's bot on Feishu or its twin Lark: reports, files and a talk with his desk's agent in his private chat.
+import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { FEISHU_CONNECTOR_DEFINITION } from '@corvask/connector-protocol/connector-catalogue.ts';
 import type { DecodedAttachment } from '../core/attachment-content.ts';
 import type { FilePresentation } from '../core/connector-adapter.ts';
@@ -118,8 +119,7 @@ class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> 
     if (id === undefined) return false;
     if (this.#seen.has(id)) return true;
     this.#seen.add(id);
-    const [oldest] = this.#seen;
-    if (this.#seen.size > rememberedMessages && oldest !== undefined) this.#seen.delete(oldest);
+    forgetOldest(this.#seen, rememberedMessages);
     return false;
   }
 

@@ -1,4 +1,5 @@
 // Pages in a chat: a message with buttons below it, which is changed in place as the owner presses them.
+import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 
 export interface TelegramButton {
@@ -61,8 +62,5 @@ export class PageMap<T> {
 export function addNewest<T>(values: Map<string, T>, key: string, value: T, maxEntries: number = maxPages): void {
   values.delete(key);
   values.set(key, value);
-  for (const oldest of values.keys()) {
-    if (values.size <= maxEntries) return;
-    values.delete(oldest);
-  }
+  forgetOldest(values, maxEntries);
 }

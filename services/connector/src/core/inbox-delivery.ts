@@ -1,6 +1,7 @@
 // New Inbox entries on their way to the chats, to all of them at once. An entry whose bot is offline stays in the Inbox alone.
 import { randomUUID } from 'node:crypto';
 import { errorCode } from '@corvask/base/error-code.ts';
+import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { isInboxPushEnabled } from '@corvask/connector-protocol/connector-config.ts';
 import { CUT_OFF_STATUS } from '@corvask/connector-protocol/connector-service.ts';
 import type { ConnectorDeliveryReceipt } from '@corvask/connector-protocol/delivery-receipt.ts';
@@ -10,7 +11,6 @@ import { HttpError } from '#src/core/http-error.ts';
 import type { AdapterHost } from './adapter-host.ts';
 import type { DeliveryJournal } from './delivery-journal.ts';
 import { journalNotificationPayload } from './io-journal.ts';
-import { forgetOldest } from './forget-oldest.ts';
 import type { MissedMessages } from './missed-messages.ts';
 import type { Haste } from './sending-queue.ts';
 

@@ -1,6 +1,7 @@
 // The turns of agents that the owner talks to, as they reach his chat: each event once, those of a conversation in order.
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { ConnectorAttachment } from '@corvask/connector-protocol/attachment.ts';
 import { parseContentReferences, parseMarketReference, type ContentReference } from '@corvask/connector-protocol/content-references.ts';
@@ -9,7 +10,6 @@ import { endsTurn, type OwnerChatMessage } from '@corvask/connector-protocol/own
 import type { AdapterHost } from './adapter-host.ts';
 import { replyMedia } from './attachment-content.ts';
 import type { DeliveryJournal } from './delivery-journal.ts';
-import { forgetOldest } from './forget-oldest.ts';
 import type { MissedMessages } from './missed-messages.ts';
 import { replyParts, type ReferencedContent, type ReplyPart } from './reply-parts.ts';
 

@@ -1,4 +1,5 @@
 import type { Clock } from '@corvask/base/clock.ts';
+import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 
 interface Commit {
   hash: string;
@@ -32,8 +33,7 @@ export class SupersededCommits {
     const at = this.#clock.elapsed();
     this.#commits.set(hash, { by, at });
     this.#endedAt.set(by, at);
-    const [oldest = ''] = this.#commits.keys();
-    if (this.#commits.size > MAX_COMMITS) this.#commits.delete(oldest);
+    forgetOldest(this.#commits, MAX_COMMITS);
   }
 
   /** To be called once the owner has decided: what he says later about an earlier commit is not meant for a new one. */
