@@ -53,7 +53,7 @@ export abstract class ChatPlatform implements AsyncDisposable {
       if (!this.#admit(socket)) return;
       this.#sockets.handleUpgrade(request, socket, head, (opened) => {
         opened.on('error', () => opened.terminate());
-        void this.#silence.then(() => this.greet(opened, this.#urlOf(request)));
+        void this.#silence.then(() => this.onSocketOpened(opened, this.#urlOf(request)));
       });
     });
   }
@@ -74,7 +74,7 @@ export abstract class ChatPlatform implements AsyncDisposable {
   protected abstract answer(call: PlatformCall): unknown;
 
   /** A bot has opened a socket. */
-  protected greet(socket: WebSocket, _url: URL): void {
+  protected onSocketOpened(socket: WebSocket, _url: URL): void {
     socket.close();
   }
 
@@ -82,18 +82,18 @@ export abstract class ChatPlatform implements AsyncDisposable {
   protected abstract readonly pace: { burst: number; everyMs: number };
 
   /** How the platform says no to something that a bot sends, and how it says that this came too fast. */
-  protected abstract refuse(reason: string): Response;
-  protected abstract slowDown(seconds: number): Response;
+  protected abstract refusalResponse(reason: string): Response;
+  protected abstract tooFastResponse(seconds: number): Response;
 
   /** For everything that a bot sends; `deliver` puts it into the chat, if it is for one, and gives the answer. */
   protected answerSend(deliver: () => unknown, chat?: string): unknown {
     if (this.rateLimitedSends > 0) {
       this.rateLimitedSends -= 1;
-      return this.slowDown(this.retryAfterSeconds);
+      return this.tooFastResponse(this.retryAfterSeconds);
     }
-    if (this.refusal !== undefined) return this.refuse(this.refusal);
+    if (this.refusal !== undefined) return this.refusalResponse(this.refusal);
     const waitMs = chat === undefined ? 0 : this.#earlyMs(chat);
-    if (waitMs > 0) return this.slowDown(waitMs / 1000);
+    if (waitMs > 0) return this.tooFastResponse(waitMs / 1000);
     const answer = deliver();
     if (this.lostAnswers === 0) return answer;
     this.lostAnswers -= 1;

@@ -83,7 +83,7 @@ export class Discord extends ChatPlatform {
     for (const gateway of this.#gateways) gateway.close(code);
   }
 
-  protected override greet(socket: WebSocket): void {
+  protected override onSocketOpened(socket: WebSocket): void {
     this.#gateways.add(socket);
     socket.on('close', () => this.#gateways.delete(socket));
     socket.on('message', (data: Buffer) => {
@@ -104,11 +104,11 @@ export class Discord extends ChatPlatform {
     this.#dispatch('READY', { v: 10, user: bot, guilds: [], session_id: 'session', application, shard: [0, 1] }, [socket]);
   }
 
-  protected override refuse(reason: string): Response {
+  protected override refusalResponse(reason: string): Response {
     return Response.json({ code: 50_007, message: reason }, { status: 403 });
   }
 
-  protected override slowDown(seconds: number): Response {
+  protected override tooFastResponse(seconds: number): Response {
     const limits = { 'retry-after': String(Math.ceil(seconds)), 'x-ratelimit-scope': 'user' };
     const answer = { message: 'You are being rate limited.', retry_after: seconds, global: false };
     return Response.json(answer, { status: 429, headers: limits });

@@ -65,7 +65,7 @@ export class Feishu extends ChatPlatform {
     await promise;
   }
 
-  protected override greet(socket: WebSocket): void {
+  protected override onSocketOpened(socket: WebSocket): void {
     this.#sockets.add(socket);
     socket.on('close', () => this.#sockets.delete(socket));
     socket.on('message', (data: Buffer) => {
@@ -78,11 +78,11 @@ export class Feishu extends ChatPlatform {
     });
   }
 
-  protected override refuse(reason: string): Response {
+  protected override refusalResponse(reason: string): Response {
     return Response.json({ code: 230_002, msg: reason }, { status: 400 });
   }
 
-  protected override slowDown(seconds: number): Response {
+  protected override tooFastResponse(seconds: number): Response {
     return Response.json(
       { code: 99_991_400, msg: 'request trigger frequency limit' },
       { status: 429, headers: { 'x-ogw-ratelimit-reset': String(Math.ceil(seconds)) } },
@@ -115,7 +115,7 @@ export class Feishu extends ChatPlatform {
     const written = { code: 0, msg: 'success', data: { message_id: `om_${this.#nextId()}` } };
     if (id !== '' && this.#sentIds.has(id)) return written;
     const type = textField(fields, 'msg_type');
-    if (type === 'post' && !this.knowsPosts) return this.refuse('post is not supported');
+    if (type === 'post' && !this.knowsPosts) return this.refusalResponse('post is not supported');
     const to = textField(fields, 'receive_id');
     const content = JSON.parse(textField(fields, 'content')) as Record<string, unknown>;
     this.messages.push({ chat: idType === 'open_id' ? chatOf(to) : to, text: this.#textOf(type, content), type });

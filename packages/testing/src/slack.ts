@@ -64,7 +64,7 @@ export class Slack extends ChatPlatform {
     for (const socket of this.#sockets) socket.send(JSON.stringify({ type: 'disconnect', reason: 'refresh_requested' }));
   }
 
-  protected override greet(socket: WebSocket): void {
+  protected override onSocketOpened(socket: WebSocket): void {
     this.#sockets.add(socket);
     const beat = setInterval(() => socket.ping(), 5000);
     socket.on('close', () => {
@@ -79,11 +79,11 @@ export class Slack extends ChatPlatform {
     socket.send(JSON.stringify({ type: 'hello', num_connections: 1 }));
   }
 
-  protected override refuse(reason: string): Response {
+  protected override refusalResponse(reason: string): Response {
     return Response.json({ ok: false, error: reason });
   }
 
-  protected override slowDown(seconds: number): Response {
+  protected override tooFastResponse(seconds: number): Response {
     return Response.json({ ok: false, error: 'ratelimited' }, { status: 429, headers: { 'retry-after': String(Math.ceil(seconds)) } });
   }
 

@@ -109,11 +109,11 @@ export class Telegram extends ChatPlatform {
     return this.press(userId, message, button.data, press);
   }
 
-  protected override refuse(reason: string): Response {
+  protected override refusalResponse(reason: string): Response {
     return refusal(403, `Forbidden: ${reason}`);
   }
 
-  protected override slowDown(seconds: number): Response {
+  protected override tooFastResponse(seconds: number): Response {
     return refusal(429, `Too Many Requests: retry after ${Math.ceil(seconds)}`, { retry_after: Math.ceil(seconds) });
   }
 
@@ -123,7 +123,7 @@ export class Telegram extends ChatPlatform {
     if (method === 'getMe') return ok({ id: 1, is_bot: true, first_name: 'Bot', username: 'brivora_test_bot' });
     if (method === 'getUpdates') return this.#answerPoll(fields);
     if (method === 'deleteWebhook' || method === 'setMyCommands') return ok(true);
-    if (/Draft|ChatAction/.test(method) && this.draftPauseSeconds > 0) return this.slowDown(this.draftPauseSeconds);
+    if (/Draft|ChatAction/.test(method) && this.draftPauseSeconds > 0) return this.tooFastResponse(this.draftPauseSeconds);
     return this.answerSend(() => this.#perform(method, fields), pacedMethods.test(method) ? textField(fields, 'chat_id') : undefined);
   }
 

@@ -11,16 +11,16 @@ export function brokerAtAlpaca(options: AlpacaOptions = {}, changed: object = {}
   const { fetch, requests } = peerFetch(alpaca.answer);
   const settings = configSchema.parse({ ...alpacaKeys, paper: options.paper ?? true, ...changed });
   const clock = eagerClock();
-  const connect = (way: typeof fetch) => alpacaBroker({ id: 'alpaca', label: 'Alpaca', settings, fetch: way, clock });
+  const connect = (brokerFetch: typeof fetch) => alpacaBroker({ id: 'alpaca', label: 'Alpaca', settings, fetch: brokerFetch, clock });
   /** One more connection to the same account. Once it is cut, nothing goes out or comes back. */
   function connectAgain() {
     let isCut = false;
-    const way: typeof fetch = async (...request) => {
+    const cuttableFetch: typeof fetch = async (...request) => {
       const answer = isCut ? undefined : await fetch(...request);
       if (answer === undefined || isCut) throw new TypeError('fetch failed');
       return answer;
     };
-    return { broker: connect(way), cut: () => void (isCut = true) };
+    return { broker: connect(cuttableFetch), cut: () => void (isCut = true) };
   }
   return { alpaca, requests, clock, broker: connect(fetch), connectAgain };
 }

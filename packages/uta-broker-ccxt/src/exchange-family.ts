@@ -81,7 +81,7 @@ export interface ExchangeFamily {
   /** How a waiting order is changed. Without it the library may cancel it and place another one without our id. */
   changeRequest?: (open: OpenOrder, type: string, triggerPrice: string | undefined) => { type: string; params: Params } | undefined;
   /** What else the cancellation of a conditional order says. */
-  cancellation?: (order: Order) => Params;
+  cancellationParams?: (order: Order) => Params;
   /** The order that a conditional one has become once it was set off. */
   successor?: (order: Order) => string | undefined;
   /** The conditional order that this plain one was before. */

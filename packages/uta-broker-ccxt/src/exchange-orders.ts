@@ -156,7 +156,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     if (!family.changesInPlace && isSetDecimal(record.openOrder.order.filledQuantity)) {
       return refusedResult(`A part of the order is filled, and ${name} would begin anew: cancel it and place another for the rest`);
     }
-    const { id, key, kind } = record.current;
+    const { id, key, kind } = record.currentId;
     const before = record.openOrder.order.orderType;
     if (parseOrderId(orderId)?.kind === exitsKind || (isConditionalType(before) && !before.startsWith('STP'))) {
       return refusedResult('Exits and trailing orders cannot be changed: cancel the order and place another');
@@ -197,11 +197,11 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
     const record = await find(orderId);
     // An exchange that lags may cancel what it can't read yet.
-    const current = record?.current ?? parseOrderId(orderId);
+    const current = record?.currentId ?? parseOrderId(orderId);
     if (current === undefined || exchange.markets?.[current.key] === undefined) return refusedResult(`${name} knows no order ${orderId}`);
     const { id, key, kind } = current;
     if (kind === exitsKind) return refusedResult('These exits come with an order that still waits: cancel that one');
-    const params = kind === undefined ? {} : { [kind]: true, ...(record && family.cancellation?.(record.libraryOrder)) };
+    const params = kind === undefined ? {} : { [kind]: true, ...(record && family.cancellationParams?.(record.libraryOrder)) };
     return cancelOrder({
       ...sending,
       send: async () => assertTaken(await client.change((library) => library.cancelOrder(id, key, params))),

@@ -17,7 +17,7 @@ import { openOrderOf, type ExchangeOrder } from './order-form.ts';
 export interface OrderRecord {
   openOrder: OpenOrder;
   /** Where the exchange has it now: a conditional order goes on as another one once it was set off. */
-  current: OrderIdParts;
+  currentId: OrderIdParts;
   /** As the library tells of it. */
   libraryOrder: ExchangeOrder;
 }
@@ -71,14 +71,14 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     if (successor && order) {
       return {
         openOrder: openOrderOf(exchange, await withFillPrice(order), { kind, first }),
-        current: { id: successor, key },
+        currentId: { id: successor, key },
         libraryOrder: order,
       };
     }
     const isPlain = kind === undefined || family.wasTriggered?.(first) === true;
     return {
       openOrder: openOrderOf(exchange, await withFillPrice(first), { kind }),
-      current: { id, key, ...(!isPlain && { kind }) },
+      currentId: { id, key, ...(!isPlain && { kind }) },
       libraryOrder: first,
     };
   }
@@ -102,7 +102,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const first = kind === exitsKind ? await fetchSent(id, key, true) : await fetchOrder(id, key, kind);
     const record = (await recordOf(first, kind && conditionalKind)) ?? (kind === exitsKind ? await exitsToCome(id, key) : undefined);
     if (record === undefined) return undefined;
-    if (record.current.kind !== exitsKind) markSeen(orderId);
+    if (record.currentId.kind !== exitsKind) markSeen(orderId);
     return { ...record, openOrder: { ...record.openOrder, orderId } };
   }
 
@@ -122,7 +122,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const open = openOrderOf(exchange, promised, { kind: conditionalKind });
     return {
       openOrder: { ...open, orderState: { status: hasEnd ? 'Cancelled' : 'PreSubmitted' } },
-      current: { id: exitsId, key, kind: exitsKind },
+      currentId: { id: exitsId, key, kind: exitsKind },
       libraryOrder: parent,
     };
   }

@@ -53,7 +53,7 @@ export interface AskOptions {
 }
 
 /** Left to itself, the system holds a message back until the one before it is confirmed. The library has no option for that. */
-function sendAtOnce(api: object): void {
+function disableSendDelay(api: object): void {
   const { controller } = api as { controller?: { socket?: { client?: Socket } } };
   controller?.socket?.client?.setNoDelay(true);
 }
@@ -80,7 +80,7 @@ export class GatewaySession {
     this.#pace = requestPace({ msPerRequest, clock });
     // What is left out here, the library reads from the environment and from files of the working directory.
     this.#api = new IBApi({ host, port, clientId, maxReqPerSec: Infinity });
-    this.#api.on(EventName.connected, () => sendAtOnce(this.#api));
+    this.#api.on(EventName.connected, () => disableSendDelay(this.#api));
     this.#api.on(EventName.disconnected, () => this.end('The gateway has closed the connection'));
     this.#api.on(EventName.info, (message: string, code: number) => {
       if (code === clientIdInUse) this.end(`Another program is connected under the client id ${clientId}: choose another one`);

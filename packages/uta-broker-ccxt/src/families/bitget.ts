@@ -113,5 +113,5 @@ export const bitget: ExchangeFamily = {
     return { takesProfit: planType?.includes('profit') === true, endsWithPosition: /profit|loss|moving/.test(planType ?? ''), stopLimit };
   },
   changeRequest: (_, type, triggerPrice) => (triggerPrice === undefined ? { type, params: {} } : undefined),
-  cancellation: (order) => (isPerpetual(order.symbol) ? { planType: rawOrder(order)['planType'] } : {}),
+  cancellationParams: (order) => (isPerpetual(order.symbol) ? { planType: rawOrder(order)['planType'] } : {}),
 };

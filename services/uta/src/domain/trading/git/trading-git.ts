@@ -104,7 +104,7 @@ export class TradingGit extends LedgerReader {
   readonly #tradedMeanwhile = new Set<string>();
   #closed = false;
   /** The file may belong to another ledger by now. */
-  #isGivenUp = false;
+  #hasGivenUpFile = false;
   readonly #stopReadingState = new Set<() => void>();
 
   constructor(config: TradingGitConfig) {
@@ -136,7 +136,7 @@ export class TradingGit extends LedgerReader {
   }
 
   get hasGivenUpFile(): boolean {
-    return this.#isGivenUp;
+    return this.#hasGivenUpFile;
   }
 
   /** Whether what the owner orders himself goes past an agent: one that sends, takes back, or commits again and again. */
@@ -297,7 +297,7 @@ export class TradingGit extends LedgerReader {
     this.#closed = true;
     for (const stop of this.#stopReadingState) stop();
     await this.#turns.waitForRunning(waitMs);
-    this.#isGivenUp = true;
+    this.#hasGivenUpFile = true;
     await this.#config.journal?.close();
   }
 
@@ -347,7 +347,7 @@ export class TradingGit extends LedgerReader {
       operations: sent,
       betweenOperations: isBetween ? undefined : () => this.#turns.runWaiting(),
       replacements: replacementsIn(sent, (orderId) => this.history.orders.ledgerOrder(orderId), before.positions),
-      isClosed: (isHalfDone) => (isHalfDone ? this.#isGivenUp : this.#closed),
+      isClosed: (isHalfDone) => (isHalfDone ? this.#hasGivenUpFile : this.#closed),
       hasSlept,
       wasTradedMeanwhile: (holding) => isPending && this.#tradedMeanwhile.has(holding),
     });

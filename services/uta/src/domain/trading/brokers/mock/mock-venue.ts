@@ -128,7 +128,7 @@ export class MockVenue {
     const held = this.positions.get(nativeKey);
     if (held === undefined) {
       const avgCost = this.getMarkPrice(nativeKey) ?? new Decimal(0);
-      this.#open({ contract: this.#outsideContract(nativeKey, deposit.contract), side: 'long', quantity, avgCost });
+      this.#openPosition({ contract: this.#outsideContract(nativeKey, deposit.contract), side: 'long', quantity, avgCost });
     } else Object.assign(held, { quantity: held.quantity.add(quantity), avgCostSource: 'wallet' });
   }
 
@@ -143,7 +143,7 @@ export class MockVenue {
     const price = parsePlainDecimal(trade.price);
     const held = this.positions.get(nativeKey);
     const contract = held?.contract ?? this.#outsideContract(nativeKey, trade.contract);
-    if (held === undefined) this.#open({ contract, side: side === 'BUY' ? 'long' : 'short', quantity, avgCost: price });
+    if (held === undefined) this.#openPosition({ contract, side: side === 'BUY' ? 'long' : 'short', quantity, avgCost: price });
     else {
       this.positions.applyFill(contract, side, quantity, price);
       held.avgCostSource = 'wallet';
@@ -216,7 +216,7 @@ export class MockVenue {
     this.cash = side === 'BUY' ? this.cash.sub(value) : this.cash.add(value);
   }
 
-  #open(entry: MockPositionEntry): void {
+  #openPosition(entry: MockPositionEntry): void {
     this.positions.set(nativeKeyOf(entry.contract), { ...entry, avgCostSource: 'wallet' });
   }
 
