@@ -1,7 +1,8 @@
 import { once } from 'node:events';
-import { request, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { pipeline } from 'node:stream/promises';
+import { request } from './node-http.ts';
 import { assertOwnService } from './own-service.ts';
 
 export interface Forwarding {

@@ -1,12 +1,13 @@
 // Calls between the processes of this machine. The environment may name a proxy for the outside world, and both `fetch`
 // and Node's shared agent can be told to follow it; orders and broker keys must never go there, so this agent is our own.
-import { Agent, request, type IncomingMessage } from 'node:http';
+import type { IncomingMessage } from 'node:http';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { jsonValue } from './json-value.ts';
 import { errorCode } from './error-code.ts';
+import { Agent, request } from './node-http.ts';
 import { projectHeaders } from './project-header.ts';
 import { assertOwnService } from './own-service.ts';
 import { bodyUpTo } from './response-body.ts';

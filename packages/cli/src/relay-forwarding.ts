@@ -1,10 +1,11 @@
 // Passes the page's requests on to the system that the owner has chosen. Every system keeps its own cookies in the one browser.
-import { request, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http';
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { isMutation } from '@corvask/base/agents-program.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { connectionHeaders, forwardRequest, headersWithout } from '@corvask/base/forward-request.ts';
+import { request } from '@corvask/base/node-http.ts';
 import { assertOwnService } from '@corvask/base/own-service.ts';
 import type { Endpoint } from './runtime-client.ts';
 

@@ -2,10 +2,11 @@
 // the loopback goes on through a SOCKS proxy.
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { connect, type AddressInfo, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { connectionHeaders, forwardRequest, headersWithout } from '@corvask/base/forward-request.ts';
+import { createServer } from '@corvask/base/node-http.ts';
 
 const connectLimitMs = 8000;
 

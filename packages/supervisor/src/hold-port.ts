@@ -1,7 +1,8 @@
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { refusalOfChange } from '@corvask/base/agents-program.ts';
 import { identifyCaller } from '@corvask/base/caller.ts';
 import { SERVICE_DOWN_HEADER, RELEASE_PORT_PATH, type HeldPortState } from '@corvask/base/loopback-client.ts';
+import { createServer } from '@corvask/base/node-http.ts';
 import { PROJECT_HEADER } from '@corvask/base/project-header.ts';
 
 /**
