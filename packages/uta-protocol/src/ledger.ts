@@ -83,6 +83,8 @@ export interface GitCommit<O extends WireOrder = Order> {
   stateAfter: GitState;
   timestamp: string;
   round?: number;
+  /** How many results other commits have recorded while it went out. They may have sold what it had bought. */
+  resultsMeanwhile?: number;
   /** The agent that prepared it. */
   by?: string;
 }

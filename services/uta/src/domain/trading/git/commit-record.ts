@@ -62,6 +62,12 @@ const emptyState: GitState = {
 export const lastKnownState = (commits: readonly GitCommit<WireOrder>[]): GitState =>
   commits.findLast(({ operations }) => operations[0]?.action !== 'reconcileBalance')?.stateAfter ?? emptyState;
 
+/** For a commit that began to go out when there were only so many others. */
+export function meanwhile(commits: readonly GitCommit<WireOrder>[], countBefore: number): Pick<GitCommit, 'resultsMeanwhile'> {
+  const resultsMeanwhile = commits.slice(countBefore).reduce((count, { results }) => count + results.length, 0);
+  return resultsMeanwhile > 0 ? { resultsMeanwhile } : {};
+}
+
 export const operationsThroughJson = (operations: Operation<WireOrder>[]): Operation<WireOrder>[] =>
   throughJson(operations).map(reviveOperation);
 

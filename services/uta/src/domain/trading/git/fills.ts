@@ -63,10 +63,14 @@ export class FillReader {
   readonly #observed = new Map<string, { booked: Decimal; filledBeforeFound: Decimal }>();
   #previousCommit: GitCommit<WireOrder> | undefined;
   #resultCount = 0;
+  /** How many results there were when the commit that is read began to go out, if others have come in between. */
+  #begunAt: number | undefined;
 
   read(commit: GitCommit<WireOrder>): Fill[] {
     const { operations, results, stateAfter } = commit;
     const fills: Fill[] = [];
+    const { resultsMeanwhile } = commit;
+    this.#begunAt = resultsMeanwhile === undefined ? undefined : this.#resultCount - resultsMeanwhile;
     for (const { contract } of stateAfter.positions) if (contract.nerithId) this.#contracts.set(contract.nerithId, contract);
     for (const [index, result] of results.entries()) {
       this.#resultCount += 1;
@@ -109,7 +113,7 @@ export class FillReader {
 
   /** Notes what the operation tells about its orders, and gives what is known about the one in its result. */
   #factsFrom(operation: Operation<WireOrder>, { orderId, legs = [] }: OperationResult): OrderFacts | undefined {
-    const placedIndex = this.#resultCount;
+    const placedIndex = this.#begunAt ?? this.#resultCount;
     let facts: OrderFacts | undefined;
     switch (operation.action) {
       case 'reconcileBalance': {

@@ -2,7 +2,7 @@
 import { readJsonLines } from '@corvask/base/json-lines.ts';
 import { droppedPrefix, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
-import { lastKnownState, reviveCommit } from './commit-record.ts';
+import { lastKnownState, meanwhile, reviveCommit } from './commit-record.ts';
 import { failedResult } from './operation-result.ts';
 import { OrderIndex } from './order-index.ts';
 import { withLostExitWarnings } from './replacements.ts';
@@ -83,7 +83,9 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
   if (running) {
     const { push, after, sent, results } = running;
     // The file may have followed before the journal was emptied.
-    if (!stored.slice(after).some(({ hash }) => hash === push.hash)) unended.push(interruptedCommit(push, sent, results, commits));
+    if (!stored.slice(after).some(({ hash }) => hash === push.hash)) {
+      unended.push({ ...interruptedCommit(push, sent, results, commits), ...meanwhile(commits, after) });
+    }
   }
   for (const aside of asides.values()) {
     // How far it came is not written, so each of its operations may have gone out.

@@ -235,6 +235,25 @@ test('a whole position can be sold while the disk is full, and nothing else', as
   );
 });
 
+test('what a push has bought and the owner has sold before it ended is not held any more', async () => {
+  const isSold = Promise.withResolvers<void>();
+  const sell = async () => {
+    await git.sendAheadOfPending([{ action: 'closePosition', contract: stock('AAPL') }], 'out', Infinity);
+    isSold.resolve();
+  };
+  const git = ledger({
+    executeOperation: async (operation) => {
+      if ('contract' in operation && operation.contract.symbol === 'MSFT') void sell(); // goes out before the next one
+      return { success: true, orderId: `order-${(orders += 1)}`, orderState: { status: 'Filled' }, filledQty: '10', filledPrice: '100' };
+    },
+  });
+  await pushAll(git, placeOperation('BUY', 10), placeOperation('BUY', 10, 'MSFT'), placeOperation('BUY', 10, 'F'));
+  await isSold.promise;
+  expect(git.log().map(({ message }) => message)).toEqual(['test', 'out']);
+  expect(git.costBasis(stock('AAPL'))?.qty.toFixed()).toBe('0');
+  expect(git.costBasis(stock('F'))?.qty.toFixed()).toBe('10');
+});
+
 test('the owner’s own way out goes next, past a commit that waits, which can be sent afterwards', async () => {
   const clock = manualClock();
   const { executeOperation, started, answer } = hanging();

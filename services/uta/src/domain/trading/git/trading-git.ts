@@ -30,6 +30,7 @@ import {
   operationsThroughJson,
   stateThroughJson,
   lastKnownState,
+  meanwhile,
   projectOperation,
   reviveCommit,
   throughJson,
@@ -63,7 +64,7 @@ interface PendingCommit {
   givesWay: boolean;
 }
 
-interface NewCommit extends CommitContent, Pick<GitCommit, 'hash' | 'stateAfter'> {
+interface NewCommit extends CommitContent, Pick<GitCommit, 'hash' | 'stateAfter' | 'resultsMeanwhile'> {
   timestamp?: string;
   by?: string | undefined;
 }
@@ -343,6 +344,7 @@ export class TradingGit extends LedgerReader {
       isFollowed = false; // its results would be taken for those of the push before
     });
     const stops = waitingStops(this.history.orders);
+    const countBefore = this.commitCount;
     const answers = await sendOperations(isFollowed ? this.#config : unfollowed, {
       operations: sent,
       betweenOperations: isBetween ? undefined : () => this.#turns.runWaiting(),
@@ -357,7 +359,8 @@ export class TradingGit extends LedgerReader {
       }
     }
     const { results, stateAfter } = await this.#withStateAfter(operations, answers, stops);
-    await this.#append({ hash, message, operations, results, stateAfter, by }).catch((error: unknown) => {
+    const commit = { hash, message, operations, results, stateAfter, by, ...meanwhile(this.history.commits, countBefore) };
+    await this.#append(commit).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (orders were sent, see commit ${hash})`, { cause: error });
     });
     return pushResultOf({ hash, message, results });
@@ -423,7 +426,16 @@ export class TradingGit extends LedgerReader {
   }
 
   /** The commit is part of the ledger at once, whatever becomes of the hook; with that its hash is spent. */
-  async #append({ hash, message, operations, results, stateAfter, timestamp = this.#now(), by }: NewCommit): Promise<void> {
+  async #append({
+    hash,
+    message,
+    operations,
+    results,
+    stateAfter,
+    timestamp = this.#now(),
+    by,
+    resultsMeanwhile,
+  }: NewCommit): Promise<void> {
     this.history.add({
       hash,
       parentHash: this.head,
@@ -433,6 +445,7 @@ export class TradingGit extends LedgerReader {
       stateAfter,
       timestamp,
       ...(by && { by }),
+      ...(resultsMeanwhile && { resultsMeanwhile }),
     });
     this.head = hash;
     if (hash === this.#sending?.hash) this.#sending = undefined;
