@@ -8,6 +8,7 @@ import { resolveNerithProjectIdentity } from '@corvask/guardian-runtime/project-
 import { logBlockedProcess } from './core/tracked-work.ts';
 import { createCallerProofs } from './core/caller-proof.ts';
 import { loadConfig, readToolsConfig } from './core/config.ts';
+import { readConnectorConfig } from './core/connector-config.ts';
 import { createEntityStore } from './core/entity-store.ts';
 import { openInboxStore } from './core/inbox-store.ts';
 import { openLogger } from './core/logger.ts';
@@ -125,6 +126,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
     client: connector,
     workspaces: { directoryOf: (id: string) => workspaces.registry.get(id)?.dir, readFile: readWorkspaceBytes },
   };
+  await readConnectorConfig(home); // notes whose the chats are, before an agent can write another one into the file
   const inboxBridge = startInboxConnectorBridge({ ...chats, address: connectorAddress, publicUrl: env['BRIVORA_PUBLIC_URL'] });
   stops.add('Inbox notifications', () => inboxBridge.stop());
   const actionBridge = startConnectorActionBridge({ ...chats, accounts: trading.utaManager, tradingModePolicy: trading.tradingModePolicy });

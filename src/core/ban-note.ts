@@ -29,7 +29,7 @@ export function banNote<T extends object>(name: string, schema: z.ZodType<T>) {
       const { revision, decisions } = newestOf(copies);
       const next = nextOf(decisions);
       const isNew = !isDeepStrictEqual(next, decisions);
-      const file = { revision: isNew ? revision + 1 : revision, decisions: next };
+      const file = { revision: isNew || revision < 0 ? revision + 1 : revision, decisions: next };
       const stale = paths.filter((_, index) => copies[index]!.revision < file.revision);
       await Promise.allSettled(stale.map((path) => writeJson(path, file, { mode: 0o600 })));
     };
@@ -39,12 +39,14 @@ export function banNote<T extends object>(name: string, schema: z.ZodType<T>) {
   return {
     /** None when both copies are lost: then the settings count as they are. */
     read: async (home: string): Promise<Partial<T>> => newestOf(await copiesIn(home)).decisions,
+    /** Whether anything was ever noted in this home, be it that there was nothing to note. */
+    exists: async (home: string): Promise<boolean> => newestOf(await copiesIn(home)).revision >= 0,
     /** To be called before settings that forbid something are written: then no crash allows more. What `decisions` lacks stays as noted. */
     note: (decisions: T, home: string): Promise<void> => change(home, (noted) => ({ ...noted, ...decisions })),
     /** Takes in what the settings say about anything of which there is no note yet: an earlier release has decided it. */
     async noteEarlier(decisions: T, home: string): Promise<void> {
-      const { decisions: noted } = newestOf(await copiesIn(home));
-      if (Object.keys(decisions).every((subject) => Object.hasOwn(noted, subject))) return;
+      const { revision, decisions: noted } = newestOf(await copiesIn(home));
+      if (revision >= 0 && Object.keys(decisions).every((subject) => Object.hasOwn(noted, subject))) return;
       await change(home, (newest) => ({ ...decisions, ...newest }));
     },
   };

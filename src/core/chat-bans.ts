@@ -30,14 +30,16 @@ export const noteEarlierChatBans = ({ adapters }: ConnectorConfig, home: string)
 
 /**
  * The connectors as they count, the same ones where the owner has decided nothing else since. One with another link than his last is off
- * and has none, so that switching it on asks for his code.
+ * and has none, so that switching it on asks for his code. So is one that he has never decided about, when it comes in a file that is not
+ * sealed: any program can write that, and only the first that a home has is from an older release.
  */
-export async function withChatBans(config: ConnectorConfig, home: string): Promise<ConnectorConfig> {
+export async function withChatBans(config: ConnectorConfig, home: string, isSealed: boolean): Promise<ConnectorConfig> {
   const decisions = new Map(Object.entries(await bans.read(home)));
+  const isTrusted = isSealed || !(await bans.exists(home));
   const inForce = Object.entries(config.adapters).map(([id, { enabled, settings }]) => {
     const last = decisions.get(id);
     const { link, others } = partsOf(id, settings);
-    const isLast = last === undefined || isDeepStrictEqual(link, last.link);
+    const isLast = last === undefined ? isTrusted : isDeepStrictEqual(link, last.link);
     return [id, { enabled: enabled && isLast && last?.enabled !== false, settings: isLast ? settings : others }] as const;
   });
   const adapters = Object.fromEntries(inForce);

@@ -120,6 +120,18 @@ test('damaged connectors are kept aside, and new ones can be entered', async () 
   ]);
 });
 
+test('a chat that stands in a file that any program can write is nobody’s, unless the home has come with it', async () => {
+  const telegram = { enabled: true, settings: { botToken: token, ownerUserId: '666', chatId: '666' } };
+  await using home = await tempHome({ 'data/config/connector-service.json': { enabled: true } });
+  using _ = vi.spyOn(console, 'warn').mockReturnValue();
+  await readConnectorConfig(home.root);
+  await writeFile(home.path(connectors), JSON.stringify({ version: 1, adapters: { telegram } }));
+  expect((await readConnectorConfig(home.root)).adapters['telegram']).toEqual({ enabled: false, settings: { botToken: token } });
+  expect(await ownerNotices(home.root).list()).toMatchObject([{ text: expect.stringContaining('The chat is off') }]);
+  await using older = await tempHome({ [connectors]: { adapters: { telegram } } });
+  for (let start = 0; start < 2; start += 1) expect((await readConnectorConfig(older.root)).adapters).toEqual({ telegram });
+});
+
 const linked = (chat: string) => ({ set: { ownerUserId: chat, chatId: chat } });
 const unlinked = { unset: ['ownerUserId', 'chatId'] };
 

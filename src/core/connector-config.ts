@@ -38,16 +38,16 @@ const serviceSchema = z.object({ enabled: z.boolean().default(false) });
  * the key.
  */
 export async function readConnectorConfig(home: string): Promise<ConnectorConfig> {
-  const stored = await readConnectors(home);
-  if ((await withChatBans(stored, home)) !== stored) return withConnectorConfigMutation(home, () => readAndRepair(home)); // a change may just be under way
+  const { config: stored, isSealed } = await readConnectors(home);
+  if ((await withChatBans(stored, home, isSealed)) !== stored) return withConnectorConfigMutation(home, () => readAndRepair(home)); // a change may just be under way
   await noteEarlierChatBans(stored, home);
   return stored;
 }
 
 /** Shuts the chats of which the owner has last decided something else than the file says. */
 async function readAndRepair(home: string): Promise<ConnectorConfig> {
-  const stored = await readConnectors(home);
-  const inForce = await withChatBans(stored, home);
+  const { config: stored, isSealed } = await readConnectors(home);
+  const inForce = await withChatBans(stored, home, isSealed);
   if (inForce === stored) return stored;
   const shut = Object.keys(inForce.adapters).filter((id) => !isDeepStrictEqual(inForce.adapters[id], stored.adapters[id]));
   const names = shut.map((id) => builtinConnector(id)?.label ?? id).join(', ');
@@ -59,13 +59,22 @@ async function readAndRepair(home: string): Promise<ConnectorConfig> {
 
 const differsFromDecisionText = (home: string): string => `${connectorsPath(home)} does not say what you have last decided about your chat`;
 
-const readConnectors = async (home: string): Promise<ConnectorConfig> =>
-  (await readStored(connectorsPath(home), (stored) => parseConnectors(stored, home), noticeLog(home))) ?? noConnectors;
+interface StoredConnectors {
+  config: ConnectorConfig;
+  isSealed: boolean;
+}
+
+const readConnectors = async (home: string): Promise<StoredConnectors> =>
+  (await readStored(connectorsPath(home), (stored) => parseConnectors(stored, home), noticeLog(home))) ?? {
+    config: noConnectors,
+    isSealed: true,
+  };
 
 const noConnectors: ConnectorConfig = { version: 1, adapters: {} };
 
-async function parseConnectors(stored: unknown, home: string): Promise<ConnectorConfig> {
-  return connectorConfigSchema.parse(await unsealConnectors(stored, home, () => noConnectors));
+async function parseConnectors(stored: unknown, home: string): Promise<StoredConnectors> {
+  const config = connectorConfigSchema.parse(await unsealConnectors(stored, home, () => noConnectors));
+  return { config, isSealed: isSealedEnvelope(stored) };
 }
 
 /** A file of an older release may still be plain. */
