@@ -32,21 +32,29 @@ export function useAction<Input = void, Answer = unknown>(
   });
 }
 
-interface ActionProps {
-  run: () => Promise<unknown>;
+interface ActionProps<Answer> {
+  run: () => Promise<Answer>;
   refresh: readonly string[];
   /** The one that the owner most likely wants; one a card or view. */
   main?: boolean;
   disabled?: boolean;
   /** For what must not happen by a click that was meant for something else, as `DecisionButton` has it. */
   about?: string;
-  onDone?: () => void;
+  onDone?: (answer: Answer) => void;
   children: ComponentChildren;
 }
 
 /** A button that is idle until the answer is there, with the refusal beside it. */
-export function Action({ run, refresh, main = false, disabled = false, about, onDone, children }: ActionProps): JSX.Element {
-  const action = useAction<void>(run, refresh, onDone);
+export function Action<Answer>({
+  run,
+  refresh,
+  main = false,
+  disabled = false,
+  about,
+  onDone,
+  children,
+}: ActionProps<Answer>): JSX.Element {
+  const action = useAction<void, Answer>(run, refresh, onDone);
   const isIdle = disabled || action.isPending;
   const start = () => action.mutate();
   return (

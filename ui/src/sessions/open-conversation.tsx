@@ -13,7 +13,7 @@ export function OpenConversation({ wsId, resumeId, children }: { wsId: string; r
   const { route } = useLocation();
   const open = async () => {
     const opened = post<{ session: PublicSession }>(`/workspaces/${wsId}/resumes/${resumeId}/session`);
-    const session = await opened.then(
+    return opened.then(
       (answer) => answer.session,
       async (error: unknown) => {
         const { items } = await readSessions(wsId, undefined, 200);
@@ -22,10 +22,9 @@ export function OpenConversation({ wsId, resumeId, children }: { wsId: string; r
         return resting;
       },
     );
-    route(`/chat/${session.id}`);
   };
   return (
-    <Action run={open} refresh={['sessions']}>
+    <Action run={open} refresh={['sessions']} onDone={({ id }) => route(`/chat/${id}`)}>
       {children}
     </Action>
   );
