@@ -8,7 +8,7 @@ export function PendingWorth({ accounts }: { accounts: readonly Account[] }) {
   const isLate = useLate();
   if (!isLate) return <LoadingOutline />;
   return (
-    <section class="card" aria-label="What you own">
+    <section class="card wide" aria-label="What you own">
       {[true, false]
         .filter((isReal) => accounts.some((account) => account.isReal === isReal))
         .map((isReal) => (
