@@ -172,14 +172,14 @@ export async function sessionWorkspaces({
       abort: (recordId) => conversation(recordId, () => prompts.push('abort')),
     },
     executions: {
-      async terminal(wsId, context, origin) {
+      async openTerminal(wsId, context, origin) {
         const terminal = { pid: 7, startedAt: 1, dumpReplayBuffer: () => Buffer.from('$ ls') };
         await run(wsId, context.recordId, { surface: 'terminal', ...context, origin: origin.entry }, origin, () => {
           terminals.set(context.recordId, terminal);
         });
         return terminal;
       },
-      async web(_workspace, record, origin, options = {}) {
+      async openWebSession(_workspace, record, origin, options = {}) {
         const { id: recordId, wsId, resumeId, agent } = record;
         if (!claims.claim(resumeId)) throw new HeadlessResumeError('busy', 'this conversation already has a running turn');
         const lease = operationGuard.acquire(wsId, 'web-session-start');
@@ -197,7 +197,7 @@ export async function sessionWorkspaces({
         }
       },
       stop: (resumeId, reason) => manager.stop(resumeId, reason),
-      atWork: () => manager.resumeIdsAtWork(),
+      resumeIdsAtWork: () => manager.resumeIdsAtWork(),
       takeovers: manager.takeovers,
     },
     isResumeActive: (resumeId) => claims.has(resumeId),

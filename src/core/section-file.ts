@@ -51,11 +51,11 @@ export async function readSectionOrSetAside<N extends SectionName>(name: N, home
     noticeLog(home),
   );
   if (section !== undefined || !isDamaged || name !== 'trading') return section;
-  tellNoOrders('damaged', home);
+  tellOrdersForbidden('damaged', home);
   return seedSection(name, home, { mode: 'readonly' });
 }
 
-function tellNoOrders(state: 'damaged' | 'missing or empty', home: string): void {
+function tellOrdersForbidden(state: 'damaged' | 'missing or empty', home: string): void {
   const message = `${sectionPath('trading', home)} was ${state}. It may have forbidden all orders, so none go out until you choose a trading mode in the settings.`;
   noticeLog(home).tellOwner('config.trading_lost', message);
 }
@@ -68,7 +68,7 @@ export async function seedTradingSection(home: string, hasRunBefore: boolean): P
   if (!hasRunBefore || !(await hasTradingAccounts(home))) return seedSection('trading', home);
   const path = sectionPath('trading', home);
   if (existsSync(path)) await setAside(path);
-  tellNoOrders('missing or empty', home);
+  tellOrdersForbidden('missing or empty', home);
   return seedSection('trading', home, { mode: 'readonly' });
 }
 

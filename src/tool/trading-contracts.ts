@@ -35,7 +35,7 @@ export function createContractTools(manager: UTAManagerSDK) {
       return handleBrokerError(error);
     }
   };
-  const research = async (nerithId: string, read: (account: UTAAccountSDK) => Promise<unknown>): Promise<object> => {
+  const readContract = async (nerithId: string, read: (account: UTAAccountSDK) => Promise<unknown>): Promise<object> => {
     const parsed = parseNerithId(nerithId);
     if (!parsed) return { error: 'Invalid nerithId. Use contract search first.' };
     return readAccount(parsed.utaId, async (account) => (await read(account)) as object);
@@ -125,21 +125,21 @@ export function createContractTools(manager: UTAManagerSDK) {
       description:
         'Read one page of option contracts, including open interest and its observation date when supplied. Currently Alpaca. Returns nextPageToken; reuse filters to continue. Read-only; does not enable options trading.',
       inputSchema: optionResearchSchema,
-      execute: (request) => research(request.nerithId, (account) => account.getOptionContracts(request)),
+      execute: (request) => readContract(request.nerithId, (account) => account.getOptionContracts(request)),
     }),
 
     getOptionChain: tool({
       description:
         'Read one page of option snapshots: latest trade, quote, IV and Greeks when available. Currently Alpaca. Indicative feed has modified quotes and delayed trades; not executable OPRA. Inspect metadata and per-observation timestamps. Follow nextPageToken for more contracts.',
       inputSchema: optionResearchSchema,
-      execute: (request) => research(request.nerithId, (account) => account.getOptionChain(request)),
+      execute: (request) => readContract(request.nerithId, (account) => account.getOptionChain(request)),
     }),
 
     getOrderBook: tool({
       description:
         'Read broker order-book depth for a contract. Available on Alpaca crypto and CCXT. Bids/asks are [price, quantity] levels; inspect the observation timestamp.',
       inputSchema: orderBookSchema,
-      execute: (request) => research(request.nerithId, (account) => account.getOrderBook(request)),
+      execute: (request) => readContract(request.nerithId, (account) => account.getOrderBook(request)),
     }),
 
     getQuote: tool({

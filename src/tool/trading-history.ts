@@ -56,7 +56,7 @@ const historyAnswer = (name: string, { rows, before }: { rows: Row[]; before?: s
 
 export function createHistoryTools(manager: UTAManagerSDK) {
   /** The rows name the account as `account`: their own `source` tells where an order came from. */
-  const history = (
+  const historyTool = (
     name: 'orders' | 'trades',
     description: string,
     read: (account: UTAAccountSDK, limit: number, before?: string) => Promise<Row[]>,
@@ -123,13 +123,13 @@ export function createHistoryTools(manager: UTAManagerSDK) {
       },
     }),
 
-    orderHistory: history(
+    orderHistory: historyTool(
       'orders',
       'Order history — one row per order with its lifecycle collapsed (submitted → filled/cancelled/rejected, fill price+qty, source "external" for orders placed outside Nerith), and one per refused change or cancellation ("refused" names the order). Prefer this over tradingLog when analyzing what happened to orders.',
       (account, limit, before) => account.orderHistory(limit, before),
     ),
 
-    tradeHistory: history(
+    tradeHistory: historyTool(
       'trades',
       'Trade history — fills only, with execution price/qty/value. Entries with source "reconcile" are balance drift folded in at observed price (external transfers, fees), not real fills.',
       (account, limit, before) => account.tradeHistory(limit, before),

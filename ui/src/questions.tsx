@@ -8,7 +8,7 @@ import { useLongList, type ListPart } from './long-list.tsx';
 import { ForeignWords } from './foreign-words.tsx';
 import { formHandler } from './form-handler.ts';
 import { TakeoverCard } from './sessions/takeover-card.tsx';
-import { isQuestion, useTakeovers } from './sessions/takeover-queries.ts';
+import { isOwnerQuestion, useTakeovers } from './sessions/takeover-queries.ts';
 import { Text } from './text.tsx';
 
 type Inquiry = Pick<HeadlessTaskRecord, 'taskId' | 'wsId' | 'status' | 'error' | 'inquiry'> & {
@@ -94,7 +94,7 @@ export function Questions({ path, hint, extra = {}, comment, isUnanswerable = fa
             <textarea rows={2} required value={text} onInput={(event) => setText(event.currentTarget.value)} />
           </label>
           <Problem error={askAgent.error ?? addComment.error} />
-          {askAgent.isPending && takeovers?.filter(isQuestion).map((request) => <TakeoverCard key={request.id} request={request} />)}
+          {askAgent.isPending && takeovers?.filter(isOwnerQuestion).map((request) => <TakeoverCard key={request.id} request={request} />)}
           <footer>
             <span class="small quiet">{isUnanswerable ? noAnswer : hint}</span>
             {!isUnanswerable && (

@@ -1,15 +1,15 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 
-const existing = (path: string, kind: 'isFile' | 'isDirectory'): string | undefined => {
+const existingPath = (path: string, kind: 'isFile' | 'isDirectory'): string | undefined => {
   try {
     return statSync(path)[kind]() ? path : undefined;
   } catch {
     return undefined;
   }
 };
-export const existingFile = (path: string): string | undefined => existing(path, 'isFile');
-export const existingDir = (path: string): string | undefined => existing(path, 'isDirectory');
+export const existingFile = (path: string): string | undefined => existingPath(path, 'isFile');
+export const existingDir = (path: string): string | undefined => existingPath(path, 'isDirectory');
 
 /** Describes to the children the tools that came with this installation; tools that are not there stay unmentioned. */
 export function resolveManagedRuntimeEnv({
@@ -30,24 +30,24 @@ export function resolveManagedRuntimeEnv({
 }): Record<string, string> {
   const windows = platform === 'win32';
   const exe = windows ? '.exe' : '';
-  const vendor = (...segments: string[]) => join(appHome, 'vendor', ...segments);
+  const vendorPath = (...segments: string[]) => join(appHome, 'vendor', ...segments);
   const key = `${platform}-${arch}`;
   const env: Record<string, string> = { BRIVORA_RUNTIME_PROFILE: launcherMode };
   const toolchain: string[] = [];
 
-  const piScript = existingFile(vendor('pi/node_modules/@earendil-works/pi-coding-agent/dist/cli.js'));
-  const pi = piScript ?? existingFile(vendor('pi', key, `pi${exe}`));
+  const piScript = existingFile(vendorPath('pi/node_modules/@earendil-works/pi-coding-agent/dist/cli.js'));
+  const pi = piScript ?? existingFile(vendorPath('pi', key, `pi${exe}`));
   if (pi !== undefined) env['BRIVORA_MANAGED_PI_PATH'] = pi;
   if (piScript !== undefined) env['BRIVORA_MANAGED_PI_NODE_PATH'] = execPath;
 
-  const tools = existingDir(vendor('tools', key, 'bin'));
+  const tools = existingDir(vendorPath('tools', key, 'bin'));
   if (tools !== undefined && ['fd', 'rg'].every((name) => existingFile(join(tools, name + exe)))) toolchain.push(tools);
 
-  const git = windows ? existingDir(vendor('git', key)) : undefined;
+  const git = windows ? existingDir(vendorPath('git', key)) : undefined;
   if (git !== undefined) {
-    const first = (names: string[]) => names.map((name) => existingFile(join(git, name))).find((path) => path !== undefined);
-    const gitBin = first(['cmd/git.exe', 'bin/git.exe', 'mingw64/bin/git.exe', 'clangarm64/bin/git.exe']);
-    const bash = first(['bin/bash.exe', 'usr/bin/bash.exe']);
+    const firstExisting = (names: string[]) => names.map((name) => existingFile(join(git, name))).find((path) => path !== undefined);
+    const gitBin = firstExisting(['cmd/git.exe', 'bin/git.exe', 'mingw64/bin/git.exe', 'clangarm64/bin/git.exe']);
+    const bash = firstExisting(['bin/bash.exe', 'usr/bin/bash.exe']);
     env['BRIVORA_MANAGED_GIT_DIR'] = git;
     env['LOCAL_GIT_DIRECTORY'] = git;
     if (gitBin !== undefined) env['BRIVORA_MANAGED_GIT_BIN'] = gitBin;

@@ -43,13 +43,13 @@ export function createAgentRuntimeLogRoutes(journal: Journal): Hono {
     })
     .post('/product-test', async (c) => {
       const { family } = await readBody(c, familySchema, 'family must be inbox or news');
-      const [type, payload] = productTests[family](Date.now());
+      const [type, payload] = testEvents[family](Date.now());
       journal.registerTypes(family, [type]);
       return c.json({ entry: await journal.record(type, payload) }, 201);
     });
 }
 
-const productTests: Record<'inbox' | 'news', (now: number) => [type: string, payload: ActivityPayload]> = {
+const testEvents: Record<'inbox' | 'news', (now: number) => [type: string, payload: ActivityPayload]> = {
   inbox: (now) => [
     'inbox.received',
     {

@@ -99,7 +99,7 @@ async function startTerminal({ service, launch, log }: SessionRouteOptions, reco
   const subject = subjectOf(record);
   try {
     const context = { resume, initialPrompt, agentId: agent, recordId, recordName: name, sessionRuntime, initialReplayBytes };
-    const { pid, startedAt } = await service.executions.terminal(wsId, context, { kind: 'user', entry: 'session-resume' });
+    const { pid, startedAt } = await service.executions.openTerminal(wsId, context, { kind: 'user', entry: 'session-resume' });
     if (scrollbackFile !== undefined) {
       await service.scrollbackStore.remove(scrollbackFile);
       await service.sessionRegistry.update(wsId, recordId, { scrollbackFile: undefined }).catch((err: unknown) => {

@@ -175,7 +175,7 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
       try {
         if (surface === 'webpi') {
           release(); // the start takes the workspace and the Session itself
-          const { pid, startedAt } = await executions.web(workspace, session, origin);
+          const { pid, startedAt } = await executions.openWebSession(workspace, session, origin);
           if (initialPrompt !== undefined) await service.web.prompt(session.id, initialPrompt);
           return { ...summary, pid: pid ?? 0, startedAt, title, surface };
         }
@@ -193,7 +193,7 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
           recordName: session.name,
           sessionRuntime,
         };
-        const { pid, startedAt } = await executions.terminal(wsId, context, origin);
+        const { pid, startedAt } = await executions.openTerminal(wsId, context, origin);
         if (isFresh && sessionRuntime !== undefined && existsSync(dir)) {
           await rememberWorkspaceRuntimeBinding(dir, 'interactive', agent, sessionRuntime.binding).catch((err: unknown) => {
             log.warn('workspace.runtime_preference_write_failed', { wsId, agent, err });

@@ -41,8 +41,8 @@ export interface SessionService extends Pick<
   recentMessages: Pick<WorkspaceService['recentMessages'], 'read' | 'remove'>;
   pool: { get(recordId: string): { pid: number; startedAt: number; dumpReplayBuffer(): Uint8Array } | undefined };
   web: Pick<WorkspaceService['web'], 'get' | 'requests' | 'prompt' | 'respond' | 'abort'>;
-  executions: Pick<WorkspaceService['executions'], 'web' | 'stop' | 'atWork'> & {
-    terminal(wsId: string, context: TerminalSpawnContext, origin: ExecutionOrigin): Promise<{ pid: number; startedAt: number }>;
+  executions: Pick<WorkspaceService['executions'], 'openWebSession' | 'stop' | 'resumeIdsAtWork'> & {
+    openTerminal(wsId: string, context: TerminalSpawnContext, origin: ExecutionOrigin): Promise<{ pid: number; startedAt: number }>;
     takeovers: { isHandingOff(resumeId: string): boolean };
   };
   issueTracker: Pick<IssueChangeTracker, 'titleOf'>;

@@ -58,7 +58,7 @@ test('a conversation that does not open says why', async () => {
   // The old conversation runs on.
   faults.start = async () => undefined;
   await call('POST', `${path}/open`);
-  service.executions.web = async () => Promise.reject(new Error('no such model'));
+  service.executions.openWebSession = async () => Promise.reject(new Error('no such model'));
   expect(await call('POST', `${path}/open`)).toEqual([400, { error: 'web_open_failed', message: 'no such model' }]);
   expect(service.web.get(sessionId)).not.toBeNull();
   expect(world.isFree(resumeId)).toBe(true);

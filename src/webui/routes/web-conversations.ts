@@ -71,7 +71,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
           const { launcherRepoRoot } = service.config;
           await prepareAgentRuntimeWorkspace(adapter, { wsId, cwd: workspace.dir, launcherRepoRoot });
           const origin = { kind: 'user', entry: runtimeSelection === undefined ? 'web-open' : 'web-reconfigure' } as const;
-          const snapshot = await service.executions.web(workspace, record, origin, {
+          const snapshot = await service.executions.openWebSession(workspace, record, origin, {
             ...(workspace.id === service.managerWorkspace.id && managerWebOptions(appHome)),
             ...(runtimeSelection && { runtimeSelection }),
           });
@@ -82,7 +82,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
         }
       })
       /** What every page needs to know within seconds; other lists are fetched again when this has changed. */
-      .get('/agent-requests', (c) => c.json({ requests: web.requests(), atWork: service.executions.atWork() }))
+      .get('/agent-requests', (c) => c.json({ requests: web.requests(), atWork: service.executions.resumeIdsAtWork() }))
       .get('/:id/sessions/:sid/web', (c) => {
         const since = revisionIn(c, 'since');
         const snapshot = web.get(launch.recordOf(c.req.param()).id, since);

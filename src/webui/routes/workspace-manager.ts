@@ -71,7 +71,7 @@ export function workspaceManagerRoutes({ service, launch, appHome, log }: Sessio
       let snapshot = null;
       if (isPi) {
         try {
-          await service.executions.web(manager, record, origin, managerWebOptions(appHome));
+          await service.executions.openWebSession(manager, record, origin, managerWebOptions(appHome));
           snapshot = await service.web.prompt(record.id, prompt);
         } catch (error) {
           throw refusal(500, 'manager_start_failed', errorMessage(error));

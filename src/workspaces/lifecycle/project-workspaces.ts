@@ -47,7 +47,7 @@ export function createProjectWorkspaces({ home, registry, catalog, resolvers }: 
   const rememberedId = async (kind: DefaultWorkspaceKind) => defaultWorkspaces[kind].rememberedId(await readPreferences(preferencesFile));
 
   /** An offboarded workspace counts too: it must not come back by itself. */
-  async function isSettled(kind: DefaultWorkspaceKind): Promise<boolean> {
+  async function wasCreated(kind: DefaultWorkspaceKind): Promise<boolean> {
     const id = (await rememberedId(kind)) ?? '';
     const record = catalog.get(id);
     const sentAway = record !== null && record.lifecycle !== 'active' ? record : undefined;
@@ -57,7 +57,7 @@ export function createProjectWorkspaces({ home, registry, catalog, resolvers }: 
   async function createMissing(onProgress: (kind: DefaultWorkspaceKind, error?: string) => void): Promise<void> {
     const stored = await readSetup();
     const missing: DefaultWorkspaceKind[] = [];
-    for (const kind of new Set([...stored.pending, ...kindNames])) if (!(await isSettled(kind))) missing.push(kind);
+    for (const kind of new Set([...stored.pending, ...kindNames])) if (!(await wasCreated(kind))) missing.push(kind);
     let pending = missing;
     let errors = Object.fromEntries(Object.entries(stored.errors ?? {}).filter(([kind]) => missing.some((name) => name === kind)));
     await writeSetup({ pending, errors });

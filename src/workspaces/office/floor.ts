@@ -86,13 +86,13 @@ const isOnFloor = ({ lifecycle, presence }: OfficeRosterEntry): boolean => lifec
 const afterEvent = (before: Activity, event: ActivityEvent, now: number): Activity => ({
   ...before,
   surface: text(event.payload['surface']) ?? before.surface,
-  ...appearance(event, now),
+  ...moodAndBubble(event, now),
   lastSeq: event.seq,
   lastTs: event.ts,
 });
 
 /** Undefined for events that say nothing of what the Session does. */
-function appearance({ type, ts, payload }: ActivityEvent, now: number): Pick<Activity, 'mood' | 'bubble'> | undefined {
+function moodAndBubble({ type, ts, payload }: ActivityEvent, now: number): Pick<Activity, 'mood' | 'bubble'> | undefined {
   switch (type) {
     case 'runtime.started':
       return { mood: payload['surface'] === 'headless' ? 'working' : 'idle', bubble: null };

@@ -80,8 +80,9 @@ async function rested() {
     pool,
     webHost,
     ...interactive,
-    open: (options = {}) => interactive.web(service.desk, record, origin, options),
-    enter: () => interactive.terminal('desk', { recordId: record.id, recordName: record.name, agentId: 'claude', resume: 'last' }, origin),
+    open: (options = {}) => interactive.openWebSession(service.desk, record, origin, options),
+    enter: () =>
+      interactive.openTerminal('desk', { recordId: record.id, recordName: record.name, agentId: 'claude', resume: 'last' }, origin),
     async [Symbol.asyncDispose]() {
       await executions.stopAll('test-over');
       await home[Symbol.asyncDispose]();
@@ -113,7 +114,7 @@ test('a chat begins with the first prompt of its Session where no agent has take
   await using service = await rested();
   const terminal = { wsId: 'desk', agent: 'claude', namePrefix: 'c', surface: 'terminal', firstPrompt: 'Look at BTC' } as const;
   const { session } = await service.coordinator.ensure(terminal);
-  expect(await service.web(service.desk, session, origin)).toMatchObject({ phase: 'working' });
+  expect(await service.openWebSession(service.desk, session, origin)).toMatchObject({ phase: 'working' });
 });
 
 test('a conversation that opens slowly keeps only its own Session', async () => {

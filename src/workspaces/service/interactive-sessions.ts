@@ -148,7 +148,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
   const { admission, takeovers } = executions;
 
   /** The caller has to hold the claim on the Session. */
-  async function terminal(wsId: string, context: TerminalSpawnContext, by: ExecutionOrigin): Promise<PersistentSession> {
+  async function openTerminal(wsId: string, context: TerminalSpawnContext, by: ExecutionOrigin): Promise<PersistentSession> {
     const origin = executionOriginSchema.parse(by);
     const record = sessionRegistry.get(wsId, context.recordId);
     if (record === undefined) throw new Error('Session record is required before execution');
@@ -172,7 +172,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
   }
 
   /** Gives the live conversation where there is one. */
-  async function web(
+  async function openWebSession(
     workspace: WorkspaceMeta,
     record: SessionRecord,
     by: ExecutionOrigin,
@@ -352,8 +352,8 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
   }
 
   return {
-    terminal,
-    web,
+    openTerminal: openTerminal,
+    openWebSession: openWebSession,
     prompt: async (recordId: string, message: string): Promise<WebSessionSnapshot> => {
       noteOwnerActivity(recordId);
       return webHost.prompt(recordId, message);

@@ -25,7 +25,7 @@ export interface MirrorOpening {
   /** Output of an earlier process, to be shown first. */
   restored: Uint8Array | undefined;
   buffer: SharedArrayBuffer;
-  numbers: SharedArrayBuffer;
+  sharedState: SharedArrayBuffer;
 }
 
 export type MirrorCommand =

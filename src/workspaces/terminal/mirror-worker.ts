@@ -19,7 +19,7 @@ const READ_BYTES = 32 << 10;
 
 class Mirror {
   readonly #buffer: Uint8Array;
-  readonly #numbers: Int32Array;
+  readonly #sharedState: Int32Array;
   readonly #screen: Screen;
   readonly #report: (report: MirrorReport['report']) => void;
   readonly #commands: { at: number; command: MirrorCommand }[] = [];
@@ -29,9 +29,9 @@ class Mirror {
   #answers = '';
 
   constructor(at: number, opening: MirrorOpening, report: (report: MirrorReport['report']) => void) {
-    const { cols, rows, attributes, buffer, numbers, restored } = opening;
+    const { cols, rows, attributes, buffer, sharedState, restored } = opening;
     this.#buffer = new Uint8Array(buffer);
-    this.#numbers = new Int32Array(numbers);
+    this.#sharedState = new Int32Array(sharedState);
     this.#position = this.#tail = at;
     this.#report = report;
     this.#screen = new Screen({ cols, rows, attributes, reply: (text) => this.#answer(text) });
@@ -44,8 +44,8 @@ class Mirror {
    * set, and have to be received next.
    */
   hasWork(): boolean {
-    this.#tail += (Atomics.load(this.#numbers, sharedIndex.tail) - this.#tail) | 0;
-    const isPaused = Atomics.load(this.#numbers, sharedIndex.paused) === 1;
+    this.#tail += (Atomics.load(this.#sharedState, sharedIndex.tail) - this.#tail) | 0;
+    const isPaused = Atomics.load(this.#sharedState, sharedIndex.paused) === 1;
     return isPaused || this.#commands.length > 0 || this.#tail - this.#position >= WAKE_BYTES;
   }
 
@@ -60,14 +60,14 @@ class Mirror {
       if (this.#answers !== '') this.#report({ type: 'reply', text: this.#answers });
       this.#answers = '';
       const caughtUp = this.#tail - this.#position <= this.#buffer.length / 4;
-      if (caughtUp && Atomics.exchange(this.#numbers, sharedIndex.paused, 0) === 1) this.#report({ type: 'caught-up' });
+      if (caughtUp && Atomics.exchange(this.#sharedState, sharedIndex.paused, 0) === 1) this.#report({ type: 'caught-up' });
       if (this.#position === this.#tail) break;
       const start = this.#position % this.#buffer.length;
       const end = Math.min(this.#tail, this.#commands[0]?.at ?? this.#tail, this.#position + READ_BYTES);
       const bytes = this.#buffer.subarray(start, start + end - this.#position);
       this.#screen.write(bytes);
       this.#position += bytes.length;
-      Atomics.store(this.#numbers, sharedIndex.read, this.#position | 0);
+      Atomics.store(this.#sharedState, sharedIndex.read, this.#position | 0);
     }
   }
 

@@ -22,7 +22,7 @@ const WAKE_MS = 2;
 /** A page does not wait longer for its screen; it gets the latest output instead. */
 const VIEW_MS = 3000;
 
-interface MirrorOptions extends Omit<MirrorOpening, 'buffer' | 'numbers'> {
+interface MirrorOptions extends Omit<MirrorOpening, 'buffer' | 'sharedState'> {
   buffer: ReplayBuffer;
   /** Takes what a terminal answers to its program. */
   onReply: (text: string) => void;
@@ -114,7 +114,7 @@ export class TerminalMirror {
   readonly #buffer: ReplayBuffer;
   readonly #onReply: (text: string) => void;
   readonly #onCaughtUp: () => void;
-  readonly #numbers = new Int32Array(new SharedArrayBuffer(12));
+  readonly #sharedState = new Int32Array(new SharedArrayBuffer(12));
   readonly #views: ((view: MirrorView | undefined) => void)[] = [];
   #endWatch: (() => void) | undefined;
   #failed = false;
@@ -125,20 +125,20 @@ export class TerminalMirror {
     this.#buffer = buffer;
     this.#onReply = onReply;
     this.#onCaughtUp = onCaughtUp;
-    this.#numbers.fill(buffer.tailSeq | 0, sharedIndex.tail, sharedIndex.read + 1);
+    this.#sharedState.fill(buffer.tailSeq | 0, sharedIndex.tail, sharedIndex.read + 1);
     this.#id = thread.add(this);
-    this.#post({ type: 'open', ...opening, buffer: buffer.memory, numbers: this.#numbers.buffer });
+    this.#post({ type: 'open', ...opening, buffer: buffer.memory, sharedState: this.#sharedState.buffer });
   }
 
   /** To be called after new output. True when the terminal has to pause, or output would be overwritten before the mirror has read it. */
   advance(): boolean {
     if (this.#failed) return false;
     const { tailSeq, memory } = this.#buffer;
-    Atomics.store(this.#numbers, sharedIndex.tail, tailSeq | 0);
-    const behind = (tailSeq - Atomics.load(this.#numbers, sharedIndex.read)) | 0;
+    Atomics.store(this.#sharedState, sharedIndex.tail, tailSeq | 0);
+    const behind = (tailSeq - Atomics.load(this.#sharedState, sharedIndex.read)) | 0;
     const isBehind = behind >= memory.byteLength / 2;
     if (isBehind && this.#endWatch === undefined) {
-      Atomics.store(this.#numbers, sharedIndex.paused, 1);
+      Atomics.store(this.#sharedState, sharedIndex.paused, 1);
       this.#watch();
     }
     if (behind >= WAKE_BYTES) this.#thread.wake();
@@ -196,9 +196,9 @@ export class TerminalMirror {
 
   /** Ends the thread when it makes no progress while a terminal is paused for it. */
   #watch(): void {
-    const read = Atomics.load(this.#numbers, sharedIndex.read);
+    const read = Atomics.load(this.#sharedState, sharedIndex.read);
     this.#endWatch = this.#clock.after(STUCK_MS, () => {
-      if (Atomics.load(this.#numbers, sharedIndex.read) === read) this.#thread.end(new Error('The thread is stuck'));
+      if (Atomics.load(this.#sharedState, sharedIndex.read) === read) this.#thread.end(new Error('The thread is stuck'));
       else this.#watch();
     });
   }

@@ -4,7 +4,7 @@ import stripAnsi from 'strip-ansi';
 
 const MAX_CHARS = 65_536;
 
-const readable = (text: string): string => redact(stripAnsi(text));
+const redactedPlainText = (text: string): string => redact(stripAnsi(text));
 
 /** The end of what an agent writes to its standard error, without colours and keys. */
 export class ErrorOutput {
@@ -27,10 +27,10 @@ export class ErrorOutput {
   }
 
   tail(): string {
-    return (this.#lines + readable(this.#partialLine)).slice(-MAX_CHARS);
+    return (this.#lines + redactedPlainText(this.#partialLine)).slice(-MAX_CHARS);
   }
 
   #appendLines(text: string): void {
-    this.#lines = (this.#lines + readable(text)).slice(-MAX_CHARS);
+    this.#lines = (this.#lines + redactedPlainText(text)).slice(-MAX_CHARS);
   }
 }

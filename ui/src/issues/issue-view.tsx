@@ -7,7 +7,7 @@ import { patch, post } from '../api.ts';
 import { ForeignWords } from '../foreign-words.tsx';
 import { formHandler } from '../form-handler.ts';
 import { TakeoverCard } from '../sessions/takeover-card.tsx';
-import { isQuestion, useTakeovers } from '../sessions/takeover-queries.ts';
+import { isOwnerQuestion, useTakeovers } from '../sessions/takeover-queries.ts';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
 import { plain } from '@corvask/base/plain-words.ts';
 import { Options } from '../options.tsx';
@@ -119,7 +119,7 @@ function Details({
       </aside>
       <div>
         {takeovers
-          .filter((request) => request.origin.issueId === issue.id && request.origin.workspaceId === wsId && !isQuestion(request))
+          .filter((request) => request.origin.issueId === issue.id && request.origin.workspaceId === wsId && !isOwnerQuestion(request))
           .map((request) => (
             <TakeoverCard key={request.id} request={request} />
           ))}

@@ -5,12 +5,12 @@ import { every, get, SOON } from '../api.ts';
 export type ShownTakeover = TakeoverRequest & { sessionTitle: string; issueTitle?: string };
 
 /** Whether it is the owner's own question that waits. */
-export const isQuestion = ({ origin }: ShownTakeover): boolean => origin.kind === 'user' && origin.entry === 'conversation-ask';
+export const isOwnerQuestion = ({ origin }: ShownTakeover): boolean => origin.kind === 'user' && origin.entry === 'conversation-ask';
 
 /** Which background turn wants which Session, by the titles that the owner knows. */
 export function takeoverWords(request: ShownTakeover): string {
   const { sessionTitle, issueTitle } = request;
-  if (isQuestion(request))
+  if (isOwnerQuestion(request))
     return `Your question${issueTitle === undefined ? '' : ` about “${issueTitle}”`} waits, since you have “${sessionTitle}” open`;
   return issueTitle === undefined
     ? `An agent wants to go on working in “${sessionTitle}”, which you have open`

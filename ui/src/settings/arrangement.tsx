@@ -62,7 +62,7 @@ function Editor({ stored }: { stored: UiLayout }) {
     document.getElementById(pressed.current)?.focus();
     pressed.current = '';
   }, [groups]);
-  const mover = (id: string, name: string, move: (step: Step) => UiLayoutGroup[]) =>
+  const moveButtons = (id: string, name: string, move: (step: Step) => UiLayoutGroup[]) =>
     ([-1, 1] as const).map((step) => (
       <button
         key={step}
@@ -89,7 +89,7 @@ function Editor({ stored }: { stored: UiLayout }) {
                   Remove the group
                 </button>
               )}
-              {mover(`group ${group.id}`, titleOf(group), (step) => movedGroup(groups, group.id, step))}
+              {moveButtons(`group ${group.id}`, titleOf(group), (step) => movedGroup(groups, group.id, step))}
             </span>
           </header>
           <ul class="list">
@@ -108,7 +108,7 @@ function Editor({ stored }: { stored: UiLayout }) {
                     />{' '}
                     {name}
                   </label>
-                  <span class="actions">{mover(`page ${page}`, name, (step) => movedPage(groups, page, step))}</span>
+                  <span class="actions">{moveButtons(`page ${page}`, name, (step) => movedPage(groups, page, step))}</span>
                 </li>
               );
             })}

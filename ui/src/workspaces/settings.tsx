@@ -106,7 +106,7 @@ function Offboarding({ workspace: { id, tag } }: { workspace: Workspace }) {
     queryKey: ['workspaces', id, 'offboarding'],
     queryFn: () => get<{ assessment: OffboardingAssessment }>(`/workspaces/${id}/offboarding?brief=1`),
   });
-  const leave = async () => {
+  const sendAway = async () => {
     const text = 'Its conversations end and its schedules stop. Its files are kept, and it can come back.';
     if (!(await askToConfirm({ title: `Send ${tag} away?`, text, yes: 'Send it away' }))) return;
     await post(`/workspaces/${id}/offboard`);
@@ -132,7 +132,7 @@ function Offboarding({ workspace: { id, tag } }: { workspace: Workspace }) {
                 <p key={blocker}>{blocker}</p>
               ))}
               <footer>
-                <Action run={leave} refresh={['workspaces', 'sessions']} disabled={!canOffboard}>
+                <Action run={sendAway} refresh={['workspaces', 'sessions']} disabled={!canOffboard}>
                   Send it away
                 </Action>
               </footer>

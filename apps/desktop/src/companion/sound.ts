@@ -37,7 +37,7 @@ function isAudio(dataUrl: string): boolean {
 }
 
 /** The owner reads the message beside the file that he has chosen. */
-function checked<S extends z.ZodType>(schema: S, value: unknown): z.output<S> {
+function parseForOwner<S extends z.ZodType>(schema: S, value: unknown): z.output<S> {
   const { data, error } = schema.safeParse(value);
   if (!error) return data;
   const isSound = error.issues.some(({ message }) => message === NO_AUDIO);
@@ -45,7 +45,7 @@ function checked<S extends z.ZodType>(schema: S, value: unknown): z.output<S> {
 }
 
 /** A file that is missing, damaged or too large means the defaults; the next change replaces it. */
-function stored(file: string, defaults: CompanionSound): CompanionSound {
+function readStored(file: string, defaults: CompanionSound): CompanionSound {
   try {
     if (statSync(file).size > MAX_FILE_BYTES) return defaults;
     const settings = soundSchema.parse(JSON.parse(readFileSync(file, 'utf8')));
@@ -56,8 +56,8 @@ function stored(file: string, defaults: CompanionSound): CompanionSound {
 }
 
 export function createCompanionSoundStore(file: string, defaults = DEFAULT_SOUND) {
-  const original = checked(soundSchema, defaults);
-  let current = stored(file, original);
+  const original = parseForOwner(soundSchema, defaults);
+  let current = readStored(file, original);
   const writes = new WriteQueue();
   const persist = async (next: CompanionSound) => {
     await writeFileAtomic(file, JSON.stringify(next), { mode: 0o600 });
@@ -67,8 +67,8 @@ export function createCompanionSoundStore(file: string, defaults = DEFAULT_SOUND
   return {
     get: (): CompanionSound => structuredClone(current),
     async update(patch: unknown): Promise<CompanionSound> {
-      const changes = checked(patchSchema, patch);
-      return writes.run(() => persist(checked(soundSchema, { ...current, ...changes })));
+      const changes = parseForOwner(patchSchema, patch);
+      return writes.run(() => persist(parseForOwner(soundSchema, { ...current, ...changes })));
     },
     reset: (): Promise<CompanionSound> => writes.run(() => persist(original)),
   };

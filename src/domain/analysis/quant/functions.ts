@@ -35,34 +35,34 @@ interface BuiltIn {
   isPaired?: boolean;
 }
 
-const period = (n = 0) => n;
-const withSkipped = (n = 0, skipped = 0) => n + skipped;
-const changes = (n = 0) => n + 1;
+const barsForPeriod = (n = 0) => n;
+const barsWithSkipped = (n = 0, skipped = 0) => n + skipped;
+const barsForChanges = (n = 0) => n + 1;
 
 /** In the order in which a misspelt name is compared with them. */
 export const functions: ReadonlyMap<string, BuiltIn> = new Map<string, BuiltIn>([
-  ['sma', { run: SMA, columns: 1, numbers: 1, bars: period }],
-  ['ema', { run: EMA, columns: 1, numbers: 1, bars: period }],
+  ['sma', { run: SMA, columns: 1, numbers: 1, bars: barsForPeriod }],
+  ['ema', { run: EMA, columns: 1, numbers: 1, bars: barsForPeriod }],
   ['stdev', { run: STDEV, columns: 1 }],
   ['max', { run: MAX, columns: 1 }],
   ['min', { run: MIN, columns: 1 }],
   ['sum', { run: SUM, columns: 1 }],
   ['average', { run: AVERAGE, columns: 1 }],
-  ['rsi', { run: RSI, columns: 1, defaults: [14], bars: changes }],
-  ['bbands', { run: BBANDS, columns: 1, numbers: 1, defaults: [2], bars: period, factor: 1 }],
+  ['rsi', { run: RSI, columns: 1, defaults: [14], bars: barsForChanges }],
+  ['bbands', { run: BBANDS, columns: 1, numbers: 1, defaults: [2], bars: barsForPeriod, factor: 1 }],
   ['macd', { run: MACD, columns: 1, numbers: 3, bars: (_fast, slow = 0, signal = 0) => slow + signal }],
-  ['atr', { run: ATR, columns: 3, counted: 2, numbers: 1, bars: changes }],
-  ['rvol', { run: RVOL, columns: 1, defaults: [20], bars: changes }],
+  ['atr', { run: ATR, columns: 3, counted: 2, numbers: 1, bars: barsForChanges }],
+  ['rvol', { run: RVOL, columns: 1, defaults: [20], bars: barsForChanges }],
   ['obv', { run: OBV, columns: 2 }],
-  ['mfi', { run: MFI, columns: 4, counted: 2, defaults: [14], bars: changes }],
+  ['mfi', { run: MFI, columns: 4, counted: 2, defaults: [14], bars: barsForChanges }],
   ['vwap', { run: VWAP, columns: 4 }],
   ['median', { run: MEDIAN, columns: 1 }],
-  ['roc', { run: ROC, columns: 1, numbers: 1, bars: changes }],
-  ['zscore', { run: ZSCORE, columns: 1, defaults: [undefined], bars: period }],
-  ['slope', { run: SLOPE, columns: 1, numbers: 1, bars: period }],
+  ['roc', { run: ROC, columns: 1, numbers: 1, bars: barsForChanges }],
+  ['zscore', { run: ZSCORE, columns: 1, defaults: [undefined], bars: barsForPeriod }],
+  ['slope', { run: SLOPE, columns: 1, numbers: 1, bars: barsForPeriod }],
   ['correlation', { run: CORRELATION, columns: 2, isPaired: true }],
-  ['highest', { run: HIGHEST, columns: 1, numbers: 1, defaults: [undefined], bars: withSkipped }],
-  ['lowest', { run: LOWEST, columns: 1, numbers: 1, defaults: [undefined], bars: withSkipped }],
+  ['highest', { run: HIGHEST, columns: 1, numbers: 1, defaults: [undefined], bars: barsWithSkipped }],
+  ['lowest', { run: LOWEST, columns: 1, numbers: 1, defaults: [undefined], bars: barsWithSkipped }],
 ]);
 
 /** To be asked before the arguments are computed: each may fetch bars. */
