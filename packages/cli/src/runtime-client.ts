@@ -42,7 +42,7 @@ export async function waitForBrivora(
     const cancelled = () => new LauncherError('ECANCELLED', `Brivora readiness wait was cancelled at ${url}`);
     if (signal?.aborted) throw cancelled();
     try {
-      const limit = AbortSignal.any([nextLimit(), AbortSignal.timeout(Math.max(250, left))]);
+      const limit = AbortSignal.any([nextLimit(), AbortSignal.timeout(Math.max(250, Math.ceil(left)))]);
       return await fetchAuthStatus(url, { signal: limit, socketPath });
     } catch (error) {
       last = errorMessage(error);
