@@ -1,21 +1,35 @@
+import { useQuery } from '@tanstack/preact-query';
 import { LoadingOutline } from '../answer.tsx';
+import { moment, money } from '../format.ts';
 import { useLate } from '../late.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import type { Account } from '../trading-queries.ts';
+import { curveQuery } from './worth-queries.ts';
 
 /** In the place of what the owner has, while an account is slow to say so. */
 export function PendingWorth({ accounts }: { accounts: readonly Account[] }) {
   const isLate = useLate();
+  const last = useQuery(curveQuery()).data?.at(-1);
   if (!isLate) return <LoadingOutline />;
   return (
     <section class="card wide" aria-label="What you own">
-      {[true, false]
-        .filter((isReal) => accounts.some((account) => account.isReal === isReal))
-        .map((isReal) => (
-          <p key={isReal}>
-            <MoneyTag of={{ isReal }} /> <span class="quiet">is being asked</span>
-          </p>
-        ))}
+      {[true, false].map((isReal) => {
+        const values = accounts.filter((account) => account.isReal === isReal).map(({ id }) => Number(last?.accounts[id]));
+        if (values.length === 0) return null;
+        const total = values.reduce((sum, value) => sum + value, 0); // no number while one of them isn't known
+        return (
+          <div key={isReal}>
+            <p>
+              <MoneyTag of={{ isReal }} /> <span class="quiet">is being asked</span>
+            </p>
+            {last && Number.isFinite(total) && (
+              <p class="figure">
+                {money(String(total))} <small>USD, last known {moment(Date.parse(last.timestamp))}</small>
+              </p>
+            )}
+          </div>
+        );
+      })}
     </section>
   );
 }

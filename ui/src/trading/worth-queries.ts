@@ -8,7 +8,7 @@ export const DAY_MS = 86_400_000;
 const MINUTE_MS = 60_000;
 
 /** What the accounts were worth since so many milliseconds ago. */
-const curveQuery = (length = DAY_MS) => ({
+export const curveQuery = (length = DAY_MS) => ({
   queryKey: ['trading', 'curve', length],
   async queryFn() {
     const since = new Date(Date.now() - length).toISOString();
