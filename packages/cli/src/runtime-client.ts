@@ -41,8 +41,8 @@ export async function waitForBrivora(
   for (let left = timeoutMs; left > 0; left = deadline - performance.now()) {
     const cancelled = () => new LauncherError('ECANCELLED', `Brivora readiness wait was cancelled at ${url}`);
     if (signal?.aborted) throw cancelled();
+    const limit = AbortSignal.any([nextLimit(), AbortSignal.timeout(Math.max(250, Math.ceil(left)))]);
     try {
-      const limit = AbortSignal.any([nextLimit(), AbortSignal.timeout(Math.max(250, Math.ceil(left)))]);
       return await fetchAuthStatus(url, { signal: limit, socketPath });
     } catch (error) {
       last = errorMessage(error);
