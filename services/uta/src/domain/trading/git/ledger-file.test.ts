@@ -298,24 +298,31 @@ test('the sale of a whole position is on the disk before it goes out, also while
   expect(journalled).toContain('"message":"out"');
 });
 
-test('a push whose end the full disk did not take stands before what went out after it', async () => {
-  await using home = await tempHome();
-  const first = await openLedger(home);
-  await pushAll(first.git, placeOperation('BUY', 1));
-  await pushAll(first.git, placeOperation('SELL', 1));
-  const [buy, sell] = first.git.exportState().commits;
-  await first.git.close();
-  const push = { ...buy, message: 'cut off' };
-  const lines = [
-    { push, after: 0 },
-    { commit: sell, index: 1 },
-  ];
-  await rm(fileOf(home));
-  await writeFile(`${fileOf(home)}.journal`, lines.map((line) => `${JSON.stringify(line)}\n`).join(''));
-  await using next = await openLedger(home);
-  expect(messagesOf(next)).toEqual(['cut off', sell?.message]);
-  expect(next.git.exportState().commits[0]?.results).toMatchObject([{ status: 'unknown' }]);
-});
+test.for([
+  ['nowhere', 0, ['cut off', 'sell'], 'unknown'],
+  ['in the file alone', 1, ['buy', 'sell'], 'filled'],
+] as const)(
+  'a push whose end the journal lacks, and which stands %s, comes once, before what went out after it',
+  async ([, inFile, messages, status]) => {
+    await using home = await tempHome();
+    const first = await openLedger(home);
+    for (const side of ['BUY', 'SELL'] as const) {
+      first.git.add(placeOperation(side, 1));
+      await first.git.push(first.git.commit(side.toLowerCase()).hash);
+    }
+    const { commits } = first.git.exportState();
+    const [buy, sell] = commits;
+    await first.git.close();
+    const push = { ...buy, message: 'cut off' };
+    const lines = [{ waiting: push }, { push, after: 0 }, { commit: sell, index: 1 }];
+    if (inFile === 0) await rm(fileOf(home));
+    else await writeFile(fileOf(home), JSON.stringify({ commits: [buy], head: buy?.hash }));
+    await writeFile(`${fileOf(home)}.journal`, lines.map((line) => `${JSON.stringify(line)}\n`).join(''));
+    await using next = await openLedger(home);
+    expect(messagesOf(next)).toEqual(messages);
+    expect(next.git.exportState().commits[0]?.results).toMatchObject([{ status }]);
+  },
+);
 
 test('a ledger longer than one reading from the disk comes back whole, also when somebody has written it in another form', async () => {
   await using home = await tempHome();

@@ -42,6 +42,15 @@ export type JournalLine =
   | { settled: number; result: OperationResult }
   | { commit: GitCommit<WireOrder>; index: number };
 
+/** What the journal tells of a push whose commit it lacks so far. */
+interface RunningPush {
+  push: UnsentCommit;
+  after: number;
+  /** The operation that was sent last. */
+  sent: number;
+  results: OperationResult[];
+}
+
 /**
  * The commits that a journal adds to those of the ledger file. `unended` tell of what was being sent, and of the commit that the
  * owner never decided on: his own orders go past one. `isForeign` is a journal of another ledger, `isGapped` one that begins after commits that are missing.
@@ -53,7 +62,7 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
   const asides = new Map<string, UnsentCommit>();
   let isForeign = false;
   let isGapped = false;
-  let running: { push: UnsentCommit; after: number; sent: number; results: OperationResult[] } | undefined;
+  let running: RunningPush | undefined;
   for await (const value of readJsonLines(path)) {
     const line = value as JournalLine;
     if ('waiting' in line) waiting = line.waiting;
@@ -65,8 +74,9 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
       const { commit, index } = line;
       if (!hashes.has(commit.hash)) {
         isForeign ||= index < commits.length;
-        if (commit.parentHash === running?.push.hash) {
-          commits.push(interruptedCommit(running.push, running.sent, running.results, commits)); // the disk was full when it ended
+        if (running && commit.parentHash === running.push.hash && !hashes.has(commit.parentHash)) {
+          commits.push(interruptedPush(running, commits)); // the disk was full when it ended
+          hashes.add(commit.parentHash);
           running = undefined;
         } else if (commit.parentHash !== (commits.at(-1)?.hash ?? null)) {
           isGapped = true;
@@ -80,13 +90,8 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
   }
   if (isForeign) return { journalled: [], unended: [], isForeign, isGapped: false };
   const unended: GitCommit<WireOrder>[] = [];
-  if (running) {
-    const { push, after, sent, results } = running;
-    // The file may have followed before the journal was emptied.
-    if (!stored.slice(after).some(({ hash }) => hash === push.hash)) {
-      unended.push({ ...interruptedCommit(push, sent, results, commits), ...meanwhile(commits, after) });
-    }
-  }
+  // The file may have followed before the journal was emptied.
+  if (running && !hashes.has(running.push.hash)) unended.push(interruptedPush(running, commits));
   for (const aside of asides.values()) {
     // How far it came is not written, so each of its operations may have gone out.
     if (!hashes.has(aside.hash)) unended.push(interruptedCommit(aside, aside.operations.length, [], [...commits, ...unended]));
@@ -118,6 +123,11 @@ const droppedCommit = ({ hash, message, operations, timestamp }: UnsentCommit, b
   results: operations.map(({ action }) => failedResult(action, undecidedText)),
   stateAfter: lastKnownState(before),
   timestamp,
+});
+
+const interruptedPush = ({ push, after, sent, results }: RunningPush, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
+  ...interruptedCommit(push, sent, results, before),
+  ...meanwhile(before, after),
 });
 
 function interruptedCommit(
