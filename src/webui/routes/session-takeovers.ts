@@ -52,6 +52,6 @@ export const sessionTakeoverRoutes = ({ sessionRegistry, takeovers, registry }: 
     .post('/:id/sessions/:sid/activity', (c) => {
       const session = sessionRegistry.get(c.req.param('id'), c.req.param('sid'));
       if (session === undefined) throw new HttpError(404, 'not_found');
-      takeovers.activity(session.resumeId);
+      takeovers.noteOwnerActivity(session.resumeId);
       return c.json({ ok: true });
     });

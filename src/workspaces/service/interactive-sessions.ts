@@ -348,7 +348,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
     const resumeId = webHost.get(recordId)?.resumeId;
     if (resumeId === undefined) return;
     if (takeovers.isHandingOff(resumeId)) throw handoffError();
-    takeovers.activity(resumeId);
+    takeovers.noteOwnerActivity(resumeId);
   }
 
   return {

@@ -90,7 +90,7 @@ test('what the owner does in the Session puts the takeover off, and a clock that
   await using session = await opened(idle);
   await session.ask();
   await session.clock.advance(50_000);
-  session.takeovers.activity('amber-fox');
+  session.takeovers.noteOwnerActivity('amber-fox');
   session.clock.set(-365 * 86_400_000);
   await session.clock.advance(59_000);
   expect(session.request()).toMatchObject({ state: 'pending' });

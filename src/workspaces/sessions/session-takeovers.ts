@@ -147,7 +147,7 @@ export class SessionTakeovers {
   }
 
   /** The owner does something in the Session. */
-  activity(resumeId: string): void {
+  noteOwnerActivity(resumeId: string): void {
     for (const { request } of this.#waitersFor(resumeId).filter(isUndecided)) {
       request.deadline = this.#options.clock.now() + request.idleSeconds * 1000;
       request.state = 'pending';

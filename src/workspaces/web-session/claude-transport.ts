@@ -54,7 +54,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
     if (this.#turn !== 'none') throw new Error('Claude is still working on the previous prompt');
     this.#turn = 'prompted';
     state.error = null;
-    this.#builder.user(text);
+    this.#builder.addUserMessage(text);
     this.#showPhase();
     const session = state.agentSessionId === null ? {} : { session_id: state.agentSessionId };
     try {
@@ -107,7 +107,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
       const userText = ownerText(entry.message['content']);
       if (userText === undefined) return;
       this.#closeTranscript();
-      this.#builder.user(userText);
+      this.#builder.addUserMessage(userText);
     }
   }
 
@@ -131,7 +131,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
 
   #noteCompaction(): void {
     this.#commit();
-    this.#builder.notice('Claude compacted the conversation context.');
+    this.#builder.addNotice('Claude compacted the conversation context.');
   }
 
   #applyDelta({ type, message, delta }: Members): void {
@@ -182,7 +182,7 @@ export class ClaudeStreamJsonTransport implements WebSessionTransport {
       const partial = this.#partial;
       this.#partial = [];
       this.#commit();
-      this.#builder.toolResult(id, partsFromUnknownContent(content ?? ''), isError === true);
+      this.#builder.addToolResult(id, partsFromUnknownContent(content ?? ''), isError === true);
       this.#partial = partial;
       if (partial.length > 0) this.#render();
     }

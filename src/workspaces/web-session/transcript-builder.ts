@@ -20,12 +20,12 @@ export class TranscriptBuilder {
     this.#clock = clock;
   }
 
-  user(content: WebMessageContent): void {
+  addUserMessage(content: WebMessageContent): void {
     this.#state.commitStreaming();
     this.#state.append({ role: 'user', content, timestamp: this.#clock.now() });
   }
 
-  text(delta: string): void {
+  addText(delta: string): void {
     if (delta === '') return;
     const parts = this.#parts();
     const last = parts.at(-1);
@@ -34,7 +34,7 @@ export class TranscriptBuilder {
     );
   }
 
-  thinking(delta: string): void {
+  addThinking(delta: string): void {
     if (delta === '') return;
     const parts = this.#parts();
     const last = parts.at(-1);
@@ -45,7 +45,7 @@ export class TranscriptBuilder {
     );
   }
 
-  toolCall(id: string, name: string, args: unknown): void {
+  addToolCall(id: string, name: string, args: unknown): void {
     this.trackToolCall(id, name);
     this.#render([...this.#parts().filter((part) => !isCall(part, id)), { type: 'toolCall', id, name, arguments: args }]);
   }
@@ -56,9 +56,9 @@ export class TranscriptBuilder {
     this.#open.add(id);
   }
 
-  toolCallUpdate(id: string, { name, args }: { name?: string | undefined; args?: unknown }): void {
+  updateToolCall(id: string, { name, args }: { name?: string | undefined; args?: unknown }): void {
     if (!this.#open.has(id)) {
-      this.toolCall(id, name ?? this.#nameOf(id), args ?? {});
+      this.addToolCall(id, name ?? this.#nameOf(id), args ?? {});
       return;
     }
     if (name !== undefined) this.#toolNames.set(id, name);
@@ -77,15 +77,15 @@ export class TranscriptBuilder {
       this.#state.replaceMessages(messages.with(at, { ...message, content: message.content.map(updated) }));
   }
 
-  toolResult(id: string, content: WebMessageContent, isError: boolean, name?: string): void {
+  addToolResult(id: string, content: WebMessageContent, isError: boolean, name?: string): void {
     const toolName = name ?? this.#nameOf(id);
-    if (!this.#open.has(id)) this.toolCall(id, toolName, {});
+    if (!this.#open.has(id)) this.addToolCall(id, toolName, {});
     this.#open.delete(id);
     this.#state.commitStreaming();
     this.#state.append({ role: 'toolResult', toolCallId: id, toolName, content, isError, timestamp: this.#clock.now() });
   }
 
-  notice(text: string): void {
+  addNotice(text: string): void {
     this.#state.commitStreaming();
     this.#state.append({ role: 'notice', text, timestamp: this.#clock.now() });
   }
@@ -96,7 +96,7 @@ export class TranscriptBuilder {
 
   /** Whatever is still open gets no result any more. */
   endTurn(): void {
-    for (const id of this.#open) this.toolResult(id, UNFINISHED, true);
+    for (const id of this.#open) this.addToolResult(id, UNFINISHED, true);
     this.#state.commitStreaming();
   }
 
