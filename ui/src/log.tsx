@@ -1,10 +1,9 @@
-import { useQuery } from '@tanstack/preact-query';
 import type { JSX } from 'preact';
 import { useState } from 'preact/hooks';
 import type { Page } from '../../src/core/record-log.ts';
 import { Answer } from './answer.tsx';
-import { get } from './api.ts';
 import { Line, Lines } from './line.tsx';
+import { useGet } from './use-get.ts';
 
 interface LogProps<Entry> {
   title: string;
@@ -18,9 +17,7 @@ interface LogProps<Entry> {
 /** What was recorded, the newest first, a page at a time. */
 export function Log<Entry>({ title, path, empty, pageSize = 50, line }: LogProps<Entry>) {
   const [page, setPage] = useState(1);
-  const log = useQuery({
-    queryKey: ['log', path, page],
-    queryFn: () => get<Page<Entry>>(`${path}?page=${page}&pageSize=${pageSize}`),
+  const log = useGet<Page<Entry>>(['log', path, page], `${path}?page=${page}&pageSize=${pageSize}`, {
     placeholderData: (before) => before,
   });
   if (empty === undefined && log.data?.total === 0) return null;

@@ -11,6 +11,7 @@ import { reportHref, titleOf } from './report-title.ts';
 import { useAgentNames } from './sessions/session-queries.ts';
 import { allowTrading } from './settings/permissions.tsx';
 import { useClosedAccounts } from './trading-queries.ts';
+import { useGet } from './use-get.ts';
 
 interface Notice {
   seq: number;
@@ -69,9 +70,7 @@ export function Notices() {
 
 /** The system's notices about the owner's files, until he confirms that he has read them. */
 export function FileNotices() {
-  const { data } = useQuery({
-    queryKey: ['notices'],
-    queryFn: () => get<{ notices: OwnerNotice[]; tradingAllowedAt?: number }>('/notices'),
+  const { data } = useGet<{ notices: OwnerNotice[]; tradingAllowedAt?: number }>(['notices'], '/notices', {
     refetchInterval: every(60_000),
   });
   const { notices: all = [], tradingAllowedAt } = data ?? {};

@@ -15,6 +15,7 @@ import type { ListPart } from './long-list.tsx';
 import { askToConfirm } from './dialog.tsx';
 import { quotedText } from './format.ts';
 import type { FormSchema } from './schema-fields.tsx';
+import { useGet } from './use-get.ts';
 import { accountState } from './waiting-lines.ts';
 
 export type Preset = Omit<(typeof BUILTIN_BROKER_PRESETS)[number], 'schema'> & { schema: FormSchema };
@@ -42,11 +43,7 @@ export const useStoredAccounts = () => useQuery({ ...storedQuery, select: ({ uta
 export const useClosedAccounts = () => useQuery({ ...storedQuery, select: ({ setAside }) => setAside });
 
 /** How much of trading is switched on, and whether the environment fixes it. */
-export const useTradingMode = () =>
-  useQuery({
-    queryKey: ['trading', 'mode'],
-    queryFn: () => get<Pick<TradingModePolicy, 'mode' | 'envLocked'>>('/trading/status'),
-  });
+export const useTradingMode = () => useGet<Pick<TradingModePolicy, 'mode' | 'envLocked'>>(['trading', 'mode'], '/trading/status');
 
 /** A setting of an account as the owner entered it, or the default of its broker's preset. */
 function settingOf(name: string, stored: UTAConfig | undefined, presets: Preset[]): unknown {

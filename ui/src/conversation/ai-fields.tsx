@@ -1,11 +1,10 @@
-import { useQuery } from '@tanstack/preact-query';
 import { useId, useState } from 'preact/hooks';
 import type { ModelCatalogView } from '../../../src/ai-providers/model-catalog.ts';
 import type { ModelReasoningEffort } from '../../../src/ai-providers/model-semantics.ts';
-import { get } from '../api.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { AddAccess } from '../settings/add-access.tsx';
 import { Options } from '../options.tsx';
+import { useGet } from '../use-get.ts';
 
 /** As the server takes it. What is left out is chosen by the server. */
 export interface AiChoice {
@@ -41,14 +40,14 @@ export function AiFields({ agent, value, mayLeaveOpen = false }: AiFieldsProps) 
   const list = useId();
   const [access, setAccess] = useState(accessValue(value));
   const [model, setModel] = useState(value.model ?? '');
-  const credentials = useQuery({
-    queryKey: ['credentials', agent],
-    queryFn: () => get<{ credentials: { slug: string; label?: string }[] }>(`/workspaces/credentials?agent=${encodeURIComponent(agent)}`),
-  });
+  const credentials = useGet<{ credentials: { slug: string; label?: string }[] }>(
+    ['credentials', agent],
+    `/workspaces/credentials?agent=${encodeURIComponent(agent)}`,
+  );
   const source = access.startsWith('vault:')
     ? `/config/credentials/${encodeURIComponent(access.slice(6))}/models?agent=${encodeURIComponent(agent)}`
     : `/workspaces/agents/${encodeURIComponent(agent)}/models`;
-  const models = useQuery({ queryKey: ['models', source], queryFn: () => get<ModelCatalogView>(source) }).data?.models ?? [];
+  const models = useGet<ModelCatalogView>(['models', source], source).data?.models ?? [];
   const modelEfforts = models.find(({ id }) => id === model)?.semantics?.reasoning?.efforts;
   return (
     <>

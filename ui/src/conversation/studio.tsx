@@ -1,8 +1,9 @@
-import { useQuery, type Query } from '@tanstack/preact-query';
+import { type Query } from '@tanstack/preact-query';
 import type { HarnessSurfaceView } from '../../../src/workspaces/harness/harness-surfaces.ts';
 import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
-import { every, get, LATER, post } from '../api.ts';
+import { every, LATER, post } from '../api.ts';
+import { useGet } from '../use-get.ts';
 
 interface Studio {
   surface: HarnessSurfaceView;
@@ -21,9 +22,7 @@ const isSafari = (): boolean => /^((?!chrome|chromium|android).)*safari/i.test(n
 /** The web application that a workspace brings along. */
 export function StudioFrame({ workspaceId }: { workspaceId: string }) {
   const path = `/harness-surfaces/${workspaceId}/studio`;
-  const studio = useQuery({
-    queryKey: ['studio', workspaceId],
-    queryFn: () => get<Studio>(path),
+  const studio = useGet<Studio>(['studio', workspaceId], path, {
     refetchInterval: (query: Query<Studio>) => every(query.state.data?.surface.phase === 'starting' ? STARTING_MS : LATER)(query),
     enabled: isOnThisComputer(),
   });

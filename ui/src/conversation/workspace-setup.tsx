@@ -1,16 +1,15 @@
-import { useQuery, type Query } from '@tanstack/preact-query';
+import { type Query } from '@tanstack/preact-query';
 import type { DefaultWorkspaceKind } from '../../../src/workspaces/lifecycle/default-workspaces.ts';
 import type { ProjectWorkspaceSetup } from '../../../src/workspaces/lifecycle/project-workspaces.ts';
 import { Action } from '../action.tsx';
-import { every, get, LATER, post, SOON } from '../api.ts';
+import { every, LATER, post, SOON } from '../api.ts';
+import { useGet } from '../use-get.ts';
 
 const names: Record<DefaultWorkspaceKind, string> = { chat: 'Chat', verdane: 'Verdane', 'auto-prediction': 'Prediction' };
 
 /** The workspaces that every owner gets, while they are made and when that fails. */
 export function WorkspaceSetup() {
-  const { data } = useQuery({
-    queryKey: ['project-setup'],
-    queryFn: () => get<ProjectWorkspaceSetup>('/workspaces/project-setup'),
+  const { data } = useGet<ProjectWorkspaceSetup>(['project-setup'], '/workspaces/project-setup', {
     refetchInterval: (query: Query<ProjectWorkspaceSetup>) => every(query.state.data?.phase === 'preparing' ? SOON : LATER)(query),
   });
   if (data === undefined) return null;

@@ -8,10 +8,10 @@ import type {
   RoutineFollowUpStore,
 } from '../../../src/workspaces/office/follow-up-store.ts';
 import { del, get, post, put } from '../api.ts';
+import { useGet } from '../use-get.ts';
 import { readWorkspaceNames } from '../workspaces/workspace-queries.ts';
 
-export const useFollowUps = () =>
-  useQuery({ queryKey: ['follow-ups'], queryFn: () => get<ReturnType<RoutineFollowUpStore['list']>>('/office/routine-follow-ups') });
+export const useFollowUps = () => useGet<ReturnType<RoutineFollowUpStore['list']>>(['follow-ups'], '/office/routine-follow-ups');
 
 export const reportQuery = (id: string) => ({
   queryKey: ['inbox', 'entry', id],

@@ -6,6 +6,7 @@ import { titleFromId } from '../../../src/workspaces/issues/issue-title.ts';
 import type { HeadlessTaskRecord, HeadlessTaskStatus } from '../../../src/workspaces/headless/task-registry.ts';
 import { get } from '../api.ts';
 import { moment } from '../format.ts';
+import { useGet } from '../use-get.ts';
 import { plainWords } from '@corvask/base/plain-words.ts';
 import { readWorkspaceNames } from '../workspaces/workspace-queries.ts';
 
@@ -27,8 +28,7 @@ export const useIssues = (options?: { withFinished: boolean }) =>
 export const issuePath = (wsId: string, id: string): string => `/issues/${encodeURIComponent(wsId)}/${encodeURIComponent(id)}`;
 export const issueHref = (wsId: string, id: string): string => `/issue/${encodeURIComponent(wsId)}/${encodeURIComponent(id)}`;
 
-export const useIssue = (wsId: string, id: string) =>
-  useQuery({ queryKey: ['issues', wsId, id], queryFn: () => get<IssueDetail>(`${issuePath(wsId, id)}?brief=1`) });
+export const useIssue = (wsId: string, id: string) => useGet<IssueDetail>(['issues', wsId, id], `${issuePath(wsId, id)}?brief=1`);
 
 /** A row with its workspace. */
 export interface IssueWithWorkspace extends IssueBoardRow {

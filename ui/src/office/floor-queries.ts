@@ -1,7 +1,7 @@
-import { useQuery } from '@tanstack/preact-query';
 import type { OfficeBubble } from '../../../src/workspaces/office/floor.ts';
 import type { projectOffice } from '../../../src/workspaces/office/rooms.ts';
-import { every, get, SOON } from '../api.ts';
+import { every, SOON } from '../api.ts';
+import { useGet } from '../use-get.ts';
 
 type Floor = NonNullable<Awaited<ReturnType<typeof projectOffice>>>;
 export type Office = Floor['offices'][number];
@@ -13,9 +13,7 @@ const IDLE_REFRESH_MS = 30_000;
 
 /** Read seldom while all agents rest. A part of the page that learns of news or of an agent at work has `floorKey` read anew. */
 export const useOfficeFloor = () =>
-  useQuery({
-    queryKey: floorKey,
-    queryFn: () => get<Floor>('/office/floor?brief=1'),
+  useGet<Floor>(floorKey, '/office/floor?brief=1', {
     refetchInterval: (query) => every(query.state.data?.offices.some(isBusy) ? SOON : IDLE_REFRESH_MS)(query),
   });
 

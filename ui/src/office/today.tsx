@@ -1,16 +1,16 @@
-import { useQuery, useQueryClient } from '@tanstack/preact-query';
+import { useQueryClient } from '@tanstack/preact-query';
 import { useEffect } from 'preact/hooks';
 import type { OfficeDayStore } from '../../../src/workspaces/office/day-store.ts';
 import { Action } from '../action.tsx';
 import { LoadingOutline, Problem } from '../answer.tsx';
-import { get, post } from '../api.ts';
+import { post } from '../api.ts';
 import { clock } from '../format.ts';
 import { Line, Lines } from '../line.tsx';
+import { useGet } from '../use-get.ts';
 import { useDuties } from './duties.ts';
 
 /** What the system keeps of the owner's working day. */
-export const useDay = () =>
-  useQuery({ queryKey: ['office-day'], queryFn: () => get<ReturnType<OfficeDayStore['observe']>>('/office/day') });
+export const useDay = () => useGet<ReturnType<OfficeDayStore['observe']>>(['office-day'], '/office/day');
 
 const MAX_LINES = 4;
 

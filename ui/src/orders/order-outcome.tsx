@@ -8,11 +8,12 @@ import { shortNameOf, orderInWords, sentenceOf, operationWords } from '@corvask/
 import { isRefusedByLedger, reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
-import { every, get, SOON } from '../api.ts';
+import { every, SOON } from '../api.ts';
 import { averagePrice, clock, money, number, quotedText, wordFormats } from '../format.ts';
 import { Icon, type IconName } from '../icon.tsx';
 import { plain, plainWords } from '@corvask/base/plain-words.ts';
 import { accountPath, commitQuery, type Account } from '../trading-queries.ts';
+import { useGet } from '../use-get.ts';
 import { Warning } from '../warning.tsx';
 import { MoneyCard } from './money-card.tsx';
 import { useOrderOf, useWorkingOrders, type JsonOrder } from './order-queries.ts';
@@ -29,9 +30,7 @@ interface OrderOutcomeProps {
 export function OrderOutcome({ account, hash, isJustDecided = false, cancel }: OrderOutcomeProps) {
   const path = accountPath(account.id);
   const record = useQuery({ ...commitQuery(account.id, hash), refetchInterval: every(SOON) });
-  const history = useQuery({
-    queryKey: ['trading', 'order-history', account.id],
-    queryFn: () => get<{ orders: OrderHistoryEntry[] }>(`${path}/order-history`),
+  const history = useGet<{ orders: OrderHistoryEntry[] }>(['trading', 'order-history', account.id], `${path}/order-history`, {
     refetchInterval: every(SOON),
   });
   const { data: working } = useWorkingOrders(account.id);

@@ -18,6 +18,7 @@ import { useQueries, useQuery } from '@tanstack/preact-query';
 import { every, get, post, queryClient, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
 import { accountPath, detailsQuery, positionsQuery, usePositions, type Account, type JsonPosition } from '../trading-queries.ts';
+import { useGet } from '../use-get.ts';
 
 export type JsonOrder = JsonForm<OpenOrder>;
 
@@ -43,11 +44,11 @@ export const quoteQuery = (accountId: string, nerithId: string | undefined) => (
 /** The orders that operations cancel or change, whatever has become of them. */
 function useNamedOrders(accountId: string, operations: readonly JsonOperation[]) {
   const ids = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : [])).join();
-  return useQuery({
-    queryKey: ['trading', 'order', accountId, ids],
-    queryFn: () => get<{ orders: JsonOrder[] }>(`${accountPath(accountId)}/orders?ids=${encodeURIComponent(ids)}`),
-    enabled: ids !== '',
-  });
+  return useGet<{ orders: JsonOrder[] }>(
+    ['trading', 'order', accountId, ids],
+    `${accountPath(accountId)}/orders?ids=${encodeURIComponent(ids)}`,
+    { enabled: ids !== '' },
+  );
 }
 
 /** Gives the order that an operation cancels or changes. */

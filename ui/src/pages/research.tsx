@@ -3,7 +3,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { JSX } from 'preact';
 import { Action, Submit, useAction } from '../action.tsx';
 import { Answer } from '../answer.tsx';
-import { get, post, put } from '../api.ts';
+import { post, put } from '../api.ts';
 import { QuickStart } from '../conversation/quick-start.tsx';
 import { StudioFrame } from '../conversation/studio.tsx';
 import { WorkspaceSetup } from '../conversation/workspace-setup.tsx';
@@ -16,6 +16,7 @@ import { enteredText } from '../schema-fields.tsx';
 import { useSessionGroups, workspaceName, type SessionGroup } from '../sessions/session-queries.ts';
 import { Sessions } from './sessions.tsx';
 import { Options } from '../options.tsx';
+import { useGet } from '../use-get.ts';
 
 interface Kind {
   path: string;
@@ -47,10 +48,7 @@ export const Prediction = (): JSX.Element => <Research kind={prediction} />;
 
 function Research({ kind }: { kind: Kind }) {
   const { path, name, about, template, route } = kind;
-  const workspace = useQuery({
-    queryKey: ['default-workspace', template],
-    queryFn: () => get<{ defaultWorkspaceId: string | null }>(`${route}/default-workspace`),
-  });
+  const workspace = useGet<{ defaultWorkspaceId: string | null }>(['default-workspace', template], `${route}/default-workspace`);
   return (
     <Sessions path={path} name={name} template={template}>
       <p class="lead">{about}</p>

@@ -9,14 +9,12 @@ import { Empty } from '../empty.tsx';
 import { dateAndTime } from '../format.ts';
 import { issueHref } from '../issues/issue-queries.ts';
 import { fileHref } from '../page-key.ts';
+import { useGet } from '../use-get.ts';
 
 /** The assets and topics that agents keep track of. A name in a report leads here as well, whatever it names. */
 export function Tracked() {
   const { name = '' } = useLocation().query;
-  const tracked = useQuery({
-    queryKey: ['entities'],
-    queryFn: () => get<{ entities: (TrackedEntity & { backlinkCount: number })[] }>('/entities'),
-  });
+  const tracked = useGet<{ entities: (TrackedEntity & { backlinkCount: number })[] }>(['entities'], '/entities');
   return (
     <div class="split" data-open={name !== ''}>
       <section>

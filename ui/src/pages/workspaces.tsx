@@ -1,11 +1,10 @@
-import { useQuery } from '@tanstack/preact-query';
 import { useLocation } from 'preact-iso';
 import { useState } from 'preact/hooks';
 import type { TemplateMeta } from '../../../src/workspaces/lifecycle/template-registry.ts';
 import type { WorkspaceCatalogRecord } from '../../../src/workspaces/lifecycle/workspace-catalog.ts';
 import { Action, useAction } from '../action.tsx';
 import { Answer, LoadingOutline, Problem } from '../answer.tsx';
-import { del, get, post } from '../api.ts';
+import { del, post } from '../api.ts';
 import { askToConfirm, Dialog } from '../dialog.tsx';
 import { formHandler } from '../form-handler.ts';
 import { Line, Lines } from '../line.tsx';
@@ -13,6 +12,7 @@ import { enteredText } from '../schema-fields.tsx';
 import { nameOf, useWorkspaces, workspaceHref, type Workspace } from '../workspaces/workspace-queries.ts';
 import { WorkspacePage } from '../workspaces/workspace-page.tsx';
 import { Options } from '../options.tsx';
+import { useGet } from '../use-get.ts';
 
 /** Where agents work: the list, and each workspace below it. */
 export function Workspaces() {
@@ -111,12 +111,7 @@ function Row({ workspace, templates = [] }: { workspace: Workspace; templates: T
 
 type Template = Pick<TemplateMeta, 'name' | 'displayName' | 'description'>;
 
-const useTemplates = () =>
-  useQuery({
-    queryKey: ['templates'],
-    queryFn: () => get<{ templates: Template[] }>('/workspaces/templates'),
-    refetchInterval: false,
-  });
+const useTemplates = () => useGet<{ templates: Template[] }>(['templates'], '/workspaces/templates', { refetchInterval: false });
 
 function Create({ onClose, onCreated }: { onClose: () => void; onCreated: (id: string) => void }) {
   const templates = useTemplates();
@@ -171,10 +166,7 @@ const purge = async ({ id, tag }: WorkspaceCatalogRecord) => {
 
 /** Those that were sent away can come back until they are deleted. */
 function OffboardedWorkspaces() {
-  const { data } = useQuery({
-    queryKey: ['workspaces', 'departed'],
-    queryFn: () => get<{ workspaces: WorkspaceCatalogRecord[] }>('/workspaces/departed'),
-  });
+  const { data } = useGet<{ workspaces: WorkspaceCatalogRecord[] }>(['workspaces', 'departed'], '/workspaces/departed');
   const departed = data?.workspaces.filter(({ lifecycle }) => lifecycle !== 'purged') ?? [];
   if (departed.length === 0) return null;
   return (

@@ -1,10 +1,10 @@
-import { useQuery } from '@tanstack/preact-query';
 import type { SessionExecutionRecord } from '../../../src/workspaces/sessions/execution.ts';
 import type { SessionLaunchBlock } from '../../../src/workspaces/sessions/launch-block.ts';
 import { Action, useAction } from '../action.tsx';
-import { every, get, post, SOON } from '../api.ts';
+import { every, post, SOON } from '../api.ts';
 import { askToConfirm, showMessage } from '../dialog.tsx';
 import { clock } from '../format.ts';
+import { useGet } from '../use-get.ts';
 import { plain } from '@corvask/base/plain-words.ts';
 import { sessionPath, type Session } from './session-queries.ts';
 
@@ -15,9 +15,7 @@ interface SessionControl {
 }
 
 const useControl = (session: Session) =>
-  useQuery({
-    queryKey: ['session-control', session.id],
-    queryFn: () => get<SessionControl>(`${sessionPath(session)}/control`),
+  useGet<SessionControl>(['session-control', session.id], `${sessionPath(session)}/control`, {
     refetchInterval: every(SOON),
     enabled: session.pid === null,
   }).data;

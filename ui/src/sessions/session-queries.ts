@@ -6,6 +6,7 @@ import type { PublicSession } from '../../../src/workspaces/sessions/public-sess
 import type { WorkspaceMetadata } from '../../../src/workspaces/workspace-metadata.ts';
 import { every, get, post, SOON } from '../api.ts';
 import type { ListPart } from '../long-list.tsx';
+import { useGet } from '../use-get.ts';
 import { useTakeovers } from './takeover-queries.ts';
 
 export type Session = PublicSession;
@@ -85,11 +86,11 @@ export const sessionTitle = ({ displayName, title, name }: Session): string => d
 
 /** Whether a Session can go on, and whether it is gone for good. Undefined until that is known. */
 export const useSignature = (resumeId: string | undefined) =>
-  useQuery({
-    queryKey: ['sessions', 'signature', resumeId],
-    queryFn: () => get<{ resumable: boolean; lifecycle?: 'retired'; presence?: 'deleted' }>(`/workspaces/signatures/${resumeId}`),
-    enabled: resumeId !== undefined,
-  }).data;
+  useGet<{ resumable: boolean; lifecycle?: 'retired'; presence?: 'deleted' }>(
+    ['sessions', 'signature', resumeId],
+    `/workspaces/signatures/${resumeId}`,
+    { enabled: resumeId !== undefined },
+  ).data;
 
 const REPORT_EVERY_MS = 10_000;
 

@@ -1,12 +1,12 @@
-import { useQuery } from '@tanstack/preact-query';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { ActivityPageId, UiLayout, UiLayoutGroup } from '../../../src/core/ui-layout.ts';
 import { useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
-import { get, put } from '../api.ts';
+import { put } from '../api.ts';
 import { formHandler } from '../form-handler.ts';
 import { groupNames, pages } from '../pages.ts';
 import { enteredText } from '../schema-fields.tsx';
+import { useGet } from '../use-get.ts';
 
 const titleOf = ({ id, label }: UiLayoutGroup): string => label ?? groupNames[id] ?? id;
 
@@ -38,7 +38,7 @@ const withoutGroup = (groups: UiLayoutGroup[], { id, items }: UiLayoutGroup): Ui
 
 /** The pages at the left: their order, their groups, and which of them are shown. */
 export function Arrangement() {
-  const layout = useQuery({ queryKey: ['layout'], queryFn: () => get<UiLayout>('/ui-layout'), refetchInterval: false });
+  const layout = useGet<UiLayout>(['layout'], '/ui-layout', { refetchInterval: false });
   return (
     <>
       <p class="quiet">“Overview” and “Orders” always stand above them.</p>

@@ -5,6 +5,7 @@ import type { CredentialVendor, WireMap } from '../../../src/core/credential.ts'
 import type { RuntimeReadinessSnapshot } from '../../../src/workspaces/headless/runtime-readiness.ts';
 import type { OnboardingMock } from '../../../src/webui/onboarding-mock.ts';
 import { every, get, SOON } from '../api.ts';
+import { useGet } from '../use-get.ts';
 
 /** As the settings show it: the key is masked. */
 export interface StoredCredential {
@@ -58,8 +59,4 @@ export const vendorOf = ({ id }: Pick<KeyPreset, 'id'>): CredentialVendor => ven
 export type ModelList = { models: readonly DiscoveredModel[] };
 
 export const useReadiness = () =>
-  useQuery({
-    queryKey: ['readiness'],
-    queryFn: () => get<RuntimeReadinessSnapshot>('/agent-runtimes/readiness'),
-    refetchInterval: every(SOON),
-  });
+  useGet<RuntimeReadinessSnapshot>(['readiness'], '/agent-runtimes/readiness', { refetchInterval: every(SOON) });

@@ -3,9 +3,9 @@ import { useQuery } from '@tanstack/preact-query';
 import type { ComponentChildren } from 'preact';
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
-import { get } from '../api.ts';
 import { desktop, type DesktopBridge } from '../desktop-bridge.ts';
 import { confirmEndOfLocalWork } from '../local-work.tsx';
+import { useGet } from '../use-get.ts';
 
 /** Where everything lies that the owner has. Only the desktop window can go over to another place. */
 export function DataHome() {
@@ -25,11 +25,7 @@ const Path = ({ children }: { children: ComponentChildren }) => (
 );
 
 function KnownHome() {
-  const project = useQuery({
-    queryKey: ['project'],
-    queryFn: () => get<{ project: NerithProjectIdentity }>('/nerith-project'),
-    refetchInterval: false,
-  });
+  const project = useGet<{ project: NerithProjectIdentity }>(['project'], '/nerith-project', { refetchInterval: false });
   return (
     <Answer of={project}>
       {({ project: { home } }) => (

@@ -1,9 +1,9 @@
-import { useQuery } from '@tanstack/preact-query';
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
-import { get, patch, post } from '../api.ts';
+import { patch, post } from '../api.ts';
 import { Computers } from '../computers.tsx';
 import { useInterfacePreferences } from '../appearance.ts';
+import { useGet } from '../use-get.ts';
 import { DataHome } from './data-home.tsx';
 import { LocaleChoice } from './locale-choice.tsx';
 
@@ -57,11 +57,7 @@ function Appearance() {
 
 /** Only an owner who has logged in with the admin token can log out. */
 function Login() {
-  const login = useQuery({
-    queryKey: ['login'],
-    queryFn: () => get<{ authed: boolean; passthrough?: string }>('/auth/status'),
-    refetchInterval: false,
-  });
+  const login = useGet<{ authed: boolean; passthrough?: string }>(['login'], '/auth/status', { refetchInterval: false });
   if (login.data === undefined || login.data.passthrough !== undefined) return null;
   return (
     <section class="card">

@@ -5,10 +5,11 @@ import type { VersionInfo } from '../../../src/core/version-info.ts';
 import type { WorkspaceUpdateState } from '../../../src/workspaces/upgrades/workspace-updates.ts';
 import { Action, useAction } from '../action.tsx';
 import { Answer, Problem } from '../answer.tsx';
-import { get, post, put } from '../api.ts';
+import { post, put } from '../api.ts';
 import { desktop } from '../desktop-bridge.ts';
 import { dateAndTime } from '../format.ts';
 import { isOwnSystem } from '../relay.ts';
+import { useGet } from '../use-get.ts';
 import { updates } from '../window-updates.ts';
 import { nameOf, useWorkspaces, workspaceHref } from '../workspaces/workspace-queries.ts';
 import { blockerText } from '../workspaces/update-blockers.ts';
@@ -95,7 +96,7 @@ function Workspace({ state: { workspaceId, phase, checkedAt, fromVersion, toVers
 
 /** Only offered: such a release is never taken without the owner. */
 function Unverified() {
-  const harness = useQuery({ queryKey: ['harness'], queryFn: () => get<HarnessPreferences>('/preferences/harness') });
+  const harness = useGet<HarnessPreferences>(['harness'], '/preferences/harness');
   const turn = useAction(
     (showUnverifiedHarnessReleases: boolean) => put('/preferences/harness', { ...harness.data, showUnverifiedHarnessReleases }),
     ['harness', 'workspaces'],
@@ -119,11 +120,7 @@ function Unverified() {
 function Version({ mayLook }: { mayLook: boolean }) {
   const { updater } = desktop();
   const asksServer = mayLook && !(updater && isOwnSystem()); // otherwise the window's updater looks for new versions
-  const version = useQuery({
-    queryKey: ['version', asksServer],
-    queryFn: () => get<VersionInfo>(`/version${asksServer ? '' : '?currentOnly=1'}`),
-    refetchInterval: false,
-  });
+  const version = useGet<VersionInfo>(['version', asksServer], `/version${asksServer ? '' : '?currentOnly=1'}`, { refetchInterval: false });
   return (
     <section class="card">
       <h3>Brivora</h3>

@@ -1,8 +1,8 @@
-import { useQuery } from '@tanstack/preact-query';
 import { Submit, useAction } from '../action.tsx';
-import { get, put } from '../api.ts';
+import { put } from '../api.ts';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
+import { useGet } from '../use-get.ts';
 
 type ShellStatus =
   | { supported: false }
@@ -10,11 +10,7 @@ type ShellStatus =
 
 /** Workspaces need a bash. Only on Windows may there be several, or none. */
 export function WorkspaceShell() {
-  const { data } = useQuery({
-    queryKey: ['shell'],
-    queryFn: () => get<ShellStatus>('/preferences/workspace-shell'),
-    refetchInterval: false,
-  });
+  const { data } = useGet<ShellStatus>(['shell'], '/preferences/workspace-shell', { refetchInterval: false });
   const save = useAction(
     (path: string) => put('/preferences/workspace-shell', path === '' ? { mode: 'auto' } : { mode: 'custom', customPath: path }),
     ['shell'],

@@ -12,6 +12,7 @@ import { everyField } from '../orders/every-field.tsx';
 import { plainText } from '../report-title.ts';
 import { plain } from '@corvask/base/plain-words.ts';
 import { accountPath, readTrades } from '../trading-queries.ts';
+import { useGet } from '../use-get.ts';
 import { tradeWords } from './trade-words.ts';
 
 const PAGE_SIZE = 20;
@@ -84,9 +85,7 @@ export function Ledger({ id }: { id: string }) {
 /** The whole record, fetched when it is opened. */
 function CommitRecord({ id, hash }: { id: string; hash: string }) {
   const [isOpen, setIsOpen] = useState(false);
-  const commit = useQuery({
-    queryKey: ['commit', id, hash],
-    queryFn: () => get<JsonForm<GitCommit>>(`${accountPath(id)}/wallet/show/${hash}`),
+  const commit = useGet<JsonForm<GitCommit>>(['commit', id, hash], `${accountPath(id)}/wallet/show/${hash}`, {
     enabled: isOpen,
     refetchInterval: false,
   });

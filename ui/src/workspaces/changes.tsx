@@ -6,12 +6,13 @@ import { get } from '../api.ts';
 import { moment } from '../format.ts';
 import { Line, Lines } from '../line.tsx';
 import { useLongList, type ListPart } from '../long-list.tsx';
+import { useGet } from '../use-get.ts';
 import type { Workspace } from './workspace-queries.ts';
 
 /** What was committed in the workspace, and what is not yet. */
 export function Changes({ workspace: { id } }: { workspace: Workspace }) {
   const [isWhole, setWhole] = useState(false);
-  const status = useQuery({ queryKey: ['git', id, 'status'], queryFn: () => get<GitStatus>(`/workspaces/${id}/git/status`) });
+  const status = useGet<GitStatus>(['git', id, 'status'], `/workspaces/${id}/git/status`);
   const readLog = async (limit: number, before = ''): Promise<ListPart<GitLogEntry>> => {
     const answer = await get<{ entries: GitLogEntry[]; before?: string }>(`/workspaces/${id}/git/log?limit=${limit}&before=${before}`);
     return { items: answer.entries, before: answer.before };

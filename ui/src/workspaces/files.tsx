@@ -10,6 +10,7 @@ import { Icon } from '../icon.tsx';
 import { useLongList, type ListPart } from '../long-list.tsx';
 import { fileHref } from '../page-key.ts';
 import { Text } from '../text.tsx';
+import { useGet } from '../use-get.ts';
 import { nameOf, workspaceHref, type Workspace } from './workspace-queries.ts';
 
 const isHidden = ({ name }: DirectoryEntry) => name.startsWith('.');
@@ -118,9 +119,7 @@ export const FileContent = (file: FileProps) => (
 
 function FileText({ id, path }: FileProps) {
   const isPicture = /\.(png|jpe?g|gif|webp)$/i.test(path);
-  const file = useQuery({
-    queryKey: ['file', id, path],
-    queryFn: () => get<{ content: string }>(`/workspaces/${id}/file?${new URLSearchParams({ path })}`),
+  const file = useGet<{ content: string }>(['file', id, path], `/workspaces/${id}/file?${new URLSearchParams({ path })}`, {
     enabled: !isPicture,
   });
   if (isPicture) return <img class="picture" src={fileHref(id, path)} alt={path} />;

@@ -1,9 +1,8 @@
-import { useQuery } from '@tanstack/preact-query';
 import type { WorkspaceRuntimeMode, WorkspaceRuntimePreference } from '../../../src/workspaces/sessions/runtime-settings.ts';
-import { get } from '../api.ts';
 import { enteredText } from '../schema-fields.tsx';
 import type { Workspace } from './workspace-queries.ts';
 import { Options } from '../options.tsx';
+import { useGet } from '../use-get.ts';
 
 type Accesses = Record<string, WorkspaceRuntimePreference>;
 
@@ -23,10 +22,10 @@ const fieldName = (agent: string): string => `access ${agent}`;
 
 /** Asks what an agent is to work with whose key was deleted. Until then it refuses to start and takes no other account. */
 export function MissingAccess({ agent, name, slug }: { agent: string; name: string; slug: string }) {
-  const usableCredentials = useQuery({
-    queryKey: ['credentials', agent],
-    queryFn: () => get<{ credentials: { slug: string; label?: string }[] }>(`/workspaces/credentials?agent=${encodeURIComponent(agent)}`),
-  });
+  const usableCredentials = useGet<{ credentials: { slug: string; label?: string }[] }>(
+    ['credentials', agent],
+    `/workspaces/credentials?agent=${encodeURIComponent(agent)}`,
+  );
   return (
     <label>
       {name} cannot start here: its key “{slug}” was deleted. It is to work with

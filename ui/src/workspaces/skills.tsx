@@ -1,4 +1,4 @@
-import { useQueries, useQuery } from '@tanstack/preact-query';
+import { useQueries } from '@tanstack/preact-query';
 import { useState } from 'preact/hooks';
 import type { HarnessSkillProjection, HarnessStatus } from '../../../src/workspaces/upgrades/harness-views.ts';
 import { Submit, useAction } from '../action.tsx';
@@ -6,12 +6,13 @@ import { Answer, LoadingOutline } from '../answer.tsx';
 import { get, put } from '../api.ts';
 import { formHandler } from '../form-handler.ts';
 import { Line, Lines } from '../line.tsx';
+import { useGet } from '../use-get.ts';
 import { ManagedPlan } from './updates.tsx';
 import type { Workspace } from './workspace-queries.ts';
 
 /** What the system teaches the agents of a workspace, and which of its commands they may use. */
 export function Skills({ workspace: { id } }: { workspace: Workspace }) {
-  const status = useQuery({ queryKey: ['skills', id], queryFn: () => get<HarnessStatus>(`/workspaces/${id}/nerith-harness`) });
+  const status = useGet<HarnessStatus>(['skills', id], `/workspaces/${id}/nerith-harness`);
   const names = Object.keys(status.data?.skillDefaults ?? {});
   const skills = useQueries({
     queries: names.map((name) => ({

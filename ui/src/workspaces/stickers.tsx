@@ -1,11 +1,11 @@
-import { useQuery } from '@tanstack/preact-query';
 import type { StickerPack } from '../../../src/workspaces/upgrades/sticker-packs.ts';
 import { useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
-import { get, post } from '../api.ts';
+import { post } from '../api.ts';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { Options } from '../options.tsx';
+import { useGet } from '../use-get.ts';
 
 interface StickerState {
   packs: StickerPack[];
@@ -20,7 +20,7 @@ interface Preview {
 
 /** The pictures that agents of this workspace may answer with. */
 export function Stickers({ id }: { id: string }) {
-  const { data, error } = useQuery({ queryKey: ['stickers'], queryFn: () => get<StickerState>('/workspaces/stickers') });
+  const { data, error } = useGet<StickerState>(['stickers'], '/workspaces/stickers');
   const path = `/workspaces/stickers/workspaces/${id}`;
   const selectionIn = (form: HTMLFormElement) => {
     const packId = enteredText(form, 'pack');
