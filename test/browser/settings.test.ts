@@ -92,6 +92,7 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   await page.reload();
   await page.getByText('Agents may send orders without asking you').waitFor();
   expect(await allow.isChecked()).toBe(false);
+  await page.mouse.move(700, 600); // the button rests for a moment when the pointer comes into the page
   await page.getByRole('button', { name: 'Let them send orders' }).click();
   await page.getByRole('button', { name: 'Allow it' }).click();
   await expect.poll(() => allow.isChecked()).toBe(true);
