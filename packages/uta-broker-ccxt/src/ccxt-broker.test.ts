@@ -104,12 +104,18 @@ test.for([
   ['SOL/USDT', 'SOL-USDT', '2', '4'],
   ['SOL/USDT:USDT', 'SOL-USDT-SWAP', '3', '4.5'],
 ] as const)(
-  'a position in %s is closed by the steps of now, which the exchange has changed since the start',
+  'a position in %s is closed by the steps of now, which the exchange has changed since the start, also when an answer in between is lost',
   async ([symbol, instId, step, sold]) => {
     const { okx, broker, place } = await open();
     await place(symbol, 'BUY', 'MKT', { totalQuantity: '5' });
     okx.setQuantityStep(instId, step);
-    const { orderId = '' } = await broker.closePosition(broker.resolveNativeKey(symbol));
+    const marketsAnswer = Promise.withResolvers<void>();
+    okx.delayAnswer(/public\/instruments/, marketsAnswer.promise);
+    const closing = broker.closePosition(broker.resolveNativeKey(symbol));
+    await eventually(() => expect(okx.requests.at(-1)).toMatch(/public/));
+    okx.fail({ request: /account\/(balance|positions)/, act: 'drop' });
+    marketsAnswer.resolve();
+    const { orderId = '' } = await closing;
     expect((await broker.getOrder(orderId))?.order.filledQuantity.toFixed()).toBe(sold);
     expect(okx.requests.filter((request) => request === 'POST trade/order')).toHaveLength(3);
   },

@@ -239,9 +239,17 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       : send(quantity);
   }
 
+  const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
+    sendAfterQuestions({
+      clock,
+      act,
+      countSent: () => client.changeCount,
+      reasonOf: (error) => (BrokerError.from(error).code === 'NETWORK' ? `${name} did not answer a question before it` : reasonOf(error)),
+    });
+
   /**
    * The exchange may have changed the steps of its quantities since the markets were read. A stop may just have been cancelled for the sale,
-   * so it goes out again at once.
+   * so it goes out again at once. The first order was refused for sure: what fails before the second one leaves nothing unknown.
    */
   async function closeByCurrentSteps(symbol: string, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
     const readSteps = () => JSON.stringify([marketOf(symbol).precision, marketOf(symbol).limits]);
@@ -250,16 +258,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const isRefusedThere = !result.success && !result.mayTurnUp && client.changeCount > sentBefore;
     if (quantity !== undefined || !isRefusedThere) return result;
     await client.reloadMarkets().catch(() => undefined); // then it stays refused
-    return readSteps() === steps ? result : close(symbol, quantity, clientId);
+    return readSteps() === steps ? result : withRefusalAsResult(() => close(symbol, quantity, clientId));
   }
-
-  const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
-    sendAfterQuestions({
-      clock,
-      act,
-      countSent: () => client.changeCount,
-      reasonOf: (error) => (BrokerError.from(error).code === 'NETWORK' ? `${name} did not answer a question before it` : reasonOf(error)),
-    });
 
   return {
     read,
