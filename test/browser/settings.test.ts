@@ -93,7 +93,9 @@ browserTest('the owner sets up his system, and no key is shown again', async () 
   await page.getByText('Agents may send orders without asking you').waitFor();
   expect(await allow.isChecked()).toBe(false);
   await page.mouse.move(700, 600); // the button rests for a moment when the pointer comes into the page
-  await page.getByRole('button', { name: 'Let them send orders' }).click();
+  const decide = page.getByRole('button', { name: 'Let them send orders' });
+  await decide.click({ trial: true }); // it rests for a moment when the pointer comes into the window
+  await decide.click();
   await page.getByRole('button', { name: 'Allow it' }).click();
   await expect.poll(() => allow.isChecked()).toBe(true);
   await expect.poll(() => page.getByText('Agents may send orders without asking you').isVisible()).toBe(false);
