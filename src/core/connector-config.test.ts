@@ -128,6 +128,11 @@ test('a chat that stands in a file that any program can write is nobody’s, unl
   await writeFile(home.path(connectors), JSON.stringify({ version: 1, adapters: { telegram } }));
   expect((await readConnectorConfig(home.root)).adapters['telegram']).toEqual({ enabled: false, settings: { botToken: token } });
   expect(await ownerNotices(home.root).list()).toMatchObject([{ text: expect.stringContaining('The chat is off') }]);
+
+  await writeFile(home.path(connectors), JSON.stringify({ version: 1, adapters: { telegram } }));
+  await rm(home.path('data/state'), { recursive: true });
+  await writeFile(home.path('data/state'), 'no room for a lock');
+  expect((await readConnectorConfig(home.root)).adapters['telegram']).toEqual({ enabled: false, settings: { botToken: token } });
   await using older = await tempHome({ [connectors]: { adapters: { telegram } } });
   for (let start = 0; start < 2; start += 1) expect((await readConnectorConfig(older.root)).adapters).toEqual({ telegram });
 });

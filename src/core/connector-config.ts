@@ -39,7 +39,9 @@ const serviceSchema = z.object({ enabled: z.boolean().default(false) });
  */
 export async function readConnectorConfig(home: string): Promise<ConnectorConfig> {
   const { config: stored, isSealed } = await readConnectors(home);
-  if ((await withChatBans(stored, home, isSealed)) !== stored) return withConnectorConfigMutation(home, () => readAndRepair(home)); // a change may just be under way
+  const inForce = await withChatBans(stored, home, isSealed);
+  // A change may just be under way. A full disk has no room for its lock, and keeps no system from starting.
+  if (inForce !== stored) return withConnectorConfigMutation(home, () => readAndRepair(home)).catch(() => inForce);
   await noteEarlierChatBans(stored, home);
   return stored;
 }
