@@ -62,6 +62,16 @@ describe('a text that says more than a phrase knows stays as it is', () => {
   });
 });
 
+test('the page that an exchange answers with costs no more than a short text', () => {
+  const page = 'x'.repeat(100_000);
+  const start = performance.now();
+  expect(plain(`okx GET https://www.okx.com/${page}`)).toHaveLength(page.length + 28);
+  expect(plain(`okx GET https://www.okx.com ${page} fetch failed`)).toBe(
+    'The exchange does not answer. Are you connected to the internet?',
+  );
+  expect(performance.now() - start).toBeLessThan(1000);
+});
+
 test('a chat names no button that only the page has', () => {
   expect(plainInChat('Agent process exited with code 1.')).toBe('The agent stopped before the work was done. Ask again.');
 });

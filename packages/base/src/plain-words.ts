@@ -1,5 +1,6 @@
 // Texts that programs and agents rely on, and answers of brokers and vendors, in the owner's language. They stay as they are where they
 // arise. Each pattern takes the whole text: an end like "(orders were sent …)" turns its meaning round.
+import { truncate } from './truncate.ts';
 
 const notSent = '(Nothing was sent: )?';
 const keyAgain = 'Enter the key again in the account’s settings.';
@@ -308,9 +309,14 @@ const phrases: [pattern: RegExp, words: string][] = [
 /** What stands before a text and says only where it comes from. */
 const sourcePrefix = /^(?:\w*Error: |\[guard:[\w-]+\] |Process did not start: |The last scheduled run did not start: )+/;
 
+/** Brokers answer with whole pages, and some patterns would take seconds for one. What they look for stands at the beginning or the end. */
+const MAX_CHARS = 4000;
+const withoutMiddle = (text: string): string =>
+  text.length > MAX_CHARS ? `${truncate(text, MAX_CHARS / 2)}${text.slice(-MAX_CHARS / 2)}` : text;
+
 /** The owner's words for a text, where there are any. */
 export function plainWords(text: string): string | undefined {
-  const core = text.trim().replace(sourcePrefix, '');
+  const core = withoutMiddle(text.trim()).replace(sourcePrefix, '');
   const phrase = phrases.find(([pattern]) => pattern.test(core));
   if (phrase === undefined) return undefined;
   const words = core.replace(...phrase);
