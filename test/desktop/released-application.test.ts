@@ -103,7 +103,8 @@ test.skipIf(process.platform !== 'linux')(
     await using next = await start('0.2.0');
     await pageLoaded(next);
     expect(await log()).toContain('[updater] completed 0.1.0 -> 0.2.0');
-    expect(await requestFromPage(next, 'GET', `${uta}/trade-history`)).toMatchObject(trades);
+    // The window is there before the trading service answers.
+    await eventually(async () => expect(await requestFromPage(next, 'GET', `${uta}/trade-history`)).toMatchObject(trades));
     expect(await next.quit()).toEqual({ code: 0, signal: null });
   },
 );
