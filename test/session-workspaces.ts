@@ -218,6 +218,8 @@ export async function sessionWorkspaces({
 
   return {
     home,
+    /** Those that are there; one that is taken out has departed. */
+    workspaces,
     service,
     sessionRegistry,
     resumeRegistry,

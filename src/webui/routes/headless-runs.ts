@@ -17,10 +17,10 @@ import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.t
 import { resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeSettings } from '../../workspaces/sessions/runtime-settings.ts';
 import { TakeoverError } from '../../workspaces/sessions/session-takeovers.ts';
 import { settingsOf } from './session-launch.ts';
-import { assertAvailable } from './session-refusals.ts';
+import { workspaceToWorkIn } from './session-refusals.ts';
 import { safeJson, validId, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
-import { activeWorkspace, runtimeWorkspace } from './workspace-request.ts';
+import { runtimeWorkspace } from './workspace-request.ts';
 
 const MAX_PROMPT = 16_000;
 /** The longest that a timer takes. */
@@ -52,7 +52,7 @@ function promptOf(value: unknown, max: number, isBlank: (text: string) => boolea
 
 /** Runs of agents without a terminal, and trials of a Session's agent. Mounted under `/api/workspaces`. */
 export function headlessRunRoutes({ service, log }: { service: HeadlessRunService; log: Pick<StructuredLogger, 'info' | 'error'> }) {
-  const { registry, resumeRegistry, sessionRegistry, adapters, executions } = service;
+  const { resumeRegistry, sessionRegistry, adapters, executions } = service;
 
   async function defaultAgent(workspace: WorkspaceMeta, settings: WorkspaceRuntimeSettings | undefined): Promise<string | undefined> {
     const own = adapters.get(resolveWorkspaceRuntimeAgent(settings, 'headless') ?? '');
@@ -89,8 +89,8 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       const { id } = validIds(c.req.param());
       const body = await safeJson(c);
       const prompt = promptOf(body['prompt'], MAX_PROMPT, (text) => text.trim() === '');
-      const workspace = activeWorkspace(registry, id, 'workspace_not_found');
       const resumeId = validId(body['resumeId']) ? body['resumeId'] : undefined;
+      const workspace = workspaceToWorkIn(service, id, resumeId, 'workspace_not_found');
       const identity = resumeId === undefined ? undefined : resumeRegistry.get(resumeId);
       if (resumeId !== undefined && identity === undefined) throw refusal(404, 'resume_not_found');
       if (identity !== undefined && identity.wsId !== id) throw refusal(409, 'resume_wrong_workspace');
@@ -119,9 +119,8 @@ export function headlessRunRoutes({ service, log }: { service: HeadlessRunServic
       const body = await safeJson(c);
       const prompt = promptOf(body['prompt'], MAX_PROBE_PROMPT, (text) => text === '');
       const wished = parseResumeIntent(body['resume']);
-      const workspace = activeWorkspace(registry, id, 'workspace_not_found');
+      const workspace = workspaceToWorkIn(service, id, sessionRegistry.get(id, recordId)?.resumeId, 'workspace_not_found');
       const { record, adapter } = await sessionOf(workspace, recordId);
-      assertAvailable(resumeRegistry.get(record.resumeId));
       if (service.pool.get(record.id) !== undefined) {
         throw refusal(409, 'session_live', 'pause the live PTY before probing — they would race on the transcript');
       }

@@ -3,9 +3,8 @@ import { HttpError, refusal } from '../../core/http-error.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { PublicSession } from '../../workspaces/sessions/public-session.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { assertAvailable, isOpen, resumeRefusal } from './session-refusals.ts';
+import { assertAvailable, isOpen, resumeRefusal, workspaceToWorkIn } from './session-refusals.ts';
 import { safeJson, validIds } from './session-request.ts';
-import { activeWorkspace } from './workspace-request.ts';
 
 interface OpenedSession {
   session: PublicSession;
@@ -65,17 +64,17 @@ export function sessionOpeningRoutes({ service, launch }: SessionRouteOptions) {
     return c.json(opened, opened.created ? 201 : 200);
   }
 
-  const workspaceOf = (id: string) => activeWorkspace(service.registry, id, 'workspace_not_found');
+  const workspaceOf = (id: string, resumeId: string | undefined) => workspaceToWorkIn(service, id, resumeId, 'workspace_not_found');
 
   return new Hono()
     .post('/:id/resumes/:resumeId/session', (c) => {
       const { id, resumeId } = validIds(c.req.param());
-      return openOnce(c, workspaceOf(id), resumeId, resumeId);
+      return openOnce(c, workspaceOf(id, resumeId), resumeId, resumeId);
     })
     .post('/:id/headless/:taskId/session', (c) => {
       const { id, taskId } = validIds(c.req.param());
-      const workspace = workspaceOf(id);
       const run = service.headlessTasks.get(taskId);
+      const workspace = workspaceOf(id, run?.resumeId);
       if (run?.wsId !== id) throw refusal(404, 'run_not_found');
       return openOnce(c, workspace, taskId, run.resumeId);
     });

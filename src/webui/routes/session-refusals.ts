@@ -2,9 +2,16 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import type { ErrorHandler } from 'hono';
 import { errorHandler, refusal, type HttpError } from '../../core/http-error.ts';
+import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
-import { resumeObstacle, type ResumeIdentityRecord, type ResumeObstacle } from '../../workspaces/sessions/resume-registry.ts';
+import {
+  resumeObstacle,
+  type ResumeIdentityRecord,
+  type ResumeObstacle,
+  type ResumeRegistry,
+} from '../../workspaces/sessions/resume-registry.ts';
 import type { SessionService } from './session-service.ts';
+import { activeWorkspace } from './workspace-request.ts';
 
 /** How the routes answer why a Session can't go on. */
 const resumeRefusals: Readonly<Record<ResumeObstacle, [status: number, error: string, message?: string]>> = {
@@ -19,6 +26,19 @@ export const resumeRefusal = (obstacle: ResumeObstacle): HttpError => refusal(..
 export function assertAvailable(identity: ResumeIdentityRecord | undefined): void {
   const obstacle = resumeObstacle(identity);
   if (obstacle === 'retired' || obstacle === 'deleted') throw resumeRefusal(obstacle);
+}
+
+/** The workspace of a Session that is to go on, or of a new one. `missing` is the answer when there is no such workspace. */
+export function workspaceToWorkIn(
+  { registry, resumeRegistry }: { registry: Pick<SessionService['registry'], 'get'>; resumeRegistry: Pick<ResumeRegistry, 'get'> },
+  wsId: string,
+  resumeId: string | undefined,
+  missing?: string,
+): WorkspaceMeta {
+  const identity = resumeRegistry.get(resumeId ?? '');
+  // The workspace of a retired Session is gone, too. Why the Session can't go on is the better answer.
+  if (identity?.wsId === wsId) assertAvailable(identity);
+  return activeWorkspace(registry, wsId, missing);
 }
 
 /** Whether the Session is in a terminal or a chat, or on its way there. */

@@ -65,6 +65,24 @@ test('a Session lives from its first prompt to its end', async () => {
   expect(world.isFree(resumeId)).toBe(true);
 });
 
+test('a Session that retired with its workspace is refused for the same reason wherever it is to go on', async () => {
+  await using world = await resting();
+  const { call, resumeId, path, workspaces, headlessTasks } = world;
+  const { taskId } = await headlessTasks.create({ wsId: 'desk', resumeId, agent: 'claude', prompt: 'Look', startedAt: 1 });
+  await world.resumeRegistry.retireWorkspace('desk', { reason: 'done', successors: {} });
+  workspaces.shift();
+  const doors = [
+    [`${path}/resume`],
+    [`${path}/web/open`],
+    [`${path}/web/prompt`, { message: 'Go on' }],
+    ['/desk/sessions/spawn', { resumeId }],
+    [`/desk/resumes/${resumeId}/session`],
+    [`/desk/headless/${taskId}/session`],
+  ] as const;
+  for (const [door, body] of doors) expect(await call('POST', door, body), door).toMatchObject([409, { error: 'resume_retired' }]);
+  expect(await call('POST', '/desk/sessions/spawn')).toEqual([404, { error: 'not_found' }]);
+});
+
 test('a Session that something else is using is not deleted', async () => {
   await using world = await resting();
   world.claims.claim(world.resumeId);

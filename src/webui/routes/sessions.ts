@@ -8,10 +8,10 @@ import { isAvailable, sessionPresence } from '../../workspaces/sessions/resume-r
 import { wholeNumber } from '../whole-number.ts';
 import { deleteSession, pauseSession, resumeSession } from './session-actions.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { assertAvailable, isOpen } from './session-refusals.ts';
+import { assertAvailable, isOpen, workspaceToWorkIn } from './session-refusals.ts';
 import { parseLaunchChoice, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
-import { activeWorkspace, runtimeWorkspace } from './workspace-request.ts';
+import { runtimeWorkspace } from './workspace-request.ts';
 
 /** A Session's life: started, paused, resumed, deleted. Mounted under `/api/workspaces`. */
 export function sessionRoutes(options: SessionRouteOptions) {
@@ -32,9 +32,9 @@ export function sessionRoutes(options: SessionRouteOptions) {
         return longAnswer({ sessions: items.map(launch.publicSession), hasMore: before !== undefined, before });
       })
       .post('/:id/sessions/spawn', async (c) => {
-        const workspace = activeWorkspace(service.registry, c.req.param('id'));
         const body = await safeJson(c);
         const resumeId = validId(body['resumeId']) ? body['resumeId'] : undefined;
+        const workspace = workspaceToWorkIn(service, c.req.param('id'), resumeId);
         const initialPrompt = parseSeedPrompt(body['initialPrompt']);
         const session = await launch.launch(workspace, {
           origin: { kind: 'user', entry: 'session-spawn' },

@@ -54,6 +54,7 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
       .post('/:id/sessions/:sid/web/open', async (c) => {
         const record = launch.recordOf(c.req.param());
         const { wsId, agent, resumeId } = record;
+        assertAvailable(service.resumeRegistry.get(resumeId));
         const workspace = runtimeWorkspace(service, wsId);
         const adapter = service.adapters.get(agent);
         if (adapter === undefined) throw refusal(500, 'unknown_agent');
@@ -61,7 +62,6 @@ export function webConversationRoutes({ service, appHome, launch, log }: Session
           const message = `${adapter.displayName} has no Web conversation surface; open it in the terminal instead`;
           throw refusal(409, 'unsupported_surface', message);
         }
-        assertAvailable(service.resumeRegistry.get(resumeId));
         if (service.isResumeActive(resumeId)) throw resumeInUseRefusal(service, record);
         const choice = await readOptionalJson(c).catch((error: unknown) => {
           throw error instanceof SyntaxError ? refusal(400, 'bad_request') : error;
