@@ -70,7 +70,7 @@ export function Questions({ path, hint, extra = {}, comment, isUnanswerable = fa
             {questions.toReversed().map(({ taskId, workspaceId, status, error, assistantText, inquiry }) => (
               <li key={taskId}>
                 <strong>{inquiry?.question}</strong>
-                {assistantText !== null && <Text body={assistantText} workspace={workspaceId} under={3} />}
+                {assistantText !== null && <Text body={assistantText} workspace={workspaceId} belowHeading={3} />}
                 {status === 'running' && <span class="quiet">The agent thinks about it.</span>}
                 {status !== 'running' && assistantText === null && (
                   <div role="alert">

@@ -16,11 +16,11 @@ interface TextProps {
   /** The workspace whose files its references name. */
   workspace?: string | undefined;
   /** The level of the heading that it stands under. */
-  under?: number;
+  belowHeading?: number;
 }
 
-export function Text({ body, workspace, under = 1 }: TextProps): JSX.Element {
-  const content = useMemo(() => renderText(body, workspace, under), [body, workspace, under]);
+export function Text({ body, workspace, belowHeading = 1 }: TextProps): JSX.Element {
+  const content = useMemo(() => renderText(body, workspace, belowHeading), [body, workspace, belowHeading]);
   return <div class="text">{content}</div>;
 }
 

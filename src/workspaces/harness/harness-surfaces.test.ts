@@ -63,13 +63,13 @@ test('runs one program for a surface, on a route that leads to this start only',
   expect(logs).toMatch(/^Ready on port \[HARNESS_PORT\], pid=\d+ at http:\/\/\[HARNESS_LOOPBACK\]\/ with X_API_KEY=\[REDACTED\]\n$/);
   const target = manager.resolveHost(` ${routeHost.toUpperCase()}:47331`);
   const pid = Number(await (await fetch(`http://${target?.host}:${target?.port}/`)).text());
-  expect(manager.hasWorkspace('w')).toBe(true);
+  expect(manager.hasRunningSurface('w')).toBe(true);
   await manager.restart('w', 'studio');
   expect(manager.resolveHost(routeHost)).toBe(null);
   await eventually(() => expect(pidExists(pid)).toBe(false)); // the id exists until its parent has read the exit code
   expect(await settled('studio')).toMatchObject({ phase: 'ready', generation: 2 });
   await manager.stopWorkspace('w');
-  expect([manager.snapshot('w', 'studio').phase, manager.hasWorkspace('w')]).toEqual(['stopped', false]);
+  expect([manager.snapshot('w', 'studio').phase, manager.hasRunningSurface('w')]).toEqual(['stopped', false]);
   await manager.dispose();
   await expect(manager.start('w', 'studio')).rejects.toThrow('shutting down');
 });

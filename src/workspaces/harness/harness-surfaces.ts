@@ -133,7 +133,7 @@ export class HarnessSurfaceManager {
     };
   }
 
-  hasWorkspace(id: string): boolean {
+  hasRunningSurface(id: string): boolean {
     return this.#surfacesOf(id).some(({ phase }) => phase === 'starting' || phase === 'ready' || phase === 'stopping');
   }
 

@@ -47,10 +47,10 @@ interface Moment {
 
 /** Every room, or that of one workspace; undefined when there is no such workspace. */
 export async function projectOffice(
-  needs: OfficeOptions,
+  options: OfficeOptions,
   { workspaceId, asOfSeq, isBrief = false }: { workspaceId?: string; asOfSeq?: number | undefined; isBrief?: boolean },
 ) {
-  const { registry, activityJournal, clock = systemClock } = needs;
+  const { registry, activityJournal, clock = systemClock } = options;
   const lastSeq = activityJournal.lastSeq();
   const only = workspaceId === undefined ? undefined : registry.get(workspaceId);
   if (workspaceId !== undefined && only === undefined) return undefined;
@@ -63,7 +63,7 @@ export async function projectOffice(
     sessions: isBrief ? FEW_SESSIONS : MAX_SESSIONS,
   };
   const workspaces = only === undefined ? registry.list().toSorted(byRank) : [only];
-  const rooms = await Promise.all(workspaces.map((workspace) => roomOf(needs, workspace, moment)));
+  const rooms = await Promise.all(workspaces.map((workspace) => roomOf(options, workspace, moment)));
   return {
     config: OFFICE_CONFIG,
     offices: rooms.filter((room) => room !== undefined),
@@ -76,16 +76,16 @@ export async function projectOffice(
 const rankOf = ({ tag }: WorkspaceMeta): number => (FIRST_TAGS.includes(tag) ? FIRST_TAGS.indexOf(tag) : FIRST_TAGS.length);
 const byRank = (a: WorkspaceMeta, b: WorkspaceMeta): number => rankOf(a) - rankOf(b) || a.id.localeCompare(b.id, 'en');
 
-async function roomOf(needs: OfficeOptions, { id, template }: WorkspaceMeta, { until, now, isLive, sessions: maxSessions }: Moment) {
-  const directory = await needs.presentSessions(id, maxSessions);
+async function roomOf(options: OfficeOptions, { id, template }: WorkspaceMeta, { until, now, isLive, sessions: maxSessions }: Moment) {
+  const directory = await options.presentSessions(id, maxSessions);
   if (directory === undefined) return undefined; // the workspace was offboarded meanwhile
   const { workspace, sessions } = directory;
   const latest = new Map(sessions.map(({ resumeId, latestExecution }) => [resumeId, latestExecution]));
   const roster = sessions.map((entry) => ({
-    ...rosterEntry(needs, id, entry),
-    ...(isLive && { atWork: needs.isAtWork(entry.resumeId) }),
+    ...rosterEntry(options, id, entry),
+    ...(isLive && { atWork: options.isAtWork(entry.resumeId) }),
   }));
-  const events = roster.flatMap(({ resumeId }) => needs.activityJournal.latestOf({ workspaceId: id, resumeId, until }));
+  const events = roster.flatMap(({ resumeId }) => options.activityJournal.latestOf({ workspaceId: id, resumeId, until }));
   const floor = projectOfficeFloor(id, roster, events, now);
   return {
     workspace: { ...workspace, harness: HARNESSES.get(template) ?? 'other' },
@@ -96,7 +96,7 @@ async function roomOf(needs: OfficeOptions, { id, template }: WorkspaceMeta, { u
       const { status, assistantPreview: text, finishedAt: at = Infinity } = latest.get(resumeId) ?? {};
       return {
         ...employee,
-        drawers: projectOfficeDrawer(id, resumeId, needs.provenanceStore.list({ resumeId, limit: NEWEST_RECORDS })),
+        drawers: projectOfficeDrawer(id, resumeId, options.provenanceStore.list({ resumeId, limit: NEWEST_RECORDS })),
         ...(isLive && status === 'done' && text && at <= now && { latestResult: { text: text.slice(0, SHOWN_CHARS), at } }),
       };
     }),

@@ -232,7 +232,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     pool,
     webHost,
     headlessActivity,
-    servesPages: (id) => harnessSurfaces.hasWorkspace(id),
+    servesPages: (id) => harnessSurfaces.hasRunningSurface(id),
   });
 
   // Background turns, and all that follows them.

@@ -169,7 +169,7 @@ function Comment({ comment: { author, at, markdown, delivery, via }, wsId }: { c
         {author === 'human' ? 'You' : author.startsWith('@resume-') ? 'An agent' : author}
         {via !== undefined && ` on ${via}`} · {dateAndTime(at)}
       </span>
-      <Text body={markdown} workspace={wsId} under={3} />
+      <Text body={markdown} workspace={wsId} belowHeading={3} />
       {delivery?.state === 'pending' && <p class="quiet">{delivery.progress?.assistantText ?? 'The agent reads it.'}</p>}
       {delivery?.state === 'failed' && (
         <div role="alert">

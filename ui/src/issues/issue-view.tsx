@@ -196,7 +196,7 @@ function Task({ wsId, issue }: { wsId: string; issue: Issue }) {
   if (before === undefined) {
     return (
       <>
-        <Text body={issue.what} workspace={wsId} under={2} />
+        <Text body={issue.what} workspace={wsId} belowHeading={2} />
         <button type="button" onClick={() => setBefore(issue.what)}>
           Edit
         </button>
@@ -212,7 +212,7 @@ function Task({ wsId, issue }: { wsId: string; issue: Issue }) {
       {issue.what !== before && (
         <section role="alert">
           <p>Somebody has changed this since you began. Your text takes the place of:</p>
-          <Text body={issue.what} workspace={wsId} under={2} />
+          <Text body={issue.what} workspace={wsId} belowHeading={2} />
         </section>
       )}
       <Submit of={save} cancel={() => setBefore(undefined)} />

@@ -67,10 +67,10 @@ export function AgentConversations() {
           >
             {() => (
               <>
-                {prompt.original.length > 100 && <Text body={prompt.original} workspace={target.workspaceId} under={2} />}
+                {prompt.original.length > 100 && <Text body={prompt.original} workspace={target.workspaceId} belowHeading={2} />}
                 {assistantText !== null && (
                   <blockquote>
-                    <Text body={assistantText} workspace={target.workspaceId} under={2} />
+                    <Text body={assistantText} workspace={target.workspaceId} belowHeading={2} />
                   </blockquote>
                 )}
                 {error !== undefined && (

@@ -69,7 +69,7 @@ function AccountCards({ accounts, missing }: { accounts: readonly Account[]; mis
       {accounts
         .toSorted((a, b) => Number(b.isReal) - Number(a.isReal))
         .map((account) => (
-          <AccountCard key={account.id} account={account} last={missing.find((one) => one.account.id === account.id)?.last} />
+          <AccountCard key={account.id} account={account} lastWorth={missing.find((one) => one.account.id === account.id)?.last} />
         ))}
       <IdleAccounts running={accounts}>
         <FirstAccount />
@@ -81,10 +81,10 @@ function AccountCards({ accounts, missing }: { accounts: readonly Account[]; mis
 interface AccountCardProps {
   account: Account;
   /** What it was worth when it last answered. */
-  last: number | undefined;
+  lastWorth: number | undefined;
 }
 
-function AccountCard({ account, last }: AccountCardProps) {
+function AccountCard({ account, lastWorth }: AccountCardProps) {
   const { id, label } = account;
   const { data: worth } = useWorth(id);
   const readOnly = useWhyReadOnly(account);
@@ -94,8 +94,8 @@ function AccountCard({ account, last }: AccountCardProps) {
       <header>
         <AccountTitle account={account} isLink />
         <span class="right">
-          {last !== undefined ? (
-            <span class="quiet">last {money(String(last), 'USD')}</span>
+          {lastWorth !== undefined ? (
+            <span class="quiet">last {money(String(lastWorth), 'USD')}</span>
           ) : (
             worth && (
               <>

@@ -129,7 +129,7 @@ function FileText({ id, path }: FileProps) {
     <Answer of={file}>
       {({ content }) => {
         if (content.includes('\0')) return <p class="quiet">It is no text.</p>;
-        if (/\.md$/i.test(path)) return <Text body={withoutFrontMatter(content)} workspace={id} under={2} />;
+        if (/\.md$/i.test(path)) return <Text body={withoutFrontMatter(content)} workspace={id} belowHeading={2} />;
         return <pre class="file">{content}</pre>;
       }}
     </Answer>

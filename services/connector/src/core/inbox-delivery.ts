@@ -27,7 +27,7 @@ interface InboxDeliveryOptions {
 export function createInboxDelivery({ host, journal, missed }: InboxDeliveryOptions) {
   let characters = 0;
   /** Connectors with the ids of what they were given, oldest first: a runtime that got no answer sends a report again. */
-  const taken = new Set<string>();
+  const accepted = new Set<string>();
 
   const deliverTo = (connectorId: string, notification: InboxNotification, correlationId: string, haste: Haste): Promise<void> =>
     journal.runRecorded(
@@ -65,16 +65,16 @@ export function createInboxDelivery({ host, journal, missed }: InboxDeliveryOpti
     /** Accepts a notification for these connectors; whether it arrives is only in the journal. Fails when there is no room for it. */
     enqueue(notification: InboxNotification, to: ReadonlySet<string> = new Set(host.ids())): ConnectorDeliveryReceipt {
       const { id, body, attachments = [] } = notification;
-      const notTaken = [...to].filter((connectorId) => !taken.has(`${connectorId} ${id}`));
+      const recipients = [...to].filter((connectorId) => !accepted.has(`${connectorId} ${id}`));
       const size = attachments.reduce((sum, { contentBase64 }) => sum + contentBase64.length, body.length);
       if (characters + size > maxCharacters) {
         throw new HttpError(CUT_OFF_STATUS, 'Too many Inbox notifications are on their way. Try again.');
       }
-      for (const connectorId of notTaken) taken.add(`${connectorId} ${id}`);
-      forgetOldest(taken, maxRemembered);
+      for (const connectorId of recipients) accepted.add(`${connectorId} ${id}`);
+      forgetOldest(accepted, maxRemembered);
       characters += size;
       const deliveryId = `delivery-${randomUUID()}`;
-      void deliver(notification, deliveryId, notTaken).finally(() => (characters -= size));
+      void deliver(notification, deliveryId, recipients).finally(() => (characters -= size));
       return { accepted: true, deliveryId };
     },
 

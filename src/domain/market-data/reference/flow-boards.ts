@@ -24,12 +24,12 @@ export async function fetchTermStructure(
   return { curves, ...errors, meta: { provider: 'deribit', asOf: new Date(now).toISOString() } };
 }
 
-const isSpot = ({ expiration }: Row): boolean => expiration === 'PERPETUAL';
+const isPerpetual = ({ expiration }: Row): boolean => expiration === 'PERPETUAL';
 
 function futuresCurve(rows: readonly Row[], now: number) {
-  const spot = numberOf(rows.find(isSpot)?.['price']);
+  const spot = numberOf(rows.find(isPerpetual)?.['price']);
   const points = rows
-    .filter((row) => !isSpot(row))
+    .filter((row) => !isPerpetual(row))
     .map((row) => {
       const expiration = textOf(row['expiration']);
       const price = numberOf(row['price']);
