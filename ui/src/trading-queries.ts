@@ -10,7 +10,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { SimulatorState } from '../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
 import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
-import { every, get, post, queryClient, SOON, tradingHasStopped, tradingIsStarting } from './api.ts';
+import { every, get, LATER, post, queryClient, SOON, tradingHasStopped, tradingIsStarting } from './api.ts';
 import type { ListPart } from './long-list.tsx';
 import { askToConfirm } from './dialog.tsx';
 import { quotedText } from './format.ts';
@@ -125,7 +125,7 @@ export const detailsQuery = (nerithId: string | undefined) => ({
   enabled: nerithId !== undefined,
   staleTime: Infinity,
   gcTime: Infinity,
-  refetchInterval: false as const,
+  refetchInterval: ({ state: { data } }: { state: { data: unknown } }) => (data === undefined ? LATER : false),
 });
 /** A broker may take its time for it. */
 const maxDetailsMs = 1000;

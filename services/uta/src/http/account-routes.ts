@@ -1,3 +1,5 @@
+import { systemClock } from '@corvask/base/clock.ts';
+import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { optionResearchSchema, orderBookSchema, type OptionResearch } from '@corvask/uta-protocol/research-schemas.ts';
@@ -9,6 +11,7 @@ import { answer, answerOrFail, fieldsOf, readFields, type Fields } from './json-
 import { accountOf, type UTARouteContext } from './route-context.ts';
 
 const defaultLevels = 20;
+const detailsLimitMs = 3000;
 const instrumentsSchema = z.object({ nerithIds: z.array(z.string()) });
 
 /** What an account holds and what its broker knows of the market. */
@@ -82,9 +85,9 @@ export function accountRoutes(context: UTARouteContext) {
     .post('/uta/:id/contracts/details-of-all', async (c) => {
       const uta = account(c);
       const { nerithIds } = await readBody(c, instrumentsSchema);
-      // One that can't be looked up is left out.
+      // One that can't be looked up in time is left out: the owner may be about to close another position.
       const readDetails = async (nerithId: string) =>
-        [nerithId, await uta.market.getContractDetails(contractOf({ nerithId })).catch(() => undefined)] as const;
+        [nerithId, await resultIfWithin(uta.market.getContractDetails(contractOf({ nerithId })), detailsLimitMs, systemClock)] as const;
       return answer({ details: Object.fromEntries(await Promise.all(nerithIds.map(readDetails))) });
     });
 }

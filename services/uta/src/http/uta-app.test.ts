@@ -158,13 +158,16 @@ test('what waits in all accounts is told at once', async () => {
   expect(await call('GET', 'trading/wallets')).toEqual([200, { wallets: { a, b } }]);
 });
 
-test('the details of several instruments are one answer, without those that can’t be looked up', async () => {
+test('the details of several instruments are one answer, without those that can’t be looked up or take long', async () => {
   const broker = new MockBroker({ id: 'sim' });
   const getContractDetails = broker.getContractDetails.bind(broker);
-  broker.getContractDetails = (query) =>
-    query.localSymbol === 'MSFT' ? Promise.reject(new BrokerError('NETWORK', 'Away')) : getContractDetails(query);
+  const others: Record<string, () => Promise<never>> = {
+    MSFT: () => Promise.reject(new BrokerError('NETWORK', 'Away')),
+    TSLA: () => Promise.withResolvers<never>().promise,
+  };
+  broker.getContractDetails = (query) => (others[query.localSymbol] ?? (() => getContractDetails(query)))();
   await using opened = await openApp([broker]);
-  const nerithIds = ['sim|AAPL', 'sim|MSFT'];
+  const nerithIds = ['sim|AAPL', 'sim|MSFT', 'sim|TSLA'];
   const [status, body] = await opened.call('POST', 'trading/uta/sim/contracts/details-of-all', { nerithIds });
   const { details } = body as { details: Record<string, object> };
   expect([status, Object.keys(details)]).toEqual([200, ['sim|AAPL']]);
