@@ -32,18 +32,18 @@ export async function readPerpetuals(client: ExchangeClient, walletId?: string):
 }
 
 export async function readHoldings(client: ExchangeClient, prices: CoinPrices, walletId?: string): Promise<Holdings> {
-  const [amounts, contracts] = await Promise.all([readBalances(client, walletId), readPerpetuals(client, walletId)]);
+  const [amounts, perpetuals] = await Promise.all([readBalances(client, walletId), readPerpetuals(client, walletId)]);
   const coins = [...amounts].filter(([code, { total }]) => !dollarCoins.includes(code) && !total.isZero());
   const priced = await prices.read(coins.map(([code]) => code));
   const sum = (kind: 'total' | 'free') => dollarCoins.reduce((total, code) => total.add(amounts.get(code)?.[kind] ?? 0), zero);
   const profit = client.family.balancesIncludeProfit
     ? zero
-    : contracts.reduce((total, { unrealizedPnL }) => total.add(unrealizedPnL), zero);
+    : perpetuals.reduce((total, { unrealizedPnL }) => total.add(unrealizedPnL), zero);
   return {
     cash: sum('total').add(profit),
     freeCash: sum('free'),
     coins: coins.map(([code, { total }]) => ({ ...priced.get(code)!, code, quantity: total })),
-    perpetuals: contracts,
+    perpetuals,
   };
 }
 

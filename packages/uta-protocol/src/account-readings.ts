@@ -88,7 +88,7 @@ export const quantityStepOf = (details: ContractDetails | null): string =>
  * without a quantity takes all that is held by then, and a sale opens a short position where a stop has sold the shares before it. Coins
  * are never short. Undefined while the positions aren't known.
  */
-export function endedPositionsDigestOf(operations: readonly JsonOperation[], positions: AccountReadings['positions']): string | undefined {
+export function endedPositionsTextOf(operations: readonly JsonOperation[], positions: AccountReadings['positions']): string | undefined {
   const contracts = wholeCloses(operations);
   const orders = operations.flatMap((one) => (one.action === 'placeOrder' && one.contract.secType !== 'CRYPTO' ? [one] : []));
   if (positions.state !== 'there') return contracts.length > 0 || orders.some(({ order }) => order.action === 'SELL') ? undefined : '';

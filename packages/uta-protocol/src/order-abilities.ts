@@ -152,12 +152,12 @@ export function abilityProblem(abilities: readonly OrderAbility[], requested: Re
   if (general !== undefined) return general;
   let rows = abilities;
   const agreed: string[] = [];
-  for (const { name, needed: wanted, supported: held, advice: otherwise } of aspectsOf(requested)) {
+  for (const { name, needed: wanted, supported: held, advice } of aspectsOf(requested)) {
     const fitting = rows.filter((row) => wanted.every((value) => held(row).includes(value)));
     if (fitting.length === 0) {
       const instead = [...new Set(rows.flatMap(held))];
       const subject = agreed.length === 0 ? '' : ` for ${agreed.join(' ')}`;
-      return `the ${name} ${wanted.join(' with ')} is not possible here${subject}: ${instead.length > 0 ? `use ${instead.join(', ')}` : otherwise}.`;
+      return `the ${name} ${wanted.join(' with ')} is not possible here${subject}: ${instead.length > 0 ? `use ${instead.join(', ')}` : advice}.`;
     }
     rows = fitting;
     if (['kind of instrument', 'order type'].includes(name)) agreed.push(...wanted);

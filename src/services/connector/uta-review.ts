@@ -18,7 +18,7 @@ import { formatsOf } from '@corvask/uta-protocol/number-formats.ts';
 import { inOneLine as inPlainLine } from '@corvask/uta-protocol/one-line.ts';
 import { operationInWords, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { readingOf } from '@corvask/uta-protocol/reading.ts';
-import { endedPositionsDigestOf } from '@corvask/uta-protocol/account-readings.ts';
+import { endedPositionsTextOf } from '@corvask/uta-protocol/account-readings.ts';
 import { moneyWords, failedReadingWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
@@ -105,7 +105,7 @@ export async function isAsReviewed(
   account: Pick<UTAAccountSDK, 'getPositions'>,
 ): Promise<boolean> {
   if (name === commitHashOf(name)) return true;
-  const closes = endedPositionsDigestOf(staged, await readingOf(account.getPositions(undefined, { fresh: true })));
+  const closes = endedPositionsTextOf(staged, await readingOf(account.getPositions(undefined, { fresh: true })));
   return closes === undefined || (pendingHash !== null && reviewedName(pendingHash, closes) === name);
 }
 
@@ -147,7 +147,7 @@ async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount
   return {
     // A message of nothing but control characters still waits for the owner.
     pendingMessage: pendingMessage && (shortLine(pendingMessage, 200) || '…'),
-    pendingHash: pendingHash && reviewedName(pendingHash, weighed.endedPositionsDigest),
+    pendingHash: pendingHash && reviewedName(pendingHash, weighed.endedPositionsText),
     stagedCount: Math.min(staged.length, 100),
     hiddenOperationCount: Math.min(staged.length - readableCount, 100),
     operations,

@@ -5,7 +5,7 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { readingWith, type Reading } from '@corvask/uta-protocol/reading.ts';
 import {
-  endedPositionsDigestOf,
+  endedPositionsTextOf,
   currenciesIn,
   closesWithFraction,
   instrumentsToPrice,
@@ -124,18 +124,18 @@ export const decisionFingerprint = ({ operations, isLoading, failedReadings }: W
 const maxWaitMs = 3000;
 
 /** Throws when what is closed is known to have changed since the owner has read it. */
-export async function assertUnchanged(accountId: string, { operations, endedPositionsDigest }: Weighed): Promise<void> {
-  if (!endedPositionsDigest) return;
+export async function assertUnchanged(accountId: string, { operations, endedPositionsText }: Weighed): Promise<void> {
+  if (!endedPositionsText) return;
   const late = new Promise<undefined>((resolve) => setTimeout(resolve, maxWaitMs));
   const held = get<{ positions: JsonPosition[] }>(`${accountPath(accountId)}/positions?fresh`).catch(() => undefined);
   const answer = await Promise.race([held, late]);
   const now =
     answer &&
-    endedPositionsDigestOf(
+    endedPositionsTextOf(
       operations.map(({ operation }) => operation),
       readingWith(answer.positions),
     );
-  if (now === undefined || now === endedPositionsDigest) return;
+  if (now === undefined || now === endedPositionsText) return;
   queryClient.setQueryData(positionsQuery(accountId).queryKey, answer);
   throw new Error('The position has changed meanwhile, and nothing was sent. Read once more what you would send.');
 }

@@ -10,7 +10,7 @@ import { isUnpriced, type EndedOrder } from './git/order-index.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { finalFill, fillOf, sideOf } from './broker-order.ts';
 
-export interface OrderNewsOptions {
+export interface OrderUpdatesOptions {
   git: Pick<TradingGit, 'getEndedOrders'>;
   reader: Pick<AccountReader, 'wallet'>;
   clock: Clock;
@@ -32,13 +32,13 @@ const settledStatus: Record<string, OrderStatusUpdate['currentStatus']> = { Fill
 
 /** Finds what the ledger doesn't have yet in the broker's answers, but for states that will not last. */
 export class OrderUpdates {
-  readonly #options: OrderNewsOptions;
+  readonly #options: OrderUpdatesOptions;
   /** Of orders that the broker neither lists nor knows by their id, although the ledger has them as waiting. */
   readonly #absences: Absences;
   /** When orders that have ended are asked for again, and how long the pause is until then. */
   readonly #endedLooks = new Map<string, { dueAt: number; pauseMs: number }>();
 
-  constructor(options: OrderNewsOptions) {
+  constructor(options: OrderUpdatesOptions) {
     this.#options = options;
     this.#absences = new Absences(options.clock);
   }
