@@ -72,6 +72,10 @@ test('the page that an exchange answers with costs no more than a short text', (
   expect(performance.now() - start).toBeLessThan(1000);
 });
 
-test('a chat names no button that only the page has', () => {
-  expect(plainInChat('Agent process exited with code 1.')).toBe('The agent stopped before the work was done. Ask again.');
+test.each([
+  ['Agent process exited with code 1.', 'The agent stopped before the work was done. Ask again.'],
+  ['A background turn is at work in this Session.', 'The agent is still at work here. Wait for its answer.'],
+  ['The Session was paused meanwhile.', 'This conversation was paused meanwhile. Ask again to go on.'],
+])('a chat names no button that only the page has: %s', (text, words) => {
+  expect(plainInChat(text)).toBe(words);
 });

@@ -326,6 +326,8 @@ export function plainWords(text: string): string | undefined {
 /** The same, or the text as it was. */
 export const plain = (text: string): string => plainWords(text) ?? text;
 
-/** The same for a chat, which has no such button. */
+/** The same for a chat, which has no such buttons. */
 export const plainInChat = (text: string): string =>
-  plain(text).replace(/\b([Pp])ress \u201cTry again\u201d/g, (_, p) => (p === 'P' ? 'Ask again' : 'ask again'));
+  plain(text)
+    .replace(', or press “Stop” first', '')
+    .replace(/\b([Pp])ress \u201c(?:Try again|Resume)\u201d/g, (_, p) => (p === 'P' ? 'Ask again' : 'ask again'));
