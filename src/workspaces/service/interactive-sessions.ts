@@ -352,8 +352,8 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
   }
 
   return {
-    openTerminal: openTerminal,
-    openWebSession: openWebSession,
+    openTerminal,
+    openWebSession,
     prompt: async (recordId: string, message: string): Promise<WebSessionSnapshot> => {
       noteOwnerActivity(recordId);
       return webHost.prompt(recordId, message);
