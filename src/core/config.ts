@@ -112,7 +112,7 @@ export async function writeConfigSection<N extends SectionName>(
     home,
   );
   if (name === 'trading') {
-    if (!forbidsOrders(written as ConfigSections['trading'])) await orderBans.note({ orders: null }, home);
+    if (!forbidsOrders(written as ConfigSections['trading'])) await orderBans.note({ orders: undefined }, home);
     await ownerNotices(home).withdraw((text) => text.includes(sectionPath('trading', home))); // he has chosen, as they ask him to
   }
   if (name === 'marketData') await mirrorProviderKeysToGlobal((written as MarketDataConfig).providerKeys, { home, sharedHome });

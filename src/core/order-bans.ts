@@ -8,8 +8,8 @@ import { noticeLog } from './stored-file.ts';
 export const orderBans = banNote(
   'order-bans.json',
   z.object({
-    /** When the owner has forbidden all orders; null once he allows them. */
-    orders: z.string().nullish(),
+    /** When the owner has forbidden all orders, as long as that is so. */
+    orders: z.string().optional(),
     /** When agents were last forbidden to send orders unasked. */
     agents: z.string().optional(),
   }),
@@ -22,13 +22,14 @@ export const forbidsOrders = ({ mode }: Pick<ConfigSections['trading'], 'mode'>)
  * not his.
  */
 export async function noteEarlierOrderBan(home: string): Promise<void> {
+  if (await orderBans.exists(home)) return;
   const stored = await readSection('trading', home).catch(() => undefined);
-  await orderBans.noteEarlier({ orders: stored && forbidsOrders(stored) ? new Date().toISOString() : null }, home);
+  await orderBans.note({ orders: stored && forbidsOrders(stored) ? new Date().toISOString() : undefined }, home);
 }
 
 /** The trading section as it counts. One that allows what the owner has forbidden since is an older copy. */
 export async function withOrderBans(stored: ConfigSections['trading'], home: string): Promise<ConfigSections['trading']> {
-  if (forbidsOrders(stored) || (await orderBans.read(home)).orders == null) return stored;
+  if (forbidsOrders(stored) || (await orderBans.read(home)).orders === undefined) return stored;
   const message = `You have forbidden all orders, and ${sectionPath('trading', home)} allows them: it is an older copy, or was changed by hand or by an earlier release. None go out until you choose a trading mode in the settings.`;
   noticeLog(home).tellOwner('config.trading_older', message);
   return updateSection('trading', (current) => ({ ...current, mode: 'readonly' }), home);
