@@ -57,6 +57,14 @@ browserTest(
     await desk.getByRole('heading', { name: 'May it run a command?' }).waitFor();
     expect(await faultsOf(desk)).toEqual([]);
     await pictured(desk, 'conversation-asks');
+    // More comes above the question, and the page follows its end: the buttons stay where they are on the screen, and can be pressed.
+    await desk.getByRole('article', { name: 'May it run a command?' }).evaluate((card) => {
+      let above = 2000;
+      setInterval(() => (card.style.marginTop = `${(above += 40)}px`), 300);
+    });
+    await desk.mouse.move(0, 0);
+    await desk.evaluate(`dispatchEvent(new Event('focus'))`); // they rest for a moment
+    await desk.getByRole('button', { name: 'Allow' }).click({ trial: true, timeout: 10_000 });
 
     const hand = await owner.open('/', phone);
     await hand.getByText('Welcome to Brivora').waitFor(); // the first steps of a new home hide nothing

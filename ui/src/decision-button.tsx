@@ -20,10 +20,18 @@ interface DecisionButtonProps {
  */
 export function DecisionButton({ about, main = false, disabled = false, onClick, children }: DecisionButtonProps): JSX.Element {
   const button = useRef<HTMLButtonElement>(null);
-  const [place, setPlace] = useState<string>();
-  const isSettled = useSettled(`${place} ${about}`);
+  const place = useRef<Place | undefined>(undefined);
+  const [moves, setMoves] = useState(0);
+  const isSettled = useSettled(`${moves} ${about}`);
+  /** Whether it has moved since the last look. */
+  const look = () => {
+    const before = place.current;
+    place.current = placeOf(button.current);
+    const hasMoved = before !== undefined && isElsewhere(place.current, before);
+    if (hasMoved) setMoves((count) => count + 1);
+    return hasMoved;
+  };
   useEffect(() => {
-    const look = () => setPlace(placeOf(button.current));
     look();
     const timer = setInterval(look, LOOK_EVERY_MS);
     return () => clearInterval(timer);
@@ -35,8 +43,8 @@ export function DecisionButton({ about, main = false, disabled = false, onClick,
       class={main ? 'main' : undefined}
       disabled={disabled || !isSettled}
       onClick={(event) => {
-        if (placeOf(button.current) === place) onClick?.();
-        else event.preventDefault(); // it has moved since the last look
+        if (look()) event.preventDefault();
+        else onClick?.();
       }}
     >
       {children}
@@ -44,15 +52,26 @@ export function DecisionButton({ about, main = false, disabled = false, onClick,
   );
 }
 
-/** Where an element lies in its page, however that is scrolled. */
-function placeOf(element: Element | null): string {
+interface Place {
+  inPage: string;
+  /** From the upper edge of the window. */
+  top: number;
+}
+
+function placeOf(element: Element | null): Place {
   let [left, top] = [0, 0];
   for (let part = element; part instanceof HTMLElement; part = part.offsetParent) {
     left += part.offsetLeft;
     top += part.offsetTop;
   }
-  return `${left} ${top}`;
+  return { inPage: `${left} ${top}`, top: element?.getBoundingClientRect().top ?? 0 };
 }
+
+/**
+ * Scrolling moves a button on the screen alone. Text that comes above the end of a conversation moves it in the page alone: an agent that
+ * goes on writing must not keep the owner from answering.
+ */
+const isElsewhere = (now: Place, before: Place): boolean => now.inPage !== before.inPage && Math.abs(now.top - before.top) >= 1;
 
 /** Whether the owner has had the same before him for long enough. */
 function useSettled(content: string): boolean {
