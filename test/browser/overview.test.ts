@@ -32,6 +32,19 @@ browserTest('new reports are one thing that waits, and those of one conversation
   expect(owner.problems).toEqual([]);
 });
 
+browserTest('the first page stays although nothing of trading can be read', async () => {
+  await using owner = await openInterface();
+  const page = await owner.open('/market');
+  const error = 'The accounts cannot be read.';
+  await page.route('**/api/trading/**', (route) => route.fulfill({ status: 500, json: { error } }));
+  await page.goto('/');
+  await page.getByText(error).waitFor();
+  const title = await page.getByRole('heading', { name: 'Overview' }).elementHandle();
+  await page.getByText('Since yesterday').waitFor();
+  expect(await title?.evaluate((element) => element.isConnected)).toBe(true);
+  expect(owner.problems).toEqual([]);
+});
+
 browserTest('any report is found by a word of its title, with keys that stay with whoever types in a field', async () => {
   await using home = await tempHome();
   const inbox = await openInboxStore({ home: home.root, log: recordedLogger().logger });

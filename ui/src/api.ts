@@ -44,6 +44,10 @@ export class StartingError extends Error {
   }
 }
 
+/** Whether a query has its answer or has failed. A service that is starting will answer soon. */
+export const isSettled = ({ data, error }: { data: unknown; error: Error | null }): boolean =>
+  data !== undefined || (error !== null && !(error instanceof StartingError));
+
 export const tradingIsStarting = () =>
   new StartingError('Trading is starting.', 'If it stays so, save the trading settings: that starts it anew.');
 

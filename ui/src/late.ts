@@ -1,8 +1,8 @@
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 
 const LATE_AFTER_MS = 2000;
 
-/** True after `patience` ms. Pages wait that long for all their parts, so that nothing moves, and then show what they have. */
+/** True after `patience` ms. */
 export function useLate(patience = LATE_AFTER_MS): boolean {
   const [isLate, setLate] = useState(false);
   useEffect(() => {
@@ -10,4 +10,15 @@ export function useLate(patience = LATE_AFTER_MS): boolean {
     return () => clearTimeout(timer);
   }, [patience]);
   return isLate;
+}
+
+/**
+ * Whether a page shows its parts. It waits until all have answered or failed, so that nothing moves, but not for long. Then it stays: a
+ * part that has failed is asked again, and must not take the page away.
+ */
+export function useReady(isSettled: boolean): boolean {
+  const isLate = useLate();
+  const isReady = useRef(false);
+  isReady.current ||= isLate || isSettled;
+  return isReady.current;
 }

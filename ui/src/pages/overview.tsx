@@ -1,13 +1,14 @@
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import { LoadingOutline, Problem } from '../answer.tsx';
+import { isSettled } from '../api.ts';
 import { AskAgent } from '../ask-agent.tsx';
 import { AgentRequest, requestTitle } from '../conversation/agent-request.tsx';
 import { moment } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import { allIssues, useIssues, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { StartRun } from '../issues/start-run.tsx';
-import { useLate } from '../late.ts';
+import { useReady } from '../late.ts';
 import { Line, Lines, type LineProps } from '../line.tsx';
 import { useOfficeFloor } from '../office/floor-queries.ts';
 import { OrderCards, OtherOrders } from '../orders/order-cards.tsx';
@@ -30,16 +31,10 @@ type WaitingNow = ReturnType<typeof useWaiting>;
 export function Overview() {
   const waiting = useWaiting();
   const worth = useWorths();
-  const isLate = useLate();
   const floor = useOfficeFloor();
   const isCalm = waiting.isComplete && waiting.total === 0 && !waiting.error;
   const toRead = useNewestReport(isCalm);
-  const isReady =
-    isLate ||
-    (waiting.isComplete &&
-      floor.data !== undefined &&
-      (worth.worths !== undefined || worth.accounts?.length === 0) &&
-      !(isCalm && toRead.isPending));
+  const isReady = useReady(waiting.isSettled && isSettled(floor) && worth.isSettled && !(isCalm && toRead.isPending));
   const isAllRead = worth.worths?.every(({ missing }) => missing.length === 0) === true;
   const board = useIssues().data;
   const issues = board ? allIssues(board) : [];
@@ -53,7 +48,7 @@ export function Overview() {
         <StateLine waiting={waiting} isAllRead={isAllRead} />
       </header>
       <Problem error={waiting.error} />
-      <WorthCard of={worth} />
+      <WorthCard of={worth} isReady={isReady} />
       {isReady ? (
         <div class="desk">
           <section aria-label="Waiting for you">

@@ -1,3 +1,5 @@
+import { isSettled } from '../api.ts';
+import { useReady } from '../late.ts';
 import { lazyComponent } from '../lazy-component.tsx';
 import { useInterfacePreferences } from '../appearance.ts';
 import { useClosedAccounts, useStoredAccounts } from '../trading-queries.ts';
@@ -15,10 +17,11 @@ export function Start() {
 
 /** The guide is for homes without accounts. An older home may have accounts and no record of the guide. */
 function Newcomer() {
-  const { data, error } = useStoredAccounts();
+  const stored = useStoredAccounts();
+  const isReady = useReady(isSettled(stored));
   const closed = useClosedAccounts().data;
   const { total } = useWaiting();
-  if (data === undefined && !error) return null;
-  if (data?.length !== 0 || closed?.length !== 0) return <Overview />;
+  if (!isReady) return null;
+  if (stored.data?.length !== 0 || closed?.length !== 0) return <Overview />;
   return <Guide>{total > 0 && <Overview />}</Guide>;
 }

@@ -47,11 +47,10 @@ export function OpenSession({ session, back, canRename }: OpenSessionProps) {
     const text = 'What the agent does at this moment is cut off. The conversation goes on.';
     if (session.pid === null || (await askToConfirm({ title: 'Open it anew?', text, yes: 'Open it' }))) reopen.mutate();
   };
-  const remove = useAction<void>(
-    () => del(path),
-    ['sessions'],
-    () => route(back),
-  );
+  const remove = useAction<void>(async () => {
+    await del(path);
+    route(back); // before the list is read anew, which no longer has it
+  }, ['sessions']);
   const askToRemove = async () => {
     const text = 'What runs in it ends, and it leaves the list.';
     if (await askToConfirm({ title: `Delete “${title}”?`, text, yes: 'Delete' })) remove.mutate();

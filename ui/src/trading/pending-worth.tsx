@@ -1,16 +1,13 @@
 import { useQuery } from '@tanstack/preact-query';
-import { LoadingOutline } from '../answer.tsx';
 import { moment, money } from '../format.ts';
-import { useLate } from '../late.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import type { Account } from '../trading-queries.ts';
 import { curveQuery } from './worth-queries.ts';
 
 /** In the place of what the owner has, while an account is slow to say so. */
 export function PendingWorth({ accounts }: { accounts: readonly Account[] }) {
-  const isLate = useLate();
   const last = useQuery(curveQuery()).data?.at(-1);
-  if (!isLate) return <LoadingOutline />;
+  if (accounts.length === 0) return null;
   return (
     <section class="card wide" aria-label="What you own">
       {[true, false].map((isReal) => {

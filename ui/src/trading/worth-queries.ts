@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/preact-query';
 import type { EquityPoint } from '../../../services/uta/src/domain/trading/snapshot/equity-curve.ts';
-import { every, get, queryClient } from '../api.ts';
+import { every, get, isSettled, queryClient } from '../api.ts';
 import { accountsQuery, equityQuery, useAccounts } from '../trading-queries.ts';
 import { worthOf } from './worth.ts';
 
@@ -24,15 +24,18 @@ export function prefetchWorth(): void {
 
 /** What the owner has, real money first, and what it was worth since so many milliseconds ago. */
 export function useWorths(length?: number) {
-  const { data: accounts } = useAccounts();
+  const accountsAnswer = useAccounts();
+  const accounts = accountsAnswer.data;
   const mayHaveAccounts = accounts?.length !== 0;
-  const { data: equity } = useQuery({ ...equityQuery, enabled: mayHaveAccounts });
-  const { data: curve, isError } = useQuery({
+  const equityAnswer = useQuery({ ...equityQuery, enabled: mayHaveAccounts });
+  const equity = equityAnswer.data;
+  const curveAnswer = useQuery({
     ...curveQuery(length),
     enabled: mayHaveAccounts,
     placeholderData: (before) => before,
   });
+  const { data: curve, isError } = curveAnswer;
   const isKnown = accounts !== undefined && equity !== undefined && (curve !== undefined || isError);
   const worths = isKnown ? [true, false].flatMap((isReal) => worthOf(isReal, { accounts, equity, curve: curve ?? [] }) ?? []) : undefined;
-  return { accounts, equity, worths };
+  return { accounts, equity, worths, isSettled: !mayHaveAccounts || [accountsAnswer, equityAnswer, curveAnswer].every(isSettled) };
 }
