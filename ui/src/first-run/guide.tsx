@@ -83,7 +83,10 @@ function Step({ name, next }: { name: StepName; next: () => void }) {
 function BrokerStep() {
   const { route } = useLocation();
   const open = useOpenPaperAccount();
-  const connect = useAction<void>(leaveGuide, ['look'], () => route('/portfolio/add'));
+  const connect = useAction<void>(async () => {
+    await leaveGuide();
+    route('/portfolio/add'); // before the page learns that the guide was left, and shows the overview in its place
+  }, ['look']);
   return (
     <>
       <h1>Practise with paper money</h1>
