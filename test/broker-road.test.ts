@@ -18,7 +18,7 @@ const untilHealthy = (system: System) =>
   eventually(async () => expect(await accounts(system)).toMatchObject({ utas: [{ health: { status: 'healthy', connecting: false } }] }));
 
 interface FoundContract {
-  contract: { currency: string };
+  contract: { currency: string; nerithId: string };
 }
 
 interface Venue extends AsyncDisposable {
@@ -91,9 +91,11 @@ test.for([
   await untilHealthy(system);
 
   const uta = `/api/trading/uta/${id}`;
-  const { results } = (await system.get(`/api/trading/contracts/search?pattern=${symbol}`)).body;
-  // An exchange lists a coin for each money that it sells it for.
-  const { contract } = results.find((found: FoundContract) => ['USD', 'USDT'].includes(found.contract.currency));
+  // The search leaves out what an account doesn't tell in time. An exchange lists a coin for each money that it sells it for.
+  const { contract } = await eventually(async () => {
+    const { results } = (await system.get(`/api/trading/contracts/search?pattern=${symbol}`)).body as { results: FoundContract[] };
+    return results.find((found) => ['USD', 'USDT'].includes(found.contract.currency)) ?? expect.unreachable();
+  });
   const buy = { nerithId: contract.nerithId, action: 'BUY', message: 'Buy' };
   const bought = await system.post(`${uta}/wallet/place-order`, { ...buy, orderType: 'MKT', totalQuantity: '2' });
   expect(bought.body).toMatchObject({ submitted: [{ status: 'filled', filledQty: '2', filledPrice: '100' }] });
