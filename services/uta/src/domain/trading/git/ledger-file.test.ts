@@ -264,14 +264,18 @@ test('a long ledger is traded on while the disk has no room for another copy of 
 test('a full disk does not keep the owner from an account whose last push was cut short', async () => {
   const push = {
     hash: 'abc',
-    message: 'Buy',
-    operations: [{ action: 'cancelOrder', orderId: '1' }],
+    message: 'Out',
+    operations: [
+      { action: 'cancelOrder', orderId: '1' },
+      { action: 'closePosition', contract: { symbol: 'AAPL' } }, // goes out although the disk doesn't take its line
+    ],
     timestamp: '2030-01-01T00:00:00.000Z',
   };
   await using home = await tempHome({ 'data/trading/sim/commit.json.journal': `${JSON.stringify({ push, after: 0 })}\n` });
   await symlink('/nowhere/commit.json', fileOf(home));
   const { git, warnings } = await openLedger(home);
-  expect(git.show('abc')).toMatchObject({ results: [{ error: expect.stringContaining('Outcome unknown') }] });
+  const lost = { status: 'unknown', error: expect.stringContaining('Outcome unknown') };
+  expect(git.show('abc')).toMatchObject({ results: [lost, lost] });
   expect(warnings).toContainEqual(expect.stringContaining('Could not write'));
   git.add(placeOperation('BUY', 1));
   await expect(git.push(git.commit('x').hash)).rejects.toThrow('Nothing was sent: Could not write');
@@ -314,7 +318,7 @@ test.for([
     const [buy, sell] = commits;
     await first.git.close();
     const push = { ...buy, message: 'cut off' };
-    const lines = [{ waiting: push }, { push, after: 0 }, { commit: sell, index: 1 }];
+    const lines = [{ waiting: push }, { push, after: 0 }, { push: sell, after: 1 }, { commit: sell, index: 1 }];
     if (inFile === 0) await rm(fileOf(home));
     else await writeFile(fileOf(home), JSON.stringify({ commits: [buy], head: buy?.hash }));
     await writeFile(`${fileOf(home)}.journal`, lines.map((line) => `${JSON.stringify(line)}\n`).join(''));

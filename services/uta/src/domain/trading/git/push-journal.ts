@@ -4,6 +4,7 @@ import { droppedPrefix, type GitCommit, type Operation, type OperationResult, ty
 import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
 import { lastKnownState, meanwhile, reviveCommit } from './commit-record.ts';
 import { failedResult } from './operation-result.ts';
+import { isSafeToRepeat } from './operation-sending.ts';
 import { OrderIndex } from './order-index.ts';
 import { withLostExitWarnings } from './replacements.ts';
 
@@ -42,11 +43,12 @@ export type JournalLine =
   | { settled: number; result: OperationResult }
   | { commit: GitCommit<WireOrder>; index: number };
 
-/** What the journal tells of a push whose commit it lacks so far. */
-interface RunningPush {
-  push: UnsentCommit;
+/** What the journal tells of something that began to go out. Its commit, if there is one, tells more. */
+interface BegunCommit {
+  commit: UnsentCommit;
+  /** How many commits came before it. */
   after: number;
-  /** The operation that was sent last. */
+  /** The last operation that may have gone out. */
   sent: number;
   results: OperationResult[];
 }
@@ -59,44 +61,43 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
   const commits = [...stored];
   const hashes = new Set(stored.map(({ hash }) => hash));
   let waiting: UnsentCommit | null = null;
-  const asides = new Map<string, UnsentCommit>();
+  const begun = new Map<string, BegunCommit>();
+  /** What the lines after it tell of. */
+  let push: BegunCommit | undefined;
   let isForeign = false;
   let isGapped = false;
-  let running: RunningPush | undefined;
   for await (const value of readJsonLines(path)) {
     const line = value as JournalLine;
     if ('waiting' in line) waiting = line.waiting;
-    else if ('aside' in line) asides.set(line.aside.hash, line.aside);
-    else if ('push' in line) running = { ...line, sent: 0, results: [] };
-    else if ('sending' in line && running) running.sent = line.sending;
-    else if ('settled' in line && running) running.results[line.settled] = line.result;
+    else if ('aside' in line) {
+      begun.set(line.aside.hash, { commit: line.aside, after: commits.length, sent: Infinity, results: [] });
+    } else if ('push' in line) {
+      // What is safe to repeat goes on also while the full disk takes no record of it.
+      push = { commit: line.push, after: line.after, sent: isSafeToRepeat(line.push.operations) ? Infinity : 0, results: [] };
+      begun.set(line.push.hash, push);
+    } else if ('sending' in line && push) push.sent = Math.max(push.sent, line.sending);
+    else if ('settled' in line && push) push.results[line.settled] = line.result;
     else if ('commit' in line) {
       const { commit, index } = line;
-      if (!hashes.has(commit.hash)) {
-        isForeign ||= index < commits.length;
-        if (running && commit.parentHash === running.push.hash && !hashes.has(commit.parentHash)) {
-          commits.push(interruptedPush(running, commits)); // the disk was full when it ended
-          hashes.add(commit.parentHash);
-          running = undefined;
-        } else if (commit.parentHash !== (commits.at(-1)?.hash ?? null)) {
-          isGapped = true;
-          commits.push(gapCommit(commit, commits));
-        }
-        commits.push(commit);
-        hashes.add(commit.hash);
+      if (hashes.has(commit.hash)) continue;
+      isForeign ||= index < commits.length;
+      const parent = hashes.has(commit.parentHash ?? '') ? undefined : begun.get(commit.parentHash ?? '');
+      if (parent) {
+        commits.push(interruptedCommit(parent, commits)); // the disk was full when it ended
+        hashes.add(parent.commit.hash);
+      } else if (commit.parentHash !== (commits.at(-1)?.hash ?? null)) {
+        isGapped = true;
+        commits.push(gapCommit(commit, commits));
       }
-      if (commit.hash === running?.push.hash) running = undefined;
+      commits.push(commit);
+      hashes.add(commit.hash);
     }
   }
   if (isForeign) return { journalled: [], unended: [], isForeign, isGapped: false };
   const unended: GitCommit<WireOrder>[] = [];
   // The file may have followed before the journal was emptied.
-  if (running && !hashes.has(running.push.hash)) unended.push(interruptedPush(running, commits));
-  for (const aside of asides.values()) {
-    // How far it came is not written, so each of its operations may have gone out.
-    if (!hashes.has(aside.hash)) unended.push(interruptedCommit(aside, aside.operations.length, [], [...commits, ...unended]));
-  }
-  if (waiting && waiting.hash !== running?.push.hash && !hashes.has(waiting.hash)) {
+  for (const one of begun.values()) if (!hashes.has(one.commit.hash)) unended.push(interruptedCommit(one, [...commits, ...unended]));
+  if (waiting && !begun.has(waiting.hash) && !hashes.has(waiting.hash)) {
     unended.push(droppedCommit(waiting, [...commits, ...unended])); // last, as what he has yet to hear of
   }
   return { journalled: commits.slice(stored.length), unended, isForeign, isGapped };
@@ -125,15 +126,8 @@ const droppedCommit = ({ hash, message, operations, timestamp }: UnsentCommit, b
   timestamp,
 });
 
-const interruptedPush = ({ push, after, sent, results }: RunningPush, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
-  ...interruptedCommit(push, sent, results, before),
-  ...meanwhile(before, after),
-});
-
 function interruptedCommit(
-  { hash, message, operations, timestamp }: UnsentCommit,
-  sent: number,
-  results: OperationResult[],
+  { commit: { hash, message, operations, timestamp }, after, sent, results }: BegunCommit,
   before: GitCommit<WireOrder>[],
 ): GitCommit<WireOrder> {
   const orders = new OrderIndex();
@@ -154,5 +148,6 @@ function interruptedCommit(
     ),
     stateAfter,
     timestamp,
+    ...meanwhile(before, after),
   };
 }
