@@ -292,14 +292,19 @@ test('the sale of a whole position is on the disk before it goes out, also while
     journalled = await readFile(journal, 'utf8');
     return { success: true, orderId: '1' };
   };
-  await using opened = await openLedger(home, 'sim', { executeOperation });
-  const { git } = opened;
+  await symlink('/nowhere/commit.json', fileOf(home)); // a long ledger has no room for another copy in any case
+  const { git } = await openLedger(home, 'sim', { executeOperation });
   await symlink('/dev/full', reserve); // the journal has room once the reserve is given up
   await symlink(reserve, journal);
   git.add(placeOperation('BUY', 1));
-  await expect(git.push(git.commit('buy').hash)).rejects.toThrow(/^Nothing was sent: .* the disk is full/);
-  await git.sendAheadOfPending([{ action: 'closePosition', contract: placeOperation('SELL', 1).contract }], 'out', Infinity);
+  const { hash } = git.commit('buy');
+  await expect(git.push(hash)).rejects.toThrow(/^Nothing was sent: .* the disk is full/);
+  await expect(git.reject('no room', hash)).rejects.toThrow('nothing was sent, see commit');
+  const sale = git.sendAheadOfPending([{ action: 'closePosition', contract: placeOperation('SELL', 1).contract }], 'out', Infinity);
+  await expect(sale).rejects.toThrow('orders were sent, see commit');
   expect(journalled).toContain('"message":"out"');
+  await rm(fileOf(home));
+  await git.close();
 });
 
 test.for([

@@ -147,7 +147,11 @@ export class LedgerWriter implements PushJournal {
     this.#assertOpen();
     await this.#checkFile();
     if (this.#replacedReason !== undefined) throw new Error(this.#replacedReason);
-    if (this.#isJournalIncomplete) await this.#replaceFile();
+    if (this.#isJournalIncomplete) {
+      await this.#replaceFile().catch((error: unknown) => {
+        if (!isSafeToRepeat(push.operations)) throw error; // the room that is kept may be too small for a long ledger
+      });
+    }
     this.#runningPushHash = push.hash;
     try {
       await this.#append({ push, after: this.#text.commitCount });
