@@ -14,15 +14,24 @@ async function accountWithShares() {
   return { ...opened, buy, stop: { ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' } as const };
 }
 
-test('whoever cancels a take profit whose stop ends with it is told how much is held without one', async () => {
-  await using opened = await openAlpaca({ cash: '100000' });
-  const { account, push } = opened;
-  account.stagePlaceOrder({ nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '10', ...exits });
-  const [bought] = (await push()).submitted;
-  const takeProfit = bought?.legs?.find(({ kind }) => kind === 'takeProfit')?.orderId ?? '';
-  const [cancelled] = (await account.cancelAtOnce({ orderId: takeProfit }, 'Let it run')).submitted;
-  expect(cancelled).toMatchObject({ status: 'cancelled', orderState: { warningText: 'Held without a stop now: 10 AAPL' } });
-});
+test.for([false, true])(
+  'whoever cancels a take profit whose stop ends with it is told what has none now; answer lost: %s',
+  async (isLost) => {
+    await using opened = await openAlpaca({ cash: '100000' });
+    const { account, alpaca, push } = opened;
+    account.stagePlaceOrder({ nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '10', ...exits });
+    if (isLost) {
+      alpaca.fail({ request: /^POST orders/, when: 'after', act: 'drop' });
+      alpaca.fail({ request: /^GET orders/, act: 503, times: 1000 });
+    }
+    expect((await push()).rejected).toHaveLength(isLost ? 1 : 0);
+    alpaca.heal();
+    await account.orderSync.syncWithUnanswered();
+    const takeProfit = alpaca.orders.find(({ type }) => type === 'limit')?.id ?? '';
+    const [cancelled] = (await account.cancelAtOnce({ orderId: takeProfit }, 'Let it run')).submitted;
+    expect(cancelled).toMatchObject({ status: 'cancelled', orderState: { warningText: 'Held without a stop now: 10 AAPL' } });
+  },
+);
 
 test('whoever cancels an exit while the account cannot be read is told to look after its stop', async () => {
   await using opened = await openAlpaca({ cash: '100000' });

@@ -134,7 +134,7 @@ export class OrderIndex {
     return { ...result, status, ...(filledQty && { filledQty }), ...(filledPrice && { filledPrice }) };
   }
 
-  add({ operations, results, timestamp }: GitCommit<WireOrder>): void {
+  add({ operations, results, stateAfter, timestamp }: GitCommit<WireOrder>): void {
     const named = new Set(results.map(({ orderId }) => orderId));
     for (const [index, result] of results.entries()) {
       const operation = operations[index] ?? operations[0];
@@ -174,6 +174,11 @@ export class OrderIndex {
         if (entry) order.entry = entry;
         this.#pending.add(order);
       }
+    }
+    // The exits of an order whose answer was lost are found by their ids alone.
+    for (const open of stateAfter.pendingOrders) {
+      const exit = this.#orders.get(open.orderId);
+      if (exit?.entry) exit.ledgerOrder ??= open;
     }
   }
 
