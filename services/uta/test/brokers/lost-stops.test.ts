@@ -59,17 +59,20 @@ test('a synchronisation that hears of a cancelled stop before its answer comes k
   expect(cancelled?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
 });
 
-test('a stop that was cancelled counts as gone also while the list of open orders lags', async () => {
-  await using opened = await accountWithShares();
-  const { account, push, stop } = opened;
-  account.stagePlaceOrder(stop);
-  const [placed] = (await push()).submitted;
-  const orderId = placed?.orderId ?? '';
-  const waiting = await account.broker.getOrders([orderId]);
-  account.broker.getOrders = () => Promise.resolve(waiting);
-  const [cancelled] = (await account.cancelAtOnce({ orderId }, 'No stop')).submitted;
-  expect(cancelled?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
-});
+test.for(['takeProfit', 'stopLoss'])(
+  'once the %s is cancelled, the stop counts as gone also while the list of open orders lags',
+  async (named) => {
+    await using opened = await openAlpaca({ cash: '100000' });
+    const { account, push } = opened;
+    account.stagePlaceOrder({ nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '10', ...exits });
+    const legs = (await push()).submitted[0]?.legs ?? [];
+    const waiting = await account.broker.getOrders(legs.map(({ orderId }) => orderId));
+    account.broker.getOrders = () => Promise.resolve(waiting);
+    const orderId = legs.find(({ kind }) => kind === named)?.orderId ?? '';
+    const [cancelled] = (await account.cancelAtOnce({ orderId }, 'No stop')).submitted;
+    expect(cancelled?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
+  },
+);
 
 test('a new stop in the same commit leaves nothing to warn of', async () => {
   await using opened = await accountWithShares();
