@@ -10,7 +10,7 @@ import { INSTALLABLE_BROKER_ENGINES, workspacePackEntry } from '#src/services/br
 
 const root = resolve(import.meta.dirname, '..');
 /** What the programs read where a checkout has it. */
-const resources = ['default', 'src/workspaces/templates', 'src/workspaces/cli', 'ui/dist'];
+const copiedPaths = ['default', 'src/workspaces/templates', 'src/workspaces/cli', 'ui/dist'];
 
 /** Fills a directory that the programs take for their application's. `programs` names their sources. */
 export async function makeAppHome(
@@ -23,7 +23,7 @@ export async function makeAppHome(
 
 async function copyResources(home: string): Promise<void> {
   await buildInterface(root);
-  for (const path of resources) {
+  for (const path of copiedPaths) {
     await cp(join(root, path), join(home, path), { recursive: true, filter: (source) => !source.endsWith('.test.ts') });
   }
 }

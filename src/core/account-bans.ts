@@ -27,7 +27,7 @@ export const noteEarlierAccountBans = (accounts: readonly UTAConfig[], home: str
  * The accounts as they count, the same list where nothing was forbidden since. One that lacks a limit sends no orders: which of two limits
  * is the owner's last word can't be told.
  */
-export async function withAccountBans(accounts: UTAConfig[], home: string): Promise<UTAConfig[]> {
+export async function applyAccountBans(accounts: UTAConfig[], home: string): Promise<UTAConfig[]> {
   const decisions = new Map(Object.entries(await bans.read(home)));
   const inForce = accounts.map((account) => {
     const ban = decisions.get(account.id);

@@ -8,7 +8,7 @@ import { exclusively, InvalidFileError, loadJsonFile } from '@corvask/base/json-
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
 import { UNREADABLE_ACCOUNTS_PREFIX } from '@corvask/guardian-runtime/trading-mode.ts';
 import * as z from 'zod';
-import { noteAccountBans, noteEarlierAccountBans, withAccountBans } from './account-bans.ts';
+import { noteAccountBans, noteEarlierAccountBans, applyAccountBans } from './account-bans.ts';
 import { guardConfigSchema } from './config-sections.ts';
 import { isLegacyUTA, migrateLegacyUTA } from './legacy-accounts.ts';
 import { readStored, noticeLog } from './stored-file.ts';
@@ -69,7 +69,7 @@ export async function readUTAsConfig(home: string): Promise<UTAConfig[]> {
       const content = await unseal(stored, home);
       const isReady = !hasLegacy(content) && (!isEmpty(content) || (await accountListsSetAside(home)).length === 0);
       const accounts = isReady ? parseAccounts(content, home) : undefined;
-      if (accounts !== undefined && (await withAccountBans(accounts, home)) === accounts) {
+      if (accounts !== undefined && (await applyAccountBans(accounts, home)) === accounts) {
         await noteEarlierAccountBans(accounts, home);
         return accounts;
       }
@@ -160,7 +160,7 @@ async function readAndRepair(home: string): Promise<UTAConfig[]> {
   if (back !== undefined) return back;
   if (hasLegacy(content)) return convertLegacyAccounts(content, home);
   const accounts = parseAccounts(content, home);
-  const inForce = await withAccountBans(accounts, home);
+  const inForce = await applyAccountBans(accounts, home);
   if (inForce !== accounts) tellOlderAccounts(accounts, inForce, home);
   return !sealed || inForce !== accounts ? store(inForce, home) : accounts;
 }

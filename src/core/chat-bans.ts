@@ -33,7 +33,7 @@ export const noteEarlierChatBans = ({ adapters }: ConnectorConfig, home: string)
  * and has none, so that switching it on asks for his code. So is one that he has never decided about, when it comes in a file that is not
  * sealed: any program can write that, and only the first that a home has is from an older release.
  */
-export async function withChatBans(config: ConnectorConfig, home: string, isSealed: boolean): Promise<ConnectorConfig> {
+export async function applyChatBans(config: ConnectorConfig, home: string, isSealed: boolean): Promise<ConnectorConfig> {
   const decisions = new Map(Object.entries(await bans.read(home)));
   const isTrusted = isSealed || !(await bans.exists(home));
   const inForce = Object.entries(config.adapters).map(([id, { enabled, settings }]) => {

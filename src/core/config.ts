@@ -13,7 +13,7 @@ import {
   type SectionName,
   type ToolsConfig,
 } from './config-sections.ts';
-import { forbidsOrders, noteEarlierOrderBan, orderBans, withOrderBans } from './order-bans.ts';
+import { forbidsOrders, noteEarlierOrderBan, orderBans, applyOrderBans } from './order-bans.ts';
 import type { Roots } from './paths.ts';
 import { applyGlobalProviderKeys, mirrorProviderKeysToGlobal } from './provider-keys.ts';
 import { unmaskSecrets } from './secret-fields.ts';
@@ -72,7 +72,7 @@ export async function readConfig(
   });
   const config = Object.fromEntries(await Promise.all(sections)) as unknown as ConfigSections;
   await applyGlobalProviderKeys(config.marketData, { home, sharedHome });
-  config.trading = await withOrderBans(config.trading, home);
+  config.trading = await applyOrderBans(config.trading, home);
   config.agent = await withConfirmedTrading(config.agent, home);
   config.ports.web = portOf(env['BRIVORA_WEB_PORT']) ?? config.ports.web;
   config.mcp.port = portOf(env['BRIVORA_MCP_PORT']) ?? config.mcp.port;

@@ -18,7 +18,7 @@ import {
 import { CONNECTOR_RESTART_FLAG, CONNECTOR_SWITCH_FILE } from '@corvask/connector-protocol/connector-service.ts';
 import type { ConnectorDefinition, ConnectorSettingValue } from '@corvask/connector-protocol/connector-definition.ts';
 import * as z from 'zod';
-import { noteChatBans, noteEarlierChatBans, withChatBans } from './chat-bans.ts';
+import { noteChatBans, noteEarlierChatBans, applyChatBans } from './chat-bans.ts';
 import { writeSealedJson } from './sealed-file.ts';
 import { isSealedEnvelope, SEALED_UNREADABLE, unseal, UnsealError } from './sealing.ts';
 import { maskSecrets } from './secret-fields.ts';
@@ -39,7 +39,7 @@ const serviceSchema = z.object({ enabled: z.boolean().default(false) });
  */
 export async function readConnectorConfig(home: string): Promise<ConnectorConfig> {
   const { config: stored, isSealed } = await readConnectors(home);
-  const inForce = await withChatBans(stored, home, isSealed);
+  const inForce = await applyChatBans(stored, home, isSealed);
   // A change may just be under way. A full disk has no room for its lock, and keeps no system from starting.
   if (inForce !== stored) return withConnectorConfigMutation(home, () => readAndRepair(home)).catch(() => inForce);
   await noteEarlierChatBans(stored, home);
@@ -49,7 +49,7 @@ export async function readConnectorConfig(home: string): Promise<ConnectorConfig
 /** Shuts the chats of which the owner has last decided something else than the file says. */
 async function readAndRepair(home: string): Promise<ConnectorConfig> {
   const { config: stored, isSealed } = await readConnectors(home);
-  const inForce = await withChatBans(stored, home, isSealed);
+  const inForce = await applyChatBans(stored, home, isSealed);
   if (inForce === stored) return stored;
   const shut = Object.keys(inForce.adapters).filter((id) => !isDeepStrictEqual(inForce.adapters[id], stored.adapters[id]));
   const names = shut.map((id) => builtinConnector(id)?.label ?? id).join(', ');

@@ -28,7 +28,7 @@ export async function noteEarlierOrderBan(home: string): Promise<void> {
 }
 
 /** The trading section as it counts. One that allows what the owner has forbidden since is an older copy. */
-export async function withOrderBans(stored: ConfigSections['trading'], home: string): Promise<ConfigSections['trading']> {
+export async function applyOrderBans(stored: ConfigSections['trading'], home: string): Promise<ConfigSections['trading']> {
   if (forbidsOrders(stored) || (await orderBans.read(home)).orders === undefined) return stored;
   const message = `You have forbidden all orders, and ${sectionPath('trading', home)} allows them: it is an older copy, or was changed by hand or by an earlier release. None go out until you choose a trading mode in the settings.`;
   noticeLog(home).tellOwner('config.trading_older', message);

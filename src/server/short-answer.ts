@@ -4,8 +4,8 @@ import type { Tool } from '../core/tool-center.ts';
 import { toolInputSchema, type McpContentBlock } from '../core/tool-execution.ts';
 
 const MAX_CHARACTERS = 8000;
-/** More rows and texts than any answer has. */
-const MAX_PARTS = 12;
+/** Of a record, however few rows a list keeps: an ordinary answer has no more parts. */
+const MIN_KEPT_ENTRIES = 12;
 /** Arguments that say how much the caller wants: with one of these the answer isn't shortened. */
 const boundingArguments = ['limit', 'count', 'bars', 'start', 'start_date'];
 
@@ -65,7 +65,7 @@ function shorten(answer: unknown, maxRows: number, wayOn: string): { text: strin
     if (!isRecord(value)) return value;
     const entries = Object.entries(value);
     // A record with names as keys, such as orders by contract, is shortened like a list.
-    const most = entries.every(([, inner]) => typeof inner === 'object') ? Math.max(maxRows, MAX_PARTS) : Infinity;
+    const most = entries.every(([, inner]) => typeof inner === 'object') ? Math.max(maxRows, MIN_KEPT_ENTRIES) : Infinity;
     if (entries.length > most) cuts.set(name, `the first ${most} of ${entries.length}`);
     return Object.fromEntries(entries.slice(0, most).map(([key, inner]) => [key, cut(inner, key)]));
   }

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 
-const LATE_AFTER_MS = 2000;
+const PAGE_PATIENCE_MS = 2000;
 
 /** True after `patience` ms. */
-export function useLate(patience = LATE_AFTER_MS): boolean {
+export function useLate(patience = PAGE_PATIENCE_MS): boolean {
   const [isLate, setLate] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setLate(true), patience);

@@ -174,7 +174,7 @@ export function useDroppedCommits(): { accountId: string; hash: string }[] {
 }
 
 /** The paper accounts in which something has happened: it lives in the trading service's memory alone. */
-async function readPaperAccountsInUse(accountId?: string): Promise<Account[]> {
+async function readPaperAccountsWithActivity(accountId?: string): Promise<Account[]> {
   const [{ utas: accounts }, { utas: stored }, presets] = await Promise.all([
     queryClient.fetchQuery({ ...accountsQuery, staleTime: SOON }),
     queryClient.fetchQuery({ ...storedQuery, staleTime: SOON }),
@@ -196,7 +196,7 @@ async function readPaperAccountsInUse(accountId?: string): Promise<Account[]> {
  * from its first day. Says whether to go on, and asks only when something would be lost.
  */
 export async function confirmRestart(accountId?: string): Promise<boolean> {
-  const [pending, paper] = await Promise.all([readPending().catch(() => []), readPaperAccountsInUse(accountId).catch(() => [])]);
+  const [pending, paper] = await Promise.all([readPending().catch(() => []), readPaperAccountsWithActivity(accountId).catch(() => [])]);
   const waiting = pending.filter(({ account }) => accountId === undefined || account.id === accountId);
   if (waiting.length === 0 && paper.length === 0) return true;
   const names = waiting.map(({ account, wallet }) => `${quotedText(wallet.pendingMessage ?? '')} for ${account.label}`).join(', ');

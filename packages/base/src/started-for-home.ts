@@ -43,7 +43,7 @@ export async function pidsStartedForHome(
 }
 
 /** What a runtime notes of an agent that it starts: when it was asked to, and when the agent ran. */
-export interface RecordedAgent {
+export interface AgentProcessRecord {
   pid?: number | undefined;
   requestedAt: number;
   startedAt?: number | undefined;
@@ -56,7 +56,7 @@ const TOLERANCE_MS = 2000;
  * For systems that don't tell what a process was started for. Ids are used again: a process that began at another time is not the agent.
  * What a copied home has noted are the agents of its original.
  */
-export async function runningAgentPids({ pid, requestedAt, startedAt = requestedAt }: RecordedAgent, home: string): Promise<number[]> {
+export async function runningAgentPids({ pid, requestedAt, startedAt = requestedAt }: AgentProcessRecord, home: string): Promise<number[]> {
   if (await originalHome(home)) return [];
   const began = pid === undefined ? undefined : processStartTime(pid);
   const isSameProcess = began !== undefined && began >= requestedAt - TOLERANCE_MS && began <= startedAt + TOLERANCE_MS;
@@ -71,13 +71,13 @@ export async function endAgentsOf(home: string, launcherRoot: string): Promise<v
   const agents =
     process.platform === 'linux'
       ? await pidsStartedForHome(home, (session) => session !== undefined)
-      : (await Promise.all((await readRecordedAgents(launcherRoot)).map((agent) => runningAgentPids(agent, home)))).flat();
+      : (await Promise.all((await readAgentProcessRecords(launcherRoot)).map((agent) => runningAgentPids(agent, home)))).flat();
   await Promise.allSettled(agents.map((pid) => terminateProcessTree(pid, { graceMs: 2000 })));
 }
 
 /** A file that can't be used is seen to by the next runtime. */
-async function readRecordedAgents(launcherRoot: string): Promise<RecordedAgent[]> {
+async function readAgentProcessRecords(launcherRoot: string): Promise<AgentProcessRecord[]> {
   const file = await loadJsonFile(agentRecordsPath(launcherRoot)).catch(() => undefined);
   const records: unknown[] = isRecord(file) && Array.isArray(file['records']) ? file['records'] : [];
-  return records.filter((record): record is RecordedAgent => isRecord(record) && record['finishedAt'] === undefined);
+  return records.filter((record): record is AgentProcessRecord => isRecord(record) && record['finishedAt'] === undefined);
 }

@@ -167,7 +167,7 @@ export const askByClientId: ExchangeFamily['findByClientId'] = (exchange, id, sy
   exchange.fetchOrder(undefined as never, symbol, { clientOrderId: id, ...triggerParams(isConditional) });
 
 /** What a unified account is asked through. */
-export type UnifiedLibrary = Exchange & {
+export type UnifiedAccountLibrary = Exchange & {
   handleUTAAndParams: (params: Params, method: string, missing?: boolean) => Promise<[boolean, Params]>;
   privateUtaGetV3AccountSettings: () => Promise<{ data: { holdMode?: string; posMode?: string } }>;
   loadUnifiedStatus: () => Promise<boolean>;

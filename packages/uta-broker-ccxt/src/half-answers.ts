@@ -70,7 +70,7 @@ const isWholeAt: Partial<Record<FamilyName, (answered: ExchangeAnswer) => boolea
 
 type AnswerForm = (answer: Record<string, unknown>) => boolean;
 
-const hasNumericCode =
+const hasNumberIn =
   (name: string): AnswerForm =>
   (answer) =>
     /^-?\d+$/.test(String(answer[name]));
@@ -78,10 +78,10 @@ const isText = (value: unknown): boolean => typeof value === 'string';
 
 /** The form in which these exchanges say yes and no. */
 const isYesOrNo: Partial<Record<FamilyName, AnswerForm>> = {
-  okx: hasNumericCode('code'),
-  bybit: hasNumericCode('retCode'),
-  bitget: hasNumericCode('code'),
-  kucoin: hasNumericCode('code'),
+  okx: hasNumberIn('code'),
+  bybit: hasNumberIn('retCode'),
+  bitget: hasNumberIn('code'),
+  kucoin: hasNumberIn('code'),
   cryptocom: ({ method }) => isText(method),
   kraken: ({ error }) => Array.isArray(error),
   hyperliquid: ({ error }) => error === undefined, // it has "status" and "response"
@@ -90,8 +90,8 @@ const isYesOrNo: Partial<Record<FamilyName, AnswerForm>> = {
 
 /** The form in which these say no. Their other answers have nothing in common. */
 const isNo: Partial<Record<FamilyName, AnswerForm>> = {
-  binance: hasNumericCode('code'),
-  mexc: hasNumericCode('code'),
+  binance: hasNumberIn('code'),
+  mexc: hasNumberIn('code'),
   gate: ({ label }) => isText(label),
 };
 

@@ -76,7 +76,7 @@ export interface OrderHistoryEntry {
 }
 
 /** What has become of the order that an operation has sent. After a lost answer only the name that it was sent under leads there. */
-export function orderHistoryEntryOf(
+export function findOrderHistoryEntry(
   orders: readonly OrderHistoryEntry[],
   operation: JsonForm<Operation> | undefined,
   result: Pick<OperationResult, 'orderId'> | undefined,

@@ -75,7 +75,7 @@ export function parseOrderId(orderId: string): OrderIdParts | undefined {
 // Questions before an order
 
 /** A silent broker is asked once more, one that breaks off several times. */
-const maxRetryMs = 16_000;
+const retryWithinMs = 16_000;
 const firstPauseMs = 500;
 
 /**
@@ -89,7 +89,7 @@ export async function retryUntilSent<T>(clock: Clock, act: () => Promise<T>, has
       return await act();
     } catch (error) {
       const isLost = !(error instanceof OrderRefused) && BrokerError.from(error).code === 'NETWORK';
-      if (!isLost || hasSent() || clock.elapsed() - started + pauseMs > maxRetryMs) throw error;
+      if (!isLost || hasSent() || clock.elapsed() - started + pauseMs > retryWithinMs) throw error;
       await pause(pauseMs, clock);
     }
   }

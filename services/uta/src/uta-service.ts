@@ -24,7 +24,7 @@ import { createSnapshotService } from './domain/trading/snapshot/snapshot-servic
 import type { SnapshotTrigger } from './domain/trading/snapshot/account-snapshot.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import { notStartedText, UTAManager } from './domain/trading/uta-manager.ts';
-import { accountAtWork } from './domain/trading/account-at-work.ts';
+import { currentAccountId } from './domain/trading/current-account.ts';
 import { createUTAApp } from './http/uta-app.ts';
 import { keepConnections } from './kept-connections.ts';
 
@@ -121,7 +121,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
 /** A lost socket of one exchange, or a promise that its library forgot, must not end trading for every account. */
 function surviveStrayErrors(): void {
   process.on('uncaughtException', (error) => {
-    const account = accountAtWork.getStore();
+    const account = currentAccountId.getStore();
     console.error(`[uta] uncaught error${account === undefined ? '' : ` of account ${account}`}: ${fatalText(error)}`);
   });
 }

@@ -12,7 +12,7 @@ import {
   type ConnectorUtaRequest,
   type ConnectorUtaResult,
 } from '@corvask/connector-protocol/uta-review.ts';
-import { orderHistoryEntryOf } from '@corvask/uta-protocol/history.ts';
+import { findOrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { OperationResult, OperationStatus } from '@corvask/uta-protocol/ledger.ts';
 import { reasonWords, whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
@@ -160,7 +160,7 @@ async function outcomeOf(account: DecidedAccount, hash: string): Promise<Connect
     await account.sync().catch(() => undefined); // the broker may know by now
     const orders = await account.orderHistory().catch(() => []);
     results = results.map((result, index) => {
-      const order = result.status === 'unknown' ? orderHistoryEntryOf(orders, commit.operations[index], result) : undefined;
+      const order = result.status === 'unknown' ? findOrderHistoryEntry(orders, commit.operations[index], result) : undefined;
       if (order === undefined || order.status === 'unknown') return result;
       return {
         action: result.action,

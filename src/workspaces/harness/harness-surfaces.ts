@@ -129,7 +129,7 @@ export class HarnessSurfaceManager {
       startedAt,
       ...(readyAt !== undefined && { readyAt }),
       ...(error !== undefined && { error }),
-      logs: visibleLogs(surface),
+      logs: redactedLogs(surface),
     };
   }
 
@@ -295,7 +295,7 @@ const keyOf = (workspaceId: string, capability: string): string => `${workspaceI
 const logFields = ({ workspaceId, capability, generation }: Surface) => ({ workspaceId, capability, generation });
 
 /** Whole lines, since a secret is recognised by the name before it; and without the ports, which only the route may know. */
-function visibleLogs({ output, ports }: Surface): string {
+function redactedLogs({ output, ports }: Surface): string {
   const text = output.length < 2 * LOG_CHARS ? output : output.slice(output.indexOf('\n') + 1);
   return redact(text)
     .replace(/(?<!\w)(?:127\.0\.0\.1|localhost):\d+(?!\w)|\[::1\]:\d+/gi, '[HARNESS_LOOPBACK]')

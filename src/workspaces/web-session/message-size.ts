@@ -5,7 +5,7 @@ import type { WebMessagePart, WebSessionMessage } from './web-message.ts';
 const [MAX_PART_SIZE, MAX_MESSAGE_SIZE] = [1 << 20, 4 << 20];
 export const MAX_CONVERSATION_SIZE = 32 << 20;
 /** A message with more parts goes on in a new one: each change of a message copies the list. */
-const MAX_PARTS = 500;
+const MAX_MESSAGE_PARTS = 500;
 
 /** What a value takes besides its text. */
 const VALUE_SIZE = 50;
@@ -26,7 +26,7 @@ export function sizeOf(value: unknown): number {
 
 /** Whether an answer is to go on in a new message. */
 export const isFull = (parts: readonly WebMessagePart[]): boolean =>
-  parts.length >= MAX_PARTS || parts.reduce((size, part) => size + sizeOf(part), 0) > MAX_MESSAGE_SIZE;
+  parts.length >= MAX_MESSAGE_PARTS || parts.reduce((size, part) => size + sizeOf(part), 0) > MAX_MESSAGE_SIZE;
 
 /** The message as a page can show it: what is too long ends in "…". */
 export function shortenToFit(message: WebSessionMessage): WebSessionMessage {

@@ -71,7 +71,7 @@ export async function callConversation(
   void queryClient.invalidateQueries({ queryKey: requestsKey });
 }
 
-export interface SessionRequest {
+export interface RequestToOwner {
   session: Session;
   request: WebSessionRequest;
 }
@@ -90,7 +90,7 @@ async function readRequests(): Promise<AgentActivity> {
 }
 
 /** What the agents of all conversations want to know or to be allowed, the oldest first; undefined until it is known. */
-export function useAgentRequests(): SessionRequest[] | undefined {
+export function useAgentRequests(): RequestToOwner[] | undefined {
   const { data } = useQuery({
     queryKey: requestsKey,
     queryFn: readRequests,

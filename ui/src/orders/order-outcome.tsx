@@ -1,6 +1,6 @@
 // What became of a commit, as the account's ledger tells it. It follows its orders for as long as it is shown.
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
-import { orderHistoryEntryOf, type OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import { findOrderHistoryEntry, type OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { droppedPrefix, type OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
@@ -49,7 +49,7 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel }: O
         {message.startsWith(droppedPrefix) && <p class="why">{quotedText(message.slice(droppedPrefix.length))}</p>}
         {operations.map((operation, index) => {
           const result = results[index];
-          const row = orderHistoryEntryOf(history.data?.orders ?? [], operation, result);
+          const row = findOrderHistoryEntry(history.data?.orders ?? [], operation, result);
           const ownOrderId = row?.orderId ?? result?.orderId; // after a lost answer only the order history has the id
           const open = working?.orders.find(({ orderId }) => orderId === ownOrderId);
           return (

@@ -6,7 +6,7 @@ export interface Part {
   isCash?: boolean;
 }
 
-const MAX_PARTS = 5;
+const MAX_POSITION_PARTS = 5;
 
 /**
  * Where money is, the largest part first and cash last. The whole and the cash are in US dollars, so what lies in other currencies is
@@ -29,8 +29,8 @@ export function partsOf(
   const isWhole = Math.abs(rest) < total / 100;
   if (!isWhole && (rest < 0 || positions.every(({ currency }) => currency === 'USD'))) return [];
   const largestParts =
-    positionParts.length > MAX_PARTS
-      ? [...positionParts.slice(0, MAX_PARTS - 1), { name: 'Others', value: sum(positionParts.slice(MAX_PARTS - 1)) }]
+    positionParts.length > MAX_POSITION_PARTS
+      ? [...positionParts.slice(0, MAX_POSITION_PARTS - 1), { name: 'Others', value: sum(positionParts.slice(MAX_POSITION_PARTS - 1)) }]
       : positionParts;
   return [...largestParts, ...(isWhole ? [] : [{ name: 'In other currencies', value: rest }]), { name: 'Cash', value: cash, isCash: true }];
 }

@@ -1,5 +1,12 @@
 import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
-import { askByClientId, rawOrder, rememberAnswer, defaultFamily, type ExchangeFamily, type UnifiedLibrary } from '../exchange-family.ts';
+import {
+  askByClientId,
+  rawOrder,
+  rememberAnswer,
+  defaultFamily,
+  type ExchangeFamily,
+  type UnifiedAccountLibrary,
+} from '../exchange-family.ts';
 
 /** Takes shorter ids. */
 const gateId = (id: string) => id.slice(0, 26);
@@ -10,7 +17,7 @@ const ordersPerPage = 100;
 export const gate: ExchangeFamily = {
   ...defaultFamily,
   correctLibrary(exchange) {
-    const library = exchange as UnifiedLibrary;
+    const library = exchange as UnifiedAccountLibrary;
     const isUnified = rememberAnswer(async () => {
       const { key } = await library.privateAccountGetDetail({});
       if (key?.mode === undefined) throw new errors.BadResponse(`${library.name} did not tell the kind of the account`);

@@ -1,4 +1,11 @@
-import { oneWallet, rememberAnswer, type ExchangeFamily, type Params, type UnifiedLibrary, defaultFamily } from '../exchange-family.ts';
+import {
+  oneWallet,
+  rememberAnswer,
+  type ExchangeFamily,
+  type Params,
+  type UnifiedAccountLibrary,
+  defaultFamily,
+} from '../exchange-family.ts';
 
 interface Token {
   name: string;
@@ -10,7 +17,7 @@ interface SpotMeta {
 }
 
 /** Anybody can give a new coin an old name there. Only the one that alone is traded under it keeps it; the others add their number. */
-function numberNames(library: UnifiedLibrary): void {
+function numberNames(library: UnifiedAccountLibrary): void {
   const owners = new Map<string, Set<number>>();
   const mapping = library.options['spotCurrencyMapping'] as Record<string, string>;
   const codeOf = (name: string) => library.safeCurrencyCode(Object.hasOwn(mapping, name) ? mapping[name] : name) as string;
@@ -49,7 +56,7 @@ export const hyperliquid: ExchangeFamily = {
   marketNeedsPrice: true,
   limitsPriceDigits: true,
   correctLibrary(exchange) {
-    const library = exchange as UnifiedLibrary;
+    const library = exchange as UnifiedAccountLibrary;
     // On connecting, the library signs a fee for its makers with the owner's key.
     Object.assign(library, { initializeClient: () => Promise.resolve(true) });
     numberNames(library);
@@ -60,7 +67,7 @@ export const hyperliquid: ExchangeFamily = {
     library.isUnifiedEnabled = async (_method, _address, _refresh, params = {}) => [await isUnified(), params as Params];
   },
   async wallets(exchange) {
-    const [isUnified] = await (exchange as UnifiedLibrary).isUnifiedEnabled('fetchBalance');
+    const [isUnified] = await (exchange as UnifiedAccountLibrary).isUnifiedEnabled('fetchBalance');
     if (isUnified) return oneWallet([{}]);
     return [
       { id: 'spot', balances: [{ type: 'spot' }], positions: [] },

@@ -64,7 +64,7 @@ export function ledgerRoutes(context: UTARouteContext) {
     .post(
       '/uta/:id/wallet/stage-place-order',
       staging(async (uta, fields, by) => {
-        await uta.checkTrade({ place: fields }, by);
+        await uta.assertTradeFeasible({ place: fields }, by);
         return uta.stagePlaceOrder(fields);
       }),
     )
@@ -78,7 +78,7 @@ export function ledgerRoutes(context: UTARouteContext) {
     .post(
       '/uta/:id/wallet/stage-close-position',
       staging(async (uta, fields, by) => {
-        await uta.checkTrade({ close: fields }, by);
+        await uta.assertTradeFeasible({ close: fields }, by);
         return uta.stageClosePosition(fields);
       }),
     )

@@ -109,12 +109,12 @@ async function stage(account: UnifiedTradingAccount, nerithId: string, wanted: W
         action === 'BUY' &&
         orderType !== 'STP' && { takeProfit: { price: last * 2 }, stopLoss: { price: last / 2 } };
       const place = { nerithId, action, orderType, totalQuantity: String(quantity), tif: 'GTC', ...prices, ...exits } as const;
-      await account.checkTrade({ place });
+      await account.assertTradeFeasible({ place });
       account.stagePlaceOrder(place);
       return;
     }
     case 'close':
-      await account.checkTrade({ close: { nerithId } });
+      await account.assertTradeFeasible({ close: { nerithId } });
       account.stageClosePosition({ nerithId });
       return;
     case 'cancel':

@@ -36,7 +36,7 @@ export class OrderSync {
   /** One pass at a time, so that each knows what the one before it has recorded. */
   readonly #passes = new WriteQueue();
   readonly #orderUpdates: OrderUpdates;
-  readonly #polls = new Map<string, { firstSeenAt: number; lastPolledAt: number }>();
+  readonly #polls = new Map<string, { firstPolledAt: number; lastPolledAt: number }>();
   /** The broker may hold an order that the ledger has no id for. */
   #mayHoldUnnamedOrders: boolean;
   /** There are orders that bring others once they are filled. */
@@ -114,7 +114,7 @@ export class OrderSync {
     };
     for (const ref of await this.#ordersToAsk()) await look(ref, (order) => this.#orderUpdates.updateOfPending(ref, order));
     for (const ended of this.#orderUpdates.endedOrdersToAsk())
-      await look(ended, (order) => order && this.#orderUpdates.updateOfEnded(ended, order));
+      await look(ended, (order) => order && this.#orderUpdates.correctionOfEnded(ended, order));
     const result = updates.length === 0 ? noUpdates() : await this.#record(updates);
     if (failures.length > 0) throw failures[0];
     return result;
@@ -137,7 +137,7 @@ export class OrderSync {
     for (const { orderId } of openOrders) {
       const ended = git.getEndedOrder(orderId);
       const order = ended && (await broker.getOrder(orderId, ended.localSymbol).catch(() => undefined)); // asked again
-      const update = order && isWorking(order) && this.#orderUpdates.updateOfEnded(ended, order);
+      const update = order && isWorking(order) && this.#orderUpdates.correctionOfEnded(ended, order);
       if (update) updates.push(update);
     }
     if (updates.length > 0) await this.#record(updates);
@@ -164,8 +164,8 @@ export class OrderSync {
   #isPollDue(orderId: string): boolean {
     const now = this.#options.clock.elapsed();
     const poll = this.#polls.get(orderId);
-    if (poll && now - poll.lastPolledAt < pollPause(now - poll.firstSeenAt)) return false;
-    this.#polls.set(orderId, { firstSeenAt: poll?.firstSeenAt ?? now, lastPolledAt: now });
+    if (poll && now - poll.lastPolledAt < pollPause(now - poll.firstPolledAt)) return false;
+    this.#polls.set(orderId, { firstPolledAt: poll?.firstPolledAt ?? now, lastPolledAt: now });
     return true;
   }
 

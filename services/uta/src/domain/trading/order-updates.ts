@@ -79,7 +79,7 @@ export class OrderUpdates {
   }
 
   /** Of one that has ended as far as the ledger knows. */
-  updateOfEnded(ended: EndedOrder, order: OpenOrder): OrderStatusUpdate | undefined {
+  correctionOfEnded(ended: EndedOrder, order: OpenOrder): OrderStatusUpdate | undefined {
     const { clock, identity, reader } = this.#options;
     const { orderId, symbol, result, endedAt } = ended;
     const previousStatus = result.status;

@@ -13,7 +13,7 @@ const dayMs = 24 * 60 * 60_000;
 /** An order may still turn up until then. */
 const expectedWithinMs = dayMs;
 /** The computer may have been off or asleep since, so older ones are asked for until the broker has answered once. */
-const maxAgeMs = 7 * dayMs;
+const maxUnansweredAgeMs = 7 * dayMs;
 /** How long a holding that changes may be the work of such an order. */
 const expectedForMs = 10 * 60_000;
 
@@ -31,7 +31,7 @@ export class UnansweredOrders {
     this.#clock = clock;
     for (const { operations, results, timestamp } of commits) {
       const since = Date.parse(timestamp);
-      if (clock.now() - since > maxAgeMs) continue;
+      if (clock.now() - since > maxUnansweredAgeMs) continue;
       for (const [index, operation] of operations.entries()) {
         if (operation.action === 'observeExternalOrder') this.settle(operation.clientOrderId);
         else if (mayBeAtBroker(results[index])) this.add(operation, since);

@@ -64,7 +64,7 @@ describe('staging', () => {
     const prices = { last: '100', bid, ask, volume: '0', timestamp: new Date(0) };
     const { account } = await open({ getQuote: async (contract) => ({ contract, ...prices }) });
     const place = { nerithId: 'acct|AAPL', action: 'SELL', orderType: 'STP', totalQuantity: '1', auxPrice: '140' } as const;
-    const refusal = await account.checkTrade({ place }).then(() => undefined, String);
+    const refusal = await account.assertTradeFeasible({ place }).then(() => undefined, String);
     expect(refusal).toEqual(problem && expect.stringContaining(problem));
   });
 

@@ -186,7 +186,7 @@ export class UnifiedTradingAccount {
   // Orders: stage, commit, push or reject
 
   /** Comes before a trade that the owner has yet to read: refuses what can be known to fail. */
-  async checkTrade(trading: { place: unknown } | { close: unknown }, by?: string): Promise<void> {
+  async assertTradeFeasible(trading: { place: unknown } | { close: unknown }, by?: string): Promise<void> {
     const { nerithId } = 'place' in trading ? readPlaceOrder(trading.place) : readClosePosition(trading.close);
     await this.market.learnInstrument(nerithId);
     const { trade } = 'place' in trading ? this.#tradeToPlace(trading.place) : this.#tradeToClose(trading.close);

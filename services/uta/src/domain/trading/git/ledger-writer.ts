@@ -74,7 +74,7 @@ export class LedgerWriter implements PushJournal {
   #countInFile: number;
   /** How much text the file holds. */
   #sizeInFile: number;
-  #countInJournal: number;
+  #journalledUpTo: number;
   /** The journal lacks something, so the whole file must be written before anything else. */
   #isJournalIncomplete = false;
   #closed = false;
@@ -89,7 +89,7 @@ export class LedgerWriter implements PushJournal {
     this.#sizeInFile = this.#text.size;
     for (const [index, commit] of options.stored.entries()) this.#rememberLine({ commit, index });
     for (const commit of options.journalled) this.#add(commit);
-    this.#countInJournal = this.#text.commitCount;
+    this.#journalledUpTo = this.#text.commitCount;
     this.#journal = journalAt(options.journalPath);
   }
 
@@ -117,7 +117,7 @@ export class LedgerWriter implements PushJournal {
     const { commitCount } = this.#text;
     await this.#append(...lines);
     await this.#options.reserve.reserve();
-    this.#countInJournal = Math.max(this.#countInJournal, commitCount);
+    this.#journalledUpTo = Math.max(this.#journalledUpTo, commitCount);
     if (this.#text.size - this.#sizeInFile >= maxJournalledShare * this.#sizeInFile) this.#replaceFileSoon();
   }
 
@@ -196,7 +196,7 @@ export class LedgerWriter implements PushJournal {
     await this.#writes.idle();
     if (this.#countInFile < this.#text.commitCount) {
       await this.#replaceFile().catch((error: unknown) => {
-        if (this.#isJournalIncomplete || this.#countInJournal < this.#text.commitCount) throw error;
+        if (this.#isJournalIncomplete || this.#journalledUpTo < this.#text.commitCount) throw error;
       });
     }
     await this.#journal.idle();
