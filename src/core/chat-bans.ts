@@ -24,7 +24,7 @@ const decisionsOn = (adapters: ConnectorConfig['adapters']) =>
 /** Notes which chats the owner allows, before the connectors are written. Must not run twice at once. */
 export const noteChatBans = (adapters: ConnectorConfig['adapters'], home: string): Promise<void> => bans.note(decisionsOn(adapters), home);
 
-/** Notes the same of connectors that were read, where nothing is noted yet. A chat that is shut keeps what the owner has last decided about it. */
+/** Notes the same of connectors that were read, where nothing is noted yet: a chat that is shut keeps the owner's last decision. */
 export const noteEarlierChatBans = ({ adapters }: ConnectorConfig, home: string): Promise<void> =>
   bans.noteEarlier(decisionsOn(adapters), home);
 

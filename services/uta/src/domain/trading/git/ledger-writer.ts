@@ -70,10 +70,11 @@ export class LedgerWriter implements PushJournal {
   #waitingWrite: Promise<void> | undefined;
   #cancelReplacement: (() => void) | undefined;
   #pauseMs = minPauseMs;
-  /** How many commits the file holds, and up to which one the journal goes on. */
+  /** How many commits the file holds. */
   #countInFile: number;
   /** How much text the file holds. */
   #sizeInFile: number;
+  /** How many commits there were when the journal last took one. It may hold only the newest of them. */
   #journalledUpTo: number;
   /** The journal lacks something, so the whole file must be written before anything else. */
   #isJournalIncomplete = false;

@@ -55,7 +55,8 @@ interface BegunCommit {
 
 /**
  * The commits that a journal adds to those of the ledger file. `unended` tell of what was being sent, and of the commit that the
- * owner never decided on: his own orders go past one. `isForeign` is a journal of another ledger, `isGapped` one that begins after commits that are missing.
+ * owner never decided on: his own orders go past one. `isForeign` is a journal of another ledger, `isGapped` one that begins after commits
+ * that are missing.
  */
 export async function readJournal(path: string, stored: readonly GitCommit<WireOrder>[]) {
   const commits = [...stored];
