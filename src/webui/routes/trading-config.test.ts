@@ -194,6 +194,16 @@ test('a connection test sends what the owner typed and gives what the service sa
   ]);
 });
 
+test('a connection test of a stored account uses its stored keys, and never at another broker', async () => {
+  await using service = await httpPeer(async (request, response) => void response.end(await text(request)));
+  await using accounts = await openAccounts({ accounts: [custom], utaUrl: service.url });
+  const edited = { ...custom, presetConfig: { ...custom.presetConfig, apiKey: '****cret', secret: 'a-new-secret' } };
+  const tried = { presetId: custom.presetId, presetConfig: { ...custom.presetConfig, secret: 'a-new-secret' } };
+  expect(await accounts.call('POST', '/test-connection', edited)).toEqual([200, tried]);
+  const moved = { ...edited, presetConfig: { ...edited.presetConfig, exchange: 'elsewhere' } };
+  expect(await accounts.call('POST', '/test-connection', moved)).toMatchObject([400, { error: expect.stringMatching(/another broker/) }]);
+});
+
 test('every engine tells who needs it, and every account what it lacks', async () => {
   const accounts = [
     okx,

@@ -115,11 +115,15 @@ export function createTradingConfigRoutes(context: TradingConfigContext, packs: 
       const refuse = (error: string) => c.json({ success: false, error }, 503);
       const { mode } = tradingModePolicy();
       if (mode === 'lite') return refuse(describeTradingMode(mode));
+      const form: unknown = await readJson(c);
+      const stored = isRecord(form) ? (await readUTAsConfig(home)).find(({ id }) => id === form['id']) : undefined;
+      // Without its id: a gateway would take the trial for a second connection of the running account.
+      const json = isRecord(form) && stored ? withStoredKeys({ ...form, id: undefined }, stored) : form;
       try {
         const options = {
           method: 'POST',
           headers: projectHeaders(uta.project),
-          json: await readJson(c),
+          json,
           signal: AbortSignal.timeout(TEST_TIMEOUT_MS),
         };
         const { status, body } = await callLoopback(`${uta.baseUrl.replace(/\/$/, '')}/api/trading/test-connection`, options);

@@ -99,7 +99,10 @@ function AccountFields({ preset, account }: { preset: Preset; account?: UTAConfi
     },
   );
   const test = useAction(async () => {
-    const { success, error } = await post<{ success: boolean; error?: string }>('/trading/config/test-connection', read());
+    const { success, error } = await post<{ success: boolean; error?: string }>('/trading/config/test-connection', {
+      ...account,
+      ...read(),
+    });
     if (!success) throw new Error(plain(error ?? 'The broker refused.'));
   }, []);
   const remove = async () => {
