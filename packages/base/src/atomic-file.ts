@@ -66,7 +66,7 @@ export async function temporarySibling(target: string): Promise<string> {
  */
 export async function writeFileAtomic(
   path: string,
-  content: string | Uint8Array | Iterable<Uint8Array>,
+  content: string | Uint8Array | Iterable<Uint8Array> | AsyncIterable<Uint8Array>,
   options: WriteOptions = {},
 ): Promise<boolean> {
   let temporary: string | undefined;

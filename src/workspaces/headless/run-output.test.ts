@@ -1,8 +1,6 @@
-import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { headlessLogPaths } from './task-registry.ts';
@@ -99,19 +97,16 @@ test('a log ends at 16 MB and says so, while the end stays in memory', async () 
   expect(log.subarray(16 << 20).toString()).toMatch(/^\n… diagnostic log capped.*\n$/);
 });
 
-test('what an agent says after its log is full is written while the run goes on', async () => {
+test('after its log is full, it still takes what the agent says, each line once', async () => {
   await using home = await tempHome();
   const files = headlessLogPaths(home.path('logs'), 'run-1');
-  const { output, clock, print } = opened({ files });
-  print('say logged\n');
-  await clock.advance(3_600_000);
-  expect(existsSync(files.structured)).toBe(false);
-  output.stdout(Buffer.alloc(16 << 20, '.'));
-  print('\nsay after\ntool a\n');
-  await clock.advance(100);
-  const written = { assistantText: 'after', blocks: [{ text: 'logged' }, { text: 'after' }, { status: 'running' }] };
-  await eventually(async () => expect(JSON.parse(await readFile(files.structured, 'utf8'))).toMatchObject(written));
+  const { output, print } = opened({ files });
+  output.stdout(Buffer.alloc((16 << 20) - 15, '.'));
+  print('\nsay logged\nsay cut\ntool a\nsay after\n');
+  print('tool b\nsay last\n');
   await output.finish();
+  const end = (await readFile(files.stdout, 'utf8')).slice((16 << 20) - 15);
+  expect(end).toMatch(/^\nsay logged\nsay\n… diagnostic log capped.*\nsay cut\nsay after\nsay last\n$/);
 });
 
 test('a run goes on without files that cannot be written', async () => {

@@ -1,18 +1,15 @@
 import { StringDecoder } from 'node:string_decoder';
+import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import type { Clock } from '@corvask/base/clock.ts';
-import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import { longJson } from '#src/core/long-answer.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { CliAdapter, HeadlessOutputEvent } from '../cli-adapter.ts';
 import type { headlessLogPaths } from './task-registry.ts';
 import { StreamRecorder } from './stream-recorder.ts';
-import { HeadlessOutputAccumulator, type RunStep } from './structured-output.ts';
+import { HeadlessOutputAccumulator, type HeadlessStructuredOutput, type RunStep } from './structured-output.ts';
 
 const MAX_LINE_CHARS = 262_144;
 const MAX_REPLY_CHARS = 65_536;
-const FIRST_WRITE_MS = 100;
-/** The structured file is written whole each time, so this keeps the disk from wearing out: 1 MB is written every 100 s. */
-const MAX_BYTES_PER_MS = 10;
 const PUBLISH_GROWTH_EVERY_MS = 1000;
 
 /** How an adapter reads the lines of its program. */
@@ -38,15 +35,11 @@ export class RunOutput {
   readonly #options: RunOutputOptions;
   readonly #stdout: StreamRecorder;
   readonly #stderr: StreamRecorder;
-  readonly #structuredFile: SnapshotFile | undefined;
   readonly #structured = new HeadlessOutputAccumulator();
   readonly #decoder = new StringDecoder();
   #line = '';
   #agentSessionId: string | null = null;
-  #isFinished = false;
   #hasPrinted = false;
-  #writePause = FIRST_WRITE_MS;
-  #cancelWrite: (() => void) | undefined;
   #cancelPublish: (() => void) | undefined;
 
   constructor(options: RunOutputOptions) {
@@ -54,20 +47,17 @@ export class RunOutput {
     this.#options = options;
     this.#stdout = new StreamRecorder(files?.stdout, log);
     this.#stderr = new StreamRecorder(files?.stderr, log);
-    const content = async () => {
-      const text: Uint8Array[] = [];
-      for await (const piece of longJson(this.#structured.snapshot(!this.#isFinished))) text.push(piece);
-      this.#writePause = text.reduce((sum, { length }) => sum + length, 0) / MAX_BYTES_PER_MS;
-      return text;
-    };
-    // After a crash it is made again from the log, see `restoreOutput`.
-    if (files !== undefined)
-      this.#structuredFile = new SnapshotFile(files.structured, content, { mode: 0o600, sync: false, onForeignFile: () => undefined });
   }
 
   stdout(bytes: Buffer): void {
-    if (this.#options.decoders.keepHeadlessDiagnosticLine === undefined) this.#stdout.write(bytes);
-    this.#splitLines(this.#decoder.write(bytes));
+    const isLoggedWhole = this.#options.decoders.keepHeadlessDiagnosticLine === undefined;
+    const { room } = this.#stdout;
+    // In two parts where the log becomes full, so that each line is known to be in it or not.
+    for (const part of [bytes.subarray(0, room), bytes.subarray(room)]) {
+      if (part.length === 0) continue;
+      if (isLoggedWhole) this.#stdout.write(part);
+      this.#splitLines(this.#decoder.write(part));
+    }
   }
 
   stderr(bytes: Buffer): void {
@@ -83,10 +73,9 @@ export class RunOutput {
   async finish() {
     this.#splitLines(this.#decoder.end());
     if (this.#line !== '') this.#readLine(this.#line, '');
-    this.#isFinished = true;
     this.#options.onProgress?.(this.#structured.nextStep());
-    await Promise.all([this.close(), this.#write()]);
     const structured = this.#structured.snapshot();
+    await Promise.all([this.close(), this.#writeStructured(structured)]);
     return {
       stdoutTail: this.#stdout.tail(),
       stderrTail: this.#stderr.tail(),
@@ -98,7 +87,6 @@ export class RunOutput {
 
   /** For a run without an outcome: stops all reports. Settles once the logs are written. */
   async close(): Promise<void> {
-    this.#cancelWrite?.();
     this.#cancelPublish?.();
     await Promise.all([this.#stdout.close(), this.#stderr.close()]);
   }
@@ -118,7 +106,8 @@ export class RunOutput {
     const { decoders, onAgentSessionId, log } = this.#options;
     const line = raw.trim();
     const keep = decoders.keepHeadlessDiagnosticLine;
-    if (keep !== undefined && (line === '' || this.#tryDecoding(() => keep(line)) !== false)) this.#stdout.write(Buffer.from(raw + end));
+    const isLogged = keep === undefined || line === '' || this.#tryDecoding(() => keep(line)) !== false;
+    if (keep !== undefined && isLogged) this.#stdout.write(Buffer.from(raw + end));
     if (line === '') return;
     this.#hasPrinted = true;
     if (this.#agentSessionId === null) {
@@ -131,13 +120,20 @@ export class RunOutput {
     if (decoders.extractHeadlessOutputEvents !== undefined) {
       const events = this.#tryDecoding(() => decoders.extractHeadlessOutputEvents?.(line)) ?? [];
       this.#structured.add(events);
+      if (isLogged && events.some(isSpeech)) this.#keepSpeech(raw);
       if (events.length > 0) this.#scheduleUpdates(events.every(isDelta));
       return;
     }
     const reply = this.#tryDecoding(() => decoders.extractHeadlessAssistantText?.(line))?.trim();
     if (!reply) return;
     this.#structured.setAssistantText(reply.slice(-MAX_REPLY_CHARS));
+    if (isLogged) this.#keepSpeech(raw);
     this.#scheduleUpdates(false);
+  }
+
+  /** Once the log is full, it still takes the lines in which the agent says something. A crash loses none of its words then. */
+  #keepSpeech(line: string): void {
+    if (this.#stdout.isFull) this.#stdout.writeToFullLog(Buffer.from(`${line}\n`));
   }
 
   /** When an adapter throws on a line, only that line is lost. */
@@ -152,8 +148,6 @@ export class RunOutput {
 
   #scheduleUpdates(onlyGrown: boolean): void {
     const { clock } = this.#options;
-    // Until the log is full, it holds all that a crash would take from the structured file.
-    if (this.#stdout.isFull) this.#cancelWrite ??= clock.after(this.#writePause, () => void this.#write());
     if (onlyGrown) this.#cancelPublish ??= clock.after(PUBLISH_GROWTH_EVERY_MS, () => this.#publishStep());
     else this.#publishStep();
   }
@@ -164,14 +158,16 @@ export class RunOutput {
     this.#options.onProgress?.(this.#structured.nextStep(true));
   }
 
-  async #write(): Promise<void> {
-    this.#cancelWrite = undefined;
+  /** Once for each run, to spare the disk. After a crash the file is made from the log, see `restoreOutput`. */
+  async #writeStructured(output: HeadlessStructuredOutput): Promise<void> {
+    const { files, log } = this.#options;
     try {
-      await this.#structuredFile?.save();
+      if (files !== undefined) await writeFileAtomic(files.structured, longJson(output), { mode: 0o600, sync: false });
     } catch (err) {
-      this.#options.log.warn('headless.structured_write_failed', { err });
+      log.warn('headless.structured_write_failed', { err });
     }
   }
 }
 
+const isSpeech = ({ type }: HeadlessOutputEvent): boolean => type === 'text' || type === 'error';
 const isDelta = (event: HeadlessOutputEvent): boolean => event.type === 'text' && event.delta === true;

@@ -1,6 +1,6 @@
 // What a recorded run has printed, read from its logs.
 import { createReadStream } from 'node:fs';
-import { open, stat } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { systemClock } from '@corvask/base/clock.ts';
 import { errorCode } from '@corvask/base/error-code.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
@@ -75,10 +75,16 @@ export async function restoreOutput(
   const { stdout, structured } = headlessLogPaths(logsDir, taskId);
   const decoders = adapters.get(agent);
   try {
-    if (decoders === undefined || (await stat(stdout)).size > LOG_BYTES) return; // once its log is full, the file is written during the run
+    if (decoders === undefined) return;
     const output = new RunOutput({ decoders, clock: systemClock, log });
-    for await (const bytes of createReadStream(stdout)) output.stdout(bytes as Buffer);
-    await writeJson(structured, (await output.finish()).structured, { mode: 0o600 });
+    let logBytes = 0;
+    for await (const bytes of createReadStream(stdout) as AsyncIterable<Buffer>) {
+      logBytes += bytes.length;
+      output.stdout(bytes);
+    }
+    const restored = (await output.finish()).structured;
+    const isCut = logBytes > LOG_BYTES; // of what came then, the log has only the agent's words
+    await writeJson(structured, { ...restored, truncated: restored.truncated || isCut }, { mode: 0o600 });
   } catch (err) {
     if (errorCode(err) !== 'ENOENT') log.warn('headless.output_not_restored', { taskId, err });
   }

@@ -10,6 +10,7 @@ const LOG_FULL_NOTICE = '\n… diagnostic log capped at 16MB; use structured out
 export class StreamRecorder {
   readonly #log: WriteStream | undefined;
   #room = LOG_BYTES;
+  #spareRoom = LOG_BYTES;
   #tail: Uint8Array[] = [];
   #tailBytes = 0;
 
@@ -35,9 +36,20 @@ export class StreamRecorder {
     if (this.#room < 0) this.#log.write(LOG_FULL_NOTICE);
   }
 
-  /** Whether the log ends before the output does. */
+  /** How many more bytes the log takes of all that is printed. */
+  get room(): number {
+    return Math.max(0, this.#room);
+  }
+
+  /** Whether the log lacks some of the output. */
   get isFull(): boolean {
     return this.#room < 0;
+  }
+
+  /** Adds to the log what has to be kept although it is full. There is as much room for that again. */
+  writeToFullLog(bytes: Uint8Array): void {
+    this.#spareRoom -= bytes.length;
+    if (this.#spareRoom >= 0 && this.#log?.writable) this.#log.write(bytes);
   }
 
   tail(): string {

@@ -49,23 +49,31 @@ test.skipIf(process.platform === 'win32').for<[step: string, task: string, comme
   expect(next).toMatchObject({ tasks: [task], running: [], held: nothing, comments, conversations });
 });
 
-test('what an agent had said when the runtime was killed is read from its log, since its file is written at the end', async () => {
-  await using home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '' });
-  const service = await headlessService(home.root);
-  const talk = 'echo First; echo More; echo Last words; until [ -e ../go ]; do sleep 0.05; done';
-  const { taskId } = await service.dispatch(talk);
-  const said = () => service.headlessTasks.liveOutput(taskId)?.assistantText;
-  await expect.poll(said).toBe('Last words');
-  const file = `state/headless-logs/${taskId}.structured.json`;
-  expect(existsSync(home.path(file))).toBe(false);
+test.for([
+  ['', false],
+  ['yes "session: $(printf %9999s x)" | head -c 17000000; echo; ', true],
+] as const)(
+  'what an agent had said when the runtime was killed is read from its log, also after 16 MB of other output: %s',
+  async ([before, truncated]) => {
+    await using home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '' });
+    const service = await headlessService(home.root);
+    const talk = `${before}echo First; echo More; echo Last words; until [ -e ../go ]; do sleep 0.05; done`;
+    const { taskId } = await service.dispatch(talk);
+    const said = () => service.headlessTasks.liveOutput(taskId)?.assistantText;
+    await expect.poll(said).toBe('Last words');
+    const file = `state/headless-logs/${taskId}.structured.json`;
+    expect(existsSync(home.path(file))).toBe(false);
 
-  await using left = await tempHome();
-  await cp(home.root, left.root, { recursive: true }); // as a kill would leave it
-  const next = await headlessService(left.root);
-  expect(next.headlessTasks.get(taskId)?.status).toBe('interrupted');
-  expect(JSON.parse(await readFile(left.path(file), 'utf8'))).toMatchObject({ assistantText: 'Last words', metrics: { textBlocks: 3 } });
-  await writeFile(home.path('go'), '');
-  await service.remainingClaims();
-  expect(said()).toBeUndefined();
-  expect(await readFile(home.path(file), 'utf8')).toContain('Last words');
-});
+    await using left = await tempHome();
+    await cp(home.root, left.root, { recursive: true }); // as a kill would leave it
+    const next = await headlessService(left.root);
+    expect(next.headlessTasks.get(taskId)?.status).toBe('interrupted');
+    const restored = JSON.parse(await readFile(left.path(file), 'utf8'));
+    expect(restored).toMatchObject({ assistantText: 'Last words', truncated });
+    expect(restored.blocks.slice(-3)).toMatchObject([{ text: 'First' }, { text: 'More' }, { text: 'Last words' }]);
+    await writeFile(home.path('go'), '');
+    await service.remainingClaims();
+    expect(said()).toBeUndefined();
+    expect(await readFile(home.path(file), 'utf8')).toContain('Last words');
+  },
+);
