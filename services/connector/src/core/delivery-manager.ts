@@ -22,7 +22,8 @@ export type DeliveryManager = ReturnType<typeof createDeliveryManager>;
 export function createDeliveryManager(options: DeliveryManagerOptions) {
   const { queue, sessionModel, recorder, clock = systemClock, readWorkspaceFile, renderMarket } = options;
   const journal = createDeliveryJournal(recorder);
-  const requests = createOwnerRequests({ queue, journal, ownerOf: (id) => textSetting({ settings: host.settingsOf(id) }, 'ownerUserId') });
+  const ownerOf = (id: string) => textSetting({ settings: host.settingsOf(id) }, 'ownerUserId');
+  const requests = createOwnerRequests({ queue, journal, ownerOf });
   const host: AdapterHost = new AdapterHost({
     ...options,
     servicesFor: (connectorId) => ({
@@ -33,7 +34,7 @@ export function createDeliveryManager(options: DeliveryManagerOptions) {
       enqueueUtaRequest: (request) => requests.enqueueUtaRequest(connectorId, request),
     }),
   });
-  const missed = new MissedMessages(host, clock);
+  const missed = new MissedMessages(host, ownerOf, clock);
   const inbox = createInboxDelivery({ host, journal, missed });
   const ownerChat = createOwnerChatDelivery({ host, journal, missed, clock, readWorkspaceFile, renderMarket });
   return {

@@ -6,17 +6,21 @@ const RETRY_MS = 60_000;
 /** Says in a chat that messages have not arrived there, once it takes some again: the owner may rely on hearing of his money in it. */
 export class MissedMessages {
   readonly #host: AdapterHost;
+  readonly #ownerOf: (connectorId: string) => string | undefined;
   readonly #clock: Clock;
   readonly #end = new AbortController();
   /** How many each connector has not told yet. */
   readonly #counts = new Map<string, number>();
 
-  constructor(host: AdapterHost, clock: Clock) {
+  constructor(host: AdapterHost, ownerOf: (connectorId: string) => string | undefined, clock: Clock) {
     this.#host = host;
+    this.#ownerOf = ownerOf;
     this.#clock = clock;
   }
 
+  /** A chat that is not linked yet misses nothing: no message could have reached its owner there. */
   add(connectorId: string): void {
+    if (this.#ownerOf(connectorId) === undefined) return;
     const count = this.#counts.get(connectorId) ?? 0;
     this.#counts.set(connectorId, count + 1);
     if (count === 0) void this.#tell(connectorId);

@@ -52,6 +52,22 @@ test('a chat that takes messages again hears how many have not arrived there', a
   expect(service.chat().received).toHaveLength(1);
 });
 
+test('a chat misses nothing before it is linked', async () => {
+  const clock = manualClock();
+  await using service = await running({ clock, connectors: { telegram: { ownerUserId: '', chatId: '' } } });
+  const { host, chat, stages } = service;
+  const failures = () => stages().filter((stage) => stage.startsWith('delivery.failed'));
+  await service.call('POST', '/v1/notifications/inbox', notification);
+  await expect.poll(failures).toEqual(['delivery.failed Memory owner is not linked']);
+  await chat().say('7', /\/link \S+/.exec(host.health().adapters[0]?.detail ?? '')![0]);
+  chat().refusal = new Error('away');
+  await service.call('POST', '/v1/notifications/inbox', { ...notification, id: 'e2' });
+  await expect.poll(failures).toHaveLength(2);
+  chat().refusal = undefined;
+  await clock.advance(60_000);
+  await expect.poll(() => chat().received).toEqual([expect.stringMatching(/^A message of Brivora did not arrive here/)]);
+});
+
 test('an answer that can wait at the runtime is taken only while there is a way to the chat', async () => {
   let isConnected = false;
   await using service = await running({ extras: { isConnected: () => isConnected } });
