@@ -4,6 +4,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback, hasServiceDied, type LoopbackAnswer } from '@corvask/base/loopback-client.ts';
 import { projectHeaders } from '@corvask/base/project-header.ts';
+import { limitBefore } from '@corvask/base/time-limit.ts';
 
 const DEFAULT_TIMEOUT_MS = 1000;
 
@@ -64,21 +65,19 @@ export async function probeOptionalCarrier<Health>(options: CarrierProbeOptions<
   }
 }
 
-/** For the next probe. On a busy machine each may take longer than the first limit, and a service that runs would never count as healthy. */
-export const nextTimeout = ({ reason }: Pick<OptionalCarrierProbe<unknown>, 'reason'>, timeoutMs = DEFAULT_TIMEOUT_MS): number =>
-  reason === 'timeout' ? 2 * timeoutMs : timeoutMs;
-
 /** Probes until the service is healthy or the time is up, and gives the last probe. */
 export async function waitForOptionalCarrier<Health>(
   options: CarrierProbeOptions<Health> & { waitTimeoutMs?: number; intervalMs?: number },
 ): Promise<OptionalCarrierProbe<Health>> {
   const { waitTimeoutMs = 15_000, intervalMs = 200 } = options;
   const deadline = performance.now() + waitTimeoutMs;
-  for (let timeoutMs = options.timeoutMs; ;) {
-    const probe = await probeOptionalCarrier({ ...options, timeoutMs });
-    timeoutMs = nextTimeout(probe, timeoutMs);
-    const left = deadline - performance.now();
+  const leftMs = () => deadline - performance.now();
+  for (let { timeoutMs = DEFAULT_TIMEOUT_MS } = options; ;) {
+    const probe = await probeOptionalCarrier({ ...options, timeoutMs: limitBefore(leftMs(), timeoutMs) });
+    const left = leftMs();
     if (probe.phase !== 'degraded' || left <= 0) return probe;
+    // On a busy machine each probe may take longer than the first limit, and a service that runs would never count as healthy.
+    if (probe.reason === 'timeout') timeoutMs *= 2;
     await delay(Math.min(intervalMs, left));
   }
 }

@@ -5,12 +5,13 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { resolveUTAUrl, triggerUTARestart, waitForUTAReady } from './uta-supervision.ts';
+import { waitForOptionalCarrier } from './optional-carrier.ts';
+import { decodeUTAHealth, resolveUTAUrl, triggerUTARestart, waitForUTAReady } from './uta-supervision.ts';
 
 const [first, second] = ['2020-01-01T00:00:00.000Z', '2100-01-01T00:00:00.000Z'];
 
 /** A trading service as its supervisor runs it: a new process, with a new start time, some moments after each request. */
-async function supervisedService(control: string, { ok = true, answersFirst = true, restarts = true, isBusy = false } = {}) {
+async function supervisedService(control: string, { ok = true, answersFirst = true, restarts = true, unanswered = 0 } = {}) {
   await mkdir(control, { recursive: true });
   let startedAt = answersFirst ? first : undefined;
   const watcher = watch(control, (_event, name) => {
@@ -19,7 +20,7 @@ async function supervisedService(control: string, { ok = true, answersFirst = tr
   let answers = 0;
   const server = createServer((request, response) => {
     answers += 1;
-    if (isBusy && answers < 3) return;
+    if (answers <= unanswered) return;
     response.statusCode = request.url === '/__uta/health' && startedAt !== undefined ? 200 : 503;
     response.end(JSON.stringify({ ok, project: 'own', startedAt, utas: 0 }));
   }).listen(0, '127.0.0.1');
@@ -36,7 +37,7 @@ async function supervisedService(control: string, { ok = true, answersFirst = tr
 test.for<[env: Record<string, string>, behaviour: Parameters<typeof supervisedService>[1], expected: object]>([
   [{}, {}, { triggered: true, ready: true, oldStartedAt: first, newStartedAt: second }],
   [{}, { answersFirst: false }, { triggered: true, ready: true, newStartedAt: second }],
-  [{}, { isBusy: true }, { triggered: true, ready: true, newStartedAt: second }],
+  [{}, { unanswered: 2 }, { triggered: true, ready: true, newStartedAt: second }],
   [{}, { restarts: false }, { triggered: true, ready: false, oldStartedAt: first, error: 'UTA did not come back within timeout' }],
   [{ BRIVORA_LITE_MODE: 'yes' }, {}, { triggered: false, ready: false, error: 'UTA disabled by BRIVORA_LITE_MODE' }],
 ])('two restarts at once under %o of a service %o', async ([env, behaviour, expected]) => {
@@ -49,7 +50,7 @@ test.for<[env: Record<string, string>, behaviour: Parameters<typeof supervisedSe
     address: { baseUrl: service.url, project: 'own' },
     timeoutMs,
     intervalMs: 5,
-    probeMs: behaviour?.isBusy ? 50 : 60_000,
+    probeMs: behaviour?.unanswered ? 50 : 60_000,
   };
   expect(await Promise.all([triggerUTARestart(options), triggerUTARestart(options)])).toEqual([expected, expected]);
 });
@@ -58,8 +59,16 @@ test('only a well-formed health answer means ready', async () => {
   await using home = await tempHome();
   using healthy = await supervisedService(home.path('one'));
   using ill = await supervisedService(home.path('two'), { ok: false });
-  expect(await waitForUTAReady({ baseUrl: healthy.url, project: 'own' }, 0)).toEqual({ ok: true, startedAt: first, utas: 0 });
+  expect(await waitForUTAReady({ baseUrl: healthy.url, project: 'own' }, 60_000)).toEqual({ ok: true, startedAt: first, utas: 0 });
   expect(await waitForUTAReady({ baseUrl: ill.url, project: 'own' }, 20, 5)).toBeUndefined();
+});
+
+test('one question without an answer ends with the time that is there for all', async () => {
+  await using home = await tempHome();
+  using silent = await supervisedService(home.path('data/control'), { unanswered: Infinity });
+  const carrier = { id: 'uta', enabled: true, baseUrl: silent.url, project: 'own', healthPath: '/', decode: decodeUTAHealth };
+  const answer = await waitForOptionalCarrier({ ...carrier, timeoutMs: 60_000, waitTimeoutMs: 300 });
+  expect(answer).toMatchObject({ phase: 'degraded', reason: 'timeout' });
 });
 
 test.for([

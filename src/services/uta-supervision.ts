@@ -1,11 +1,10 @@
 // Where the trading account service is, whether it is up, and how to have its supervisor restart it.
 import { resolve } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import { writeFileAtomic } from '@corvask/base/atomic-file.ts';
 import { isUTADisabled } from '@corvask/guardian-runtime/trading-mode.ts';
 import { DEFAULT_UTA_PORT, UTA_HEALTH_PATH, UTA_RESTART_FLAG } from '@corvask/uta-protocol/uta-service.ts';
 import * as z from 'zod';
-import { nextTimeout, probeOptionalCarrier, waitForOptionalCarrier, type OptionalCarrierProbe } from './optional-carrier.ts';
+import { probeOptionalCarrier, waitForOptionalCarrier, type OptionalCarrierProbe } from './optional-carrier.ts';
 
 type Env = Record<string, string | undefined>;
 
@@ -38,7 +37,7 @@ export function decodeUTAHealth(value: unknown): UTAHealth {
 }
 
 /** All that a restart looks at. */
-const decodeStart = (value: unknown) => healthSchema.pick({ startedAt: true }).parse(value);
+const decodeStart = (value: unknown) => healthSchema.pick({ startedAt: true }).parse(value).startedAt;
 
 /** Where the service listens, and which home it must be of. */
 export interface UTAAddress {
@@ -76,24 +75,26 @@ export async function triggerUTARestart({
   probeMs?: number;
 }): Promise<UTARestartResult> {
   if (isUTADisabled(env)) return { triggered: false, ready: false, error: 'UTA disabled by BRIVORA_LITE_MODE' };
-  let limitMs = probeMs;
-  const probe = async () => {
-    const answer = await probeOptionalCarrier({ ...carrier(address), timeoutMs: limitMs, decode: decodeStart });
-    limitMs = nextTimeout(answer, limitMs);
-    return answer;
-  };
-  const before = await probe();
-  const oldStartedAt = before.body?.startedAt;
+  const before = await probeOptionalCarrier({ ...carrier(address), timeoutMs: probeMs, decode: decodeStart });
+  const oldStartedAt = before.body;
   const askedAt = Date.now();
-  /** One that was too busy to answer may still be there, and is not the new one. */
-  const isOld = (startedAt: string) => startedAt === oldStartedAt || (before.reason === 'timeout' && Date.parse(startedAt) < askedAt);
-  const old = oldStartedAt === undefined ? {} : { oldStartedAt };
+  const decodeNewStart = (value: unknown) => {
+    const startedAt = decodeStart(value);
+    // One that was too busy to answer may still be there, and is not the new one.
+    const isOld = startedAt === oldStartedAt || (before.reason === 'timeout' && Date.parse(startedAt) < askedAt);
+    if (isOld) throw new Error('The old process still answers.');
+    return startedAt;
+  };
   await writeFileAtomic(resolve(home, UTA_RESTART_FLAG), new Date().toISOString());
-  const deadline = performance.now() + timeoutMs;
-  while (performance.now() < deadline) {
-    await delay(intervalMs);
-    const newStartedAt = (await probe()).body?.startedAt;
-    if (newStartedAt !== undefined && !isOld(newStartedAt)) return { triggered: true, ready: true, ...old, newStartedAt };
-  }
+  const waitTimeoutMs = timeoutMs - before.latencyMs;
+  const after = await waitForOptionalCarrier({
+    ...carrier(address),
+    timeoutMs: probeMs,
+    waitTimeoutMs,
+    intervalMs,
+    decode: decodeNewStart,
+  });
+  const old = oldStartedAt === undefined ? {} : { oldStartedAt };
+  if (after.body !== undefined) return { triggered: true, ready: true, ...old, newStartedAt: after.body };
   return { triggered: true, ready: false, ...old, error: 'UTA did not come back within timeout' };
 }

@@ -29,16 +29,19 @@ export async function resultIfWithin<T>(work: Promise<T>, ms: number, clock: Clo
   return (await endsWithin(result, ms, clock)) ? result : undefined;
 }
 
+/** For a question that is asked until it is answered or a deadline has passed. One that is asked late has a moment, too. */
+export const limitBefore = (deadlineInMs: number, limitMs: number): number => Math.min(limitMs, Math.max(250, Math.ceil(deadlineInMs)));
+
 /**
- * The time limits for a question that is asked until it is answered. After an answer that came too late, the next one has twice the time: on a
- * busy machine each may take longer than the first limit, and would never be heard.
+ * The time limits for a question that is asked until it is answered or a deadline has passed. After an answer that came too late, the next one
+ * has twice the time: on a busy machine each may take longer than the first limit, and would never be heard.
  */
-export function growingLimit(firstMs = 1000): () => AbortSignal {
+export function growingLimit(deadlineInMs: () => number, firstMs = 1000): () => AbortSignal {
   let ms = firstMs;
   let last: AbortSignal | undefined;
   return () => {
     if (last?.aborted) ms *= 2;
-    last = AbortSignal.timeout(ms);
+    last = AbortSignal.timeout(limitBefore(deadlineInMs(), ms));
     return last;
   };
 }

@@ -36,14 +36,13 @@ export async function waitForBrivora(
   { timeoutMs = 60_000, pollMs = 250, signal }: { timeoutMs?: number; pollMs?: number; signal?: AbortSignal } = {},
 ): Promise<AuthStatus> {
   const deadline = performance.now() + timeoutMs;
-  const nextLimit = growingLimit(2000);
+  const nextLimit = growingLimit(() => deadline - performance.now(), 2000);
   let last = 'connection refused';
-  for (let left = timeoutMs; left > 0; left = deadline - performance.now()) {
+  while (performance.now() < deadline) {
     const cancelled = () => new LauncherError('ECANCELLED', `Brivora readiness wait was cancelled at ${url}`);
     if (signal?.aborted) throw cancelled();
-    const limit = AbortSignal.any([nextLimit(), AbortSignal.timeout(Math.max(250, Math.ceil(left)))]);
     try {
-      return await fetchAuthStatus(url, { signal: limit, socketPath });
+      return await fetchAuthStatus(url, { signal: nextLimit(), socketPath });
     } catch (error) {
       last = errorMessage(error);
     }

@@ -263,7 +263,7 @@ export class ServerProcesses {
   ): Promise<boolean> {
     let deadline = performance.now() + timeoutMs;
     let loggedStep = '';
-    const nextLimit = growingLimit();
+    const nextLimit = growingLimit(() => deadline - performance.now());
     while (performance.now() < deadline && !this.#stopping && this.isRunning(name)) {
       const answer = await callLoopback(url, { headers: projectHeaders(this.#options.project), signal: nextLimit() }).catch(
         () => undefined,

@@ -241,7 +241,7 @@ export class HarnessSurfaceManager {
   async #waitUntilReady(surface: Surface, path: string): Promise<void> {
     const { clock, log } = this.#options;
     const deadline = clock.elapsed() + READY_MS;
-    const nextLimit = growingLimit();
+    const nextLimit = growingLimit(() => deadline - clock.elapsed());
     while (surface.phase === 'starting' && clock.elapsed() < deadline) {
       const isReady = await fetch(`http://${HOST}:${surface.entryPort}${path}`, { signal: nextLimit() }).then(
         async ({ ok, body }) => {
