@@ -93,9 +93,10 @@ export interface TradeHistoryEntry {
   orderId?: string;
   contract: HistoryContract;
   side: Side;
-  quantity: string;
-  price: string;
-  value: string;
+  /** Missing, as price and value, where the broker hasn't told it. */
+  quantity?: string;
+  price?: string;
+  value?: string;
   /** "reconcile": the broker holds more, or less, than was traded here. */
   source: 'order' | 'external' | 'reconcile';
   /** That was so when the account was read for the first time. */

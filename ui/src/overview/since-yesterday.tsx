@@ -177,9 +177,9 @@ function Trade({ trade, account, href }: { trade: TradeHistoryEntry; account: st
   return (
     <Line
       icon="trading"
-      title={`${tradeWords(trade, number(quantity))}${trade.source === 'reconcile' ? '' : ` at ${price(paid)}`}`}
+      title={`${tradeWords(trade, quantity && number(quantity))}${trade.source === 'reconcile' ? '' : paid ? ` at ${price(paid)}` : ', price not known'}`}
       href={href}
-      about={`${money(value, contract.currency)} · ${account} · ${moment(Date.parse(timestamp))}`}
+      about={[value && money(value, contract.currency), account, moment(Date.parse(timestamp))].filter(Boolean).join(' · ')}
     />
   );
 }

@@ -137,9 +137,9 @@ function Trades({ id }: { id: string }) {
                           {tradeWords(trade)}
                           <span class="small quiet">{moment(Date.parse(trade.timestamp))}</span>
                         </th>
-                        <td>{number(trade.quantity)}</td>
-                        <td class="wide">{price(trade.price)}</td>
-                        <td>{money(trade.value, trade.contract.currency)}</td>
+                        <td>{trade.quantity ? number(trade.quantity) : 'not known'}</td>
+                        <td class="wide">{trade.price ? price(trade.price) : 'not known'}</td>
+                        <td>{trade.value ? money(trade.value, trade.contract.currency) : 'not known'}</td>
                       </tr>
                     ))}
                   </tbody>

@@ -3,7 +3,7 @@ import { pause, type Clock } from '@corvask/base/clock.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { startOrderSyncPoller } from '../../src/domain/trading/order-sync-poller.ts';
-import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
+import { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
 import { openAtAlpaca as openAlpacaAccount } from './alpaca/alpaca-account-fixture.ts';
 import { openAtOkx as openOkxAccount } from './ccxt/okx-account-fixture.ts';
 import { openAtGateway as openGatewayAccount } from './ibkr/gateway-account-fixture.ts';
@@ -23,7 +23,8 @@ async function pass({ account, clock }: Opened, minutes: number): Promise<void> 
   await poller.stop();
 }
 
-const trades = ({ git }: UnifiedTradingAccount) => git.tradeHistory().map(({ side, quantity, price }) => `${side} ${quantity} at ${price}`);
+const trades = ({ git }: UnifiedTradingAccount) =>
+  git.tradeHistory().map(({ side, quantity, price = 'an unknown price' }) => `${side} ${quantity} at ${price}`);
 const statuses = ({ git }: UnifiedTradingAccount) => git.orderHistory().map(({ status }) => status);
 
 test('a stop that was filled over night, of which the gateway tells nothing the next day, has ended with an unknown outcome', async () => {
@@ -46,19 +47,28 @@ test('a stop that was filled over night, of which the gateway tells nothing the 
   expect([statuses(account), trades(account)]).toEqual([['filled'], ['SELL 2 at 89']]);
 });
 
-test('a fill that the gateway tells an hour late is still a trade at its price', async () => {
+test.for(['an hour of looks', 'a week of sleep', 'a week off'] as const)('a fill without a price gets it after %s', async (meanwhile) => {
   await using opened = await openGatewayAccount();
-  const { gateway, account, push } = opened;
+  const { gateway, clock, push } = opened;
+  let { account } = opened;
   gateway.setState({ isSlow: true });
   for (const request of ['fills', 'completed orders']) gateway.fail({ request, act: 'silence', times: Infinity });
   account.stagePlaceOrder({ ...stop, action: 'BUY', orderType: 'MKT', auxPrice: undefined, tif: 'DAY', nerithId: 'ibkr|265598' });
   await push();
-  await pass(opened, 60);
-  expect([trades(account), account.health]).toEqual([[], 'healthy']);
+  await pass(opened, meanwhile === 'an hour of looks' ? 60 : 1);
+  expect([trades(account), account.health]).toEqual([['BUY 2 at an unknown price'], 'healthy']);
   expect(gateway.requests.filter((request) => request === 'hello')).toHaveLength(1);
   gateway.heal();
-  await pass(opened, 70);
+  if (meanwhile !== 'an hour of looks') clock.set(7 * 24 * 60 * minute);
+  if (meanwhile === 'a week off') {
+    await account.close();
+    const ledger = { savedState: account.git.exportState() };
+    account = new UnifiedTradingAccount(opened.connectAgain(), { clock, log: { info: () => {}, warn: () => {} }, ledger });
+    await account.connection.connect();
+  }
+  await pass({ account, clock }, meanwhile === 'an hour of looks' ? 70 : 5);
   expect([statuses(account), trades(account)]).toEqual([['filled'], ['BUY 2 at 100']]);
+  await account.close();
 });
 
 test('what a cancelled order has filled is a trade, however late it is told', async () => {

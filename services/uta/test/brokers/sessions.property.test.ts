@@ -258,7 +258,9 @@ test.for([
         const fills = done.map(
           ({ isPurchase, filled, average }) => `${isPurchase ? 'BUY' : 'SELL'} ${filled.toFixed()} at ${price15(average)}`,
         );
-        const trades = account.git.tradeHistory(1000).map((trade) => `${trade.side} ${trade.quantity} at ${price15(trade.price)}`);
+        const trades = account.git
+          .tradeHistory(1000)
+          .map((trade) => `${trade.side} ${trade.quantity} at ${price15(trade.price ?? 'unknown')}`);
         expect(trades.toSorted()).toEqual(fills.toSorted());
       } finally {
         await session.close();

@@ -113,8 +113,7 @@ export class OrderSync {
       }
     };
     for (const ref of await this.#ordersToAsk()) await look(ref, (order) => this.#orderUpdates.updateOfPending(ref, order));
-    for (const ended of this.#orderUpdates.endedOrdersToAsk())
-      await look(ended, (order) => order && this.#orderUpdates.correctionOfEnded(ended, order));
+    for (const ended of this.#orderUpdates.endedOrdersToAsk()) await look(ended, (order) => this.#orderUpdates.updateOfEnded(ended, order));
     const result = updates.length === 0 ? noUpdates() : await this.#record(updates);
     if (failures.length > 0) throw failures[0];
     return result;

@@ -6,12 +6,12 @@ import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
 import type { ContractIdentity } from './contract-identity.ts';
-import { isUnpriced, type EndedOrder } from './git/order-index.ts';
+import { isUnpriced, lateNewsMs, type EndedOrder } from './git/order-index.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { finalFill, fillOf, sideOf } from './broker-order.ts';
 
 export interface OrderUpdatesOptions {
-  git: Pick<TradingGit, 'getEndedOrders'>;
+  git: Pick<TradingGit, 'getEndedOrders' | 'settleEndedOrder'>;
   reader: Pick<AccountReader, 'wallet'>;
   clock: Clock;
   identity: ContractIdentity;
@@ -25,8 +25,10 @@ const listLagMs = minute;
 /** The pause after the first look at an order that ended some time ago; it doubles with each. */
 const maxFirstPauseMs = 60 * minute;
 const minPauseMs = 5000;
-/** So many orders that have ended are asked for at once, beside those whose fill is missing. */
+/** So many orders that have ended are asked for at once, beside those whose fill has been missing for a short while. */
 const maxEndedLooks = 5;
+/** A broker that is busy, or back from maintenance, may not tell a fill at the first look after the computer has slept. */
+const maxLateLooks = 3;
 
 const settledStatus: Record<string, OrderStatusUpdate['currentStatus']> = { Filled: 'filled', Cancelled: 'cancelled' };
 
@@ -35,8 +37,8 @@ export class OrderUpdates {
   readonly #options: OrderUpdatesOptions;
   /** Of orders that the broker neither lists nor knows by their id, although the ledger has them as waiting. */
   readonly #absences: Absences;
-  /** When orders that have ended are asked for again, and how long the pause is until then. */
-  readonly #endedLooks = new Map<string, { dueAt: number; pauseMs: number }>();
+  /** When orders that have ended are asked for again, how long the pause is until then, and how often they were asked for a day later. */
+  readonly #endedLooks = new Map<string, { dueAt: number; pauseMs: number; lateLooks: number }>();
 
   constructor(options: OrderUpdatesOptions) {
     this.#options = options;
@@ -60,22 +62,36 @@ export class OrderUpdates {
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };
   }
 
-  /** Those within a day that are due. Each is asked for again once it has ended twice as long ago. */
+  /** Those that are due. Each is asked for again once it has ended twice as long ago. */
   endedOrdersToAsk(): EndedOrder[] {
     const { git, clock } = this.#options;
     const now = clock.elapsed();
     const ended = git.getEndedOrders();
     const due = ended.filter((order) => now >= (this.#endedLooks.get(endKeyOf(order))?.dueAt ?? -Infinity));
-    const others = due.filter(({ result }) => !isUnpriced(result)).slice(0, maxEndedLooks);
-    const orders = [...due.filter(({ result }) => isUnpriced(result)), ...others];
+    const isUrgent = (order: EndedOrder) => isUnpriced(order.result) && !this.#isLate(order);
+    const orders = [...due.filter(isUrgent), ...due.filter((order) => !isUrgent(order)).slice(0, maxEndedLooks)];
     const names = new Set(ended.map(endKeyOf));
     for (const name of this.#endedLooks.keys()) if (!names.has(name)) this.#endedLooks.delete(name);
     for (const order of orders) {
-      const before = this.#endedLooks.get(endKeyOf(order))?.pauseMs;
+      const { pauseMs: before, lateLooks = 0 } = this.#endedLooks.get(endKeyOf(order)) ?? {};
       const pauseMs = Math.max(before === undefined ? Math.min(ageOf(order, clock), maxFirstPauseMs) : 2 * before, minPauseMs);
-      this.#endedLooks.set(endKeyOf(order), { dueAt: now + pauseMs, pauseMs });
+      this.#endedLooks.set(endKeyOf(order), { dueAt: now + pauseMs, pauseMs, lateLooks });
     }
     return orders;
+  }
+
+  /** What the broker says of an order that has ended as far as the ledger knows. A day after its end it has the last word. */
+  updateOfEnded(ended: EndedOrder, order: OpenOrder | undefined): OrderStatusUpdate | undefined {
+    const update = order && this.correctionOfEnded(ended, order);
+    const look = this.#endedLooks.get(endKeyOf(ended));
+    if (update || !look || !this.#isLate(ended)) return update;
+    look.lateLooks += 1;
+    if ((order && finalFill(order)) || look.lateLooks === maxLateLooks) this.#options.git.settleEndedOrder(ended.orderId);
+    return undefined;
+  }
+
+  #isLate({ endedAt }: EndedOrder): boolean {
+    return this.#options.clock.now() - Date.parse(endedAt) > lateNewsMs;
   }
 
   /** Of one that has ended as far as the ledger knows. */

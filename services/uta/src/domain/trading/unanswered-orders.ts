@@ -12,7 +12,7 @@ type SentOperation = Extract<Operation<WireOrder>, { action: 'placeOrder' | 'clo
 const dayMs = 24 * 60 * 60_000;
 /** An order may still turn up until then. */
 const expectedWithinMs = dayMs;
-/** The computer may have been off or asleep since, so older ones are asked for until the broker has answered once. */
+/** The computer may have been off or asleep since the last commit, so older ones are asked for until the broker has answered once. */
 const maxUnansweredAgeMs = 7 * dayMs;
 /** How long a holding that changes may be the work of such an order. */
 const expectedForMs = 10 * 60_000;
@@ -29,9 +29,10 @@ export class UnansweredOrders {
   constructor(broker: IBroker, clock: Clock, commits: readonly GitCommit<WireOrder>[]) {
     this.#broker = broker;
     this.#clock = clock;
+    const lastHeard = Date.parse(commits.at(-1)?.timestamp ?? '');
     for (const { operations, results, timestamp } of commits) {
       const since = Date.parse(timestamp);
-      if (clock.now() - since > maxUnansweredAgeMs) continue;
+      if (lastHeard - since > maxUnansweredAgeMs) continue;
       for (const [index, operation] of operations.entries()) {
         if (operation.action === 'observeExternalOrder') this.settle(operation.clientOrderId);
         else if (mayBeAtBroker(results[index])) this.add(operation, since);

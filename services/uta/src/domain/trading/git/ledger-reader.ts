@@ -74,9 +74,14 @@ export class LedgerReader {
     return this.history.orders.entryOrderId(orderId);
   }
 
-  /** Orders that ended within a day, and of which the broker may still tell something else. */
+  /** Orders that have ended, and of which the broker may still tell something else. */
   getEndedOrders(): EndedOrder[] {
-    return this.history.orders.endedSince(new Date(this.clock.now() - dayMs).toISOString());
+    return this.history.orders.endedOrders();
+  }
+
+  /** The broker has told of an order that has ended what it can. */
+  settleEndedOrder(orderId: string): void {
+    this.history.orders.settleEnded(orderId);
   }
 
   /** Those that ended a short while ago, and whose fill the broker has not told yet. */
@@ -109,7 +114,7 @@ export class LedgerReader {
   }
 
   tradeHistory(limit = 50, before?: string): TradeHistoryEntry[] {
-    return this.history.trades.rows(limit, before);
+    return this.history.trades.rows(limit, before, this.history.orderHistory.unpricedTrades());
   }
 
   /** Without what the account held from the beginning. */

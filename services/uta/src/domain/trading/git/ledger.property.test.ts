@@ -171,7 +171,7 @@ test('whatever is done in whatever order: one push an operation, a history that 
         const held = positions.find(({ contract }) => contract.symbol === name)?.quantity.toFixed() ?? '0';
         const traded = trades.filter(({ contract }) => contract.symbol === name);
         const sum = traded.reduce(
-          (total, { side, quantity: units }) => (side === 'BUY' ? total.add(units) : total.sub(units)),
+          (total, { side, quantity: units = 'unknown' }) => (side === 'BUY' ? total.add(units) : total.sub(units)),
           new Decimal(0),
         );
         expect([name, sum.toFixed()]).toEqual([name, held]);

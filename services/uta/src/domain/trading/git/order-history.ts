@@ -1,4 +1,4 @@
-import type { OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import type { OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { GitCommit, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { closeSide, orderSide } from './fills.ts';
 import { newestFirst, toHistoryContract } from './history-rows.ts';
@@ -28,6 +28,19 @@ export class OrderHistory {
   /** Newest first. */
   rows(limit?: number, before?: string): OrderHistoryEntry[] {
     return newestFirst([...this.#byId.values(), ...this.#withoutId], limit, before);
+  }
+
+  /** What was traded at a price that the broker hasn't told. */
+  unpricedTrades(): TradeHistoryEntry[] {
+    return [...this.#byId.values()].flatMap((row) => {
+      const { side, status, quantity, filledQty, avgFillPrice, orderId, contract, commitHash } = row;
+      const hasFilled = status === 'filled' || (status === 'cancelled' && Number(filledQty) > 0);
+      if (!hasFilled || (filledQty && avgFillPrice) || !side) return [];
+      const size = filledQty ?? quantity;
+      const source = row.source === 'external' ? 'external' : 'order';
+      const timestamp = row.resolvedAt ?? row.timestamp;
+      return [{ timestamp, ...(orderId && { orderId }), contract, side, ...(size && { quantity: size }), source, commitHash }];
+    });
   }
 
   add(commit: GitCommit<WireOrder>): void {

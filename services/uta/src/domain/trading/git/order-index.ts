@@ -12,13 +12,16 @@ import { Decimal } from 'decimal.js';
 import { orderSide } from './fills.ts';
 import { OrderHelper } from './order-helper.ts';
 
+/** For so long a broker may tell more of an order that has ended. Once it was asked after that, it has told all. */
+export const lateNewsMs = 24 * 60 * 60_000;
+
 /** As the ledger has it. */
 export type LedgerOrder = Pick<Extract<Operation<WireOrder>, { action: 'placeOrder' }>, 'contract' | 'order' | 'tpsl'>;
 
 type Instrument = Omit<PendingOrderRef, 'orderId'>;
 
 export interface EndedOrder extends PendingOrderRef {
-  /** When the ledger heard of it; empty when that is long ago. */
+  /** When the ledger heard of it; empty once the broker has told all that it can. */
   endedAt: string;
   result: OperationResult;
 }
@@ -44,7 +47,10 @@ export class OrderIndex {
   readonly #orders = new Map<string, IndexedOrder>();
   readonly #orderIds = new Set<string>();
   readonly #pending = new Set<IndexedOrder>();
-  /** Orders that have ended, with the time at which the ledger heard of it. Brokers tell of some fills hours later. */
+  /**
+   * Orders that have ended and of which the broker may tell more, with the time at which the ledger heard of it. Brokers tell of some fills
+   * hours later, and the computer may sleep meanwhile.
+   */
   readonly #ended = new Map<IndexedOrder, string>();
   /** Waiting orders whose place at the venue another one has taken, and since when. */
   readonly #replaced = new Map<IndexedOrder, string>();
@@ -74,10 +80,22 @@ export class OrderIndex {
     );
   }
 
-  /** Ended since then, unless they were filled and the broker has told it all. */
-  endedSince(since: string): EndedOrder[] {
-    for (const [order, endedAt] of this.#ended) if (endedAt < since) this.#ended.delete(order);
+  /** Ended, unless the broker has told it all. */
+  endedOrders(): EndedOrder[] {
     return [...this.#ended.keys()].flatMap(({ ref }) => this.endedOrder(ref.orderId) ?? []);
+  }
+
+  /** The broker has told of an order that has ended what it can. */
+  settleEnded(orderId: string): void {
+    const order = this.#orders.get(orderId);
+    if (order) this.#ended.delete(order);
+  }
+
+  /** The same for all that ended before then, but for those whose fill has no price: the broker is asked for these at each start. */
+  settleEndedBefore(time: string): void {
+    for (const [order, endedAt] of this.#ended) {
+      if (endedAt < time && !(order.lastResult && isUnpriced(order.lastResult))) this.#ended.delete(order);
+    }
   }
 
   /** An order that has ended as far as the ledger knows. Nothing when another one has taken its place. */
@@ -243,4 +261,6 @@ const mayChangeLater = ({ status, filledQty, filledPrice }: OperationResult): bo
 
 /** Whether it isn't known what an order that has ended has filled, and at which price. A synchronisation has asked for it. */
 export const isUnpriced = ({ action, status, filledQty, filledPrice }: OperationResult): boolean =>
-  status === 'filled' ? !filledQty || !filledPrice : status === 'cancelled' && action !== 'syncOrders' && !filledQty;
+  status === 'filled' || (status === 'cancelled' && Number(filledQty) > 0)
+    ? !filledQty || !filledPrice
+    : status === 'cancelled' && action !== 'syncOrders' && !filledQty;

@@ -13,9 +13,9 @@ export class TradeHistory {
   readonly #rows: TradeHistoryEntry[] = [];
   #since: number | undefined;
 
-  /** Newest first. */
-  rows(limit?: number, before?: string): TradeHistoryEntry[] {
-    return newestFirst(this.#rows, limit, before);
+  /** Newest first, together with those that another list has. */
+  rows(limit?: number, before?: string, others: readonly TradeHistoryEntry[] = []): TradeHistoryEntry[] {
+    return newestFirst([...this.#rows, ...others], limit, before);
   }
 
   /** How many were made after that time. */

@@ -43,6 +43,7 @@ import { sleepDetector } from './sleep-detector.ts';
 import { isAccepted } from './operation-result.ts';
 import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
 import { isDecision, orderUpdatesCommit, type CommitContent } from './observation-commits.ts';
+import { lateNewsMs } from './order-index.ts';
 import { SupersededCommits } from './superseded-commits.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { WriteTurns } from './write-turns.ts';
@@ -120,6 +121,9 @@ export class TradingGit extends LedgerReader {
     const git = new TradingGit(config);
     if (config.history === undefined) for (const commit of state.commits) git.history.add(reviveCommit(commit));
     git.head = state.head;
+    // The computer may have been off since then for as long as the owner likes.
+    const lastHeard = Date.parse(state.commits.at(-1)?.timestamp ?? '');
+    if (lastHeard) git.history.orders.settleEndedBefore(new Date(lastHeard - lateNewsMs).toISOString());
     const { hash, message = '', timestamp } = state.commits.findLast(isDecision) ?? {};
     if (hash && timestamp && message.startsWith(droppedPrefix)) {
       git.#dropped = { hash, timestamp, message: message.slice(droppedPrefix.length) };
