@@ -20,7 +20,7 @@ export interface BrokerPreset {
 const trimmedText = z.string().trim();
 const secret = trimmedText.min(1);
 /** The one that was made up for the key, as exchanges call it. Their password is that of the login. */
-const isPassphrase = { title: 'Passphrase' };
+const passphraseLabel = { title: 'Passphrase' };
 /** Without a port in the form, no real money is traded. */
 const paperGatewayPort = 7497;
 
@@ -65,7 +65,7 @@ const presets: readonly BrokerPreset[] = [
     label: 'OKX',
     description: 'Crypto spot and derivatives.',
     engine: 'ccxt',
-    form: z.object({ mode: z.enum(['live', 'demo']).default('live'), apiKey: secret, secret, password: secret.meta(isPassphrase) }),
+    form: z.object({ mode: z.enum(['live', 'demo']).default('live'), apiKey: secret, secret, password: secret.meta(passphraseLabel) }),
     identity: ['mode', 'apiKey'],
     // Either flag has meant the demo venue here, so both are given: a demo account never reaches the live one.
     toEngineConfig: ({ mode, ...keys }) => ({ exchange: 'okx', sandbox: mode === 'demo', demoTrading: mode === 'demo', ...keys }),
@@ -93,7 +93,7 @@ const presets: readonly BrokerPreset[] = [
     label: 'Bitget',
     description: 'Crypto spot and derivatives.',
     engine: 'ccxt',
-    form: z.object({ mode: z.enum(['live', 'demo']).default('live'), apiKey: secret, secret, password: secret.meta(isPassphrase) }),
+    form: z.object({ mode: z.enum(['live', 'demo']).default('live'), apiKey: secret, secret, password: secret.meta(passphraseLabel) }),
     identity: ['mode', 'apiKey'],
     toEngineConfig: ({ mode, ...keys }) => ({ exchange: 'bitget', sandbox: false, demoTrading: mode === 'demo', ...keys }),
   }),
@@ -108,7 +108,7 @@ const presets: readonly BrokerPreset[] = [
       demoTrading: z.boolean().default(false),
       apiKey: trimmedText.optional(),
       secret: trimmedText.optional(),
-      password: trimmedText.optional().meta(isPassphrase),
+      password: trimmedText.optional().meta(passphraseLabel),
       walletAddress: trimmedText.optional(),
       privateKey: trimmedText.optional(),
     }),
