@@ -33,7 +33,8 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   venue.fail({ method: 'getAccount', act: 'timeout', lasting: true });
   venue.fail({ method: 'closePosition', act: 'hang' });
   await dialog.getByRole('button', { name: 'Sell with real money' }).click();
-  await dialog.getByText('On its way to the broker').waitFor();
+  await dialog.getByText('On its way to the broker', { exact: true }).waitFor();
+  expect(await dialog.getByText('Cash after it').count()).toBe(0); // the account may count the sale already
   await orders.getByText('Your own order is on its way to the broker').waitFor();
   await pictured(orders, 'order-on-its-way');
   expect(await dialog.getByRole('button').count()).toBe(0);

@@ -1,9 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import type { Account } from '../trading-queries.ts';
 
-/** The note of a card whose order has been sent, and is not answered yet. */
-export const onItsWayNote = 'On its way to the broker';
-
 interface MoneyCardProps {
   account: Account;
   /** At the right of the band. */

@@ -3,8 +3,10 @@ import { sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts
 import { wordFormats } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import type { Account } from '../trading-queries.ts';
-import { MoneyCard, onItsWayNote } from './money-card.tsx';
+import { MoneyCard } from './money-card.tsx';
 import { useOrderOf } from './order-queries.ts';
+
+export const ownOnItsWayNote = 'Your own order is on its way to the broker';
 
 interface OnItsWayProps {
   account: Account;
@@ -18,7 +20,7 @@ export function OnItsWay({ account, hash, title, operations }: OnItsWayProps) {
   const orderOf = useOrderOf(account.id, operations);
   const id = `sending-${hash}`;
   return (
-    <MoneyCard account={account} labelledBy={id} note={onItsWayNote} isOutcome>
+    <MoneyCard account={account} labelledBy={id} note="On its way to the broker" isOutcome>
       <div role="status">
         <div class="outcome">
           <span class="data">

@@ -22,7 +22,7 @@ import {
 } from '../trading-queries.ts';
 import { EveryField } from './every-field.tsx';
 import { MoneyCard } from './money-card.tsx';
-import { OnItsWay } from './on-its-way.tsx';
+import { OnItsWay, ownOnItsWayNote } from './on-its-way.tsx';
 import { OrderSummary } from './order-summary.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
 import { OwnOrder } from './own-order.tsx';
@@ -36,8 +36,6 @@ type DecidedCommits = { accountId: string; hash: string }[];
 const changeDecidedCommits = (change: (commits: DecidedCommits) => DecidedCommits) =>
   queryClient.setQueryData<DecidedCommits>(decidedKey, (commits = []) => change(commits));
 const useDecidedCommits = () => useQuery<DecidedCommits>({ queryKey: decidedKey, initialData: [], enabled: false, gcTime: Infinity }).data;
-
-const ownOnItsWayNote = 'Your own order is on its way to the broker';
 
 /** An agent may replace its commit again and again, and each is asked for. */
 const maxCommitsOnPage = 9;

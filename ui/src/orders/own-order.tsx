@@ -12,7 +12,8 @@ import { DecisionButton } from '../decision-button.tsx';
 import { Dialog } from '../dialog.tsx';
 import { wordFormats } from '../format.ts';
 import { accountPath, commitQuery, useWallets, type Account } from '../trading-queries.ts';
-import { MoneyCard, onItsWayNote } from './money-card.tsx';
+import { MoneyCard } from './money-card.tsx';
+import { OnItsWay, ownOnItsWayNote } from './on-its-way.tsx';
 import { OrderSummary } from './order-summary.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
 import { sendAndFindCommit, newOrderName, sentNote, UnansweredError } from './sending.ts';
@@ -61,7 +62,6 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
   const isUnanswered = order.error instanceof UnansweredError;
   const late = useQuery({ ...commitQuery(account.id, name), enabled: isUnanswered && sent === undefined, refetchInterval: every(SOON) });
   const hash = sent ?? late.data?.hash;
-  const isOnItsWay = order.isPending || sending;
   const id = 'own-order';
   if (hash !== undefined) {
     return (
@@ -75,41 +75,44 @@ export function OwnOrder({ account, operation, close }: OwnOrderProps) {
       </Dialog>
     );
   }
-  const note = isOnItsWay ? onItsWayNote : sentNote(order.error);
+  if (order.isPending || sending) {
+    // What the order would mean for the account may count it already, and would count it twice.
+    return (
+      <Dialog title="Your order" onClose={() => close(true)} isWide>
+        <OnItsWay account={account} hash={name} title={ownOnItsWayNote} operations={[operation]} />
+      </Dialog>
+    );
+  }
   return (
-    <Dialog title="Check your order" onClose={() => close(isOnItsWay)} isWide>
-      <MoneyCard account={account} labelledBy={id} note={note}>
+    <Dialog title="Check your order" onClose={() => close(false)} isWide>
+      <MoneyCard account={account} labelledBy={id} note={sentNote(order.error)}>
         <OrderSummary weighed={weighed} id={id} maySend={maySend} />
-        {!isOnItsWay && (
-          <>
-            {outliving.length > 0 && (
-              <label class="check">
-                <input type="checkbox" checked={cancelsFirst} onChange={(event) => setCancelsFirst(event.currentTarget.checked)} /> Cancel{' '}
-                {outliving.length === 1 ? 'that order' : 'those orders'} first
-              </label>
-            )}
-            <Problem error={order.error} />
-            {trouble !== undefined && <p class="quiet">{trouble}</p>}
-            {first && (
-              <p class="needs">
-                First decide on {first.isOwn ? 'your order that waits' : 'the agent’s order'}: <a href="/orders">{first.deed}</a>
-              </p>
-            )}
-            <footer>
-              <button type="button" class="right" onClick={() => close(false)}>
-                Not now
-              </button>
-              <DecisionButton
-                about={decisionFingerprint(weighed)}
-                main
-                disabled={weighed.isLoading || !maySend || first !== undefined}
-                onClick={() => order.mutate()}
-              >
-                {sendLabel(account, weighed)}
-              </DecisionButton>
-            </footer>
-          </>
+        {outliving.length > 0 && (
+          <label class="check">
+            <input type="checkbox" checked={cancelsFirst} onChange={(event) => setCancelsFirst(event.currentTarget.checked)} /> Cancel{' '}
+            {outliving.length === 1 ? 'that order' : 'those orders'} first
+          </label>
         )}
+        <Problem error={order.error} />
+        {trouble !== undefined && <p class="quiet">{trouble}</p>}
+        {first && (
+          <p class="needs">
+            First decide on {first.isOwn ? 'your order that waits' : 'the agent’s order'}: <a href="/orders">{first.deed}</a>
+          </p>
+        )}
+        <footer>
+          <button type="button" class="right" onClick={() => close(false)}>
+            Not now
+          </button>
+          <DecisionButton
+            about={decisionFingerprint(weighed)}
+            main
+            disabled={weighed.isLoading || !maySend || first !== undefined}
+            onClick={() => order.mutate()}
+          >
+            {sendLabel(account, weighed)}
+          </DecisionButton>
+        </footer>
       </MoneyCard>
     </Dialog>
   );
