@@ -32,6 +32,16 @@ export class GatewayLink {
     this.#listener = listener;
   }
 
+  /** The account at the broker, once it is chosen. */
+  get accountNumber(): string | undefined {
+    return this.#settings.accountId;
+  }
+
+  /** The account that was traded on before this start. One that the settings name comes first. */
+  adoptAccountNumber(accountNumber: string): void {
+    this.#settings = { ...this.#settings, accountId: this.#settings.accountId ?? accountNumber };
+  }
+
   session(): Promise<GatewaySession> {
     this.#session ??= this.#open();
     return this.#session;

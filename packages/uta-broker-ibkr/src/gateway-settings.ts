@@ -32,7 +32,7 @@ export function chooseAccount(
   if (accountId !== undefined) {
     return accounts.includes(accountId)
       ? { account: accountId }
-      : `The gateway is logged in to ${names || 'no account'}, not to ${accountId}`;
+      : `The gateway is logged in to ${names || 'no account'}, not to ${accountId}. Log in to that one again, or add the other one as a new account`;
   }
   const [account, ...others] = accounts;
   if (account === undefined) return 'The gateway is logged in to no account';

@@ -290,7 +290,8 @@ describe('the nightly restart', () => {
     await lost;
     gateway.setState({ accounts: [after] });
     await gateway.start();
-    const refused = { success: false, error: `Nothing was sent: The gateway is logged in to ${after}, not to ${before}` };
+    const reason = `The gateway is logged in to ${after}, not to ${before}. Log in to that one again, or add the other one as a new account`;
+    const refused = { success: false, error: `Nothing was sent: ${reason}` };
     expect(await place(apple, 'BUY', 'MKT', { totalQuantity: '1' })).toEqual(refused);
     expect(await broker.cancelOrder(orderId)).toEqual(refused);
     expect(gateway.orders).toHaveLength(1);

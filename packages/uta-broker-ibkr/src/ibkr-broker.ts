@@ -50,6 +50,8 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     close: () => link.close(),
     setConnectionStateListener: (listener) => link.listen(listener),
     adoptOrderIds: orders.adopt,
+    accountNumber: () => link.accountNumber,
+    adoptAccountNumber: (accountNumber) => link.adoptAccountNumber(accountNumber),
 
     searchContracts: instruments.search,
     async getContractDetails(query): Promise<ContractDetails | null> {

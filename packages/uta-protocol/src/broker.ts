@@ -227,6 +227,10 @@ export interface IBroker {
   refreshCatalog?(): Promise<void>;
   /** The ids in the account's ledger, which grow with it. Where there are some, the key has worked before. An engine that numbers its own orders never gives one of them again. */
   adoptOrderIds?(orderIds: ReadonlySet<string>): void;
+  /** The account's number at the broker, once it is known, where a login can lead to another one later. */
+  accountNumber?(): string | undefined;
+  /** The one that the ledger tells of. No other is traded on unless the settings name it. */
+  adoptAccountNumber?(accountNumber: string): void;
   /** What the ledger was last told of positions, for what the broker may not tell now, such as a price. */
   adoptPositions?(positions: readonly Position[]): void;
   getOrderBook?(contract: Contract, limit: number): Promise<unknown>;

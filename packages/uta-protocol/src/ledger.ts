@@ -72,6 +72,8 @@ export interface GitState {
   realizedPnL: string;
   positions: Position[];
   pendingOrders: OpenOrder[];
+  /** The account's number at the broker, where a login can lead to another one later. */
+  accountNumber?: string;
 }
 
 export interface GitCommit<O extends WireOrder = Order> {

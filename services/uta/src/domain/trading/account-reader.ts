@@ -96,6 +96,7 @@ export class AccountReader {
     );
     const { netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = account;
     const held = positions.map(identity.stampRecord);
+    const accountNumber = broker.accountNumber?.();
     this.wallet.rememberListed(held);
     return {
       netLiquidation,
@@ -104,6 +105,7 @@ export class AccountReader {
       realizedPnL,
       positions: held,
       pendingOrders: orders.filter(isWorking).map(identity.stampRecord),
+      ...(accountNumber && { accountNumber }),
     };
   }
 

@@ -146,8 +146,11 @@ export class UnifiedTradingAccount {
       readOrder: (orderId: string) => this.#readOrder(this.git.newestOrderId(orderId)),
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);
+    const { commits } = this.git.exportState();
+    const { accountNumber } = commits.findLast(({ stateAfter }) => stateAfter.accountNumber)?.stateAfter ?? {};
+    if (accountNumber) broker.adoptAccountNumber?.(accountNumber);
     broker.adoptOrderIds?.(this.git.getKnownOrderIds());
-    broker.adoptPositions?.(this.git.exportState().commits.at(-1)?.stateAfter.positions ?? []);
+    broker.adoptPositions?.(commits.at(-1)?.stateAfter.positions ?? []);
 
     this.connection = new BrokerConnection({
       broker,
