@@ -9,7 +9,7 @@ import { expect, test } from 'vitest';
 import * as z from 'zod';
 import { listen } from '#src/core/listen.ts';
 import { cliBinPath } from '#src/core/paths.ts';
-import { tool } from '#src/core/tool-center.ts';
+import { defineTool } from '#src/core/tool-center.ts';
 import { findExecutableOnPath } from '#src/workspaces/launch/agent-detection.ts';
 import { ptyBackend } from '#src/workspaces/terminal/pty-backend.ts';
 import { publishCliEndpoint } from '#src/server/cli-endpoint.ts';
@@ -19,7 +19,7 @@ import { rootsIn } from './roots.ts';
 const programs = cliBinPath(join(import.meta.dirname, '..'));
 
 /** Gives back what it was given. */
-const echo = tool({
+const echo = defineTool({
   description: 'Says it again.\nAll of it.',
   inputSchema: z
     .object({
@@ -39,16 +39,19 @@ const echo = tool({
   execute: (args) => args,
 });
 
-const answer = (result: unknown) => tool({ inputSchema: z.object({}), execute: () => result });
+const answer = (result: unknown) => defineTool({ inputSchema: z.object({}), execute: () => result });
 
 async function openCommands() {
   const opened = await toolWorkspaces({
     factories: [
-      { name: 'session_signature', build: ({ origin }) => tool({ inputSchema: z.object({}), execute: () => ({ ok: true, origin }) }) },
+      {
+        name: 'session_signature',
+        build: ({ origin }) => defineTool({ inputSchema: z.object({}), execute: () => ({ ok: true, origin }) }),
+      },
     ],
     service: { nerithHarnessUpgrades: { upgradeNotice: async () => 'There are newer skills.' } as never },
   });
-  const broken = tool({ inputSchema: z.object({}), execute: () => Promise.reject(new Error('no feed \u001B[2J')) });
+  const broken = defineTool({ inputSchema: z.object({}), execute: () => Promise.reject(new Error('no feed \u001B[2J')) });
   const much = answer({ content: [{ type: 'text', text: 'x'.repeat(1 << 20) }] });
   const history = answer(Array.from({ length: 500 }, () => ({ symbol: 'AAPL', side: 'buy' })));
   const hostile = answer({ headline: 'Gold \u009B2J\u007F falls' });
@@ -61,7 +64,7 @@ async function openCommands() {
     getOrders: tools.much,
     getMarketClock: tools.hostile,
     orderHistory: tools.history,
-    marketGetBoard: tool({ inputSchema: z.object({ board: z.string() }), execute: () => undefined }),
+    marketGetBoard: defineTool({ inputSchema: z.object({ board: z.string() }), execute: () => undefined }),
   };
   opened.toolCenter.register(commands, 'group');
   const socket = opened.home.path('tools.sock');

@@ -19,7 +19,7 @@ import { createHeadlessDispatch, type HeadlessDispatchRequest } from '#src/works
 import { HeadlessPlaces } from '#src/workspaces/service/headless-places.ts';
 import { createHeadlessRuns } from '#src/workspaces/service/headless-runs.ts';
 import { createHeadlessSessions } from '#src/workspaces/service/headless-session.ts';
-import { createIssueObservation } from '#src/workspaces/service/issue-observation.ts';
+import { createIssueObserver } from '#src/workspaces/service/issue-observer.ts';
 import { createAgentLaunch } from '#src/workspaces/service/launch.ts';
 import { createRememberConversation } from '#src/workspaces/conversations/remember-conversation.ts';
 import { createSessionConversations } from '#src/workspaces/conversations/session-conversations.ts';
@@ -86,7 +86,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const tracker = await IssueChangeTracker.load({ path: state('issue-audit-snapshots.json'), provenance: provenanceStore, log });
   const programFit = { misfitOf: async () => undefined, adviceOn: async () => undefined };
   const firstPrompts = createFirstPrompts({ resolveRuntimeWorkspace: registry.get, adapters, sessionRegistry, resumeRegistry, programFit });
-  const ownerQuestions = new Map<string, LostConversation>();
+  const unclearConversations = new Map<string, LostConversation>();
   const lostConversation = createLostConversations({ firstPrompts, registry, adapters, sessionRegistry, resumeRegistry, headlessTasks });
   const executions = await SessionExecutionManager.open({
     path: state('session-executions.json'),
@@ -95,7 +95,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
       await sessionRegistry.projectExecution(record);
       await firstPrompts.follow(record);
     },
-    lostConversation: (resumeId) => ownerQuestions.get(resumeId) ?? lostConversation(resumeId),
+    lostConversation: (resumeId) => unclearConversations.get(resumeId) ?? lostConversation(resumeId),
     log,
   });
   const coordinator = new ProductSessionCoordinator({ resumeRegistry, sessionRegistry, log });
@@ -113,7 +113,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const sent: OwnerChatMessage[] = [];
   const connector = { sendOwnerMessage: async (message: OwnerChatMessage) => void sent.push(message) };
   const delivery = new DispatchDelivery({ tasks: headlessTasks, connector, log });
-  const observation = createIssueObservation({ registry, sessionRegistry, headlessTasks, tracker });
+  const issueObserver = createIssueObserver({ registry, sessionRegistry, headlessTasks, tracker });
   const replaceRuntime = createRuntimeReplacement({ launch, resumeRegistry, sessionRegistry, log });
   const headlessSessions = createHeadlessSessions({ home: root, resumeRegistry, firstPrompts, coordinator, replaceRuntime });
   const [guard, places, claims, waits] = [new WorkspaceOperationGuard(), new HeadlessPlaces(), new ResumeClaims(), new SessionWaits()];
@@ -151,13 +151,20 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     ...stores,
     recentMessages,
     tracker,
-    observation,
+    issueObserver,
   });
   const dispatches = createHeadlessDispatch({ ...stores, headlessSessions, headlessRuns, completion, places, claims, waits });
 
   const rememberConversation = createRememberConversation({ sessionRegistry, resumeRegistry, log });
   const alone = { isUnownedConversation: () => false, isUnusedTerminal: () => false };
-  const conversations = createSessionConversations({ ...stores, firstPrompts, ownerQuestions, adapters, rememberConversation, ...alone });
+  const conversations = createSessionConversations({
+    ...stores,
+    firstPrompts,
+    unclearConversations,
+    adapters,
+    rememberConversation,
+    ...alone,
+  });
 
   const desk = workspaces[0]!;
   const adapter = adapters.resolve('claude');
@@ -174,7 +181,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     launch,
     headlessRuns,
     dispatches,
-    observation,
+    issueObserver,
     tracker,
     guard,
     places,

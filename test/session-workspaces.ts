@@ -127,7 +127,7 @@ export async function sessionWorkspaces({
         resumeRegistry,
         programFit: { adviceOn: async () => undefined },
       }),
-      ownerQuestions: new Map(),
+      unclearConversations: new Map(),
       sessionRegistry,
       adapters,
       executions: manager,

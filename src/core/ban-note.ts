@@ -22,7 +22,7 @@ export function banNote<T extends object>(name: string, schema: z.ZodType<T>) {
   const newestOf = (copies: readonly Copy[]): Copy => copies.reduce((newest, copy) => (copy.revision > newest.revision ? copy : newest));
 
   /** Never fails: the owner can decide while the disk is full. */
-  async function change(home: string, nextOf: (noted: Partial<T>) => Partial<T>): Promise<void> {
+  async function updateNote(home: string, nextOf: (noted: Partial<T>) => Partial<T>): Promise<void> {
     const paths = pathsIn(home);
     const write = async () => {
       const copies = await copiesIn(home);
@@ -42,12 +42,12 @@ export function banNote<T extends object>(name: string, schema: z.ZodType<T>) {
     /** Whether anything was ever noted in this home, be it that there was nothing to note. */
     exists: async (home: string): Promise<boolean> => newestOf(await copiesIn(home)).revision >= 0,
     /** To be called before settings that forbid something are written: then no crash allows more. What `decisions` lacks stays as noted. */
-    note: (decisions: T, home: string): Promise<void> => change(home, (noted) => ({ ...noted, ...decisions })),
+    note: (decisions: T, home: string): Promise<void> => updateNote(home, (noted) => ({ ...noted, ...decisions })),
     /** Takes in what the settings say about anything of which there is no note yet: an earlier release has decided it. */
     async noteEarlier(decisions: T, home: string): Promise<void> {
       const { revision, decisions: noted } = newestOf(await copiesIn(home));
       if (revision >= 0 && Object.keys(decisions).every((subject) => Object.hasOwn(noted, subject))) return;
-      await change(home, (newest) => ({ ...decisions, ...newest }));
+      await updateNote(home, (newest) => ({ ...decisions, ...newest }));
     },
   };
 }

@@ -17,7 +17,7 @@ import { forbidsOrders, noteEarlierOrderBan, orderBans, applyOrderBans } from '.
 import type { Roots } from './paths.ts';
 import { applyGlobalProviderKeys, mirrorProviderKeysToGlobal } from './provider-keys.ts';
 import { unmaskSecrets } from './secret-fields.ts';
-import { withConfirmedTrading, withSealedPermission } from './trading-permission.ts';
+import { effectiveAgentSettings, withSealedPermission } from './trading-permission.ts';
 import {
   defaultSection,
   readSection,
@@ -73,7 +73,7 @@ export async function readConfig(
   const config = Object.fromEntries(await Promise.all(sections)) as unknown as ConfigSections;
   await applyGlobalProviderKeys(config.marketData, { home, sharedHome });
   config.trading = await applyOrderBans(config.trading, home);
-  config.agent = await withConfirmedTrading(config.agent, home);
+  config.agent = await effectiveAgentSettings(config.agent, home);
   config.ports.web = portOf(env['BRIVORA_WEB_PORT']) ?? config.ports.web;
   config.mcp.port = portOf(env['BRIVORA_MCP_PORT']) ?? config.mcp.port;
   return config;

@@ -39,7 +39,7 @@ interface Call {
 }
 
 const threads = new Set<ForeignThread>();
-const waiting: Call[] = [];
+const waitingCalls: Call[] = [];
 
 /**
  * Does a job of `foreign-worker.ts` and gives what it gives. Throws what it throws, as an `Error` with the same `code`, and a
@@ -55,12 +55,12 @@ export async function foreignWork<Name extends keyof ForeignJobs>(
   const call: Call = { task: { job, input }, caller: currentWorkName(), limitMs, settle: resolve };
   const callOff = () => {
     resolve({ error: signal?.reason });
-    const place = waiting.indexOf(call);
-    if (place >= 0) waiting.splice(place, 1);
+    const place = waitingCalls.indexOf(call);
+    if (place >= 0) waitingCalls.splice(place, 1);
     for (const thread of threads) if (thread.call === call) thread.end();
   };
   signal?.addEventListener('abort', callOff);
-  waiting.push(call);
+  waitingCalls.push(call);
   startNext();
   const result = await promise;
   signal?.removeEventListener('abort', callOff);
@@ -71,11 +71,11 @@ export async function foreignWork<Name extends keyof ForeignJobs>(
 /** Each caller has one job done at a time, so that no caller takes all threads. */
 function startNext(): void {
   const busy = new Set(Array.from(threads, ({ call }) => call?.caller));
-  const place = waiting.findIndex(({ caller }) => !busy.has(caller));
+  const place = waitingCalls.findIndex(({ caller }) => !busy.has(caller));
   if (place < 0) return;
   let thread = Array.from(threads).find(({ call }) => call === undefined);
   if (thread === undefined && threads.size < MAX_THREADS) threads.add((thread = new ForeignThread()));
-  const [call] = thread === undefined ? [] : waiting.splice(place, 1);
+  const [call] = thread === undefined ? [] : waitingCalls.splice(place, 1);
   if (call !== undefined) thread?.start(call);
 }
 

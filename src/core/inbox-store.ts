@@ -8,7 +8,7 @@ import { readJsonLinesBackwards } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import type { InboxOrigin } from './inbox-origin.ts';
 import type { StructuredLogger } from './logger.ts';
-import { readStored, noticeOfForeignChange } from './stored-file.ts';
+import { readStored, foreignFileListener } from './stored-file.ts';
 import { RecordLog } from './record-log.ts';
 import { portionsOf } from './record-portions.ts';
 
@@ -87,7 +87,7 @@ export async function openInboxStore({
   onProgress?: (done: number) => void;
 }) {
   let marks = marksIn(await readStored(marksPath(home), (content) => content, log));
-  const marksFile = new OwnFile(marksPath(home), noticeOfForeignChange(log).onForeignFile);
+  const marksFile = new OwnFile(marksPath(home), foreignFileListener(log));
   const listsOf = (entry: InboxEntry) => [
     listOfWorkspace(entry.workspaceId),
     ...(marks.has(entry.id) ? [] : [UNREAD]),
@@ -118,9 +118,9 @@ export async function openInboxStore({
     marks = next;
     entries.updateLists(entry.id, before);
   };
-  /** A listener that fails changes nothing: the entry is stored already. */
   const isListed = (lists: readonly (string | undefined)[], entry: InboxEntry | undefined): boolean =>
     entry !== undefined && lists.every((list) => list === undefined || listsOf(entry).includes(list));
+  /** A listener that fails changes nothing: the entry is stored already. */
   const notifyListeners = <T>(listeners: Iterable<(news: T) => void>, news: T) => {
     for (const listener of listeners) {
       try {

@@ -115,10 +115,10 @@ export class RecordIndex {
   }
 
   /** While much is indexed: more memory and fewer commits. What a crash loses is indexed again. */
-  setBulk(isInHurry: boolean): void {
-    this.#isBulk = isInHurry;
-    this.#database.run(`PRAGMA cache_size = -${isInHurry ? 32_768 : CACHE_KB}`);
-    if (isInHurry) return;
+  setBulk(isBulk: boolean): void {
+    this.#isBulk = isBulk;
+    this.#database.run(`PRAGMA cache_size = -${isBulk ? 32_768 : CACHE_KB}`);
+    if (isBulk) return;
     this.#commit();
     this.#database.run('PRAGMA wal_checkpoint(TRUNCATE)');
   }
@@ -138,27 +138,28 @@ export class RecordIndex {
   }
 
   find(id: string): IndexedPlace | undefined {
-    return this.#query(() => this.#database.find.get(id) as IndexedPlace | undefined, undefined);
+    return this.#queryOr(() => this.#database.find.get(id) as IndexedPlace | undefined, undefined);
   }
 
   /** Those that come after `before` in the list, or all, without the first `skip`. */
   newest(list: string, before: Pick<IndexedPlace, 'at' | 'seq'> | undefined, limit: number, skip = 0): IndexedPlace[] {
     const { at, seq } = before ?? { at: Infinity, seq: 0 };
-    return this.#query(() => this.#database.newest.all(list, at, seq, limit, skip) as unknown as IndexedPlace[], []);
+    return this.#queryOr(() => this.#database.newest.all(list, at, seq, limit, skip) as unknown as IndexedPlace[], []);
   }
 
   /** Those after a moment, the oldest first. */
   since(list: string, at: number, limit: number): IndexedPlace[] {
-    return this.#query(() => this.#database.since.all(list, at, limit) as unknown as IndexedPlace[], []);
+    return this.#queryOr(() => this.#database.since.all(list, at, limit) as unknown as IndexedPlace[], []);
   }
 
   count(list: string): number {
-    const count = this.#counts.get(list) ?? this.#query(() => Number(this.#database.count.get(list)?.['count'] ?? 0), 0);
+    const count = this.#counts.get(list) ?? this.#queryOr(() => Number(this.#database.count.get(list)?.['count'] ?? 0), 0);
     this.#counts.set(list, count);
     return count;
   }
 
-  #query<Answer>(ask: () => Answer, failed: Answer): Answer {
+  /** Gives `failed` when the index is damaged. */
+  #queryOr<Answer>(ask: () => Answer, failed: Answer): Answer {
     try {
       return ask();
     } catch (error) {
@@ -168,7 +169,7 @@ export class RecordIndex {
   }
 
   /** Runs `changes` and notes that the portion is indexed up to `size`, as one step: all of it is kept or nothing. */
-  applyChanges(portion: number, size: number, changes: () => void): void {
+  inOneStep(portion: number, size: number, changes: () => void): void {
     if (this.#changesSinceCommit === 0) this.#database.begin.run();
     this.#changesSinceCommit += 1;
     try {

@@ -16,9 +16,9 @@ import { notReadableText } from './stored-file.ts';
 import { RecordIndex, type IndexedPlace, type RecordPlace } from './record-index.ts';
 import {
   blankCutLine,
-  blankLine,
+  eraseLine,
   fileSize,
-  isReplaced,
+  isFileReplaced,
   isOpenable,
   OpenFiles,
   readPiece,
@@ -285,7 +285,7 @@ export class RecordLog<T extends object> {
     const place = this.#index.find(id);
     const stored = this.#recordAt(place);
     if (place === undefined || stored === undefined) return;
-    this.#index.applyChanges(place.portion, this.#portions[place.portion]!.indexed, () =>
+    this.#index.inOneStep(place.portion, this.#portions[place.portion]!.indexed, () =>
       this.#index.put(place, this.#listsOf(stored), { place, lists: new Set(['', ...before]) }),
     );
     this.#index.setBasis(this.#currentBasis());
@@ -379,7 +379,7 @@ export class RecordLog<T extends object> {
 
   async #indexPortions(): Promise<boolean> {
     try {
-      if (this.#portions.slice(this.#portionToIndex).some(isReplaced)) this.#clearIndex('another file is in the place of the log');
+      if (this.#portions.slice(this.#portionToIndex).some(isFileReplaced)) this.#clearIndex('another file is in the place of the log');
       // The last line of an id counts, so no portion may be read after a later one.
       const unread = this.#portions.findIndex(({ path, indexed }, number) => number >= this.#portionToIndex && fileSize(path) > indexed);
       if (unread >= 0 && this.#portions.slice(unread + 1).some(({ indexed }) => indexed > 0)) {
@@ -426,7 +426,7 @@ export class RecordLog<T extends object> {
     const portion = this.#portions[number]!;
     const { bytes, isEnd } = readPiece(portion.path, portion.indexed);
     if (bytes.length === 0) return false;
-    this.#index.applyChanges(number, portion.indexed + bytes.length, () => {
+    this.#index.inOneStep(number, portion.indexed + bytes.length, () => {
       for (let start = 0; start < bytes.length;) {
         const lineEnd = bytes.indexOf(0x0a, start);
         const end = lineEnd < 0 ? bytes.length : lineEnd;
@@ -458,7 +458,7 @@ export class RecordLog<T extends object> {
       this.#index.put({ ...where, id, at: this.#at(record) }, this.#listsOf(record), before);
     } else if (before !== undefined) {
       this.#index.remove(before);
-      if (stored !== undefined) blankLine(this.#portions[before.place.portion]!.path, before.place);
+      if (stored !== undefined) eraseLine(this.#portions[before.place.portion]!.path, before.place);
     }
   }
 

@@ -35,7 +35,7 @@ export function portionCount(path: string): number {
 }
 
 /** Whether a file was exchanged or cut since it was read. */
-export function isReplaced(portion: Portion): boolean {
+export function isFileReplaced(portion: Portion): boolean {
   const { path, indexed, inode } = portion;
   const { ino, size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
   portion.inode = ino;
@@ -113,11 +113,11 @@ export function blankCutLine(path: string, end: number): void {
   const length = fileSize(path) - end;
   const text = length > 0 ? files.text(path, end, length) : '';
   const isCut = text !== '' && !/[\n\0]/.test(text) && jsonValue(text) === undefined;
-  if (isCut) blankLine(path, { start: end, length });
+  if (isCut) eraseLine(path, { start: end, length });
 }
 
 /** Overwrites a line with blanks, so that all other lines keep their places. */
-export function blankLine(path: string, { start, length }: Pick<RecordPlace, 'start' | 'length'>): void {
+export function eraseLine(path: string, { start, length }: Pick<RecordPlace, 'start' | 'length'>): void {
   const file = openIfAllowed(path, 'r+');
   if (file === undefined) return;
   writeSync(file, Buffer.alloc(length, ' '), 0, length, start);

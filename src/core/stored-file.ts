@@ -14,9 +14,10 @@ export const noticeLog = (home: string): Pick<StructuredLogger, 'tellOwner'> => 
 });
 
 /** Tells the owner when another program has changed a file that only this process should replace. */
-export const noticeOfForeignChange = (log: Pick<StructuredLogger, 'tellOwner'>) => ({
-  onForeignFile: (message: string): void => log.tellOwner('store.changed_by_others', message),
-});
+export const foreignFileListener =
+  (log: Pick<StructuredLogger, 'tellOwner'>) =>
+  (message: string): void =>
+    log.tellOwner('store.changed_by_others', message);
 
 /**
  * What a store's file holds, undefined when there is none. One that is of no use is kept under another name, and the owner is told.

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import * as z from 'zod';
-import { tool, ToolCenter } from './tool-center.ts';
+import { defineTool, ToolCenter } from './tool-center.ts';
 
-const named = (description?: string) => tool({ ...(description && { description }), inputSchema: z.object({}), execute: () => null });
+const named = (description?: string) => defineTool({ ...(description && { description }), inputSchema: z.object({}), execute: () => null });
 
 test('a name registered again keeps its place, and disabled tools are hidden from MCP only', async () => {
   const disabled: string[] = [];

@@ -30,7 +30,7 @@ export interface Tool<Shape extends z.ZodRawShape = z.ZodRawShape> {
 }
 
 /** Gives a tool the argument types of its schema. */
-export const tool = <Shape extends z.ZodRawShape>(definition: Tool<Shape>): Tool => definition;
+export const defineTool = <Shape extends z.ZodRawShape>(definition: Tool<Shape>): Tool => definition;
 
 export interface ToolListing {
   name: string;

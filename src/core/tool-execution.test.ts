@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import * as z from 'zod';
-import { tool } from './tool-center.ts';
+import { defineTool } from './tool-center.ts';
 import { toMcpContent, toolArguments, wrapToolExecute } from './tool-execution.ts';
 
 const text = (content: string) => ({ type: 'text', text: content });
@@ -20,11 +20,11 @@ test.for<[result: unknown, content: object[]]>([
 });
 
 test('an error of a tool is a result', async () => {
-  const failing = tool({ inputSchema: z.object({}), execute: () => Promise.reject(new Error('no quote')) });
+  const failing = defineTool({ inputSchema: z.object({}), execute: () => Promise.reject(new Error('no quote')) });
   expect(await wrapToolExecute(failing)({})).toEqual({ content: [text('Error: no quote')], isError: true });
 });
 
-const numbers = tool({
+const numbers = defineTool({
   inputSchema: z.object({
     count: z.number().int().min(1).describe('How many'),
     limit: z.number().optional().describe('At most'),

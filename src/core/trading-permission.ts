@@ -33,7 +33,7 @@ export async function withSealedPermission(decided: AgentSettings, stored: Agent
 }
 
 /** The stored settings as they count: agents may trade only while the proof is there, and newer than the owner's last ban. */
-export async function withConfirmedTrading(stored: AgentSettings, home: string): Promise<AgentSettings> {
+export async function effectiveAgentSettings(stored: AgentSettings, home: string): Promise<AgentSettings> {
   const settings = { ...stored, allowedByOwner: undefined };
   if (stored.allowAiTrading) return { ...settings, allowAiTrading: await isAllowedByOwner(stored, home) };
   if (stored.allowedByOwner !== undefined) {

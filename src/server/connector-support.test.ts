@@ -2,7 +2,7 @@ import { symlink, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import * as z from 'zod';
 import { addCredential } from '#src/core/credential-vault.ts';
-import { tool, ToolCenter } from '#src/core/tool-center.ts';
+import { defineTool, ToolCenter } from '#src/core/tool-center.ts';
 import { createConnectorDesks } from '#src/workspaces/service/desks.ts';
 import { routeClient } from '#test/route-client.ts';
 import { sessionWorkspaces } from '#test/session-workspaces.ts';
@@ -128,7 +128,7 @@ test('a chart gets the bars that its reference names', async () => {
   await using it = await support();
   const chart = (reference: string) => it.call('GET', `/market-reference?${new URLSearchParams({ reference }).toString()}`);
   expect(await chart('market/y|A/1d')).toEqual([503, { error: 'Market bars unavailable' }]);
-  it.toolCenter.register({ getMarketBars: tool({ inputSchema: z.object({}), execute: barsOfA }) }, 'market');
+  it.toolCenter.register({ getMarketBars: defineTool({ inputSchema: z.object({}), execute: barsOfA }) }, 'market');
   expect(await chart('market/y|A/1d')).toMatchObject([200, { content: [{ text: expect.stringMatching(/"count":\s*300/) }] }]);
   expect(await chart('market/y|B/1d')).toMatchObject([502, { isError: true }]);
   expect(await chart('market/y|A/2d')).toEqual([400, { error: 'Invalid market reference' }]);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import * as z from 'zod';
-import { tool } from '../core/tool-center.ts';
+import { defineTool } from '../core/tool-center.ts';
 import type { WorkspaceToolFactory } from '../workspaces/workspace-tool-center.ts';
 import { project, toolWorkspaces, type ToolWorkspacesOptions } from '#test/tool-workspaces.ts';
 import { createToolGateway } from './tool-gateway.ts';
@@ -10,21 +10,22 @@ const policyFile = '.nerith/nerith-harness-config.json';
 /** Stands in for a tool of a workspace: gives whom it serves. */
 const whoami = (name: string): WorkspaceToolFactory => ({
   name,
-  build: ({ workspaceId, origin }) => tool({ description: name, inputSchema: z.object({}), execute: () => ({ workspaceId, origin }) }),
+  build: ({ workspaceId, origin }) =>
+    defineTool({ description: name, inputSchema: z.object({}), execute: () => ({ workspaceId, origin }) }),
 });
 
 async function openGateway(options: ToolWorkspacesOptions = {}) {
   const opened = await toolWorkspaces({ factories: ['inbox_push', 'issue_list'].map(whoami), ...options });
-  const quote = tool({
+  const quote = defineTool({
     description: 'A quote',
     inputSchema: z.object({ nerithId: z.string(), depth: z.int().optional() }),
     execute: (args) => (args.nerithId === 'none' ? Promise.reject(new Error('no quote')) : args),
   });
-  const commit = tool({
+  const commit = defineTool({
     inputSchema: z.object({}),
     execute: (_, { onCommit }) => ['a', 'b'].forEach((accountId) => onCommit?.({ accountId, hash: '12345678' })),
   });
-  const order = tool({
+  const order = defineTool({
     inputSchema: z.object({}),
     execute: (_, { by, onCommit }) => {
       onCommit?.({ accountId: 'c', hash: '87654321' });

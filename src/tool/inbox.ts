@@ -96,16 +96,19 @@ export const inboxReadFactory = workspaceTool({
       return { count: 1, hasMore: false, entries: [await shownEntry(entry, context)] };
     }
     const isCut = isShort && limit === undefined;
-    const { entries, hasMore } = await inboxStore.read({ limit: limit ?? (isCut ? SHORT_ENTRIES : 20), ...(self && { workspaceId }) });
-    const room = isCut ? Math.max(200, Math.floor(MAX_TEXT / Math.max(1, entries.length))) : Infinity;
+    const { entries, hasMore } = await inboxStore.read({
+      limit: limit ?? (isCut ? SHORT_ANSWER_ENTRIES : 20),
+      ...(self && { workspaceId }),
+    });
+    const room = isCut ? Math.max(200, Math.floor(SHORT_ANSWER_CHARS / Math.max(1, entries.length))) : Infinity;
     const shown = entries.map(async (entry) => cutBody(await shownEntry(entry, context), room));
     return { count: entries.length, hasMore, entries: await Promise.all(shown) };
   },
 });
 
 /** The entries of a short answer, and the characters of all their bodies. */
-const SHORT_ENTRIES = 10;
-const MAX_TEXT = 4000;
+const SHORT_ANSWER_ENTRIES = 10;
+const SHORT_ANSWER_CHARS = 4000;
 
 const cutBody = <T extends { id: string; body: string }>(entry: T, room: number): T & { cut?: string } =>
   entry.body.length <= room

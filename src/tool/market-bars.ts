@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { tool } from '../core/tool-center.ts';
+import { defineTool } from '../core/tool-center.ts';
 import {
   barAssetClasses,
   barIntervals,
@@ -25,7 +25,7 @@ function refOf({ barId, symbol, assetClass }: BarArguments): BarRef {
 }
 
 export const createMarketBarsTools = ({ barService }: { barService: BarService }) => ({
-  getMarketBars: tool({
+  getMarketBars: defineTool({
     description,
     inputSchema: z
       .object({

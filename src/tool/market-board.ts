@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { tool } from '../core/tool-center.ts';
+import { defineTool } from '../core/tool-center.ts';
 import type { ReferenceBoardService } from '../domain/market-data/reference/reference-data.ts';
 import { sectorRotationBoard, type RotationSources } from '../domain/market-data/reference/sector-rotation-board.ts';
 
@@ -15,7 +15,7 @@ const boards = {
 } as const satisfies Record<string, keyof ReferenceBoardService>;
 
 export const createReferenceBoardTools = (reference: ReferenceBoardService) => ({
-  marketGetBoard: tool({
+  marketGetBoard: defineTool({
     description: [
       'Read a finished market board — the same boards the Brivora UI renders.',
       [
@@ -42,7 +42,7 @@ export const createReferenceBoardTools = (reference: ReferenceBoardService) => (
 });
 
 export const createSectorRotationTools = (sources: RotationSources) => ({
-  sectorRotation: tool({
+  sectorRotation: defineTool({
     description: [
       'Read sector rotation — which GICS sectors capital is rotating into or out of.',
       'Compares the 11 SPDR sector ETFs (XLK/XLF/XLV/XLY/XLP/XLE/XLI/XLB/XLU/XLRE/XLC) plus SPY as the benchmark, across 1D/1W/1M/3M/6M, on two volume axes (dollar-volume share + RVOL) and price momentum.',

@@ -1,9 +1,9 @@
 import * as z from 'zod';
-import { tool } from '../core/tool-center.ts';
+import { defineTool } from '../core/tool-center.ts';
 import { aggregateSymbolSearch, type MarketSearch } from '../domain/market-data/symbol-search/symbol-search.ts';
 
 export const createMarketSearchTools = (search: MarketSearch) => ({
-  marketSearchForResearch: tool({
+  marketSearchForResearch: defineTool({
     description: [
       'Search for symbols across all asset classes (equities, crypto, currencies, commodities) for market data research.',
       'Returns matching symbols with assetClass attribution ("equity", "crypto", "currency", or "commodity"). Equity results come from SEC/TMX listings (~13k US/CA stocks); crypto and currency results come from Yahoo Finance fuzzy search; commodity results come from a canonical catalog (~25 items). Currency results include USD-base pairs and cross pairs.',

@@ -1,9 +1,9 @@
 import * as z from 'zod';
-import { tool } from '../core/tool-center.ts';
+import { defineTool } from '../core/tool-center.ts';
 import { listMarketVendors, setMarketVendor, type VendorOptions } from '../domain/market-data/vendors.ts';
 
 export const createVendorTools = (options: VendorOptions) => ({
-  listMarketVendors: tool({
+  listMarketVendors: defineTool({
     description: [
       'List the market-data vendors available for symbol search, each with its on/off state and a usage note (what it covers, symbol convention, search-language quirks).',
       "Reach for this FIRST when a marketSearchForResearch / searchBars comes up empty, or before working a market you haven't queried (such as Taiwan) — it tells you which vendor covers it and how to address symbols. If the right vendor is off, turn it on with setMarketVendor; the change is live immediately, no restart.",
@@ -12,7 +12,7 @@ export const createVendorTools = (options: VendorOptions) => ({
     execute: async () => ({ vendors: await listMarketVendors(options) }),
   }),
 
-  setMarketVendor: tool({
+  setMarketVendor: defineTool({
     description: [
       'Turn a market-data vendor on or off. Effective on the NEXT search — no restart.',
       'Use after listMarketVendors shows the vendor for the market you want is off — e.g. enable "twse" before searching Taiwan stocks by Chinese name. Chinese shares are found by ticker (600519.SS, 000001.SZ, 0700.HK). The always-on primary vendor (yfinance) cannot be toggled.',

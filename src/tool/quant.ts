@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { tool } from '../core/tool-center.ts';
+import { defineTool } from '../core/tool-center.ts';
 import { runScript } from '../domain/analysis/quant/run-script.ts';
 import type { BarMeta, BarService } from '../domain/market-data/bars/bar.ts';
 
@@ -69,7 +69,7 @@ const rangeOf = (meta: BarMeta) => ({
 });
 
 export const createQuantTools = ({ barService }: { barService: BarService }) => ({
-  searchBars: tool({
+  searchBars: defineTool({
     description:
       'Find K-line sources for a symbol. Returns explicit barIds for market bars, charting or optional calculateQuant calls. Each source retains its own identity, asset class and advertised capability. Vendor barIds require assetClass when fetching; broker barIds do not. Sources can differ in coverage, freshness and entitlement.',
     inputSchema: z
@@ -84,7 +84,7 @@ export const createQuantTools = ({ barService }: { barService: BarService }) => 
     },
   }),
 
-  calculateQuant: tool({
+  calculateQuant: defineTool({
     description: language,
     inputSchema: z
       .object({

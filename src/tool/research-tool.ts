@@ -1,6 +1,6 @@
 import { MarketDataError } from '@corvask/mercalto/market-data-error.ts';
 import * as z from 'zod';
-import { tool, type Tool } from '../core/tool-center.ts';
+import { defineTool, type Tool } from '../core/tool-center.ts';
 
 /** A tool with one example of its input. Of several series it gives those that came, and says what is missing. */
 export const researchTool = <Shape extends z.ZodRawShape>(
@@ -9,7 +9,7 @@ export const researchTool = <Shape extends z.ZodRawShape>(
   example: Record<string, unknown>,
   ask: (input: z.output<z.ZodObject<Shape>>) => unknown,
 ): Tool =>
-  tool({
+  defineTool({
     description,
     inputSchema: z.object(fields).meta({ examples: [example] }),
     async execute(input) {

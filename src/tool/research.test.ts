@@ -127,11 +127,11 @@ test('stocks are ranked by volume, those without it last and in their order', as
     { id: 4, dollar_volume: 9 },
     { id: 5, dollar_volume: 5 },
   ];
-  const order = async (input: object) =>
+  const sortedIds = async (input: object) =>
     ((await research(() => rows).run('equityDiscover', { type: 'active', ...input })) as { id: number }[]).map(({ id }) => id);
-  expect(await order({ sortBy: 'dollar_volume' })).toEqual([4, 2, 5, 1, 3]);
-  expect(await order({ sortBy: 'default' })).toEqual([1, 2, 3, 4, 5]);
-  await expect(order({ type: 'constructor' })).rejects.toThrow();
+  expect(await sortedIds({ sortBy: 'dollar_volume' })).toEqual([4, 2, 5, 1, 3]);
+  expect(await sortedIds({ sortBy: 'default' })).toEqual([1, 2, 3, 4, 5]);
+  await expect(sortedIds({ type: 'constructor' })).rejects.toThrow();
   await expect(research().run('cryptoOptionsChains', { symbol: 'SOL' })).rejects.toThrow();
 });
 

@@ -1,6 +1,6 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import * as z from 'zod';
-import { tool } from '../core/tool-center.ts';
+import { defineTool } from '../core/tool-center.ts';
 import { resolveBarSource } from '../domain/analysis/bar-source.ts';
 import { simulate, type ExitRule } from '../domain/analysis/simulate.ts';
 import { barAssetClasses, type BarService } from '../domain/market-data/bars/bar.ts';
@@ -21,7 +21,7 @@ Source: a barId pins one; a bare symbol or query auto-picks the freshest source 
 const exitRules = ['trailing_stop', 'ma_break', 'stop', 'target', 'hold'] as const;
 
 export const createSimulateTools = ({ barService, clock }: { barService: BarService; clock: Clock }) => ({
-  simulate: tool({
+  simulate: defineTool({
     description,
     inputSchema: z
       .object({

@@ -1,6 +1,6 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import * as z from 'zod';
-import { tool } from '../core/tool-center.ts';
+import { defineTool } from '../core/tool-center.ts';
 import { resolveBarSource } from '../domain/analysis/bar-source.ts';
 import { getSnapshot } from '../domain/analysis/snapshot.ts';
 import { barAssetClasses, type BarService } from '../domain/market-data/bars/bar.ts';
@@ -18,7 +18,7 @@ Source: a barId pins one; a bare symbol or query auto-picks the freshest source 
 FRESHNESS IS LOAD-BEARING. The result carries asOf, isLatestActual and staleTradingDays, and a freshnessWarning when the data does not reach the anchor. When isLatestActual is false, the latest close is STALE: do not report it as the current price (the trap that turns an overnight catalyst into a missed or misread move). Prefer a realtime broker source for anything time-sensitive. With lastBarMayGrow the bar's time is not over, and its close is only the price so far.`;
 
 export const createSnapshotTools = ({ barService, clock }: { barService: BarService; clock: Clock }) => ({
-  marketSnapshot: tool({
+  marketSnapshot: defineTool({
     description,
     inputSchema: z
       .object({

@@ -1,9 +1,9 @@
 import * as z from 'zod';
-import { tool } from '../core/tool-center.ts';
+import { defineTool } from '../core/tool-center.ts';
 import { calculate } from '../domain/analysis/calculate.ts';
 
 export const createThinkingTools = () => ({
-  calculate: tool({
+  calculate: defineTool({
     description:
       'Perform mathematical calculations with precision. Use this for any arithmetic operations instead of calculating yourself. Supports basic operators: +, -, *, /, (), decimals.',
     inputSchema: z

@@ -2,7 +2,7 @@
 import { awaitsDecision } from '@corvask/uta-protocol/ledger.ts';
 import * as z from 'zod';
 import type { InboxAuthor } from '../core/inbox-store.ts';
-import { tool } from '../core/tool-center.ts';
+import { defineTool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { operationLines, previewForAgent } from '../services/uta-client/worded-operations.ts';
@@ -15,7 +15,7 @@ import {
   requiredSource,
   settlePerAccount,
 } from './trading-accounts.ts';
-import { authorName, hasStaged, setAsideNotice, othersWork, pendingNotice } from './trading-authors.ts';
+import { authorName, hasStaged, setAsideDraftsNotice, othersWorkNotice, pendingNotice } from './trading-authors.ts';
 import { compactPushResult, compactStatus, nextStep } from './trading-compact.ts';
 import { tradeReport } from './trade-report.ts';
 
@@ -53,7 +53,7 @@ export type TellOwner = (body: string, author: InboxAuthor | undefined) => Promi
 /** `allowAiTrading` is asked at each push that finds something to push. */
 export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () => boolean, tellOwner: TellOwner) {
   return {
-    tradingStatus: tool({
+    tradingStatus: defineTool({
       isNeverCut: true,
       description: 'View current trading staging area status (like "git status").',
       inputSchema: z.object({ source: optionalSource() }).meta({ examples: [{ source: 'alpaca-paper' }] }),
@@ -65,7 +65,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
         ),
     }),
 
-    tradingCommit: tool({
+    tradingCommit: defineTool({
       description: 'Commit staged trading operations with a message (like "git commit -m"). Does NOT execute yet.',
       inputSchema: z
         .object({
@@ -82,15 +82,15 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
             const committed = await account.commit(message, by);
             onCommit?.({ accountId: account.id, hash: committed.hash });
             answers.push({ source: account.id, ...committed, nextStep });
-          } else if (setAsideNotice(status, by))
+          } else if (setAsideDraftsNotice(status, by))
             answers.push({ source: account.id, ok: false, message: `Not committed: ${pendingNotice(status, by)}` });
-          else othersShare = { ...othersShare, ...othersWork(status, by) };
+          else othersShare = { ...othersShare, ...othersWorkNotice(status, by) };
         }
         return answers.length > 0 ? oneOrAll(answers) : { ok: false, message: 'No staged operations to commit.', ...othersShare };
       },
     }),
 
-    tradingPush: tool({
+    tradingPush: defineTool({
       description: [
         'Push committed operations to the broker — the final, real execution step.',
         'By DEFAULT this does NOT execute: it returns the pending operations and you must ask the user to approve them in the Web UI (Zivuzid uv Ivu page, called "Orders" there, or the account detail page), or in Telegram: /uta.',
@@ -144,7 +144,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
       },
     }),
 
-    tradingReject: tool({
+    tradingReject: defineTool({
       description:
         'Discard staged (and committed-but-unpushed) operations — the undo for a wrong stage (like "git reset"). Nothing is sent to the broker; the rejection is recorded in the trading log.',
       inputSchema: z
@@ -160,7 +160,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
           if (!hasStaged(status, by))
             return status.pendingHash
               ? { error: pendingNotice(status, by) }
-              : { message: 'Nothing staged to reject.', ...othersWork(status, by) };
+              : { message: 'Nothing staged to reject.', ...othersWorkNotice(status, by) };
           const hash = status.pendingHash ?? (await account.commit(reason?.trim() ? reason : 'discarding staged operations', by)).hash;
           const answers = by && !status.pendingHash ? undefined : reason; // it is that commit's message already
           return { source: account.id, ...(await account.reject(answers, hash, by)) };
@@ -170,7 +170,7 @@ export function createApprovalTools(manager: UTAManagerSDK, allowAiTrading: () =
       },
     }),
 
-    tradingSync: tool({
+    tradingSync: defineTool({
       description:
         'Sync pending order statuses from broker (like "git pull"). Use delayMs to wait before querying — exchanges may need a few seconds to settle after order placement.',
       inputSchema: z

@@ -12,7 +12,7 @@ export const authorName = (author: string | null | undefined, by: string | undef
   author === by ? 'you' : (author ?? 'the owner');
 
 /** Tells an agent which of its drafts are only set aside until the waiting commit is decided, so that it doesn't place them again. */
-export function setAsideNotice({ asideBy = [] }: Status, by: string | undefined): string | undefined {
+export function setAsideDraftsNotice({ asideBy = [] }: Status, by: string | undefined): string | undefined {
   const count = asideBy.filter((author) => (author ?? undefined) === by).length;
   if (count === 0) return undefined;
   return count === 1
@@ -21,7 +21,7 @@ export function setAsideNotice({ asideBy = [] }: Status, by: string | undefined)
 }
 
 /** For a caller who has nothing to commit or to take back: the drafts or the commit of other agents. */
-export function othersWork(status: Status, by: string | undefined): { others?: string } {
+export function othersWorkNotice(status: Status, by: string | undefined): { others?: string } {
   if (status.pendingHash !== null) return { others: pendingNotice(status, by) };
   if (status.staged.length === 0) return {};
   const authors = status.stagedBy?.map((author) => authorName(author, by)).join(', ');
@@ -36,5 +36,5 @@ export function pendingNotice(status: Status, by: string | undefined): string {
   const whose = `A commit is awaiting approval: ${JSON.stringify(pendingMessage)}, by ${authorName(pendingBy, by)}, ${pendingSince}.`;
   const isOwn = by === undefined || pendingBy === by;
   const rights = isOwn ? 'You can take it back with `nerith-uta git reject --source ACCOUNT`.' : 'Nobody else may send, change or drop it.';
-  return [whose, 'The owner decides; tell him.', rights, setAsideNotice(status, by)].filter(Boolean).join(' ');
+  return [whose, 'The owner decides; tell him.', rights, setAsideDraftsNotice(status, by)].filter(Boolean).join(' ');
 }

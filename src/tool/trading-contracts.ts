@@ -5,7 +5,7 @@ import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { optionResearchSchema, orderBookSchema } from '@corvask/uta-protocol/research-schemas.ts';
 import { normalizeBrokerSearchPattern } from '@corvask/uta-protocol/search-pattern.ts';
 import * as z from 'zod';
-import { tool } from '../core/tool-center.ts';
+import { defineTool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import {
@@ -27,7 +27,7 @@ const invalidContractId = (nerithId: string) => ({
 
 export function createContractTools(manager: UTAManagerSDK) {
   /** Asks one account and puts its id first; whatever fails on the way is the answer. */
-  const readAccount = async (source: string, read: (account: UTAAccountSDK) => Promise<object>): Promise<object> => {
+  const answerFromAccount = async (source: string, read: (account: UTAAccountSDK) => Promise<object>): Promise<object> => {
     try {
       const account = await manager.resolveOne(source);
       return { source: account.id, ...(await read(account)) };
@@ -35,10 +35,10 @@ export function createContractTools(manager: UTAManagerSDK) {
       return handleBrokerError(error);
     }
   };
-  const readContract = async (nerithId: string, read: (account: UTAAccountSDK) => Promise<unknown>): Promise<object> => {
+  const answerFromContract = async (nerithId: string, read: (account: UTAAccountSDK) => Promise<unknown>): Promise<object> => {
     const parsed = parseNerithId(nerithId);
     if (!parsed) return { error: 'Invalid nerithId. Use contract search first.' };
-    return readAccount(parsed.utaId, async (account) => (await read(account)) as object);
+    return answerFromAccount(parsed.utaId, async (account) => (await read(account)) as object);
   };
 
   /** The accounts that take part in searches; all of them when the trading service doesn't answer. */
@@ -49,7 +49,7 @@ export function createContractTools(manager: UTAManagerSDK) {
   };
 
   return {
-    searchContracts: tool({
+    searchContracts: defineTool({
       description: [
         'Search broker accounts for tradeable contracts matching a pattern.\nThis is a BROKER-LEVEL search — it queries your connected trading accounts. By default it uses the accounts that take part in data-source search; pass `source` to query one account explicitly.',
         'Results are either leaves (tradeable: use their `nerithId` with getQuote and placeOrder) or directories marked `expandable: true` (e.g. a bond issuer): call expandContract to list what is inside. Stock rows that carry `derivativeSecTypes` (options, futures) can be expanded too, into their option chain or futures months.',
@@ -93,7 +93,7 @@ export function createContractTools(manager: UTAManagerSDK) {
       },
     }),
 
-    getContractDetails: tool({
+    getContractDetails: defineTool({
       description: 'Get full contract specification from a specific broker account.',
       inputSchema: z
         .object({
@@ -121,28 +121,28 @@ export function createContractTools(manager: UTAManagerSDK) {
       },
     }),
 
-    getOptionContracts: tool({
+    getOptionContracts: defineTool({
       description:
         'Read one page of option contracts, including open interest and its observation date when supplied. Currently Alpaca. Returns nextPageToken; reuse filters to continue. Read-only; does not enable options trading.',
       inputSchema: optionResearchSchema,
-      execute: (request) => readContract(request.nerithId, (account) => account.getOptionContracts(request)),
+      execute: (request) => answerFromContract(request.nerithId, (account) => account.getOptionContracts(request)),
     }),
 
-    getOptionChain: tool({
+    getOptionChain: defineTool({
       description:
         'Read one page of option snapshots: latest trade, quote, IV and Greeks when available. Currently Alpaca. Indicative feed has modified quotes and delayed trades; not executable OPRA. Inspect metadata and per-observation timestamps. Follow nextPageToken for more contracts.',
       inputSchema: optionResearchSchema,
-      execute: (request) => readContract(request.nerithId, (account) => account.getOptionChain(request)),
+      execute: (request) => answerFromContract(request.nerithId, (account) => account.getOptionChain(request)),
     }),
 
-    getOrderBook: tool({
+    getOrderBook: defineTool({
       description:
         'Read broker order-book depth for a contract. Available on Alpaca crypto and CCXT. Bids/asks are [price, quantity] levels; inspect the observation timestamp.',
       inputSchema: orderBookSchema,
-      execute: (request) => readContract(request.nerithId, (account) => account.getOrderBook(request)),
+      execute: (request) => answerFromContract(request.nerithId, (account) => account.getOrderBook(request)),
     }),
 
-    getQuote: tool({
+    getQuote: defineTool({
       description: `Query the latest quote/price for a contract.\n${retryAdvice}`,
       inputSchema: z
         .object({ nerithId: z.string().describe(contractIdDesc), source: optionalSource() })
@@ -150,14 +150,14 @@ export function createContractTools(manager: UTAManagerSDK) {
       execute: async ({ nerithId, source }) => {
         const parsed = parseNerithId(nerithId);
         if (!parsed) return invalidContractId(nerithId);
-        return readAccount(source || parsed.utaId, async (account) => {
+        return answerFromAccount(source || parsed.utaId, async (account) => {
           const quote = await account.getQuote({ nerithId });
           return { ...quote, contract: compactContract(quote.contract) };
         });
       },
     }),
 
-    expandContract: tool({
+    expandContract: defineTool({
       description: [
         'Expand a directory-style contract into tradeable leaves.',
         'Venue search returns leaves (tradeable, with a conId-style nerithId) and hubs (directories). What a hub expands into:',
@@ -190,7 +190,7 @@ export function createContractTools(manager: UTAManagerSDK) {
       execute: async ({ nerithId, ...filters }) => {
         const parsed = parseNerithId(nerithId);
         if (!parsed) return invalidContractId(nerithId);
-        return readAccount(parsed.utaId, async (account) => {
+        return answerFromAccount(parsed.utaId, async (account) => {
           const expansion = await account.expandContract(nerithId, filters as ExpandFilters);
           const { hint } = expansion;
           if (expansion.kind === 'contracts') {
@@ -208,7 +208,7 @@ export function createContractTools(manager: UTAManagerSDK) {
       },
     }),
 
-    getMarketClock: tool({
+    getMarketClock: defineTool({
       description: `Get current market clock status (isOpen, nextOpen, nextClose).\n${retryAdvice}`,
       inputSchema: z.object({ source: optionalSource() }).meta({ examples: [{ source: 'alpaca-paper' }] }),
       execute: async ({ source }) => {

@@ -1,6 +1,6 @@
 // The decisions on trades and their results, from the accounts' ledgers.
 import * as z from 'zod';
-import { tool, type Tool } from '../core/tool-center.ts';
+import { defineTool, type Tool } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { handleBrokerError, requireAccounts, noAccountsError, optionalSource } from './trading-accounts.ts';
@@ -61,7 +61,7 @@ export function createHistoryTools(manager: UTAManagerSDK) {
     description: string,
     read: (account: UTAAccountSDK, limit: number, before?: string) => Promise<Row[]>,
   ): Tool =>
-    tool({
+    defineTool({
       isNeverCut: true,
       description,
       inputSchema: z
@@ -86,7 +86,7 @@ export function createHistoryTools(manager: UTAManagerSDK) {
     });
 
   return {
-    tradingLog: tool({
+    tradingLog: defineTool({
       isNeverCut: true,
       description:
         'View your trading decision history (like "git log --stat").\nIMPORTANT: Check this BEFORE making new trading decisions.',
@@ -108,7 +108,7 @@ export function createHistoryTools(manager: UTAManagerSDK) {
       },
     }),
 
-    tradingShow: tool({
+    tradingShow: defineTool({
       description:
         'View details of a specific trading commit (like "git show <hash>"): the results of that moment, and what has become of the orders today.',
       inputSchema: z.object({ hash: z.string().describe('Commit hash (8 characters)') }).meta({ examples: [{ hash: '00000000' }] }),

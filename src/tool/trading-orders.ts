@@ -7,7 +7,7 @@ import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import * as z from 'zod';
-import { tool, type ToolCallOptions } from '../core/tool-center.ts';
+import { defineTool, type ToolCallOptions } from '../core/tool-center.ts';
 import type { UTAAccountSDK } from '../services/uta-client/uta-account-sdk.ts';
 import type { UTAManagerSDK } from '../services/uta-client/uta-manager-sdk.ts';
 import { mayHaveArrived } from '../services/uta-client/lost-answer.ts';
@@ -88,7 +88,7 @@ export function createOrderTools(manager: UTAManagerSDK) {
   };
 
   return {
-    placeOrder: tool({
+    placeOrder: defineTool({
       description: [
         'Stage an order. It is sent when the owner pushes it.',
         'BEFORE placing orders: check tradingLog, getPortfolio, verify strategy alignment.',
@@ -156,7 +156,7 @@ export function createOrderTools(manager: UTAManagerSDK) {
       },
     }),
 
-    modifyOrder: tool({
+    modifyOrder: defineTool({
       description: `Stage an order modification.\n${stagedNote}`,
       inputSchema: z
         .object({
@@ -182,7 +182,7 @@ export function createOrderTools(manager: UTAManagerSDK) {
       },
     }),
 
-    closePosition: tool({
+    closePosition: defineTool({
       description: `Stage a position close.\n${stagedNote}`,
       inputSchema: z
         .object({
@@ -203,7 +203,7 @@ export function createOrderTools(manager: UTAManagerSDK) {
       },
     }),
 
-    cancelOrder: tool({
+    cancelOrder: defineTool({
       description: `Stage an order cancellation.\n${stagedNote}`,
       inputSchema: z
         .object({ source: requiredSource, orderId: z.string().describe('Order ID to cancel'), commitMessage })

@@ -1,6 +1,6 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type * as z from 'zod';
-import { tool, type ToolCallOptions } from '../core/tool-center.ts';
+import { defineTool, type ToolCallOptions } from '../core/tool-center.ts';
 import type { WorkspaceToolContext, WorkspaceToolFactory } from '../workspaces/workspace-tool-center.ts';
 
 /** Thrown by a tool to answer `{ok: false, error, ...details}`. */
@@ -26,7 +26,7 @@ export const workspaceTool = <Shape extends z.ZodRawShape>(definition: Workspace
   return {
     name,
     build: (context) =>
-      tool({
+      defineTool({
         description,
         inputSchema,
         execute: async (args, options) => {

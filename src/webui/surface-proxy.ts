@@ -44,14 +44,14 @@ export function proxyHarnessSurface(incoming: IncomingMessage, outgoing: ServerR
 function requestHeaders(incoming: IncomingMessage, origin: string): OutgoingHttpHeaders {
   const headers = headersWithout(incoming, [...connectionHeaders, ...privateHeaders]);
   headers['host'] = URL.parse(origin)?.host;
-  if (headers['origin'] !== undefined) headers['origin'] = originForSurface(incoming, origin);
+  if (headers['origin'] !== undefined) headers['origin'] = forwardedOrigin(incoming, origin);
   if (URL.parse(incoming.headers.referer ?? '')?.host === incoming.headers.host) headers['referer'] = `${origin}/`;
   if (incoming.headers['transfer-encoding'] !== undefined) headers['transfer-encoding'] = 'chunked';
   return headers;
 }
 
 /** A surface's own pages get the origin that it expects. Foreign origins stay as they are, so that it can refuse them. */
-export const originForSurface = ({ headers: { origin, host } }: IncomingMessage, own: string): string | undefined =>
+export const forwardedOrigin = ({ headers: { origin, host } }: IncomingMessage, own: string): string | undefined =>
   origin === `http://${host}` ? own : origin;
 
 function answerHeaders(answer: IncomingMessage, { headers: { host }, url }: IncomingMessage, origin: string): OutgoingHttpHeaders {

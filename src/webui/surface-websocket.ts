@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { WebSocket, WebSocketServer, type RawData } from 'ws';
 import type { SurfaceLookup, SurfaceTarget } from '../workspaces/harness/harness-surfaces.ts';
-import { originForSurface } from './surface-proxy.ts';
+import { forwardedOrigin } from './surface-proxy.ts';
 import type { UpgradeHandler } from './websocket-upgrades.ts';
 
 const unavailable = [1011, 'Studio WebSocket unavailable'] as const;
@@ -54,7 +54,7 @@ function relay(client: WebSocket, upstream: WebSocket): void {
 
 function connect(request: IncomingMessage, { host, port }: SurfaceTarget): WebSocket {
   const { headers, url = '' } = request;
-  const origin = originForSurface(request, `http://${host}:${port}`);
+  const origin = forwardedOrigin(request, `http://${host}:${port}`);
   const protocols = (headers['sec-websocket-protocol'] ?? '')
     .split(',')
     .map((name) => name.trim())

@@ -1,4 +1,5 @@
 import type { StructuredLogger } from '../core/logger.ts';
+import { closeReasons } from '../workspaces/terminal/attach-protocol.ts';
 import type { ControllerClaim, TerminalClientSocket } from '../workspaces/terminal/client-socket.ts';
 import type { SessionPool } from '../workspaces/terminal/session-pool.ts';
 
@@ -6,13 +7,6 @@ import type { SessionPool } from '../workspaces/terminal/session-pool.ts';
 export interface AttachableTerminals extends Pick<SessionPool, 'attachById'> {
   get(sessionId: string): { wsId: string } | undefined;
 }
-
-/** Why an endpoint closes a client before a terminal owns it. */
-export const closeReasons = {
-  sessionRequired: [4000, 'session id required'],
-  sessionNotFound: [4404, 'session not found'],
-  attachFailed: [1011, 'attach failed'],
-} as const;
 
 export interface AttachRequest {
   sessionId: string;

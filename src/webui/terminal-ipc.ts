@@ -1,17 +1,11 @@
 import { EventEmitter } from 'node:events';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
+import { closeReasons } from '../workspaces/terminal/attach-protocol.ts';
 import type { TerminalClientSocket } from '../workspaces/terminal/client-socket.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { postToParent, type ParentChannel } from './parent-channel.ts';
-import {
-  attachTerminal,
-  closeReasons,
-  replayStart,
-  terminalSize,
-  type AttachableTerminals,
-  type AttachRequest,
-} from './terminal-attach.ts';
+import { attachTerminal, replayStart, terminalSize, type AttachableTerminals, type AttachRequest } from './terminal-attach.ts';
 
 interface TerminalBridge {
   workspaces: { pool: AttachableTerminals };

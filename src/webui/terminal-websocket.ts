@@ -6,16 +6,10 @@ import { isForOtherProject, PROJECT_HEADER } from '@corvask/base/project-header.
 import { WebSocketServer, type WebSocket } from 'ws';
 import type { WorkspaceServiceConfig } from '../workspaces/config.ts';
 import type { LoginSessions } from '../services/auth/login-sessions.ts';
+import { closeReasons } from '../workspaces/terminal/attach-protocol.ts';
 import type { StructuredLogger } from '../core/logger.ts';
 import { readSessionCookie } from './session-cookie.ts';
-import {
-  attachTerminal,
-  closeReasons,
-  replayStart,
-  terminalSize,
-  type AttachableTerminals,
-  type AttachRequest,
-} from './terminal-attach.ts';
+import { attachTerminal, replayStart, terminalSize, type AttachableTerminals, type AttachRequest } from './terminal-attach.ts';
 import { refuseUpgrade, type UpgradeHandler } from './websocket-upgrades.ts';
 import type { WebSettings } from './web-settings.ts';
 

@@ -7,7 +7,7 @@ import type { ConversationTarget } from './conversation.ts';
 const issue = { kind: 'issue', workspaceId: 'desk', issueId: 'gold' } as const;
 
 /** Sessions in every state, and the authors of artifacts. */
-async function conversations() {
+async function sessionsInEveryState() {
   const at = await conversationFixture();
   const { resumeRegistry, provenanceStore } = at;
   const ada = await at.session('resume-ada');
@@ -49,7 +49,7 @@ test.for<[target: ConversationTarget, mode: string, reason?: string]>([
   [{ kind: 'report', workspaceId: 'desk', path: 'a.md', revision: 'sha256:2' }, 'reconstructed', 'missing-origin'],
   [{ kind: 'trade-decision', accountId: 'paper', decisionId: 'd1' }, 'exact'],
 ])('%o is answered: %s %s', async ([target, mode, reason]) => {
-  await using at = await conversations();
+  await using at = await sessionsInEveryState();
   await at.made(issue, 'created', at.ada);
   await at.made({ ...issue, issueId: 'silver' }, 'created', { kind: 'human' });
   await at.made({ ...issue, issueId: 'lead' }, 'created', session('resume-put-out'));
@@ -64,7 +64,7 @@ test.for<[target: ConversationTarget, mode: string, reason?: string]>([
 });
 
 test('a question that nobody can answer is on record with who was meant and who asked', async () => {
-  await using at = await conversations();
+  await using at = await sessionsInEveryState();
   const lost = session('resume-put-out');
   await at.made(issue, 'created', lost);
   await at.conversation.ask({ prompt: 'Why?', target: issue, source: at.ada });
@@ -99,7 +99,7 @@ test('a question that nobody can answer is on record with who was meant and who 
 });
 
 test('whoever reconstructs an artifact answers for it from then on, as soon as he can go on', async () => {
-  await using at = await conversations();
+  await using at = await sessionsInEveryState();
   const ask = async () => {
     await at.clock.advance(1);
     return at.conversation.ask({ prompt: 'Why?', target: issue, source: at.ada, reconstruct: true });
@@ -129,13 +129,13 @@ test.for([
   ['shell', 'unknown agent runtime: shell'],
   ['mute', 'agent runtime has no headless mode: mute'],
 ])('the agent %s cannot be asked', async ([agent, message]) => {
-  await using at = await conversations();
+  await using at = await sessionsInEveryState();
   await expect(at.conversation.ask({ prompt: 'Why?', target: { kind: 'workspace', workspaceId: 'lab' }, agent })).rejects.toThrow(message);
   expect(at.requests).toEqual([]);
 });
 
 test('a Session is told of before it is asked, and may then be left alone', async () => {
-  await using at = await conversations();
+  await using at = await sessionsInEveryState();
   const asked = at.conversation.ask({
     prompt: 'Why?',
     target: { kind: 'resume', resumeId: 'resume-ada' },
@@ -146,7 +146,7 @@ test('a Session is told of before it is asked, and may then be left alone', asyn
 });
 
 test('a turn is read as it stands, and waited for until it ends, the time is up or nobody waits any longer', async () => {
-  await using at = await conversations();
+  await using at = await sessionsInEveryState();
   const { conversation } = at;
   const asked = await conversation.ask({ prompt: 'Why?', target: { kind: 'resume', resumeId: 'resume-ada' } });
   if (asked.status !== 'dispatched') throw new Error('not asked');

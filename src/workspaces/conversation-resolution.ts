@@ -14,9 +14,9 @@ export interface ConversationRecords {
 }
 
 /** Every target but the default workspaces, which the conversation control looks up. */
-type DirectTarget = Exclude<ConversationTarget, { kind: 'harness' }>;
+type NonHarnessTarget = Exclude<ConversationTarget, { kind: 'harness' }>;
 
-export function resolveConversationTarget(records: ConversationRecords, target: DirectTarget): ConversationResolution {
+export function resolveConversationTarget(records: ConversationRecords, target: NonHarnessTarget): ConversationResolution {
   if (target.kind === 'resume') {
     const identity = records.resumeRegistry.get(target.resumeId);
     return identity ? exactResolution(records, originOf(identity)) : { mode: 'unavailable', reason: 'missing-session' };
@@ -38,7 +38,7 @@ export function resolveConversationTarget(records: ConversationRecords, target: 
 }
 
 /** The provenance record that names the author, and the workspace in which a new Session would answer in its place. */
-function authorship(target: Exclude<DirectTarget, { kind: 'resume' | 'workspace' }>): {
+function authorship(target: Exclude<NonHarnessTarget, { kind: 'resume' | 'workspace' }>): {
   artifact: ArtifactRef;
   action: ProvenanceAction;
   workspaceId: string | undefined;

@@ -86,22 +86,22 @@ export class SessionRegistry {
 
   /** The last active first. */
   listFor(wsId: string, limit: number): SessionRecord[] {
-    return this.#records.newest({ list: inWorkspace(wsId), limit });
+    return this.#records.newest({ list: listOfWorkspace(wsId), limit });
   }
 
   /** Part of the same list. */
   pageOf(wsId: string, request: Omit<ListPageRequest<SessionRecord>, 'list'>): ListPage<SessionRecord> {
-    return this.#records.pageOf({ ...request, list: inWorkspace(wsId) });
+    return this.#records.pageOf({ ...request, list: listOfWorkspace(wsId) });
   }
 
   /** All of a workspace or of the home, the last active first; none may change meanwhile. */
   each(wsId?: string): Iterable<SessionRecord> {
-    return this.#records.each(wsId === undefined ? undefined : inWorkspace(wsId));
+    return this.#records.each(wsId === undefined ? undefined : listOfWorkspace(wsId));
   }
 
   /** In one workspace or in all. */
   count(wsId?: string): number {
-    return this.#records.count(wsId === undefined ? undefined : inWorkspace(wsId));
+    return this.#records.count(wsId === undefined ? undefined : listOfWorkspace(wsId));
   }
 
   /** Those that run, in one workspace or in all. */
@@ -119,11 +119,11 @@ export class SessionRegistry {
   }
 
   findBySourceRunId(wsId: string, sourceRunId: string): SessionRecord | undefined {
-    return this.#newestIn(ofRun(wsId, sourceRunId));
+    return this.#newestIn(listOfRun(wsId, sourceRunId));
   }
 
   findByResumeId(wsId: string, resumeId: string): SessionRecord | undefined {
-    return this.#newestIn(ofIdentity(wsId, resumeId));
+    return this.#newestIn(listOfIdentity(wsId, resumeId));
   }
 
   /** The record is there before the call returns, so that no other Session can get its id or name meanwhile. */
@@ -153,9 +153,9 @@ export class SessionRegistry {
 
   /** The next sticky short name of an agent's Sessions: one that none of them has. */
   nextName(wsId: string, agent: string, prefix: string): string {
-    const latest = Number(this.#newestIn(ofAgent(wsId, agent))?.name.slice(prefix.length)) || 0;
-    let number = Math.max(latest, this.#records.count(ofAgent(wsId, agent))) + 1;
-    while (this.#records.count(withName(wsId, `${prefix}${number}`)) > 0) number += 1;
+    const latest = Number(this.#newestIn(listOfAgent(wsId, agent))?.name.slice(prefix.length)) || 0;
+    let number = Math.max(latest, this.#records.count(listOfAgent(wsId, agent))) + 1;
+    while (this.#records.count(listOfName(wsId, `${prefix}${number}`)) > 0) number += 1;
     return `${prefix}${number}`;
   }
 
@@ -184,18 +184,18 @@ export class SessionRegistry {
 
 const REMOVED_AT_ONCE = 100;
 const RUNNING = 'running';
-const inWorkspace = (wsId: string): string => `in ${wsId}`;
-const ofAgent = (wsId: string, agent: string): string => `agent ${wsId} ${agent}`;
-const withName = (wsId: string, name: string): string => `name ${wsId} ${name}`;
-const ofIdentity = (wsId: string, resumeId: string): string => `identity ${wsId} ${resumeId}`;
-const ofRun = (wsId: string, runId: string): string => `run ${wsId} ${runId}`;
+const listOfWorkspace = (wsId: string): string => `in ${wsId}`;
+const listOfAgent = (wsId: string, agent: string): string => `agent ${wsId} ${agent}`;
+const listOfName = (wsId: string, name: string): string => `name ${wsId} ${name}`;
+const listOfIdentity = (wsId: string, resumeId: string): string => `identity ${wsId} ${resumeId}`;
+const listOfRun = (wsId: string, runId: string): string => `run ${wsId} ${runId}`;
 
 const listsOf = ({ wsId, resumeId, agent, name, state, sourceRunId }: SessionRecord): string[] => [
-  inWorkspace(wsId),
-  ofAgent(wsId, agent),
-  withName(wsId, name),
-  ofIdentity(wsId, resumeId),
-  ...(sourceRunId === undefined ? [] : [ofRun(wsId, sourceRunId)]),
+  listOfWorkspace(wsId),
+  listOfAgent(wsId, agent),
+  listOfName(wsId, name),
+  listOfIdentity(wsId, resumeId),
+  ...(sourceRunId === undefined ? [] : [listOfRun(wsId, sourceRunId)]),
   ...(state === 'running' ? [RUNNING] : []),
 ];
 

@@ -1,13 +1,16 @@
 import { expect, test } from 'vitest';
 import * as z from 'zod';
 import { toSafeInboxOrigin } from '../core/inbox-origin.ts';
-import { tool } from '../core/tool-center.ts';
+import { defineTool } from '../core/tool-center.ts';
 import { WorkspaceToolCenter, type WorkspaceToolContext } from './workspace-tool-center.ts';
 
 test('each request gets tools of its own, and a factory registered again goes to the end', async () => {
   const center = new WorkspaceToolCenter();
   const register = (name: string, word: string) =>
-    center.register({ name, build: ({ workspaceId }) => tool({ inputSchema: z.object({}), execute: () => `${word} ${workspaceId}` }) });
+    center.register({
+      name,
+      build: ({ workspaceId }) => defineTool({ inputSchema: z.object({}), execute: () => `${word} ${workspaceId}` }),
+    });
   register('one', 'old');
   register('two', 'two');
   register('one', 'new');

@@ -88,9 +88,9 @@ function readItem(item: string): FeedItem {
   return {
     title: cleanText(rawText(item, 'title') ?? ''),
     content: cleanText(content),
-    link: plainText(item, 'link') ?? pageOf(item) ?? null,
-    guid: plainText(item, 'guid', 'id') ?? null,
-    pubDate: readDate(plainText(item, 'pubDate', 'published', 'updated', 'dc:date') ?? ''),
+    link: decodedText(item, 'link') ?? pageOf(item) ?? null,
+    guid: decodedText(item, 'guid', 'id') ?? null,
+    pubDate: readDate(decodedText(item, 'pubDate', 'published', 'updated', 'dc:date') ?? ''),
     ...(image !== undefined && { image }),
   };
 }
@@ -103,7 +103,7 @@ const firstOf = (item: string, names: readonly string[]) => {
   return undefined;
 };
 const rawText = (item: string, ...names: string[]): string | undefined => firstOf(item, names)?.text;
-function plainText(item: string, ...names: string[]): string | undefined {
+function decodedText(item: string, ...names: string[]): string | undefined {
   const found = firstOf(item, names);
   return found && (found.literal ? found.text : decodeEntities(found.text));
 }
@@ -146,7 +146,7 @@ function imageOf(item: string, content: string): string | undefined {
   }
   const own = elementText(item, 'image');
   return (
-    safeHttpImageUrl(own === null ? undefined : plainText(own.text, 'url')) ??
+    safeHttpImageUrl(own === null ? undefined : decodedText(own.text, 'url')) ??
     safeHttpImageUrl(attributeIn(decodeEntities(content), 'img', 'src'))
   );
 }

@@ -20,7 +20,7 @@ import type { BrokerPackStatus } from './pack-status.ts';
 import { placeRelease } from './place-release.ts';
 import { downloadArchive } from './published-file.ts';
 import { assertBrokerPackRequirements } from './requirements.ts';
-import { isBelow } from './resolve-pack.ts';
+import { isPathBelow } from './resolve-pack.ts';
 
 const downloadTimeoutMs = 120_000;
 
@@ -85,8 +85,8 @@ async function takeInstallLock(engine: InstallableBrokerEngine, root: string): P
 async function validateExtractedPackage(payload: string, { engine, version, entry }: BrokerPackAsset): Promise<void> {
   const paths = [payload, join(payload, 'package.json'), join(payload, entry)];
   const [root, packageFile, entryFile] = (await Promise.all(paths.map((path) => realpath(path)))) as [string, string, string];
-  if (!isBelow(packageFile, root)) throw new Error(`Broker-pack package metadata escapes the extracted package for ${engine}`);
-  if (!isBelow(entryFile, root)) throw new Error(`Broker-pack entry escapes the extracted package for ${engine}`);
+  if (!isPathBelow(packageFile, root)) throw new Error(`Broker-pack package metadata escapes the extracted package for ${engine}`);
+  if (!isPathBelow(entryFile, root)) throw new Error(`Broker-pack entry escapes the extracted package for ${engine}`);
   const identity = JSON.parse(await readFile(packageFile, 'utf8')) as { name?: unknown; version?: unknown } | null;
   if (identity?.name !== `@corvask/uta-broker-${engine}`) throw new Error(`Broker-pack package name mismatch for ${engine}`);
   if (identity.version !== version) throw new Error(`Broker-pack package version mismatch for ${engine}`);

@@ -58,8 +58,8 @@ export async function resolveBrokerPackRelease(
   return { root, entry, manifest };
 }
 
-export const isBelow = (path: string, root: string): boolean => path.startsWith(root + sep);
+export const isPathBelow = (path: string, root: string): boolean => path.startsWith(root + sep);
 
 function assertInside(path: string, root: string, label: string): void {
-  if (!isBelow(path, root)) throw new Error(`Broker-pack ${label} escapes its allowed directory`);
+  if (!isPathBelow(path, root)) throw new Error(`Broker-pack ${label} escapes its allowed directory`);
 }

@@ -22,7 +22,7 @@ import { endedPositionsTextOf } from '@corvask/uta-protocol/account-readings.ts'
 import { moneyWords, failedReadingWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
-import { weighForAccount, type WeighingAccount } from '../uta-client/worded-operations.ts';
+import { weighOperations, type WeighingAccount } from '../uta-client/worded-operations.ts';
 
 type ReviewedAccount = WeighingAccount & Pick<UTAAccountSDK, 'status' | 'show' | 'isReal'>;
 
@@ -126,7 +126,7 @@ async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount
   const { sending, dropped } = status;
   const { pendingMessage, pendingHash, staged } = sending && !awaitsDecision(status) ? nothingWaiting : status;
   const listed = staged.slice(0, MAX_CONNECTOR_UTA_OPERATIONS);
-  const weighed = await weighForAccount(account, listed);
+  const weighed = await weighOperations(account, listed);
   let length = 0;
   let readableCount = 0;
   const operations = weighed.operations.map(({ operation, words }): ConnectorUtaOperation => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { weighForAccount, type WeighingAccount } from './worded-operations.ts';
+import { weighOperations, type WeighingAccount } from './worded-operations.ts';
 
 /** How long this thread has worked, in milliseconds: the machine may keep it waiting at any moment. */
 const worked = () => process.threadCpuUsage().user / 1000;
@@ -30,7 +30,7 @@ test('a large commit beside thousands of orders leaves the process to others in 
   const others = setInterval(noteTurn, 1);
   const operations = Array.from({ length: 100 }, () => ({ action: 'placeOrder', contract, order }));
   const began = worked();
-  const { operations: weighed } = await weighForAccount(account, operations as never);
+  const { operations: weighed } = await weighOperations(account, operations as never);
   const took = worked() - began;
   clearInterval(others);
   noteTurn();

@@ -27,7 +27,7 @@ const pricesLimitMs = 3000;
 const notRead = { state: 'coming' } as const;
 
 /** What is held and what waits, as far as it matters: the way out waits for nothing else. */
-async function readHoldings(account: WeighingAccount, operations: readonly JsonOperation[]): Promise<AccountReadings> {
+async function readPositionsAndOrders(account: WeighingAccount, operations: readonly JsonOperation[]): Promise<AccountReadings> {
   const orderIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
   const trades = operations.some(({ action }) => action !== 'cancelOrder');
   const [namedOrders, positions, openOrders] = await Promise.all([
@@ -50,13 +50,13 @@ async function weighInTurns(operations: readonly JsonOperation[], readings: Acco
 }
 
 /** The operations as the owner reads them before he decides. */
-export async function weighForAccount(
+export async function weighOperations(
   account: WeighingAccount,
   operations: readonly JsonOperation[],
   clock: Clock = systemClock,
 ): Promise<Weighed> {
   const inTime = <T>(answer: Promise<T>) => readingOf(resultIfWithin(answer, pricesLimitMs, clock));
-  const readings = await readHoldings(account, operations);
+  const readings = await readPositionsAndOrders(account, operations);
   const quotes = instrumentsToPrice(operations, readings).map(
     async ({ nerithId = '' }) => [nerithId, await inTime(account.getQuote({ nerithId }))] as const,
   );
@@ -76,12 +76,12 @@ export async function weighForAccount(
   });
 }
 
-const incompleteMark = ' [unclear: the account shows no such order or position, or could not be read]';
-const lineOf = (words: OperationWords): string => sentenceOf(words) + (words.isIncomplete ? incompleteMark : '');
+const unclearNote = ' [unclear: the account shows no such order or position, or could not be read]';
+const lineOf = (words: OperationWords): string => sentenceOf(words) + (words.isIncomplete ? unclearNote : '');
 
 /** One line for each operation, in words alone. */
 export const operationLines = async (account: WeighingAccount, operations: readonly JsonOperation[]): Promise<string[]> =>
-  (await weighInTurns(operations, await readHoldings(account, operations))).operations.map(({ words }) => lineOf(words));
+  (await weighInTurns(operations, await readPositionsAndOrders(account, operations))).operations.map(({ words }) => lineOf(words));
 
 const closedWarning = 'The market is closed, and the broker may refuse a change. Cancel the order and place the new one, in one commit.';
 
@@ -92,7 +92,7 @@ export async function previewForAgent(
 ) {
   const changes = operations.some(({ action }) => action === 'modifyOrder');
   const [weighed, market] = await Promise.all([
-    weighForAccount(account, operations),
+    weighOperations(account, operations),
     changes ? resultIfWithin(account.getMarketClock(), pricesLimitMs, systemClock) : undefined,
   ]);
   const ownerReads = weighed.operations.map(({ operation, words, warnings, isCoin }) => {

@@ -60,7 +60,7 @@ export function createHeadlessRoutes({ headlessTasks, headlessLogsDir, headlessC
       const output = await readStoredOutput({
         logsDir: headlessLogsDir,
         taskId,
-        live: headlessTasks.liveOutput(taskId),
+        liveOutput: headlessTasks.liveOutput(taskId),
         decoders: adapters.get(agent),
         tailBytes: wholeNumber(c.req.query('tailBytes'), DEFAULT_TAIL_BYTES, MAX_TAIL_BYTES),
       });

@@ -30,13 +30,13 @@ test('research belongs to its default workspace', async () => {
 
 type ManagerAnswer = [status: number, answer: { session: { id: string } }];
 
-const needed = 'Verdane needs a default Workspace before research can start';
+const missingWorkspaceMessage = 'Verdane needs a default Workspace before research can start';
 test.for<[object, object, number, object]>([
   [{ surface: 'phone' }, {}, 400, { error: 'invalid_surface' }],
   [{ template: 'none' }, {}, 400, { error: 'prompt_required' }],
   [{ prompt: 'x', template: 'none' }, {}, 400, { error: 'unknown_template' }],
   [{ prompt: 'x', targetWsId: 'none' }, {}, 404, { error: 'workspace_not_found' }],
-  [{ prompt: 'x', template: 'verdane-v2' }, { templates }, 409, { error: 'verdane_not_initialized', message: needed }],
+  [{ prompt: 'x', template: 'verdane-v2' }, { templates }, 409, { error: 'verdane_not_initialized', message: missingWorkspaceMessage }],
   [{ prompt: 'x', template: 'verdane-v2', targetWsId: 'desk' }, { templates }, 409, { error: 'verdane_not_initialized' }],
   [
     { prompt: 'x', template: 'verdane-v2', targetWsId: 'desk' },

@@ -3,7 +3,7 @@ import { refusal } from '../../core/http-error.ts';
 import { projectPublicSessionRuntime } from '../../workspaces/launch/session-runtime-binding.ts';
 import { sessionPresence, sessionPresenceSchema } from '../../workspaces/sessions/resume-registry.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { assertAvailable, isOpen } from './session-refusals.ts';
+import { assertAvailable, isInTerminalOrChat } from './session-refusals.ts';
 import { safeJson, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
 import { activeWorkspace, runtimeWorkspace } from './workspace-request.ts';
@@ -45,6 +45,6 @@ export function resumeRoutes(options: SessionRouteOptions) {
 
 function isAtWork({ service }: SessionRouteOptions, wsId: string, resumeId: string): boolean {
   const record = service.sessionRegistry.findByResumeId(wsId, resumeId);
-  const isLive = record !== undefined && (record.state === 'running' || isOpen(service, record));
+  const isLive = record !== undefined && (record.state === 'running' || isInTerminalOrChat(service, record));
   return isLive || service.headlessTasks.latestForResumeId(resumeId)?.status === 'running';
 }

@@ -4,7 +4,7 @@ import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { sessionPreferredTitle } from '../../workspaces/session-registry.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
 import type { SessionService } from './session-service.ts';
-import { assertAvailable, isOpen, resumeInUseRefusal, workspaceBusyRefusal } from './session-refusals.ts';
+import { assertAvailable, isInTerminalOrChat, resumeInUseRefusal, workspaceBusyRefusal } from './session-refusals.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
 
 const subjectOf = ({ wsId: workspaceId, resumeId, agent, id: sessionRecordId }: SessionRecord) => ({
@@ -22,7 +22,7 @@ export async function pauseSession({ service, log }: SessionRouteOptions, record
   const { id: recordId, wsId, resumeId, agent } = record;
   const isHeld = service.claimResume(resumeId);
   // While a Session is being opened, its start holds it. A silent agent can draw that out for minutes.
-  if (!isHeld && !isOpen(service, record)) throw resumeInUseRefusal(service, record);
+  if (!isHeld && !isInTerminalOrChat(service, record)) throw resumeInUseRefusal(service, record);
   try {
     const terminal = service.pool.get(recordId);
     const output = agent === 'shell' ? terminal?.dumpReplayBuffer() : undefined;
@@ -93,7 +93,7 @@ async function startTerminal({ service, launch, log }: SessionRouteOptions, reco
   await service.conversations.identifyConversation(workspace, record);
   await service.conversations.settleFirstPrompt(workspace, record, 'switch to terminal');
   const resume = service.conversations.resume(record);
-  const initialPrompt = service.conversations.pendingFirstPrompt(resumeId);
+  const initialPrompt = service.conversations.unreadFirstPrompt(resumeId);
   await launch.prepareWorkspace(adapter, workspace);
   const initialReplayBytes = scrollbackFile === undefined ? undefined : await service.scrollbackStore.read(scrollbackFile);
   const subject = subjectOf(record);

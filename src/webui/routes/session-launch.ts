@@ -183,7 +183,7 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
           await service.conversations.identifyConversation(workspace, session);
           await service.conversations.settleFirstPrompt(workspace, session, 'switch to terminal');
         }
-        const firstPrompt = identity === undefined ? initialPrompt : service.conversations.pendingFirstPrompt(identity.resumeId);
+        const firstPrompt = identity === undefined ? initialPrompt : service.conversations.unreadFirstPrompt(identity.resumeId);
         const resume = identity && service.conversations.resume(session);
         const context = {
           resume,

@@ -3,7 +3,7 @@ import { HttpError, refusal } from '../../core/http-error.ts';
 import type { WorkspaceMeta } from '../../workspaces/lifecycle/workspace-registry.ts';
 import type { PublicSession } from '../../workspaces/sessions/public-session.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { assertAvailable, isOpen, resumeRefusal, workspaceToWorkIn } from './session-refusals.ts';
+import { assertAvailable, isInTerminalOrChat, resumeRefusal, workspaceToWorkIn } from './session-refusals.ts';
 import { safeJson, validIds } from './session-request.ts';
 
 interface OpenedSession {
@@ -19,7 +19,7 @@ export function sessionOpeningRoutes({ service, launch }: SessionRouteOptions) {
   async function open(workspace: WorkspaceMeta, resumeId: string, title: string | undefined): Promise<OpenedSession> {
     const { id: wsId } = workspace;
     const record = service.sessionRegistry.findByResumeId(wsId, resumeId);
-    if (record !== undefined && isOpen(service, record)) {
+    if (record !== undefined && isInTerminalOrChat(service, record)) {
       return { session: launch.publicSession(record), created: false };
     }
     const identity = service.resumeRegistry.get(resumeId);

@@ -42,7 +42,7 @@ export function workspaceToWorkIn(
 }
 
 /** Whether the Session is in a terminal or a chat, or on its way there. */
-export const isOpen = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id }: Pick<SessionRecord, 'id'>): boolean =>
+export const isInTerminalOrChat = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id }: Pick<SessionRecord, 'id'>): boolean =>
   pool.get(id) !== undefined || web.get(id) !== null;
 
 /** The refusal for a Session that a run, a terminal or another request is using. */

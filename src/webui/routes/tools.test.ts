@@ -4,7 +4,7 @@ import * as z from 'zod';
 import { rootsIn } from '#test/roots.ts';
 import { routeClient } from '#test/route-client.ts';
 import { loadConfig } from '../../core/config.ts';
-import { tool, ToolCenter } from '../../core/tool-center.ts';
+import { defineTool, ToolCenter } from '../../core/tool-center.ts';
 import { createToolsRoutes } from './tools.ts';
 
 const text = (of: unknown) => ({ type: 'text', text: typeof of === 'string' ? of : JSON.stringify(of) });
@@ -13,7 +13,7 @@ test('the owner sees, switches off and runs the tools', async () => {
   await using home = await tempHome();
   const roots = rootsIn(home.root);
   const toolCenter = new ToolCenter(async () => []);
-  const half = tool({
+  const half = defineTool({
     description: 'x'.repeat(300),
     inputSchema: z.object({ of: z.number() }),
     execute(given) {

@@ -32,7 +32,7 @@ test.for<[string, Partial<SessionExecutionRecord>, boolean]>([
   ['never ran', { reason: 'startup-failed' }, false],
 ])('an agent that %s is told the first prompt again', async ([, execution, asksFirst]) => {
   await using it = await begun(execution, asksFirst);
-  expect(it.conversations.pendingFirstPrompt(it.session.resumeId)).toBe('Buy one share');
+  expect(it.conversations.unreadFirstPrompt(it.session.resumeId)).toBe('Buy one share');
   it.executions.admission.assertAllowed(it.session.resumeId);
 });
 
@@ -44,14 +44,14 @@ test.for<[string, Partial<SessionExecutionRecord>]>([
   await using it = await begun(execution);
   const { conversations, session, executions, records, desk } = it;
   const { admission } = executions;
-  expect(conversations.pendingFirstPrompt(session.resumeId)).toBeUndefined();
+  expect(conversations.unreadFirstPrompt(session.resumeId)).toBeUndefined();
   expect(() => admission.assertAllowed(session.resumeId)).toThrow('claude may have done what this Session began with');
   const [block] = admission.blocks(session.resumeId);
   await admission.release(session.resumeId, block!.id, { kind: 'user', entry: 'session-control' });
   await conversations.identifyConversation(desk, session);
   admission.assertAllowed(session.resumeId);
   expect([
-    conversations.pendingFirstPrompt(session.resumeId),
+    conversations.unreadFirstPrompt(session.resumeId),
     conversations.resume(session),
     conversations.agentSessionIdOf(session),
   ]).toEqual([undefined, undefined, undefined]);
@@ -74,5 +74,5 @@ test('the first prompt of a Session from an earlier release is not said again ei
   } as unknown as SessionExecutionRecord;
   it.executions.list = async () => [ended];
   await conversations.identifyConversation(desk, session);
-  expect(conversations.pendingFirstPrompt(resumeId)).toBeUndefined();
+  expect(conversations.unreadFirstPrompt(resumeId)).toBeUndefined();
 });

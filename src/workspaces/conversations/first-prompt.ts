@@ -84,7 +84,7 @@ export function createFirstPrompts(options: FirstPromptOptions) {
     stateOf,
 
     /** The first prompt of a Session whose agent cannot have had it. */
-    pendingFirstPrompt(resumeId: string): string | undefined {
+    unreadFirstPrompt(resumeId: string): string | undefined {
       const state = stateOf(resumeId);
       return state.read === 'no' ? state.prompt : undefined;
     },

@@ -77,7 +77,7 @@ test('where several began at once, the first prompts tell whose conversation is 
   begin('Buy "A"\nnow');
   for (const session of [first, second, early]) await leave(session);
   expect(await conversations.identifyConversation(desk, early)).toBe('none');
-  expect([conversations.resume(early), conversations.pendingFirstPrompt(early.resumeId)]).toEqual([undefined, 'Look at C']);
+  expect([conversations.resume(early), conversations.unreadFirstPrompt(early.resumeId)]).toEqual([undefined, 'Look at C']);
   expect([await conversations.identifyConversation(desk, first), await conversations.identifyConversation(desk, second)]).toEqual([
     'known',
     'known',
@@ -86,7 +86,7 @@ test('where several began at once, the first prompts tell whose conversation is 
     { agentSessionId: 'Buy "A"\nnow' },
     { agentSessionId: 'Sell B' },
   ]);
-  expect(conversations.pendingFirstPrompt(first.resumeId)).toBeUndefined();
+  expect(conversations.unreadFirstPrompt(first.resumeId)).toBeUndefined();
 });
 
 test('a first prompt that was taken is not said again after the clock was put back, and one by hand is nobody’s', async () => {
@@ -100,20 +100,20 @@ test('a first prompt that was taken is not said again after the clock was put ba
     'known',
     'none',
   ]);
-  expect([conversations.resume(first), conversations.pendingFirstPrompt(first.resumeId)]).toEqual([{ agentSessionId: 'Buy A' }, undefined]);
-  expect(conversations.pendingFirstPrompt(second.resumeId)).toBe('Sell B');
+  expect([conversations.resume(first), conversations.unreadFirstPrompt(first.resumeId)]).toEqual([{ agentSessionId: 'Buy A' }, undefined]);
+  expect(conversations.unreadFirstPrompt(second.resumeId)).toBe('Sell B');
 });
 
 test('a first prompt that an agent takes while it is ended for a chat is not said again there', async () => {
   await using it = await opened();
   const { conversations, desk, enter, begin } = it;
   const session = await enter('Buy A', () => begin('Buy A'));
-  expect([await conversations.identifyConversation(desk, session), conversations.pendingFirstPrompt(session.resumeId)]).toEqual([
+  expect([await conversations.identifyConversation(desk, session), conversations.unreadFirstPrompt(session.resumeId)]).toEqual([
     'none',
     'Buy A',
   ]);
   await conversations.settleFirstPrompt(desk, session, 'switch to Web');
-  expect([conversations.resume(session), conversations.pendingFirstPrompt(session.resumeId)]).toEqual([
+  expect([conversations.resume(session), conversations.unreadFirstPrompt(session.resumeId)]).toEqual([
     { agentSessionId: 'Buy A' },
     undefined,
   ]);
@@ -134,7 +134,7 @@ test('a Session that may have a conversation begins another one only when its ow
   await admission.release(first.resumeId, block!.id, { kind: 'user', entry: 'session-control' });
   expect(await conversations.identifyConversation(desk, first)).toBe('unclear');
   admission.assertAllowed(first.resumeId);
-  expect([conversations.resume(first), conversations.pendingFirstPrompt(first.resumeId)]).toEqual([undefined, undefined]);
+  expect([conversations.resume(first), conversations.unreadFirstPrompt(first.resumeId)]).toEqual([undefined, undefined]);
 
   await leave(second);
   expect(await conversations.identifyConversation(desk, second)).toBe('unclear');

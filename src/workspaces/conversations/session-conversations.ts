@@ -24,18 +24,18 @@ import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { isFinished, type SessionExecutionRecord } from '../sessions/execution.ts';
 import type { ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { LostConversation } from '../sessions/session-admission.ts';
-import { ownersByFirstPrompt } from './owners-by-prompt.ts';
+import { filterByFirstPrompt } from './owners-by-prompt.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { FirstPrompts } from './first-prompt.ts';
 
 export interface SessionConversationsOptions {
   adapters: Pick<AdapterRegistry, 'get'>;
-  executions: Pick<SessionExecutionManager, 'list' | 'endedAfter' | 'live' | 'stop'>;
+  executions: Pick<SessionExecutionManager, 'list' | 'activeSince' | 'live' | 'stop'>;
   sessionRegistry: Pick<SessionRegistry, 'findById'>;
   resumeRegistry: Pick<ResumeRegistry, 'get' | 'findByAgentSessionId' | 'isOnlySessionOfAgent'>;
-  firstPrompts: Pick<FirstPrompts, 'pendingFirstPrompt' | 'stateOf' | 'follow'>;
+  firstPrompts: Pick<FirstPrompts, 'unreadFirstPrompt' | 'stateOf' | 'follow'>;
   /** What its owner is to be asked before a Session begins another conversation, by resume id. */
-  ownerQuestions: Map<string, LostConversation>;
+  unclearConversations: Map<string, LostConversation>;
   /** Keeps the agent's own id of a Session's conversation. */
   rememberConversation: (record: SessionRecord, agentSessionId: string) => void;
   /** Whether a conversation belongs to no Session, such as that of a trial. */
@@ -57,13 +57,13 @@ const mayHaveRunAt =
     time >= Math.min(startedAt, finishedAt) - CLOCK_PLAY_MS && time <= Math.max(startedAt, finishedAt) + CLOCK_PLAY_MS;
 
 export function createSessionConversations(options: SessionConversationsOptions) {
-  const { adapters, executions, sessionRegistry, resumeRegistry, firstPrompts, ownerQuestions } = options;
+  const { adapters, executions, sessionRegistry, resumeRegistry, firstPrompts, unclearConversations } = options;
   const { rememberConversation, isUnownedConversation, isUnusedTerminal } = options;
 
   const lacksAgentSessionId = (resumeId: string): boolean => resumeRegistry.get(resumeId)?.agentSessionId === undefined;
 
-  const pendingFirstPrompt = (resumeId: string): string | undefined =>
-    ownerQuestions.has(resumeId) ? undefined : firstPrompts.pendingFirstPrompt(resumeId);
+  const unreadFirstPrompt = (resumeId: string): string | undefined =>
+    unclearConversations.has(resumeId) ? undefined : firstPrompts.unreadFirstPrompt(resumeId);
 
   /**
    * Looks once more for a conversation that is not known: the one that began while only this Session can have begun it, or that begins
@@ -71,7 +71,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
    */
   async function identifyConversation({ dir }: Pick<WorkspaceMeta, 'dir'>, record: SessionRecord): Promise<'known' | 'none' | 'unclear'> {
     const { wsId, id: recordId, resumeId, agent, resumeHint } = record;
-    ownerQuestions.delete(resumeId);
+    unclearConversations.delete(resumeId);
     // A crash, or an earlier release, may have left its executions without a word on the first prompt.
     if (firstPrompts.stateOf(resumeId).read === 'no')
       for (const execution of await executions.list(resumeId, Infinity)) await firstPrompts.follow(execution);
@@ -81,7 +81,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
     const ownExecutions = await executions.list(resumeId, Infinity);
     const askOwner = (id: string, problem: string) => {
       const reason = `${problem} Allow the Session to begin anew; ${adapter.displayName}'s own list still has what was said.`;
-      if (ownExecutions.every(isFinished)) ownerQuestions.set(resumeId, { id, reason });
+      if (ownExecutions.every(isFinished)) unclearConversations.set(resumeId, { id, reason });
       return 'unclear' as const;
     };
     const listed = await adapter.listOnDisk(dir).catch(() => undefined);
@@ -96,7 +96,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
       .toSorted((a, b) => a.time - b.time);
     if (possibleConversations.length === 0) return 'none';
     const otherExecutions = executions
-      .endedAfter(wsId, possibleConversations[0]!.time - CLOCK_PLAY_MS)
+      .activeSince(wsId, possibleConversations[0]!.time - CLOCK_PLAY_MS)
       .filter(
         (other) =>
           other.agent === agent && other.resumeId !== resumeId && lacksAgentSessionId(other.resumeId) && !isUnusedTerminal(other.recordId),
@@ -111,7 +111,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
       if (!candidates.includes(recordId)) continue;
       const firstPrompt = (id: string) => sessionRegistry.findById(id)?.firstPrompt;
       const owners =
-        isTimed && candidates.length === 1 ? candidates : await ownersByFirstPrompt(adapter, dir, session, candidates, firstPrompt);
+        isTimed && candidates.length === 1 ? candidates : await filterByFirstPrompt(adapter, dir, session, candidates, firstPrompt);
       if (owners.length === 0 && !isTimed) continue; // begun by hand outside any Session, shortly before or after
       if (owners.length !== 1) unclear = session.agentSessionId;
       else if (owners[0] === recordId) last = session.agentSessionId;
@@ -128,7 +128,7 @@ export function createSessionConversations(options: SessionConversationsOptions)
     isUnusedTerminal,
 
     /** The Sessions of an agent that run there as a chat or in the background and whose conversation id isn't known yet. */
-    workingWithoutAgentSessionId: (wsId: string, agent: string): string[] =>
+    resumeIdsAwaitingConversation: (wsId: string, agent: string): string[] =>
       executions
         .live()
         .filter(
@@ -146,12 +146,12 @@ export function createSessionConversations(options: SessionConversationsOptions)
      * and the prompt would then be sent twice. So the agent is ended first.
      */
     async settleFirstPrompt(workspace: Pick<WorkspaceMeta, 'dir'>, record: SessionRecord, reason: string): Promise<void> {
-      if (pendingFirstPrompt(record.resumeId) !== undefined && (await executions.stop(record.resumeId, reason)))
+      if (unreadFirstPrompt(record.resumeId) !== undefined && (await executions.stop(record.resumeId, reason)))
         await identifyConversation(workspace, record);
     },
 
     /** The first prompt of a Session, as long as its agent cannot have had it. */
-    pendingFirstPrompt,
+    unreadFirstPrompt,
 
     /** The agent's own id of the conversation that a chat goes on with; undefined where that is lost, and another one begins. */
     agentSessionIdOf: ({ resumeId, resumeHint }: Pick<SessionRecord, 'resumeId' | 'resumeHint'>): string | undefined =>

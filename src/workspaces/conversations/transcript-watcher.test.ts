@@ -27,7 +27,7 @@ async function watched(told = false) {
   /** Sessions at work that have not named their conversation. */
   const unnamed = new Set<string>();
   const watcher = new TranscriptWatcher({
-    workingWithoutAgentSessionId: () => [...unnamed],
+    resumeIdsAwaitingConversation: () => [...unnamed],
     isConversationUnknown: (resumeId) => resumeId === 'killed',
     sessionRegistry,
     belongsToOtherSession: (agentSessionId, recordId) => (owners.get(agentSessionId) ?? recordId) !== recordId,

@@ -2,7 +2,7 @@ import { pause, type Clock } from '@corvask/base/clock.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { CliAdapter, NativeSessionFile } from '../cli-adapter.ts';
 import type { SessionRegistry } from '../session-registry.ts';
-import { ownersByFirstPrompt } from './owners-by-prompt.ts';
+import { filterByFirstPrompt } from './owners-by-prompt.ts';
 
 const PAUSE_MS = 1500;
 /** How long a conversation that begins by itself is looked for. */
@@ -29,7 +29,7 @@ export interface TranscriptWatcherOptions {
   /** Whether the agent's conversation of that id belongs to another Session than the one of this row. */
   belongsToOtherSession: (agentSessionId: string, recordId: string) => boolean;
   /** The resume ids of an agent's chats and background runs in a workspace whose conversation id isn't known yet. */
-  workingWithoutAgentSessionId: (wsId: string, agent: string) => readonly string[];
+  resumeIdsAwaitingConversation: (wsId: string, agent: string) => readonly string[];
   /** Whether the conversation id of such a Session is still unknown, although the Session has ended. */
   isConversationUnknown: (resumeId: string) => boolean;
   /** Called with the conversation id of a terminal as soon as it is known. */
@@ -177,7 +177,7 @@ export class TranscriptWatcher {
     const { adapter, watches, newConversations } = group;
     const listed = (await this.#list(group)) ?? [];
     const now = this.#options.clock.now();
-    const rivals = watches.slice(0, 1).flatMap(({ terminal }) => this.#options.workingWithoutAgentSessionId(terminal.wsId, adapter.id));
+    const rivals = watches.slice(0, 1).flatMap(({ terminal }) => this.#options.resumeIdsAwaitingConversation(terminal.wsId, adapter.id));
     for (const session of listed) {
       const { agentSessionId, mtime } = session;
       if (newConversations.has(agentSessionId)) continue;
@@ -206,7 +206,7 @@ export class TranscriptWatcher {
       const [agentSessionId, sighting] = ripe[count - 1]!;
       const candidates = group.watches.filter((each) => this.#mayOwn(each, agentSessionId));
       const began =
-        candidates.length > 1 ? await ownersByFirstPrompt(adapter, group.cwd, sighting.session, candidates, ({ prompt }) => prompt) : [];
+        candidates.length > 1 ? await filterByFirstPrompt(adapter, group.cwd, sighting.session, candidates, ({ prompt }) => prompt) : [];
       const watch = ownerAmong(began.length > 0 ? began : candidates, count, sighting);
       if (watch !== undefined && this.#assignConversation(watch, agentSessionId)) this.unregister(watch.terminal);
       newConversations.set(agentSessionId, undefined);

@@ -169,17 +169,17 @@ test('an agent whose start cannot be noted does not run on', async () => {
   expect(running([started])).toEqual([]);
 });
 
-const said: OutputBlock = { type: 'text', text: 'Done' };
-const failed: OutputBlock = { type: 'error', message: 'No' };
-const used: OutputBlock = { type: 'tool', id: 'a', name: 'a', status: 'failed' };
+const textBlock: OutputBlock = { type: 'text', text: 'Done' };
+const errorBlock: OutputBlock = { type: 'error', message: 'No' };
+const toolBlock: OutputBlock = { type: 'tool', id: 'a', name: 'a', status: 'failed' };
 
 test.for<[string, object, OutputBlock[]]>([
   ['done', {}, []],
-  ['done', {}, [failed, said, used]],
-  ['failed', {}, [said, failed, used]],
-  ['failed', { exitCode: null }, [said]],
+  ['done', {}, [errorBlock, textBlock, toolBlock]],
+  ['failed', {}, [textBlock, errorBlock, toolBlock]],
+  ['failed', { exitCode: null }, [textBlock]],
   ['failed', { isUnread: true }, []],
-  ['failed', { killed: true }, [said]],
+  ['failed', { killed: true }, [textBlock]],
   ['interrupted', { killed: true, interruptionReason: 'user-stop' }, []],
 ])('%s with %j after %j', ([status, more, blocks]) => {
   const structured = { ...parseHeadlessOutputText({ text: '' }), blocks };

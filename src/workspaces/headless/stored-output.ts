@@ -40,14 +40,14 @@ async function readTail(path: string, maxBytes: number): Promise<LogTail | null>
 export async function readStoredOutput({
   logsDir,
   taskId,
-  live,
+  liveOutput,
   decoders = {},
   tailBytes,
 }: {
   logsDir: string;
   taskId: string;
   /** Of a run that goes on. */
-  live?: HeadlessStructuredOutput | undefined;
+  liveOutput?: HeadlessStructuredOutput | undefined;
   decoders?: Pick<CliAdapter, 'extractHeadlessOutputEvents' | 'extractHeadlessAssistantText'> | undefined;
   tailBytes: number;
 }): Promise<{ structured: HeadlessStructuredOutput; stdout: LogTail | null; stderr: LogTail | null }> {
@@ -57,7 +57,7 @@ export async function readStoredOutput({
     return parseHeadlessOutputText({ text: log?.text ?? '', decoders, sourceTruncated: log?.truncated ?? false });
   };
   const [stored, stdout, stderr] = await Promise.all([
-    live ?? readStructuredOutput(files.structured),
+    liveOutput ?? readStructuredOutput(files.structured),
     readTail(files.stdout, tailBytes),
     readTail(files.stderr, tailBytes),
   ]);

@@ -139,7 +139,7 @@ export class HeadlessTaskRegistry {
       delete task.progress; // older releases wrote it
       task.status = 'interrupted';
       task.finishedAt ??= task.startedAt;
-      await registry.#save(task);
+      await registry.#saveTask(task);
     }
     return registry;
   }
@@ -165,12 +165,12 @@ export class HeadlessTaskRegistry {
       ...(timeoutMs !== undefined && { timeoutMs }),
     };
     this.#inMemory.set(task.taskId, task);
-    await this.#save(task);
+    await this.#saveTask(task);
     return task;
   }
 
   async complete(taskId: string, completion: HeadlessCompletion): Promise<void> {
-    await this.#change(taskId, (task) => {
+    await this.#changeTask(taskId, (task) => {
       Object.assign(task, completion);
       if (completion.error !== undefined) task.error = redact(completion.error);
       if (task.status !== 'running') delete task.progress;
@@ -179,7 +179,7 @@ export class HeadlessTaskRegistry {
   }
 
   async setTerminalDelivery(taskId: string, delivery: TerminalDelivery): Promise<void> {
-    await this.#change(taskId, (task) => {
+    await this.#changeTask(taskId, (task) => {
       task.terminalDelivery = delivery;
     });
   }
@@ -198,7 +198,7 @@ export class HeadlessTaskRegistry {
   liveOutput = (taskId: string): HeadlessStructuredOutput | undefined => this.#liveOutputs.get(taskId)?.();
 
   async setAgentSessionId(taskId: string, agentSessionId: string): Promise<void> {
-    await this.#change(taskId, (task) => {
+    await this.#changeTask(taskId, (task) => {
       if (task.agentSessionId === agentSessionId) return false;
       task.agentSessionId = agentSessionId;
       return true;
@@ -267,7 +267,7 @@ export class HeadlessTaskRegistry {
   }
 
   /** The run that was started to answer a comment. */
-  findReplyTo(comment: { workspaceId: string; issueId: string; commentId: string }): HeadlessTaskRecord | undefined {
+  findRunForComment(comment: { workspaceId: string; issueId: string; commentId: string }): HeadlessTaskRecord | undefined {
     return this.#tasks.newest({ list: listNames.comment(comment), limit: 1 })[0];
   }
 
@@ -285,12 +285,12 @@ export class HeadlessTaskRegistry {
   }
 
   /** Writes after a change to a known task, unless `change` says that there was none. */
-  async #change(taskId: string, change: (task: HeadlessTaskRecord) => boolean | void): Promise<void> {
+  async #changeTask(taskId: string, change: (task: HeadlessTaskRecord) => boolean | void): Promise<void> {
     const task = this.get(taskId);
-    if (task !== null && change(task) !== false) await this.#save(task);
+    if (task !== null && change(task) !== false) await this.#saveTask(task);
   }
 
-  async #save(task: HeadlessTaskRecord): Promise<void> {
+  async #saveTask(task: HeadlessTaskRecord): Promise<void> {
     const { progress: _, ...storedFields } = task;
     if (task.status !== 'running') this.#keepInMemory(task);
     await this.#tasks.put(storedFields).catch((err: unknown) => this.#logger.warn('headless_registry.flush_failed', { err }));

@@ -22,7 +22,7 @@ import type { IssueComment } from './issue-thread.ts';
 
 export interface DeskInboundOptions {
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'findReplyTo'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'findRunForComment'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   conversation: Pick<WorkspaceConversationControl, 'ask' | 'replyToIssue'>;
   /** Whether the owner has switched the connectors on: without them there is nothing to ask for. */
@@ -77,7 +77,7 @@ export function startDeskInbound(options: DeskInboundOptions) {
   };
   /** A stop may have come between the comment and the question, or between the question and its mark on the comment. */
   const wasAsked = ({ wsId: workspaceId, issue }: LiveDesk, { id: commentId, delivery }: IssueComment): boolean =>
-    delivery !== undefined || headlessTasks.findReplyTo({ workspaceId, issueId: issue.id, commentId }) !== undefined;
+    delivery !== undefined || headlessTasks.findRunForComment({ workspaceId, issueId: issue.id, commentId }) !== undefined;
 
   async function findLiveDesk(connectorId: string): Promise<LiveDesk | undefined> {
     const [desk] = await findConnectorDesks(registry.list(), connectorId);

@@ -6,7 +6,7 @@ import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { turn } from '@corvask/base/turns.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, noticeOfForeignChange } from '../../core/stored-file.ts';
+import { readStored, foreignFileListener } from '../../core/stored-file.ts';
 import { ACTIVITY_UPDATE_COALESCE_MS, type ArtifactProvenanceStore } from '../../core/provenance-store.ts';
 import type { ProvenanceMutation, ProvenanceOrigin } from '../../core/provenance.ts';
 import { issueAuditSnapshot, issueMutation, issueMutationFingerprint, type IssueAuditSnapshot } from './issue-audit.ts';
@@ -27,7 +27,7 @@ const rowSchema = z.looseObject({
 });
 const fileSchema = z.object({ version: z.literal(1), workspaces: z.record(text, z.unknown()) });
 
-export interface ObservedIssues extends Partial<Pick<ReadIssues, 'invalid'>> {
+export interface WorkspaceObservation extends Partial<Pick<ReadIssues, 'invalid'>> {
   workspaceId: string;
   issues: readonly IssueRecord[];
   /** The author of the changes. */
@@ -72,7 +72,7 @@ export class IssueChangeTracker {
     const workspaces = () => Object.fromEntries([...snapshots].map(([id, rows]) => [id, Object.fromEntries(rows)]));
     this.#file = new SnapshotFile(options.path, () => jsonText({ version: 1, workspaces: workspaces() }), {
       mode: 0o600,
-      ...noticeOfForeignChange(options.log),
+      onForeignFile: foreignFileListener(options.log),
     });
   }
 
@@ -88,7 +88,7 @@ export class IssueChangeTracker {
   readonly titleOf: IssueTitles = (workspaceId, issueId) => this.#snapshots.get(workspaceId)?.get(issueId)?.title;
 
   /** Takes in the Issues of a workspace as they were just read; what changed since is recorded as the origin's. */
-  async observeWorkspace(observation: ObservedIssues): Promise<void> {
+  async observeWorkspace(observation: WorkspaceObservation): Promise<void> {
     const hasChanged = await this.#queue.run(() => this.#observe(observation));
     if (hasChanged) await this.#file.save(); // one write for all workspaces that are seen at once
   }
@@ -122,7 +122,7 @@ export class IssueChangeTracker {
   }
 
   /** Gives whether anything is to be written. */
-  async #observe(observation: ObservedIssues): Promise<boolean> {
+  async #observe(observation: WorkspaceObservation): Promise<boolean> {
     const { workspaceId, issues, invalid = [], origin, now: at = this.#options.clock.now() } = observation;
     const previousRows = this.#snapshots.get(workspaceId);
     // An unreadable file is half saved or damaged. Its Issue keeps its snapshot, so that it doesn't count as new afterwards.

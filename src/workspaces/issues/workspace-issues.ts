@@ -41,7 +41,7 @@ export async function readWorkspaceIssues(workspace: string): Promise<WorkspaceI
     const read = [];
     for (const name of files) {
       await turn();
-      read.push({ id: name.slice(0, -3), read: await readCached(workspace, directory, name) });
+      read.push({ id: name.slice(0, -3), read: await readCachedIssue(workspace, directory, name) });
     }
     const readable = read.flatMap((one) => (one.read?.ok ? [one.read.issue] : []));
     const titles = new Map(readable.map(({ id, title }) => [id, title]));
@@ -86,7 +86,7 @@ const MAX_CACHED_BYTES = 8192n;
 /** Parsed files by path, since Issues stay for years and are read every minute. */
 const issueCache = new Map<string, { stamp: string; read: OneIssue | undefined }>();
 
-async function readCached(workspace: string, directory: string, name: string): Promise<OneIssue | undefined> {
+async function readCachedIssue(workspace: string, directory: string, name: string): Promise<OneIssue | undefined> {
   const path = join(directory, name);
   const stats = statOrNone(path);
   const stamp = [stats?.ino, stats?.size, stats?.mtimeNs, stats?.ctimeNs].join(' ');

@@ -7,7 +7,7 @@ import { loadJsonFile } from '@corvask/base/json-file.ts';
 import { OwnFile } from '@corvask/base/own-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { noticeOfForeignChange, readStored } from '#src/core/stored-file.ts';
+import { foreignFileListener, readStored } from '#src/core/stored-file.ts';
 import { currentDirectories, departedRoot, existingDirectory, isDirectory, workspacesRoot } from '#src/core/workspace-places.ts';
 import { readUpgradeState, TEMPLATE_PATHS } from '../upgrades/upgrade-files.ts';
 import { readWorkspaceFile } from '../workspace-files.ts';
@@ -31,7 +31,7 @@ export interface WorkspaceListsOptions {
 
 /** Opens the registry and the catalogue. What one of them lacks comes from the other, and the owner is told. */
 export async function openWorkspaceLists({ launcherRoot, hasSessions, log }: WorkspaceListsOptions) {
-  const { onForeignFile } = noticeOfForeignChange(log);
+  const onForeignFile = foreignFileListener(log);
   const registryFile = await openList(join(launcherRoot, 'workspaces.json'), parseWorkspaces, log, (message) =>
     onForeignFile(`${message} Workspaces that it knows alone appear with the next start.`),
   );

@@ -21,10 +21,10 @@ const itemOf = ({ id, artifact, action, at }: ProvenanceRecord) => ({
   kind: artifact.kind,
   action,
   at,
-  ...labelAndReference(artifact),
+  ...artifactLabelAndReference(artifact),
 });
 
-function labelAndReference(artifact: ArtifactRef): { label: string; reference?: object } {
+function artifactLabelAndReference(artifact: ArtifactRef): { label: string; reference?: object } {
   if (artifact.kind === 'trade-decision') return { label: artifact.decisionId };
   if (artifact.kind === 'inbox') return { label: artifact.inboxEntryId, reference: { inboxEntryId: artifact.inboxEntryId } };
   if (artifact.kind === 'issue') return { label: artifact.issueId, reference: { issueId: artifact.issueId } };

@@ -18,7 +18,11 @@ test('markers are kept, of older files too, and each write holds them all', asyn
   const stored = { 'w a': 5, 'w b': { fired: 6, held: 'x' }, 'w c': { held: 7 }, 'w d': {}, 'w e': 'x' };
   await using home = await markersOf({ markers: stored });
   expect(home.marks('a', 'b', 'c', 'd', 'e')).toEqual([{ fired: 5 }, { fired: 6 }, { held: 7 }, {}, {}]);
-  await Promise.all([home.markers.setFired('w', 'c', 8), home.markers.setHeld('w', 'a', 9), home.markers.prune((key) => key !== 'w b')]);
+  await Promise.all([
+    home.markers.setFired('w', 'c', 8),
+    home.markers.skipRunsUntil('w', 'a', 9),
+    home.markers.prune((key) => key !== 'w b'),
+  ]);
   const written = await readFile(home.path('state/markers.json'), 'utf8');
   expect(written).toBe(JSON.stringify({ version: 2, markers: { 'w a': { fired: 5, held: 9 }, 'w c': { fired: 8 } } }, null, 2));
   expect((await home.open()).marks('w', 'a')).toEqual({ fired: 5, held: 9 });
@@ -50,7 +54,7 @@ test('when a backup has replaced the markers and the list of runs, the copy else
   const markers = await open();
   const older = await readFile(home.path('state/markers.json'));
   await markers.setFired('w', 'a', 8);
-  await markers.setHeld('w', 'b', 9);
+  await markers.skipRunsUntil('w', 'b', 9);
   await writeFile(home.path('state/markers.json'), older);
   const restored = await open();
   expect([restored.marks('w', 'a'), restored.marks('w', 'b')]).toEqual([{ fired: 8 }, { held: 9 }]);

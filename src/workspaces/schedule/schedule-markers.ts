@@ -4,7 +4,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { readStored, noticeOfForeignChange } from '../../core/stored-file.ts';
+import { readStored, foreignFileListener } from '../../core/stored-file.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueKey } from '../issues/issue-key.ts';
 
@@ -51,7 +51,7 @@ export class ScheduleMarkerStore {
     this.#log = log;
     this.#latestRun = latestRun;
     const content = () => JSON.stringify({ version: 2, markers: Object.fromEntries(markers) }, null, 2);
-    this.#files = [path, copyPath ?? []].flat().map((file) => new SnapshotFile(file, content, noticeOfForeignChange(log)));
+    this.#files = [path, copyPath ?? []].flat().map((file) => new SnapshotFile(file, content, { onForeignFile: foreignFileListener(log) }));
   }
 
   static async load(options: ScheduleMarkerOptions): Promise<ScheduleMarkerStore> {
@@ -112,7 +112,7 @@ export class ScheduleMarkerStore {
   }
 
   /** The Issue could not run. Its next run is the first one after `held`. */
-  async setHeld(workspaceId: string, issueId: string, held: number): Promise<void> {
+  async skipRunsUntil(workspaceId: string, issueId: string, held: number): Promise<void> {
     const key = this.key(workspaceId, issueId);
     const marker = this.#markers.get(key);
     this.#markers.set(key, { ...marker, ...(marker?.since === undefined ? { held } : { since: held }) });

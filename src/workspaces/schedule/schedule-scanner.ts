@@ -290,8 +290,8 @@ export class ScheduleScanner {
     const marks = markers.marks(wsId, id);
     const missed = nextIssueRun(when, { marks, now: at, lookbackMs });
     if (missed === null || missed > at) return;
-    if (!scheduleCatchesUp(when)) await markers.setHeld(wsId, id, this.#markerTime(at));
-    else if (marks.fired === undefined && marks.held !== missed - 1) await markers.setHeld(wsId, id, missed - 1);
+    if (!scheduleCatchesUp(when)) await markers.skipRunsUntil(wsId, id, this.#markerTime(at));
+    else if (marks.fired === undefined && marks.held !== missed - 1) await markers.skipRunsUntil(wsId, id, missed - 1);
   }
 
   /** A scheduled Issue that may run now, as it is. Throws a `ScheduledIssueRunNowError` for any other. */

@@ -20,7 +20,7 @@ import type { AgentConversationLog } from '../sessions/conversation-log.ts';
 import type { DispatchDelivery } from '../sessions/dispatch-delivery.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import type { RecentMessages } from './recent-messages.ts';
-import { runOrigin, type IssueObservation } from './issue-observation.ts';
+import { runOrigin, type IssueObserver } from './issue-observer.ts';
 
 export interface DispatchCompletionOptions {
   registry: Pick<WorkspaceRegistry, 'get'>;
@@ -30,7 +30,7 @@ export interface DispatchCompletionOptions {
   conversationLog: Pick<AgentConversationLog, 'recordCompletion'>;
   activityJournal: Pick<ProductActivityJournal, 'record'>;
   tracker: Pick<IssueChangeTracker, 'change'>;
-  observation: Pick<IssueObservation, 'observeHeadlessIssueChanges'>;
+  issueObserver: Pick<IssueObserver, 'observeHeadlessIssueChanges'>;
   sessionRegistry: Pick<SessionRegistry, 'findByResumeId'>;
   recentMessages: Pick<RecentMessages, 'add'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
@@ -52,7 +52,7 @@ export type TurnEnd = { result: HeadlessTaskResult } | { error: unknown };
 export type DispatchCompletion = ReturnType<typeof createDispatchCompletion>;
 
 export function createDispatchCompletion(options: DispatchCompletionOptions) {
-  const { registry, headlessTasks, executions, delivery, conversationLog, activityJournal, tracker, observation, log } = options;
+  const { registry, headlessTasks, executions, delivery, conversationLog, activityJournal, tracker, issueObserver, log } = options;
   const { provenanceStore, sessionRegistry, recentMessages } = options;
 
   async function completionOf(task: HeadlessTaskRecord, end: TurnEnd): Promise<HeadlessCompletion & { status: HeadlessTaskStatus }> {
@@ -128,7 +128,7 @@ export function createDispatchCompletion(options: DispatchCompletionOptions) {
     if (trigger !== undefined) {
       await attempt('desk.fire_stamp_failed', () => addDeskRunComment({ task, assistantText }, { registry, provenanceStore }));
     }
-    await attempt('issue.headless_change_observation_failed', () => observation.observeHeadlessIssueChanges(task, workspace));
+    await attempt('issue.headless_change_observation_failed', () => issueObserver.observeHeadlessIssueChanges(task, workspace));
   }
 
   async function completeOneShot(task: HeadlessTaskRecord): Promise<void> {

@@ -58,7 +58,7 @@ export function createHeadlessSessions({
 }: {
   home: string;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
-  firstPrompts: Pick<FirstPrompts, 'pendingFirstPrompt'>;
+  firstPrompts: Pick<FirstPrompts, 'unreadFirstPrompt'>;
   coordinator: Pick<ProductSessionCoordinator, 'ensure'>;
   replaceRuntime: ReplaceSessionRuntime;
 }) {
@@ -91,7 +91,7 @@ export function createHeadlessSessions({
     if (wsId !== workspace.id) throw new HeadlessResumeError('wrong_workspace', 'resume conversation belongs to another workspace');
     if (agent !== adapter.id) throw new HeadlessResumeError('wrong_agent', `resume conversation belongs to ${agent}`);
     if (!agentSessionId) throw cannotResume('not_ready');
-    if (firstPrompts.pendingFirstPrompt(resumeId) !== undefined)
+    if (firstPrompts.unreadFirstPrompt(resumeId) !== undefined)
       throw new HeadlessResumeError('not_ready', 'the agent has not begun yet with what the owner told it first');
     return { ...identity, agentSessionId };
   }

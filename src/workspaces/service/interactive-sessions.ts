@@ -123,7 +123,7 @@ interface InteractiveNeeds extends LaunchNeeds {
   pool: Pick<SessionPool, 'spawn' | 'get'>;
   conversations: Pick<
     SessionConversations,
-    'identifyConversation' | 'isUnusedTerminal' | 'settleFirstPrompt' | 'pendingFirstPrompt' | 'agentSessionIdOf'
+    'identifyConversation' | 'isUnusedTerminal' | 'settleFirstPrompt' | 'unreadFirstPrompt' | 'agentSessionIdOf'
   >;
   recentMessages: Pick<RecentMessages, 'save'>;
   webHost: Pick<WebSessionHost, 'get' | 'start' | 'stop' | 'prompt' | 'respond'>;
@@ -266,7 +266,7 @@ export function createInteractiveSessions(needs: InteractiveNeeds) {
       throw new Error(`${adapter.displayName} has no Web conversation surface; open it in the terminal instead`);
     }
     await conversations.settleFirstPrompt(workspace, record, 'switch to Web');
-    const firstPrompt = conversations.pendingFirstPrompt(resumeId);
+    const firstPrompt = conversations.unreadFirstPrompt(resumeId);
     admission.assertAllowed(resumeId); // the agent may have read the prompt while it was ended
     const recorded = conversations.agentSessionIdOf(record);
     const { resume, agentSessionId, assigned } = resolveWebLaunchResume(adapter, recorded);

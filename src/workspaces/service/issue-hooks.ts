@@ -10,7 +10,7 @@ import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { ScheduledIssueRunNowError, type ScheduleScanner, type ScheduleScannerOptions } from '../schedule/schedule-scanner.ts';
 import { isAvailable, resumeObstacle, type ResumeObstacle, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { HeadlessDispatch } from './dispatch.ts';
-import type { IssueObservation } from './issue-observation.ts';
+import type { IssueObserver } from './issue-observer.ts';
 import type { AgentLaunch } from './launch.ts';
 import { HeadlessResumeError } from './resume-claims.ts';
 
@@ -21,7 +21,7 @@ export interface IssueHookOptions {
   headlessTasks: Pick<HeadlessTaskRegistry, 'list' | 'count'>;
   launch: Pick<AgentLaunch, 'resolveHeadlessDefaultAgentId'>;
   dispatches: Pick<HeadlessDispatch, 'dispatch' | 'hasConversation'>;
-  observation: Pick<IssueObservation, 'observeIssueRecords'>;
+  issueObserver: Pick<IssueObserver, 'observeIssueRecords'>;
   tracker: Pick<IssueChangeTracker, 'change'>;
   log: StructuredLogger;
 }
@@ -29,10 +29,10 @@ export interface IssueHookOptions {
 type IssueHooks = Omit<ScheduleScannerOptions, 'registry' | 'markers' | 'log' | 'intervalMs' | 'clock'>;
 
 export function createIssueHooks(options: IssueHookOptions): IssueHooks {
-  const { registry, adapters, resumeRegistry, headlessTasks, launch, dispatches, observation, tracker, log } = options;
+  const { registry, adapters, resumeRegistry, headlessTasks, launch, dispatches, issueObserver, tracker, log } = options;
   return {
     dispatch: (request) => dispatches.dispatch(request),
-    observeIssues: (workspace, read) => observation.observeIssueRecords(workspace, read),
+    observeIssues: (workspace, read) => issueObserver.observeIssueRecords(workspace, read),
     isIssueRunning: (workspaceId, issueId) => headlessTasks.count({ issue: { workspaceId, issueId }, status: 'running' }) > 0,
 
     canRetryIssueRun(workspaceId, issueId, taskId) {

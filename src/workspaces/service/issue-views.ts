@@ -37,7 +37,7 @@ import { resumeObstacle, type ResumeRegistry } from '../sessions/resume-registry
 import type { SessionAdmission } from '../sessions/session-admission.ts';
 import { originOfInboxEntry } from '../tool-caller.ts';
 import type { AgentDetection } from './agent-availability.ts';
-import type { IssueObservation } from './issue-observation.ts';
+import type { IssueObserver } from './issue-observer.ts';
 import type { AgentLaunch } from './launch.ts';
 import type { ResumeClaims } from './resume-claims.ts';
 
@@ -57,7 +57,7 @@ export interface IssueViewOptions {
   launch: Pick<AgentLaunch, 'resolveHeadlessDefaultAgentId'>;
   claims: Pick<ResumeClaims, 'has'>;
   executions: { admission: Pick<SessionAdmission, 'blocks'> };
-  observation: Pick<IssueObservation, 'observeIssueRecords'>;
+  issueObserver: Pick<IssueObserver, 'observeIssueRecords'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'all' | 'pageOf'>;
   inboxStore: Pick<InboxStore, 'read'>;
   log: Pick<StructuredLogger, 'warn'>;
@@ -85,7 +85,7 @@ export function createIssueViews(options: IssueViewOptions) {
   async function readIssues(workspace: WorkspaceMeta) {
     const issueFiles = await readWorkspaceIssues(workspace.dir);
     if (!issueFiles.ok) return issueFiles;
-    await undefinedOnError(workspace.id, options.observation.observeIssueRecords(workspace, issueFiles));
+    await undefinedOnError(workspace.id, options.issueObserver.observeIssueRecords(workspace, issueFiles));
     return issueFiles;
   }
 

@@ -16,7 +16,7 @@ import type { AgentConversationLog } from '../sessions/conversation-log.ts';
 
 export interface OpenQuestionOptions {
   registry: Pick<WorkspaceRegistry, 'list'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'findReplyTo'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'findRunForComment'>;
   headlessLogsDir: string;
   provenanceStore: Pick<ArtifactProvenanceStore, 'append'>;
   conversationLog: Pick<AgentConversationLog, 'unfinished' | 'recordCompletion'>;
@@ -65,7 +65,7 @@ async function settleComment(
   { workspace, issueId, comment: { id: commentId, delivery } }: { workspace: WorkspaceMeta; issueId: string; comment: IssueComment },
 ): Promise<void> {
   if (delivery !== undefined && delivery.state !== 'pending') return;
-  const task = options.headlessTasks.findReplyTo({ workspaceId: workspace.id, issueId, commentId });
+  const task = options.headlessTasks.findRunForComment({ workspaceId: workspace.id, issueId, commentId });
   if (task !== undefined) {
     const assistantText = await textOf(options, task.taskId);
     await recordIssueCommentReply({ issueWorkspace: workspace, issueId, commentId, task, assistantText }, options.provenanceStore);

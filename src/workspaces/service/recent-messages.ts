@@ -11,10 +11,10 @@ import type { WebSessionMessage } from '../web-session/web-message.ts';
 const KEPT_MESSAGES = 200;
 const EARLIER_LEFT_OUT: WebSessionMessage = { role: 'notice', text: 'Resume the conversation to see what was said before.' };
 
-type ChatRow = Pick<SessionRecord, 'wsId' | 'id'>;
+type SessionRecordKey = Pick<SessionRecord, 'wsId' | 'id'>;
 
-const nameOf = ({ id }: ChatRow): string => `${id}-said`;
-const fileOf = (whose: ChatRow): string => `${whose.wsId}/${nameOf(whose)}.bin`;
+const nameOf = ({ id }: SessionRecordKey): string => `${id}-said`;
+const fileOf = (session: SessionRecordKey): string => `${session.wsId}/${nameOf(session)}.bin`;
 
 /** As many messages as fit, and a word where some are left out. */
 async function newestLines(messages: readonly WebSessionMessage[]): Promise<string[]> {
@@ -37,8 +37,8 @@ export type RecentMessages = ReturnType<typeof createRecentMessages>;
 
 /** The last messages of each chat, to be read while no agent runs. Only the agents have the whole chats. A line is a message. */
 export function createRecentMessages({ scrollbackStore, log }: { scrollbackStore: ScrollbackStore; log: Pick<StructuredLogger, 'warn'> }) {
-  async function read(whose: ChatRow): Promise<WebSessionMessage[] | undefined> {
-    const bytes = await scrollbackStore.read(fileOf(whose));
+  async function read(session: SessionRecordKey): Promise<WebSessionMessage[] | undefined> {
+    const bytes = await scrollbackStore.read(fileOf(session));
     // Older releases cut off the beginning of the first line.
     return bytes
       ?.toString()
@@ -46,28 +46,28 @@ export function createRecentMessages({ scrollbackStore, log }: { scrollbackStore
       .flatMap((line) => (jsonValue(line) as WebSessionMessage | undefined) ?? []);
   }
 
-  const write = async (whose: ChatRow, messages: readonly WebSessionMessage[]): Promise<void> => {
-    await scrollbackStore.dump(whose.wsId, nameOf(whose), Buffer.from((await newestLines(messages)).join('\n')));
+  const write = async (session: SessionRecordKey, messages: readonly WebSessionMessage[]): Promise<void> => {
+    await scrollbackStore.dump(session.wsId, nameOf(session), Buffer.from((await newestLines(messages)).join('\n')));
   };
 
   return {
     read,
 
     /** Never fails: the conversation itself goes on all the same. */
-    async save(whose: ChatRow, messages: readonly WebSessionMessage[]): Promise<void> {
+    async save(session: SessionRecordKey, messages: readonly WebSessionMessage[]): Promise<void> {
       if (messages.length === 0) return; // it may not have been opened yet
-      await inQueue(fileOf(whose), () => write(whose, messages)).catch((err: unknown) => {
-        log.warn('web_session.said_not_kept', { wsId: whose.wsId, recordId: whose.id, err });
+      await inQueue(fileOf(session), () => write(session, messages)).catch((err: unknown) => {
+        log.warn('web_session.said_not_kept', { wsId: session.wsId, recordId: session.id, err });
       });
     },
 
     /** Adds the messages of a background turn to a chat that was saved before. */
-    add: (whose: ChatRow, messages: readonly WebSessionMessage[]): Promise<void> =>
-      inQueue(fileOf(whose), async () => {
-        const before = await read(whose);
-        if (before !== undefined) await write(whose, [...before, ...messages]);
+    add: (session: SessionRecordKey, messages: readonly WebSessionMessage[]): Promise<void> =>
+      inQueue(fileOf(session), async () => {
+        const before = await read(session);
+        if (before !== undefined) await write(session, [...before, ...messages]);
       }),
 
-    remove: (whose: ChatRow): Promise<void> => scrollbackStore.remove(fileOf(whose)),
+    remove: (session: SessionRecordKey): Promise<void> => scrollbackStore.remove(fileOf(session)),
   };
 }

@@ -60,7 +60,7 @@ import { createHeadlessRuns } from './headless-runs.ts';
 import { createHeadlessSessions } from './headless-session.ts';
 import { recordInboxActivity } from './inbox-activity.ts';
 import { createInteractiveSessions, createTerminalLaunches } from './interactive-sessions.ts';
-import { createIssueObservation } from './issue-observation.ts';
+import { createIssueObserver } from './issue-observer.ts';
 import { createIssueHooks, createIssueRuns } from './issue-hooks.ts';
 import { createIssueViews } from './issue-views.ts';
 import { createRecentMessages } from './recent-messages.ts';
@@ -138,7 +138,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const resolveRuntimeWorkspace = (id: string) => (id === MANAGER_WORKSPACE_ID ? managerWorkspace : registry.get(id));
   const programFit = createProgramFit({ env, command: config.command });
   const firstPrompts = createFirstPrompts({ ...stores, resolveRuntimeWorkspace, programFit });
-  const ownerQuestions = new Map<string, LostConversation>();
+  const unclearConversations = new Map<string, LostConversation>();
   const lostConversation = createLostConversations({ ...stores, firstPrompts });
   const detection = createAgentDetection({ adapters, env });
   const executions = await SessionExecutionManager.open({
@@ -150,7 +150,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     },
     log: logOf('session-executions'),
     onProgress: onStep('Reading what has run'),
-    lostConversation: (resumeId) => ownerQuestions.get(resumeId) ?? lostConversation(resumeId),
+    lostConversation: (resumeId) => unclearConversations.get(resumeId) ?? lostConversation(resumeId),
     fingerprintOf: (agent) => {
       const adapter = adapters.get(agent);
       return (adapter && detection.detectAgent(adapter).fingerprint) ?? undefined;
@@ -176,7 +176,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     ...stores,
     executions,
     firstPrompts,
-    ownerQuestions,
+    unclearConversations,
     rememberConversation,
     isUnownedConversation: (agentSessionId) => transcriptWatcher.isUnownedConversation(agentSessionId),
     isUnusedTerminal: (recordId) => transcriptWatcher.isUnusedTerminal(recordId),
@@ -187,7 +187,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       const owner = resumeRegistry.findByAgentSessionId(agentSessionId);
       return owner !== undefined && owner.resumeId !== sessionRegistry.findById(recordId)?.resumeId;
     },
-    workingWithoutAgentSessionId: conversations.workingWithoutAgentSessionId,
+    resumeIdsAwaitingConversation: conversations.resumeIdsAwaitingConversation,
     isConversationUnknown: conversations.isConversationUnknown,
     onAgentSessionId(wsId, recordId, agentSessionId) {
       const record = sessionRegistry.get(wsId, recordId);
@@ -237,7 +237,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
 
   // Background turns, and all that follows them.
   const delivery = new DispatchDelivery({ tasks: headlessTasks, connector, log: logOf('dispatch-delivery') });
-  const observation = createIssueObservation(stores);
+  const issueObserver = createIssueObserver(stores);
   const headlessSessions = createHeadlessSessions({
     ...stores,
     firstPrompts,
@@ -262,7 +262,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     recentMessages,
     executions,
     delivery,
-    observation,
+    issueObserver,
   });
   const dispatches = createHeadlessDispatch({
     ...stores,
@@ -332,7 +332,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const scanner = new ScheduleScanner({
     registry,
     markers,
-    ...createIssueHooks({ ...stores, launch, dispatches, observation }),
+    ...createIssueHooks({ ...stores, launch, dispatches, issueObserver }),
     intervalMs: options.scheduleScannerIntervalMs,
     log: logOf('schedule'),
   });
@@ -351,7 +351,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     log,
     clock,
   });
-  const issueViews = createIssueViews({ ...stores, executions, scanner, detection, launch, claims, observation, inboxStore });
+  const issueViews = createIssueViews({ ...stores, executions, scanner, detection, launch, claims, issueObserver, inboxStore });
   const issueDiscussion = createIssueDiscussion({ conversation, provenanceStore, connector, log, clock });
   const endInboxActivity = recordInboxActivity(inboxStore, activityJournal);
   const deliveries = createPump({

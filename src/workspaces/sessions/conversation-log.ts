@@ -78,7 +78,7 @@ export class AgentConversationLog {
       parse: (line) => eventSchema.safeParse(line).data,
       id: ({ eventId }) => eventId,
       at: ({ at }) => at,
-      lists: ({ type, taskId }) => [type === 'conversation.dispatched' ? DISPATCHED : endOf(taskId)],
+      lists: ({ type, taskId }) => [type === 'conversation.dispatched' ? DISPATCHED : listOfEnd(taskId)],
       mode: 0o600,
       log,
       onProgress,
@@ -133,7 +133,7 @@ export class AgentConversationLog {
   }
 
   #end(taskId: string): Completed | undefined {
-    const [end] = this.#events.newest({ list: endOf(taskId), limit: 1 });
+    const [end] = this.#events.newest({ list: listOfEnd(taskId), limit: 1 });
     return end === undefined || isDispatched(end) ? undefined : end;
   }
 
@@ -148,7 +148,7 @@ export class AgentConversationLog {
 
 const LEFT_OPEN_WITHIN = 200;
 const DISPATCHED = 'asked';
-const endOf = (taskId: string): string => `end ${taskId}`;
+const listOfEnd = (taskId: string): string => `end ${taskId}`;
 const isDispatched = (line: Dispatched | Completed): line is Dispatched => line.type === 'conversation.dispatched';
 
 function entryOf(

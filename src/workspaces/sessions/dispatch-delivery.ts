@@ -34,7 +34,7 @@ export class DispatchDelivery {
   readonly #log: DispatchDeliveryOptions['log'];
   readonly #clock: Pick<Clock, 'now'>;
   /** Runs of this runtime whose end hasn't been sent to the chat yet, by task id, with the ids of the messages already sent. */
-  readonly #live = new Map<string, Set<string>>();
+  readonly #sentMessageIds = new Map<string, Set<string>>();
   /** Task ids of runs whose last message is being sent. */
   readonly #ending = new Set<string>();
   #recoverFrom = 0;
@@ -49,7 +49,7 @@ export class DispatchDelivery {
   /** The agent is at work. `again` tells that it still is. */
   async sendActivity(task: HeadlessTaskRecord, { again = false } = {}): Promise<void> {
     if (task.status !== 'running' || task.terminalDelivery !== undefined) return;
-    if (!this.#live.has(task.taskId)) this.#live.set(task.taskId, new Set());
+    if (!this.#sentMessageIds.has(task.taskId)) this.#sentMessageIds.set(task.taskId, new Set());
     const suffix = again ? `-${Math.floor(this.#clock.now() / DELIVERY_RECONCILE_MS)}` : '';
     const message = messageOf(task, 'accepted', { suffix });
     if (message !== undefined) await this.#send(message, 'dispatch.delivery_activity_failed');
@@ -59,7 +59,7 @@ export class DispatchDelivery {
   async sendProgress(task: HeadlessTaskRecord, progress: HeadlessTurnProgress): Promise<void> {
     if (task.status !== 'running' || task.terminalDelivery !== undefined) return;
     for (const text of sealedProgressTexts(progress)) {
-      const sent = this.#live.get(task.taskId);
+      const sent = this.#sentMessageIds.get(task.taskId);
       const message = messageOf(task, 'progress', { text, id: deskProgressMessageId(task.taskId, text) });
       if (message === undefined || sent?.has(message.id)) continue;
       if (await this.#send(message, 'dispatch.delivery_progress_failed')) sent?.add(message.id);
@@ -68,7 +68,7 @@ export class DispatchDelivery {
 
   /** To be called once the run is over; another call does nothing. */
   async sendResult(task: HeadlessTaskRecord, text?: string | null): Promise<void> {
-    this.#live.delete(task.taskId);
+    this.#sentMessageIds.delete(task.taskId);
     if (task.status === 'running' || task.terminalDelivery !== undefined) return;
     const reason = endedWithRuntime(task) ? 'Brivora was restarted. Please ask again' : plainInChat(task.error ?? task.status);
     const failure = `The Agent could not complete this reply: ${reason.replace(/\.$/, '')}.`;
@@ -89,7 +89,7 @@ export class DispatchDelivery {
 
   async #recover(task: HeadlessTaskRecord): Promise<void> {
     const { taskId, terminalDelivery: ended } = task;
-    if (this.#ending.has(taskId) || this.#live.has(taskId)) return;
+    if (this.#ending.has(taskId) || this.#sentMessageIds.has(taskId)) return;
     if (ended === undefined) await this.sendResult(task);
     else await this.#end(task, ended.message as OwnerChatMessage);
   }

@@ -2,7 +2,7 @@ import { jsonListSerializer } from '@corvask/base/json-list.ts';
 import { SnapshotFile } from '@corvask/base/snapshot-file.ts';
 import * as z from 'zod';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { readStored, noticeOfForeignChange } from '#src/core/stored-file.ts';
+import { readStored, foreignFileListener } from '#src/core/stored-file.ts';
 import { RecordLog } from '#src/core/record-log.ts';
 import { executionRecordSchema, isFinished, type SessionExecutionRecord } from './execution.ts';
 
@@ -17,7 +17,7 @@ export interface ExecutionJournalOptions {
   onProgress?: ((done: number) => void) | undefined;
 }
 
-const inWorkspace = (workspaceId: string): string => `in ${workspaceId}`;
+const listOfWorkspace = (workspaceId: string): string => `in ${workspaceId}`;
 
 /** Of one that is over. */
 const endOf = ({ requestedAt, finishedAt = requestedAt }: SessionExecutionRecord): number => finishedAt;
@@ -37,7 +37,7 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
     parse: (line) => executionRecordSchema.safeParse(line).data,
     id: ({ executionId }) => executionId,
     at: endOf,
-    lists: ({ resumeId, workspaceId }) => [resumeId, inWorkspace(workspaceId)],
+    lists: ({ resumeId, workspaceId }) => [resumeId, listOfWorkspace(workspaceId)],
     indexVersion: 2,
     mode: 0o600,
     sync: true,
@@ -47,7 +47,7 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
   let moving: Promise<void> | undefined;
 
   const textOf = jsonListSerializer({ isFinal: isFinished });
-  const file = new SnapshotFile(path, () => textOf(records.values()), { mode: 0o600, ...noticeOfForeignChange(log) });
+  const file = new SnapshotFile(path, () => textOf(records.values()), { mode: 0o600, onForeignFile: foreignFileListener(log) });
 
   /** A record is in the log before it leaves the file. A crash in between leaves it in both, which readers see to. */
   const archiveFinished = async () => {
@@ -84,11 +84,11 @@ export async function openExecutionJournal({ path, log, onProgress }: ExecutionJ
     },
 
     /** Copies of those of a workspace that were not over at this time, in no order. */
-    endedAfter(workspaceId: string, time: number): SessionExecutionRecord[] {
+    activeSince(workspaceId: string, time: number): SessionExecutionRecord[] {
       const ranSince = (record: SessionExecutionRecord) => !isFinished(record) || endOf(record) >= time;
       const recent = [...records.values()].filter((record) => record.workspaceId === workspaceId && ranSince(record));
       const old: SessionExecutionRecord[] = [];
-      for (const record of history.each(inWorkspace(workspaceId))) {
+      for (const record of history.each(listOfWorkspace(workspaceId))) {
         if (!ranSince(record)) break; // the one that ended last comes first
         if (!records.has(record.executionId)) old.push(record);
       }

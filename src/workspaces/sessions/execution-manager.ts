@@ -173,8 +173,8 @@ export class SessionExecutionManager {
   }
 
   /** Copies of the executions of a workspace that were not over at this time. */
-  endedAfter(workspaceId: string, time: number): SessionExecutionRecord[] {
-    return this.#journal.endedAfter(workspaceId, time);
+  activeSince(workspaceId: string, time: number): SessionExecutionRecord[] {
+    return this.#journal.activeSince(workspaceId, time);
   }
 
   /** A copy of the Session's live execution. */

@@ -142,7 +142,10 @@ export class ResumeRegistry {
       parse: storedIdentity,
       id: ({ resumeId }) => resumeId,
       at: ({ updatedAt }) => updatedAt,
-      lists: ({ wsId, agentSessionId }) => [inWorkspace(wsId), ...(agentSessionId === undefined ? [] : [ofConversation(agentSessionId)])],
+      lists: ({ wsId, agentSessionId }) => [
+        listOfWorkspace(wsId),
+        ...(agentSessionId === undefined ? [] : [listOfConversation(agentSessionId)]),
+      ],
       mode: 0o600,
       sync: true,
       log,
@@ -168,20 +171,20 @@ export class ResumeRegistry {
 
   /** The Session that owns this conversation. */
   findByAgentSessionId(agentSessionId: string): ResumeIdentityRecord | undefined {
-    const [stored] = this.#records.newest({ list: ofConversation(agentSessionId), limit: 1 });
+    const [stored] = this.#records.newest({ list: listOfConversation(agentSessionId), limit: 1 });
     return stored && this.#withDossier(stored);
   }
 
   /** The last changed ones that are wanted, of one workspace or of all. */
   list(wsId: string | undefined, limit: number, isWanted?: (identity: StoredIdentity) => boolean): ResumeIdentityRecord[] {
-    const list = wsId === undefined ? undefined : inWorkspace(wsId);
+    const list = wsId === undefined ? undefined : listOfWorkspace(wsId);
     return this.#records.pageOf({ list, limit, isWanted }).items.map((stored) => this.#withDossier(stored));
   }
 
   /** Whether its workspace has had no other Session of its agent. */
   isOnlySessionOfAgent(resumeId: string): boolean {
     const { wsId = '', agent } = this.#records.get(resumeId) ?? {};
-    for (const other of this.#records.each(inWorkspace(wsId))) if (other.agent === agent && other.resumeId !== resumeId) return false;
+    for (const other of this.#records.each(listOfWorkspace(wsId))) if (other.agent === agent && other.resumeId !== resumeId) return false;
     return true;
   }
 
@@ -192,7 +195,7 @@ export class ResumeRegistry {
 
   /** Those of a workspace, the last changed first. */
   idsOf(wsId: string): string[] {
-    return this.#records.ids(inWorkspace(wsId));
+    return this.#records.ids(listOfWorkspace(wsId));
   }
 
   count(): number {
@@ -345,7 +348,7 @@ export class ResumeRegistry {
 
   async #changeAll(wsId: string, changesOf: (record: StoredIdentity) => Partial<StoredIdentity> | undefined): Promise<void> {
     const updatedAt = this.#clock.now();
-    const changed = [...this.#records.each(inWorkspace(wsId))].flatMap((record) => {
+    const changed = [...this.#records.each(listOfWorkspace(wsId))].flatMap((record) => {
       const changes = changesOf(record);
       return changes === undefined ? [] : { ...record, ...changes, updatedAt };
     });
@@ -354,8 +357,8 @@ export class ResumeRegistry {
 }
 
 const storedIdentity = (value: unknown): StoredIdentity | undefined => storedSchema.safeParse(value).data;
-const inWorkspace = (wsId: string): string => `in ${wsId}`;
-const ofConversation = (agentSessionId: string): string => `conversation ${agentSessionId}`;
+const listOfWorkspace = (wsId: string): string => `in ${wsId}`;
+const listOfConversation = (agentSessionId: string): string => `conversation ${agentSessionId}`;
 
 function checkOwner({ resumeId, wsId, agent, lifecycle }: ResumeIdentityRecord, expected: { wsId: string; agent?: string }): void {
   if (expected.agent !== undefined && (expected.agent !== agent || expected.wsId !== wsId)) {

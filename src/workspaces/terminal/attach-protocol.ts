@@ -41,8 +41,11 @@ export type ServerControlMessage =
   | { type: 'cursor'; seq: number }
   | { type: 'lifecycle'; kind: 'child-exit'; code: number; signal: number | null };
 
-/** Why a terminal closes a client. */
-export const detachReasons = {
+/** Why the client of a terminal is disconnected, as the code and the text with which its connection is closed. */
+export const closeReasons = {
+  sessionRequired: [4000, 'session id required'],
+  sessionNotFound: [4404, 'session not found'],
+  attachFailed: [1011, 'attach failed'],
   tooSlow: [1013, 'Terminal consumer is too slow; reconnect to resume'],
   unread: [1009, 'The program has not read what was typed before'],
   displaced: [4001, 'kicked by new attach'],

@@ -43,7 +43,7 @@ class Mirror {
    * Loads the end of the output, and tells whether to read on at once. Commands for positions up to there were sent before it was
    * set, and have to be received next.
    */
-  hasWork(): boolean {
+  checkForWork(): boolean {
     this.#tail += (Atomics.load(this.#sharedState, sharedIndex.tail) - this.#tail) | 0;
     const isPaused = Atomics.load(this.#sharedState, sharedIndex.paused) === 1;
     return isPaused || this.#commands.length > 0 || this.#tail - this.#position >= WAKE_BYTES;
@@ -53,7 +53,7 @@ class Mirror {
     this.#commands.push({ at, command });
   }
 
-  /** Reads up to the end that `hasWork` has loaded. */
+  /** Reads up to the end that `checkForWork` has loaded. */
   advance(): void {
     for (;;) {
       while (this.#commands[0] !== undefined && this.#commands[0].at <= this.#position) this.#execute(this.#commands.shift()?.command);
@@ -88,7 +88,7 @@ class Mirror {
 }
 
 const port = parentPort as NonNullable<typeof parentPort>;
-const sleep = new Int32Array(workerData as SharedArrayBuffer);
+const sleepFlag = new Int32Array(workerData as SharedArrayBuffer);
 const mirrors = new Map<number, Mirror>();
 let scheduled = false;
 
@@ -99,8 +99,8 @@ port.on('message', (message: MirrorMessage | null) => {
 
 /** Gives each terminal its turn, until all output has been read. */
 function run(): void {
-  Atomics.store(sleep, ASLEEP, 0);
-  for (const mirror of mirrors.values()) mirror.hasWork();
+  Atomics.store(sleepFlag, ASLEEP, 0);
+  for (const mirror of mirrors.values()) mirror.checkForWork();
   // Each message asks to look again after it.
   let receivedMessage = false;
   for (let next = receiveMessageOnPort(port); next !== undefined; next = receiveMessageOnPort(port)) {
@@ -108,11 +108,11 @@ function run(): void {
     receivedMessage = true;
   }
   for (const [id, mirror] of mirrors) attempt(id, () => mirror.advance());
-  Atomics.store(sleep, ASLEEP, 1);
+  Atomics.store(sleepFlag, ASLEEP, 1);
   // Looked at after that, so that output which came before it is not slept through.
-  scheduled = [...mirrors.values()].some((mirror) => mirror.hasWork()) || receivedMessage;
+  scheduled = [...mirrors.values()].some((mirror) => mirror.checkForWork()) || receivedMessage;
   if (scheduled) {
-    Atomics.store(sleep, ASLEEP, 0);
+    Atomics.store(sleepFlag, ASLEEP, 0);
     setImmediate(run);
   }
 }

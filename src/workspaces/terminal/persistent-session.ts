@@ -7,7 +7,7 @@ import type { ControllerClaim, TerminalClientSocket } from './client-socket.ts';
 import { assertShellSafe, resolveLaunchCommand } from '../launch/launch-command.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 import { endRemainingProcesses } from '../sessions/process-stop.ts';
-import { detachReasons, readClientControl } from './attach-protocol.ts';
+import { closeReasons, readClientControl } from './attach-protocol.ts';
 import type { MirrorView } from './mirror-protocol.ts';
 import type { PtyBackend, PtyChild, PtyExit } from './pty-backend.ts';
 import { ReplayBuffer } from './replay-buffer.ts';
@@ -171,10 +171,10 @@ export class PersistentSession {
     const owner = claim?.controllerId ? { id: claim.controllerId, kind: claim.controllerKind || 'unknown' } : undefined;
     const holder = this.#viewer?.owner;
     if (owner !== undefined && holder !== undefined && owner.id !== holder.id && !claim?.takeover) {
-      socket.close(...detachReasons.locked);
+      socket.close(...closeReasons.locked);
       return { ok: false, reason: 'locked', owner: holder };
     }
-    this.#detach(detachReasons.displaced);
+    this.#detach(closeReasons.displaced);
 
     const viewer = new TerminalViewer(
       { ...this.#options, socket, owner, log: this.#log },
@@ -184,7 +184,7 @@ export class PersistentSession {
         onReady: () => this.#resumeOutput('client'),
         onStalled: () => {
           this.#log.warn('session.slow_consumer_detached');
-          this.#detach(detachReasons.tooSlow);
+          this.#detach(closeReasons.tooSlow);
         },
         onGone: () => this.#detach(),
       },
@@ -275,7 +275,7 @@ export class PersistentSession {
   #onMessage(data: Buffer, binary: boolean): void {
     if (binary) {
       if (isTyped(data)) this.#lastInputAt = this.#options.clock.now();
-      if (!this.#child.write(data)) this.#detach(detachReasons.unread);
+      if (!this.#child.write(data)) this.#detach(closeReasons.unread);
       return;
     }
     const message = readClientControl(data);

@@ -50,7 +50,7 @@ export class TerminalMirrors {
 class MirrorThread {
   ended = false;
   readonly #log: StructuredLogger;
-  readonly #sleep = new Int32Array(new SharedArrayBuffer(4));
+  readonly #sleepFlag = new Int32Array(new SharedArrayBuffer(4));
   readonly #mirrors = new Map<number, TerminalMirror>();
   readonly #worker: Worker;
   #added = 0;
@@ -60,7 +60,7 @@ class MirrorThread {
     this.#log = log;
     // The same name among the sources and among the programs made of them.
     const file = new URL(`./mirror-worker${extname(import.meta.filename)}`, import.meta.url);
-    this.#worker = new Worker(file, { workerData: this.#sleep.buffer, env: {}, name: 'terminal mirrors' });
+    this.#worker = new Worker(file, { workerData: this.#sleepFlag.buffer, env: {}, name: 'terminal mirrors' });
     this.#worker.unref();
     this.#worker.on('message', ({ id, report }: MirrorReport) => {
       if (report.type === 'failed') log.warn('terminal_mirrors.failed', { message: report.message });
@@ -94,7 +94,7 @@ class MirrorThread {
   }
 
   wake(): void {
-    if (Atomics.load(this.#sleep, ASLEEP) === 1 && Atomics.exchange(this.#sleep, ASLEEP, 0) === 1) this.post(null);
+    if (Atomics.load(this.#sleepFlag, ASLEEP) === 1 && Atomics.exchange(this.#sleepFlag, ASLEEP, 0) === 1) this.post(null);
   }
 
   /** Its terminals go on without a mirror; the next new one starts another thread. */

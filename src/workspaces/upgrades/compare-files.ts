@@ -48,7 +48,8 @@ export function previewOf(file: ManagedFile | undefined): { text: string | null;
 export const operationFor = (local: ManagedFile, incoming: ManagedFile): 'add' | 'update' | 'remove' =>
   incoming.kind === 'missing' ? 'remove' : local.kind === 'missing' ? 'add' : 'update';
 
-export const areReplaceable = (local: ManagedFile, incoming: ManagedFile): boolean => local.kind !== 'other' && incoming.kind !== 'other';
+export const areFilesOrMissing = (local: ManagedFile, incoming: ManagedFile): boolean =>
+  local.kind !== 'other' && incoming.kind !== 'other';
 
 export async function compareFile(
   git: Git,
@@ -84,7 +85,7 @@ export async function compareFile(
   if (sameFile(local, incoming)) return comparison({ status: 'unchanged', operation: 'none' });
   const operation = operationFor(local, incoming);
   // A link or a directory could not be restored after a failed upgrade.
-  if (sameFile(local, base) && areReplaceable(local, incoming)) return comparison({ status: 'ready', operation });
+  if (sameFile(local, base) && areFilesOrMissing(local, incoming)) return comparison({ status: 'ready', operation });
   if (sameFile(incoming, base)) {
     return comparison({ status: 'preserved', operation: 'keep', note: 'Changed only in this Workspace; it will stay as-is.' });
   }
@@ -95,7 +96,7 @@ export async function compareFile(
       { merged },
     );
   }
-  const canUseTemplate = areReplaceable(local, incoming);
+  const canUseTemplate = areFilesOrMissing(local, incoming);
   const detail = local.kind === 'other' ? local.detail : 'not a regular file';
   const note = canUseTemplate
     ? 'Git could not merge this file automatically. Review Base, Workspace and template to resolve the conflict.'

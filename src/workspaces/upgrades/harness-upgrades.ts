@@ -11,7 +11,7 @@ import {
 import { harnessSkillFiles, nerithHarnessSourceVersion } from '../harness/shipped-skills.ts';
 import type { TemplateMeta, TemplateRegistry } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
-import { operationFor, areReplaceable, type ComparedFile } from './compare-files.ts';
+import { operationFor, areFilesOrMissing, type ComparedFile } from './compare-files.ts';
 import { managedFile, readManagedFile } from './managed-files.ts';
 import { snapshotOf } from './template-upgrades.ts';
 import { createUpgradeEngine, type UpgradeOptions } from './upgrade-engine.ts';
@@ -94,7 +94,7 @@ function reviewFor(
         projection.action === 'restore' ||
         (projection.action === 'install' && local.kind === 'missing'));
     if (outright && status !== 'unchanged') {
-      const canUseTemplate = areReplaceable(local, incoming);
+      const canUseTemplate = areFilesOrMissing(local, incoming);
       const note = canUseTemplate ? 'Apply the reviewed Project projection.' : 'Repair this non-regular entry before replacing it.';
       const verdict = {
         status: canUseTemplate ? ('ready' as const) : ('conflict' as const),
@@ -106,7 +106,12 @@ function reviewFor(
     }
     if (status === 'preserved' && excluded.some((skill) => isSkillPath(skill, path))) {
       const note = 'This Skill is excluded, but contains local files. Review before removing.';
-      const verdict = { status: 'conflict' as const, operation: 'remove' as const, canUseTemplate: areReplaceable(local, incoming), note };
+      const verdict = {
+        status: 'conflict' as const,
+        operation: 'remove' as const,
+        canUseTemplate: areFilesOrMissing(local, incoming),
+        note,
+      };
       return { file: { ...file, ...verdict }, local, incoming };
     }
     return { file, local, incoming, ...(merged && { merged }) };

@@ -35,7 +35,7 @@ export class JsonLinesChannel implements MessageChannel {
   /** Begins to read. All handlers have to be added before. */
   attach(): void {
     const onTooLong = () => this.#log.warn('web_session.line_too_long');
-    this.#pipes.stdout.on('data', lineReader({ onLine: (line) => this.#receive(line), onTooLong }));
+    this.#pipes.stdout.on('data', lineReader({ onLine: (line) => this.#receiveLine(line), onTooLong }));
   }
 
   onMessage(handler: Handler): void {
@@ -60,7 +60,7 @@ export class JsonLinesChannel implements MessageChannel {
     });
   }
 
-  #receive(line: string): void {
+  #receiveLine(line: string): void {
     if (line.trim() === '') return;
     let message: unknown;
     try {

@@ -63,7 +63,7 @@ export function describeBarFreshness(
   { historical }: { historical: boolean },
 ): BarFreshness {
   const [earliest, latest] = [timestamp(first || last), timestamp(last)];
-  const age = (now - latest.time) / 1000;
+  const age = (now - latest.epochMs) / 1000;
   return {
     earliestRecordAt: first || last || null,
     earliestTimestampKind: earliest.kind,
@@ -89,10 +89,10 @@ function describeDelay(last: string, historical: boolean, capability: string | u
 
 const unknownDelay = (basis: string, explanation: string) => ({ status: 'unknown', estimatedSeconds: null, basis, explanation }) as const;
 
-/** Only a moment with its time zone has a `time`; any other text leaves open which moment it means. */
-function timestamp(text: string): { kind: TimestampKind; zone: string | null; time: number } {
+/** Only a moment with its time zone has `epochMs`; any other text leaves open which moment it means. */
+function timestamp(text: string): { kind: TimestampKind; zone: string | null; epochMs: number } {
   const zone = /^\d{4}-\d\d-\d\dT[\d:.,]+(Z|[+-]\d\d:?\d\d)$/i.exec(text)?.[1];
   const time = zone === undefined ? NaN : Date.parse(text);
-  if (zone !== undefined && !Number.isNaN(time)) return { kind: 'instant', zone, time };
-  return { kind: /^\d{4}-\d\d-\d\d$/.test(text) ? 'date' : 'unknown', zone: null, time: NaN };
+  if (zone !== undefined && !Number.isNaN(time)) return { kind: 'instant', zone, epochMs: time };
+  return { kind: /^\d{4}-\d\d-\d\d$/.test(text) ? 'date' : 'unknown', zone: null, epochMs: NaN };
 }

@@ -5,10 +5,10 @@ import { readWorkspaceIssues, type ReadIssues } from '../issues/workspace-issues
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 
-export type IssueObservation = ReturnType<typeof createIssueObservation>;
+export type IssueObserver = ReturnType<typeof createIssueObserver>;
 
 /** Credits changes that were made in the files of Issues to the agent that is at work in the workspace. */
-export function createIssueObservation({
+export function createIssueObserver({
   registry,
   sessionRegistry,
   headlessTasks,
