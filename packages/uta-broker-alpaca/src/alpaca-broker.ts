@@ -5,7 +5,7 @@ import type { BrokerCapabilities, IBroker } from '@corvask/uta-protocol/broker.t
 import { AlpacaClient } from './alpaca-client.ts';
 import type { AlpacaSettings } from './alpaca-settings.ts';
 import { readAccount, readPositions } from './holdings.ts';
-import { contractOf, describedContract, assetCatalog, stepsOf, symbolOf } from './instruments.ts';
+import { tradedContractOf, contractOf, assetCatalog, stepsOf, symbolOf } from './instruments.ts';
 import { readBars, readOrderBook, readQuote } from './market-data.ts';
 import { readOptionChain, readOptionContracts } from './option-research.ts';
 import { orderAbilities } from './order-form.ts';
@@ -43,18 +43,18 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
     close: () => Promise.resolve(),
     adoptOrderIds(known) {
       if (known.size > 0) client.trustKey();
-      orders.adopt(known);
+      orders.adoptOrderIds(known);
     },
     refreshCatalog: async () => assets.forget(),
 
     searchContracts: async (pattern) =>
-      (await assets.search(pattern)).map(({ symbol, exchange }) => ({ contract: describedContract(symbol, exchange) })),
+      (await assets.search(pattern)).map(({ symbol, exchange }) => ({ contract: contractOf(symbol, exchange) })),
     async getContractDetails(query): Promise<ContractDetails | null> {
       const asset = await assets.find(symbolOf(query));
       if (asset === undefined) return null;
       const { quantityStep, minQuantity } = stepsOf(asset);
       return {
-        contract: describedContract(asset.symbol, asset.exchange),
+        contract: contractOf(asset.symbol, asset.exchange),
         longName: asset.name,
         minTick: asset.priceIncrement ?? '0.01',
         ...(quantityStep !== undefined && { sizeIncrement: String(quantityStep) }),
@@ -89,6 +89,6 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
     getCapabilities: () => capabilities,
     orderAbilities: () => orderAbilities,
     getNativeKey: symbolOf,
-    resolveNativeKey: contractOf,
+    resolveNativeKey: tradedContractOf,
   };
 }

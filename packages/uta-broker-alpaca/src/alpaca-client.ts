@@ -26,7 +26,7 @@ export class AlpacaClient {
   readonly #api: Alpaca;
   readonly #secrets: string[];
   /** Set while an order is placed, changed or cancelled, also for the questions that it needs. */
-  readonly #urgentWork = new AsyncLocalStorage<true>();
+  readonly #urgentContext = new AsyncLocalStorage<true>();
   readonly #key: ReturnType<typeof keyHealth>;
 
   constructor({ paper, apiKey, apiSecret }: AlpacaSettings, { fetch, clock }: { fetch: Fetch; clock: Clock }) {
@@ -37,7 +37,7 @@ export class AlpacaClient {
       keyId: apiKey,
       secret: apiSecret,
       paper,
-      fetchApi: exactFetch(fetch, { hosts, clock, isUrgent: () => this.#urgentWork.getStore() === true }),
+      fetchApi: exactFetch(fetch, { hosts, clock, isUrgent: () => this.#urgentContext.getStore() === true }),
       // The account asks again by itself, and the library's own queue stands still when the clock is set back.
       retry: false,
       rateLimit: false,
@@ -71,7 +71,7 @@ export class AlpacaClient {
   }
 
   /** Sends a change. Its errors are for `isRefused` and `isTurnedAway` to judge. */
-  change<T>(send: (api: Alpaca) => Promise<T>): Promise<T> {
+  sendChange<T>(send: (api: Alpaca) => Promise<T>): Promise<T> {
     return send(this.#api).catch((error: unknown) => {
       throw error instanceof ApiError || !wasNeverSent(error) ? error : new OrderRefused(unreachableText('Alpaca'));
     });
@@ -79,15 +79,15 @@ export class AlpacaClient {
 
   /** Lets everything that `act` asks and sends go before the questions that wait for their turn. */
   urgently<T>(act: () => Promise<T>): Promise<T> {
-    return this.#urgentWork.run(true, act);
+    return this.#urgentContext.run(true, act);
   }
 
   /** Why something failed, in Alpaca's words and without a key. */
   readonly reasonOf = (error: unknown): string => {
     if (error instanceof ApiError && error.status === 429) return 'Alpaca has had too many requests: try again in a minute';
     if (error instanceof ApiError && /^\s*(<|$)/.test(error.message)) return `Alpaca answered ${error.status}`;
-    const told = error instanceof FetchError ? innermostCause(error.cause) : error;
-    return redact(this.#secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), errorMessage(told))).slice(0, 300);
+    const cause = error instanceof FetchError ? innermostCause(error.cause) : error;
+    return redact(this.#secrets.reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), errorMessage(cause))).slice(0, 300);
   };
 
   #brokerError(error: unknown): BrokerError {

@@ -3,7 +3,7 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { Decimal } from 'decimal.js';
 import type { AlpacaClient } from './alpaca-client.ts';
-import { describedContract, symbolWithSlash, type AssetCatalog } from './instruments.ts';
+import { contractOf, symbolWithSlash, type AssetCatalog } from './instruments.ts';
 
 type AmountText = string | null | undefined;
 
@@ -13,7 +13,7 @@ function requiredAmount(name: string, amount: AmountText): Decimal {
     throw new BrokerError('NETWORK', `Alpaca's answer does not tell the ${name}`);
   return parsePlainDecimal(amount);
 }
-const text = (amount: AmountText): string => parsePlainDecimal(amount || 0).toFixed();
+const textOrZero = (amount: AmountText): string => parsePlainDecimal(amount || 0).toFixed();
 
 export async function readAccount(client: AlpacaClient): Promise<AccountInfo> {
   const { currency, equity, cash, buyingPower, initialMargin, maintenanceMargin } = await client.read((api) =>
@@ -24,9 +24,9 @@ export async function readAccount(client: AlpacaClient): Promise<AccountInfo> {
     netLiquidation: requiredAmount('worth of the account', equity).toFixed(),
     totalCashValue: requiredAmount('cash of the account', cash).toFixed(),
     unrealizedPnL: '0', // the positions tell
-    buyingPower: text(buyingPower),
-    initMarginReq: text(initialMargin),
-    maintMarginReq: text(maintenanceMargin),
+    buyingPower: textOrZero(buyingPower),
+    initMarginReq: textOrZero(initialMargin),
+    maintMarginReq: textOrZero(maintenanceMargin),
   };
 }
 
@@ -40,19 +40,19 @@ export async function readPositions(client: AlpacaClient, assets: AssetCatalog):
       const quantity = signed.abs();
       const least = position.assetClass === 'crypto' ? (await assets.find(symbol))?.minOrderSize : undefined;
       if (quantity.lt(least ?? 0)) return [];
-      const contract = describedContract(symbol, position.exchange);
+      const contract = contractOf(symbol, position.exchange);
       return [
         {
           contract,
           currency: 'USD',
           side: position.side === 'short' || signed.isNegative() ? 'short' : 'long',
           quantity,
-          avgCost: text(position.avgEntryPrice),
-          marketPrice: text(position.currentPrice),
+          avgCost: textOrZero(position.avgEntryPrice),
+          marketPrice: textOrZero(position.currentPrice),
           marketValue: parsePlainDecimal(position.marketValue || 0)
             .abs()
             .toFixed(),
-          unrealizedPnL: text(position.unrealizedPl),
+          unrealizedPnL: textOrZero(position.unrealizedPl),
           realizedPnL: '0',
           multiplier: contract.multiplier || '1',
         },

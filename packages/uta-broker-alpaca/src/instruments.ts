@@ -23,15 +23,15 @@ export function optionTerms(symbol: string): OptionTerms | undefined {
 }
 
 /** Says nothing about whether Alpaca has it. */
-export function contractOf(nativeKey: string): Contract {
+export function tradedContractOf(nativeKey: string): Contract {
   const symbol = nativeKey.trim().toUpperCase();
-  const contract = describedContract(symbol);
+  const contract = contractOf(symbol);
   if (contract.secType === 'OPT') throw new Error(`"${symbol}" is not traded here: only shares, such as AAPL, and coins, such as BTC/USD`);
   return contract;
 }
 
-/** The same for whatever the account holds. */
-export function describedContract(symbol: string, primaryExchange = ''): Contract {
+/** Also of options, which are held here but not traded. */
+export function contractOf(symbol: string, primaryExchange = ''): Contract {
   const common = { localSymbol: symbol, currency: 'USD', primaryExchange };
   const option = optionTerms(symbol);
   if (option !== undefined) {

@@ -33,7 +33,7 @@ export async function readQuote(client: AlpacaClient, contract: Contract): Promi
 const timeframes = new Map(
   Object.entries({ '1m': '1Min', '5m': '5Min', '15m': '15Min', '30m': '30Min', '1h': '1Hour', '4h': '4Hour', '1d': '1Day', '1w': '1Week' }),
 );
-const maxInPage = 10_000;
+const maxBarsPerPage = 10_000;
 /** Without a start or a limit. */
 const defaultBarCount = 100;
 const beforeAllBars = new Date('2015-01-01T00:00:00Z');
@@ -55,7 +55,7 @@ export async function readBars(
       timeframe,
       start: start ?? beforeAllBars,
       ...(end && { end }),
-      limit: Math.min(maxInPage, wanted - bars.length),
+      limit: Math.min(maxBarsPerPage, wanted - bars.length),
       sort: 'desc' as const,
       ...(pageToken && { pageToken }),
     };

@@ -23,7 +23,6 @@ const queryOf = ({ expiry, right, strikeMin, strikeMax, limit, pageToken }: Opti
   ...(pageToken && { pageToken }),
 });
 
-const nextPage = (nextPageToken: string | null | undefined) => (nextPageToken ? { nextPageToken } : {});
 const dayOf = (date: Date | undefined) => date?.toISOString().slice(0, 10);
 
 export async function readOptionContracts(client: AlpacaClient, symbol: string, filters: OptionFilters) {
@@ -41,7 +40,7 @@ export async function readOptionContracts(client: AlpacaClient, symbol: string, 
     closePrice: found.closePrice,
     closePriceDate: dayOf(found.closePriceDate),
   }));
-  return { contracts, ...nextPage(nextPageToken) };
+  return { contracts, ...(nextPageToken && { nextPageToken }) };
 }
 
 export async function readOptionChain(client: AlpacaClient, symbol: string, filters: OptionFilters) {
@@ -57,5 +56,5 @@ export async function readOptionChain(client: AlpacaClient, symbol: string, filt
     impliedVolatility,
     greeks,
   }));
-  return { feed, contracts, ...nextPage(nextPageToken) };
+  return { feed, contracts, ...(nextPageToken && { nextPageToken }) };
 }

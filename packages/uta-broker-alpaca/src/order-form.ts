@@ -7,16 +7,16 @@ import { acceptedResult, orderProblem, refuse } from '@corvask/uta-protocol/orde
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { Decimal } from 'decimal.js';
-import { describedContract, stepsOf, symbolWithSlash, type Asset } from './instruments.ts';
+import { contractOf, stepsOf, symbolWithSlash, type Asset } from './instruments.ts';
 
-const types = { MKT: 'market', LMT: 'limit', STP: 'stop', 'STP LMT': 'stop_limit', TRAIL: 'trailing_stop' } as const;
+const orderTypes = { MKT: 'market', LMT: 'limit', STP: 'stop', 'STP LMT': 'stop_limit', TRAIL: 'trailing_stop' } as const;
 const timesInForce = { DAY: 'day', GTC: 'gtc', IOC: 'ioc', FOK: 'fok' } as const;
 
 const shares = { secTypes: ['STK'], amounts: ['quantity'] } as const;
 const coins = { secTypes: ['CRYPTO'], amounts: ['quantity'] } as const;
 
 export const orderAbilities: readonly OrderAbility[] = [
-  { ...shares, inWhole: true, orderTypes: Object.keys(types), trails: ['auxPrice', 'trailingPercent'], forces: ['DAY', 'GTC'] },
+  { ...shares, inWhole: true, orderTypes: Object.keys(orderTypes), trails: ['auxPrice', 'trailingPercent'], forces: ['DAY', 'GTC'] },
   { ...shares, inWhole: true, orderTypes: ['MKT', 'LMT'], forces: ['IOC', 'FOK'] },
   // Parts of a share are traded during one day only.
   { ...shares, orderTypes: ['MKT', 'LMT', 'STP', 'STP LMT'], forces: ['DAY'] },
@@ -33,7 +33,7 @@ export const orderAbilities: readonly OrderAbility[] = [
 const ownValue = <T extends object>(names: T, name: string): T[keyof T] | undefined =>
   Object.hasOwn(names, name) ? names[name as keyof T] : undefined;
 
-const text = (amount: Decimal): string | undefined => (isSetDecimal(amount) ? amount.toFixed() : undefined);
+const amountText = (amount: Decimal): string | undefined => (isSetDecimal(amount) ? amount.toFixed() : undefined);
 /** The library sends no field that is undefined, but its types don't allow one. */
 const withoutUnset = <T extends object>(fields: T) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as { [K in keyof T]: Exclude<T[K], undefined> };
@@ -42,20 +42,20 @@ export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): tradi
   const { orderType, lmtPrice, auxPrice, trailingPercent, totalQuantity, cashQty, outsideRth } = order;
   const { takeProfit, stopLoss } = tpsl;
   const problem =
-    abilityProblem(orderAbilities, { contract: describedContract(asset.symbol), order, tpsl }) ?? orderProblem(order, tpsl, stepsOf(asset));
+    abilityProblem(orderAbilities, { contract: contractOf(asset.symbol), order, tpsl }) ?? orderProblem(order, tpsl, stepsOf(asset));
   if (problem !== undefined) refuse(problem);
   const hasExits = takeProfit !== undefined || stopLoss !== undefined;
   return withoutUnset({
     symbol: asset.symbol,
     side: order.action.toUpperCase() === 'BUY' ? ('buy' as const) : ('sell' as const),
-    type: ownValue(types, orderType),
+    type: ownValue(orderTypes, orderType),
     timeInForce: ownValue(timesInForce, order.tif || 'DAY'),
-    qty: text(totalQuantity),
-    notional: text(cashQty),
-    limitPrice: text(lmtPrice),
-    stopPrice: orderType === 'TRAIL' ? undefined : text(auxPrice),
-    trailPrice: orderType === 'TRAIL' ? text(auxPrice) : undefined,
-    trailPercent: text(trailingPercent),
+    qty: amountText(totalQuantity),
+    notional: amountText(cashQty),
+    limitPrice: amountText(lmtPrice),
+    stopPrice: orderType === 'TRAIL' ? undefined : amountText(auxPrice),
+    trailPrice: orderType === 'TRAIL' ? amountText(auxPrice) : undefined,
+    trailPercent: amountText(trailingPercent),
     extendedHours: outsideRth || undefined,
     orderClass: hasExits ? (takeProfit && stopLoss ? ('bracket' as const) : ('oto' as const)) : undefined,
     takeProfit: takeProfit && { limitPrice: takeProfit.price },
@@ -65,32 +65,32 @@ export function orderRequest(asset: Asset, order: Order, tpsl: Tpsl = {}): tradi
 
 type AlpacaOrder = trading.Order | trading.OrderLeg;
 
-const decimal = (value: string | null | undefined): Decimal | undefined => (value ? parsePlainDecimal(value) : undefined);
+const decimalOf = (value: string | null | undefined): Decimal | undefined => (value ? parsePlainDecimal(value) : undefined);
 
-const endedStatuses: Record<string, string> = {
+const endedStatusNames: Record<string, string> = {
   filled: 'Filled',
   canceled: 'Cancelled',
   expired: 'Cancelled',
   replaced: 'Cancelled', // another order has taken its place
   rejected: 'Inactive',
 };
-const statusOf = ({ status }: AlpacaOrder): string => ownValue(endedStatuses, status ?? '') ?? 'Submitted';
+const statusOf = ({ status }: AlpacaOrder): string => ownValue(endedStatusNames, status ?? '') ?? 'Submitted';
 
 export function openOrderOf(alpacaOrder: AlpacaOrder): OpenOrder {
   const { id = '', symbol = '', assetClass, type, side, timeInForce, extendedHours } = alpacaOrder;
-  const filled = decimal(alpacaOrder.filledQty);
-  const average = decimal(alpacaOrder.filledAvgPrice);
-  const orderType = Object.keys(types).find((name) => ownValue(types, name) === type) ?? type;
+  const filled = decimalOf(alpacaOrder.filledQty);
+  const average = decimalOf(alpacaOrder.filledAvgPrice);
+  const orderType = Object.keys(orderTypes).find((name) => ownValue(orderTypes, name) === type) ?? type;
   const amounts = {
-    totalQuantity: decimal(alpacaOrder.qty),
-    cashQty: decimal(alpacaOrder.notional),
-    lmtPrice: decimal(alpacaOrder.limitPrice),
-    auxPrice: decimal(orderType === 'TRAIL' ? alpacaOrder.trailPrice : alpacaOrder.stopPrice),
-    trailingPercent: decimal(alpacaOrder.trailPercent),
+    totalQuantity: decimalOf(alpacaOrder.qty),
+    cashQty: decimalOf(alpacaOrder.notional),
+    lmtPrice: decimalOf(alpacaOrder.limitPrice),
+    auxPrice: decimalOf(orderType === 'TRAIL' ? alpacaOrder.trailPrice : alpacaOrder.stopPrice),
+    trailingPercent: decimalOf(alpacaOrder.trailPercent),
     filledQuantity: filled?.gt(0) ? filled : undefined,
   };
   return {
-    contract: describedContract(symbolWithSlash(symbol, assetClass)),
+    contract: contractOf(symbolWithSlash(symbol, assetClass)),
     order: copyOrder({
       action: side === 'sell' ? 'SELL' : 'BUY',
       orderType,
@@ -138,10 +138,10 @@ export function changeRequest(asset: Asset, alpacaOrder: trading.Order, changes:
   const problem = changeProblem(orderAbilities, { contract, order }, changes) ?? orderProblem(wanted, undefined, stepsOf(asset));
   if (problem !== undefined) refuse(problem);
   return withoutUnset({
-    qty: wanted.totalQuantity.eq(order.totalQuantity) ? undefined : text(wanted.totalQuantity),
+    qty: wanted.totalQuantity.eq(order.totalQuantity) ? undefined : amountText(wanted.totalQuantity),
     timeInForce: wanted.tif === order.tif ? undefined : ownValue(timesInForce, wanted.tif),
-    limitPrice: text(wanted.lmtPrice),
-    stopPrice: isTrailing ? undefined : text(wanted.auxPrice),
-    trail: isTrailing ? (text(wanted.trailingPercent) ?? text(wanted.auxPrice)) : undefined,
+    limitPrice: amountText(wanted.lmtPrice),
+    stopPrice: isTrailing ? undefined : amountText(wanted.auxPrice),
+    trail: isTrailing ? (amountText(wanted.trailingPercent) ?? amountText(wanted.auxPrice)) : undefined,
   });
 }

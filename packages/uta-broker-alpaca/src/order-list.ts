@@ -5,9 +5,9 @@ import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
 import type { AlpacaClient } from './alpaca-client.ts';
 
-const maxInPage = 500;
+const ordersPerPage = 500;
 
-const withExits = (order: trading.Order): trading.Order[] => [order, ...(order.legs ?? []).map((leg) => ({ ...leg, legs: null }))];
+const orderAndExits = (order: trading.Order): trading.Order[] => [order, ...(order.legs ?? []).map((leg) => ({ ...leg, legs: null }))];
 
 const isGrouped = ({ orderClass }: trading.Order): boolean => ['bracket', 'oco', 'oto'].includes(orderClass ?? '');
 
@@ -15,7 +15,7 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
   /** The ids of a group, by each of them. */
   const groups = new Map<string, string[]>();
   /** Orders whose entry Alpaca doesn't tell. */
-  const withoutEntry = new Set<string>();
+  const ordersWithoutEntry = new Set<string>();
 
   function rememberGroup({ id, legs }: trading.Order): void {
     const ids = [id, ...(legs ?? []).map((leg) => leg.id)].filter((member) => member !== undefined);
@@ -23,16 +23,16 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
   }
 
   /** The newest first, each with its exits, until there are no more. */
-  async function* pages(request: { status: 'open' | 'all'; symbols?: string }) {
+  async function* orderPages(request: { status: 'open' | 'all'; symbols?: string }) {
     let beforeOrderId: string | undefined;
     for (;;) {
       const page = await client.read((api) =>
-        api.trading.orders.getAllOrders({ ...request, nested: true, limit: maxInPage, ...(beforeOrderId && { beforeOrderId }) }),
+        api.trading.orders.getAllOrders({ ...request, nested: true, limit: ordersPerPage, ...(beforeOrderId && { beforeOrderId }) }),
       );
       for (const order of page) rememberGroup(order);
       yield page;
       const last = page.at(-1)?.id;
-      if (!last || last === beforeOrderId || page.flatMap(withExits).length < maxInPage) return;
+      if (!last || last === beforeOrderId || page.flatMap(orderAndExits).length < ordersPerPage) return;
       beforeOrderId = last;
     }
   }
@@ -41,11 +41,11 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
 
   /** After a restart, or for orders from elsewhere. */
   async function findGroups(orders: trading.Order[]): Promise<void> {
-    const missing = () => orders.filter((order) => groupOf(order) === undefined && !withoutEntry.has(order.id ?? ''));
+    const missing = () => orders.filter((order) => groupOf(order) === undefined && !ordersWithoutEntry.has(order.id ?? ''));
     const symbols = [...new Set(missing().map(({ symbol }) => symbol))].join();
     if (symbols === '') return;
-    for await (const _ of pages({ status: 'all', symbols })) if (missing().length === 0) return;
-    for (const { id = '' } of missing()) withoutEntry.add(id);
+    for await (const _ of orderPages({ status: 'all', symbols })) if (missing().length === 0) return;
+    for (const { id = '' } of missing()) ordersWithoutEntry.add(id);
   }
 
   /** As long as its group isn't known, an order may belong to any other one like it of its instrument. */
@@ -53,13 +53,13 @@ export function orderList(client: AlpacaClient, describe: (order: trading.Order)
     order !== other && order.symbol === other.symbol && groupOf(order) === groupOf(other);
 
   return {
-    learnGroup: rememberGroup,
+    rememberGroup,
     listOpen: async (): Promise<OpenOrder[]> => {
       const listed: trading.Order[] = [];
-      for await (const page of pages({ status: 'open' })) listed.push(...page);
+      for await (const page of orderPages({ status: 'open' })) listed.push(...page);
       // Several options that are traded as one have no symbol together, and would read as a share without a name.
       const named = listed.filter(({ symbol }) => symbol).toReversed();
-      const orders = [...new Map(named.flatMap(withExits).map((order) => [order.id, order])).values()];
+      const orders = [...new Map(named.flatMap(orderAndExits).map((order) => [order.id, order])).values()];
       const grouped = orders.filter(isGrouped);
       await findGroups(grouped).catch(() => undefined); // looked for again with the next list
       const openOrders = await Promise.all(orders.map(describe));

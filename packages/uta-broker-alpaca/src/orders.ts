@@ -30,10 +30,10 @@ import { replacedOrders } from './replaced-orders.ts';
 const isOrderId = (id: string): boolean => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(id);
 
 /**
- * Comes before an order. When it fails, that says nothing of an order: none was sent. Words such as "gateway timeout" would read as if
- * the order had been lost on its way.
+ * Asks what must be known before an order, and refuses the order when that fails: none was sent. Words such as "gateway timeout" would
+ * read as if it had been lost on its way.
  */
-const askBeforeOrder = <T>(clock: Clock, ask: () => Promise<T>): Promise<T> =>
+const askOrRefuseOrder = <T>(clock: Clock, ask: () => Promise<T>): Promise<T> =>
   retryUntilSent(clock, ask).catch((error: unknown) => {
     const { message, retryAfterMs: pauseMs } = BrokerError.from(error);
     const reason = isTransportFailure(new Error(message)) ? 'Alpaca did not answer a question before it' : message;
@@ -42,12 +42,12 @@ const askBeforeOrder = <T>(clock: Clock, ask: () => Promise<T>): Promise<T> =>
 
 export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: Clock) {
   const { reasonOf } = client;
-  const sending = { clock, reasonOf, isRefused, isTurnedAway, retryAfterMs };
+  const answerRules = { clock, reasonOf, isRefused, isTurnedAway, retryAfterMs };
 
   async function fetchOrder(orderId: string): Promise<trading.Order | undefined> {
     if (!isOrderId(orderId)) return undefined;
     const order = await client.find((api) => api.trading.orders.getOrderByOrderID({ orderId, nested: true }));
-    if (order !== undefined) learnGroup(order);
+    if (order !== undefined) rememberGroup(order);
     return order;
   }
 
@@ -56,9 +56,9 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
 
   const replaced = replacedOrders(fetchOrder);
   const { read } = replaced;
-  const { listOpen, learnGroup } = orderList(client, replaced.describeListed);
+  const { listOpen, rememberGroup } = orderList(client, replaced.describeByLedgerId);
 
-  /** What an order needs to know first goes out as soon as the order itself. */
+  /** What Alpaca is asked before an order is as urgent as the order itself. */
   const withRefusalAsResult = (act: () => Promise<PlaceOrderResult>): Promise<PlaceOrderResult> =>
     client.urgently(act).catch((error: unknown) => {
       if (error instanceof OrderRefused) return refusedResult(error.message, error.retryAfterMs);
@@ -73,7 +73,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   }
 
   async function assetOf(symbol: string): Promise<Asset> {
-    const asset = await askBeforeOrder(clock, () => assets.find(symbol));
+    const asset = await askOrRefuseOrder(clock, () => assets.find(symbol));
     const isAsked = asset?.symbol?.replace('/', '') === symbol.replace('/', '');
     if (isAsked && asset.tradable) return asset;
     throw new OrderRefused(`Alpaca has no ${symbol} that can be traded here`);
@@ -82,10 +82,10 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   async function place(symbol: string, order: Order, tpsl?: Tpsl, clientId?: string): Promise<PlaceOrderResult> {
     const request = orderRequest(await assetOf(symbol), order, tpsl);
     const result = await sendOrder({
-      ...sending,
+      ...answerRules,
       clientId,
       send: async (clientOrderId) =>
-        resultOf(await client.change((api) => api.trading.orders.postOrder({ createOrderRequest: { ...request, clientOrderId } }))),
+        resultOf(await client.sendChange((api) => api.trading.orders.postOrder({ createOrderRequest: { ...request, clientOrderId } }))),
       async find(clientOrderId) {
         const orderId = await findSentId(clientOrderId);
         return orderId ? resultOf(await fetchOrder(orderId)) : undefined; // its exits are told here only
@@ -106,7 +106,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
 
   /** The order as it is to be changed or cancelled. Under an old id it would seem cancelled, while the new one waits. */
   async function orderToChange(orderId: string): Promise<trading.Order & { id: string }> {
-    const order = (await askBeforeOrder(clock, () => replaced.fetchWithSuccessors(orderId))).at(-1);
+    const order = (await askOrRefuseOrder(clock, () => replaced.fetchWithSuccessors(orderId))).at(-1);
     if (order?.id === undefined) throw new OrderRefused(`Alpaca knows no order ${orderId}`);
     if (order.status !== 'replaced') return { ...order, id: order.id };
     throw new OrderRefused(`The order was changed before, and is ${order.replacedBy} since: name that one`);
@@ -119,10 +119,11 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
     const change = changeRequest(await assetOf(openOrderOf(before).contract.localSymbol), before, changes);
     let changedId: string | undefined;
     const changing = changeOrder({
-      ...sending,
+      ...answerRules,
       async send() {
         const patchOrderRequest = { ...change, clientOrderId };
-        changedId = (await client.change((api) => api.trading.orders.patchOrderByOrderId({ orderId: waitingId, patchOrderRequest })))?.id;
+        changedId = (await client.sendChange((api) => api.trading.orders.patchOrderByOrderId({ orderId: waitingId, patchOrderRequest })))
+          ?.id;
       },
       /** The order that has taken the place of the old one, unless that one was filled before. */
       async read() {
@@ -143,23 +144,23 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
     const { id: waitingId } = await orderToChange(orderId);
     return cancelOrder({
-      ...sending,
-      send: () => client.change((api) => api.trading.orders.deleteOrderByOrderID({ orderId: waitingId })),
+      ...answerRules,
+      send: () => client.sendChange((api) => api.trading.orders.deleteOrderByOrderID({ orderId: waitingId })),
       read: () => read(orderId),
     });
   }
 
   /** By an order like any other: the call for closing takes no client id, and could not be looked up. */
   async function close(symbol: string, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
-    const positions = await askBeforeOrder(clock, () => readPositions(client, assets));
-    const held = positions.find(({ contract }) => symbolOf(contract) === symbol);
-    if (held === undefined) return refusedResult(`No position in ${symbol}`);
+    const positions = await askOrRefuseOrder(clock, () => readPositions(client, assets));
+    const position = positions.find(({ contract }) => symbolOf(contract) === symbol);
+    if (position === undefined) return refusedResult(`No position in ${symbol}`);
     const { quantityStep: step } = stepsOf(await assetOf(symbol));
-    const action = endingSide(held);
-    const tif = held.contract.secType === 'CRYPTO' ? 'GTC' : 'DAY';
+    const action = endingSide(position);
+    const tif = position.contract.secType === 'CRYPTO' ? 'GTC' : 'DAY';
     const send = (totalQuantity: Decimal) =>
       place(symbol, copyOrder({ action, orderType: 'MKT', tif, totalQuantity }), undefined, clientId);
-    const result = await (quantity === undefined ? closeWholePosition({ size: held.quantity, step, send }) : send(quantity));
+    const result = await (quantity === undefined ? closeWholePosition({ size: position.quantity, step, send }) : send(quantity));
     if (result.success) return result;
     const isOther = ({ contract }: OpenOrder) => symbolOf(contract) === symbol;
     const others = (await listOpen().catch(() => [])).filter(isOther);
@@ -180,7 +181,7 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
       const legs = orderId ? (resultOf(await fetchOrder(orderId))?.legs ?? []) : [];
       return orderId ? [orderId, ...legs.map((leg) => leg.orderId)] : [];
     },
-    adopt: replaced.adopt,
+    adoptOrderIds: replaced.adoptOrderIds,
     modify: (orderId: string, changes: OrderChanges) => withRefusalAsResult(() => modify(orderId, changes)),
     cancel: (orderId: string) => withRefusalAsResult(() => cancel(orderId)),
     close: (contract: Contract, quantity?: Decimal, clientId?: string) =>

@@ -1,5 +1,5 @@
-// A change at Alpaca puts a new order in the place of the old one. The ledger knows the new order by the id in the answer. Where it got none, since the
-// answer was lost or the owner changed the order at Alpaca's own page, it goes on under the id of the old one.
+// A change at Alpaca puts a new order in the place of the old one. The ledger knows the new order by the id in the answer. Where it got
+// none, since the answer was lost or the owner changed the order at Alpaca's own page, it goes on under the id of the old one.
 import type { OpenOrder, PlaceOrderResult } from '@corvask/uta-protocol/broker.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
@@ -9,20 +9,20 @@ import { openOrderOf } from './order-form.ts';
 
 export function replacedOrders(fetchOrder: (orderId: string) => Promise<trading.Order | undefined>) {
   let ledgerOrderIds: ReadonlySet<string> = new Set();
-  /** New ids that were given out, also before the ledger has them. */
-  const givenIds = new Set<string>();
+  /** The new ids of changed orders, from Alpaca's answer until the ledger has them and after. */
+  const comingLedgerIds = new Set<string>();
   /** Orders that are being changed from here. The answer to the change will tell the new id, so the old one isn't followed meanwhile. */
-  const changing = new Set<string>();
-  const hasOwnId = (orderId: string) => givenIds.has(orderId) || ledgerOrderIds.has(orderId);
+  const idsInChange = new Set<string>();
+  const isLedgerId = (orderId: string) => comingLedgerIds.has(orderId) || ledgerOrderIds.has(orderId);
 
-  /** The order as it was first, and whatever has taken its place under its id. */
+  /** The order as it was first, and those that have taken its place while the ledger goes on under its id. */
   async function fetchWithSuccessors(orderId: string): Promise<trading.Order[]> {
     const first = await fetchOrder(orderId);
     return first === undefined ? [] : [first, ...(await fetchSuccessors(first))];
   }
 
   async function fetchSuccessors({ id = '', replacedBy }: trading.Order): Promise<trading.Order[]> {
-    if (!replacedBy || hasOwnId(replacedBy) || changing.has(id)) return [];
+    if (!replacedBy || isLedgerId(replacedBy) || idsInChange.has(id)) return [];
     const next = await fetchOrder(replacedBy);
     if (next === undefined) throw new BrokerError('NETWORK', `Alpaca does not tell the order that took the place of ${id}`);
     return next.status === 'rejected' ? [] : [next, ...(await fetchSuccessors(next))]; // the old one was filled before
@@ -32,41 +32,41 @@ export function replacedOrders(fetchOrder: (orderId: string) => Promise<trading.
     const chain = (await fetchWithSuccessors(orderId)).map(openOrderOf);
     const now = chain.at(-1);
     if (now === undefined) return undefined;
-    const isChanging = changing.has(now.orderId) && now.orderState.status === 'Cancelled';
+    const isChanging = idsInChange.has(now.orderId) && now.orderState.status === 'Cancelled';
     const orderState = isChanging ? { status: 'Submitted' } : now.orderState;
-    return { ...now, ...fillOf(chain), orderState, orderId };
+    return { ...now, ...sumFills(chain), orderState, orderId };
   }
 
-  /** By the id under which it is known here. */
-  async function describeListed(order: trading.Order): Promise<OpenOrder | undefined> {
+  /** An order from Alpaca's list, under the id by which the ledger knows it. */
+  async function describeByLedgerId(order: trading.Order): Promise<OpenOrder | undefined> {
     const { id = '' } = order;
-    for (let { replaces } = order; replaces && !hasOwnId(id); replaces = (await fetchOrder(replaces))?.replaces) {
-      if (hasOwnId(replaces)) return read(replaces);
+    for (let { replaces } = order; replaces && !isLedgerId(id); replaces = (await fetchOrder(replaces))?.replaces) {
+      if (isLedgerId(replaces)) return read(replaces);
     }
     return openOrderOf(order);
   }
 
   return {
-    adopt: (known: ReadonlySet<string>): void => void (ledgerOrderIds = known),
+    adoptOrderIds: (orderIds: ReadonlySet<string>): void => void (ledgerOrderIds = orderIds),
     fetchWithSuccessors,
     read,
-    describeListed,
+    describeByLedgerId,
     /** Another order is about to take the place of this one, and the ledger is about to learn its id from the answer. */
     async trackReplacement(orderId: string, change: Promise<PlaceOrderResult>): Promise<PlaceOrderResult> {
-      changing.add(orderId);
+      idsInChange.add(orderId);
       try {
         const result = await change;
-        if (result.orderId) givenIds.add(result.orderId);
+        if (result.orderId) comingLedgerIds.add(result.orderId);
         return result;
       } finally {
-        changing.delete(orderId);
+        idsInChange.delete(orderId);
       }
     },
   };
 }
 
-/** What the orders have filled together. */
-function fillOf(chain: OpenOrder[]): Pick<OpenOrder, 'order'> & { avgFillPrice?: string } {
+/** The last order, with what all of them have filled together. */
+function sumFills(chain: OpenOrder[]): Pick<OpenOrder, 'order'> & { avgFillPrice?: string } {
   const { order } = chain.at(-1)!;
   const fills = chain.flatMap((part) =>
     isSetDecimal(part.order.filledQuantity) ? [{ quantity: part.order.filledQuantity, price: part.avgFillPrice ?? 0 }] : [],

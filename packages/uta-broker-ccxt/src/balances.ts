@@ -21,13 +21,13 @@ export async function walletsOf(client: ExchangeClient, walletId: string | undef
 export async function readBalances(client: ExchangeClient, walletId?: string): Promise<CoinBalances> {
   const balances = (await walletsOf(client, walletId))
     .flatMap((wallet) => wallet.balances)
-    .map((params) => client.readAccount(`balance ${JSON.stringify(params)}`, (library) => library.fetchBalance(params)));
+    .map((params) => client.readWithKey(`balance ${JSON.stringify(params)}`, (library) => library.fetchBalance(params)));
   return sumOfBalances(client, await Promise.all(balances));
 }
 
 function sumOfBalances({ exchange, family }: ExchangeClient, balances: Balances[]): CoinBalances {
   const amounts: CoinBalances = new Map();
-  const add = (coin: string, total: Decimal, free: Decimal) => {
+  const addCoin = (coin: string, total: Decimal, free: Decimal) => {
     const before = amounts.get(coin) ?? { total: zero, free: zero };
     amounts.set(coin, { total: before.total.add(total), free: before.free.add(free) });
   };
@@ -37,10 +37,10 @@ function sumOfBalances({ exchange, family }: ExchangeClient, balances: Balances[
     for (const [name, given] of Object.entries(total)) {
       const amount = decimalOf(given) ?? zero;
       const { coin, isFree } = balanceOf(name, (code) => isCoin(exchange, code));
-      add(coin, amount, isFree ? (decimalOf(free[name]) ?? amount) : zero);
+      addCoin(coin, amount, isFree ? (decimalOf(free[name]) ?? amount) : zero);
     }
-    for (const [coin, debt] of Object.entries(family.debtsIn?.(balance) ?? {})) {
-      add(exchange.safeCurrencyCode(coin) ?? coin, (decimalOf(debt) ?? zero).neg(), zero);
+    for (const [coin, debt] of Object.entries(family.debtsByCoin?.(balance) ?? {})) {
+      addCoin(exchange.safeCurrencyCode(coin) ?? coin, (decimalOf(debt) ?? zero).neg(), zero);
     }
   }
   return amounts;

@@ -10,7 +10,7 @@ import { CoinPrices } from './coin-prices.ts';
 import { exchangeOrders } from './exchange-orders.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
 import { accountOf, positionsOf, readHoldings } from './holdings.ts';
-import { contractOf, decimalOf, isTradeable, symbolOf } from './instruments.ts';
+import { tradedContractOf, decimalOf, isTradeable, symbolOf } from './instruments.ts';
 import { stepsOf } from './order-form.ts';
 import { readBars } from './price-bars.ts';
 
@@ -49,18 +49,22 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     adoptOrderIds(known) {
       if (known.size > 0) client.trustKey();
     },
-    adoptPositions: (positions) => prices.adopt(positions),
+    adoptPositions: (positions) => prices.adoptLastPrices(positions),
 
     searchContracts: async (pattern) =>
-      searchMarkets(markets(), pattern).map(({ symbol }) => ({ contract: contractOf(symbol, exchange.id) })),
+      searchMarkets(markets(), pattern).map(({ symbol }) => ({ contract: tradedContractOf(symbol, exchange.id) })),
     async getContractDetails(query): Promise<ContractDetails | null> {
       const symbol = symbolOf(query);
       const market = exchange.markets?.[symbol] as MarketInterface | undefined;
       if (!isTradeable(market)) return null;
       const { priceStep, quantityStep, minQuantity } = stepsOf(client, market);
       const steps = { minTick: priceStep, sizeIncrement: quantityStep, minSize: minQuantity };
-      const told = Object.entries(steps).flatMap(([name, step]) => (step === undefined ? [] : [[name, String(step)]]));
-      return { contract: contractOf(symbol, exchange.id), longName: `${symbol} at ${exchange.name}`, ...Object.fromEntries(told) };
+      const stepFields = Object.entries(steps).flatMap(([name, step]) => (step === undefined ? [] : [[name, String(step)]]));
+      return {
+        contract: tradedContractOf(symbol, exchange.id),
+        longName: `${symbol} at ${exchange.name}`,
+        ...Object.fromEntries(stepFields),
+      };
     },
     assetClassFor: () => 'crypto',
 
@@ -108,7 +112,7 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     }),
     orderAbilities: () => client.abilities,
     getNativeKey: symbolOf,
-    resolveNativeKey: (key) => contractOf(key, exchange.id),
+    resolveNativeKey: (key) => tradedContractOf(key, exchange.id),
   };
 }
 

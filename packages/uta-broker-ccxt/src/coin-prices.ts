@@ -8,14 +8,14 @@ import { Decimal } from 'decimal.js';
 import type { ExchangeClient } from './exchange-client.ts';
 import { decimalOf } from './instruments.ts';
 
-/** Counted one for one. */
+/** Each counts as one dollar. */
 export const dollarCoins = ['USDT', 'USDC', 'USD'];
 /** What coins are sold for that have no market in dollars. */
 const bridgeCurrencies = ['EUR', 'BTC'];
 
 const askAgainMs = 10 * 60_000;
 /** Servers refuse long addresses. */
-const maxSymbols = 100;
+const maxSymbolsAtOnce = 100;
 
 export interface CoinPrice extends Pick<Position, 'priceStatus'> {
   price: Decimal;
@@ -42,7 +42,7 @@ export class CoinPrices {
   }
 
   /** Takes prices that were told before a restart. */
-  adopt(positions: readonly Position[]): void {
+  adoptLastPrices(positions: readonly Position[]): void {
     for (const { contract, avgCostSource, marketPrice } of positions) {
       const price = decimalOf(marketPrice);
       if (avgCostSource === 'wallet' && price?.gt(0)) this.#lastPrices.set(contract.symbol, price);
@@ -53,14 +53,14 @@ export class CoinPrices {
   async read(coins: string[]): Promise<Map<string, CoinPrice>> {
     const { exchange } = this.#client;
     if (coins.length === 0) return new Map();
-    const tickers = await this.#client.read(`prices ${coins.join()}`, (library) => this.#readTickers(library, coins));
-    return new Map(coins.map((coin) => [coin, this.#priceOf(exchange, tickers, coin)]));
+    const marketPrices = await this.#client.read(`prices ${coins.join()}`, (library) => this.#readMarketPrices(library, coins));
+    return new Map(coins.map((coin) => [coin, this.#priceOf(exchange, marketPrices, coin)]));
   }
 
-  #priceOf(exchange: Exchange, tickers: Tickers, coin: string): CoinPrice {
+  #priceOf(exchange: Exchange, marketPrices: MarketPrices, coin: string): CoinPrice {
     const pair = [dollarCoins, ...bridgeCurrencies.map((bridge) => [bridge])].map((moneys) => pairOf(exchange, coin, moneys)).find(Boolean);
     const market = pair?.isPaidWith ? undefined : pair?.market;
-    const price = dollarPriceOf(exchange, tickers, coin);
+    const price = dollarPriceOf(exchange, marketPrices, coin);
     if (price !== undefined) {
       this.#lastPrices.set(coin, price);
       return { price, market };
@@ -69,26 +69,26 @@ export class CoinPrices {
     return last === undefined ? { price: new Decimal(0), market, priceStatus: 'unknown' } : { price: last, market, priceStatus: 'old' };
   }
 
-  async #readTickers(exchange: Exchange, coins: string[]): Promise<Tickers> {
-    const tickers: Tickers = new Map();
+  async #readMarketPrices(exchange: Exchange, coins: string[]): Promise<MarketPrices> {
+    const marketPrices: MarketPrices = new Map();
     const direct = symbolsOf(exchange, coins, dollarCoins);
-    await this.#addTickers(exchange, tickers, direct);
-    const missing = coins.filter((coin) => dollarPriceOf(exchange, tickers, coin) === undefined);
+    await this.#addMarketPrices(exchange, marketPrices, direct);
+    const missing = coins.filter((coin) => dollarPriceOf(exchange, marketPrices, coin) === undefined);
     const bridged = bridgeCurrencies.flatMap((bridge) => symbolsOf(exchange, missing, [bridge]));
-    const isSilent = direct.length > 0 && tickers.size === 0;
+    const isSilent = direct.length > 0 && marketPrices.size === 0;
     // Where nothing was told, the price of bitcoin shows whether the exchange tells any.
     if (bridged.length > 0 || isSilent)
-      await this.#addTickers(exchange, tickers, [...bridged, ...symbolsOf(exchange, bridgeCurrencies, dollarCoins)]);
-    if (tickers.size > 0 || direct.length + bridged.length === 0) return tickers;
+      await this.#addMarketPrices(exchange, marketPrices, [...bridged, ...symbolsOf(exchange, bridgeCurrencies, dollarCoins)]);
+    if (marketPrices.size > 0 || direct.length + bridged.length === 0) return marketPrices;
     throw new BrokerError('NETWORK', `${exchange.name} tells no price of ${coins.join(', ')}`);
   }
 
   /** All at once, and then one by one those that the exchange has left out. */
-  async #addTickers(exchange: Exchange, tickers: Tickers, symbols: string[]): Promise<void> {
-    const wanted = [...new Set(symbols)].filter((symbol) => !tickers.has(symbol));
+  async #addMarketPrices(exchange: Exchange, marketPrices: MarketPrices, symbols: string[]): Promise<void> {
+    const wanted = [...new Set(symbols)].filter((symbol) => !marketPrices.has(symbol));
     const note = (symbol: string, ticker: Ticker | undefined) => {
       const price = decimalOf(ticker?.last) ?? decimalOf(ticker?.bid) ?? decimalOf(ticker?.previousClose);
-      if (price?.gt(0)) tickers.set(symbol, price);
+      if (price?.gt(0)) marketPrices.set(symbol, price);
       return price !== undefined;
     };
     const together = wanted.length > 0 ? await askTogether(exchange, wanted) : {};
@@ -106,12 +106,13 @@ export class CoinPrices {
   }
 }
 
-type Tickers = Map<string, Decimal>;
+/** By the symbol of the market. */
+type MarketPrices = Map<string, Decimal>;
 
 /** Some exchanges take one symbol only, and some refuse all for the sake of one that is closed: they are asked for everything. */
 async function askTogether(exchange: Exchange, symbols: string[]): Promise<Record<string, Ticker | undefined>> {
   if (exchange.has['fetchTickers'] !== true) return {};
-  for (const wanted of symbols.length > maxSymbols ? [undefined] : [symbols, undefined]) {
+  for (const wanted of symbols.length > maxSymbolsAtOnce ? [undefined] : [symbols, undefined]) {
     try {
       return await exchange.fetchTickers(wanted);
     } catch (error) {
@@ -136,10 +137,10 @@ function pairOf(exchange: Exchange, coin: string, moneys: string[]): Pair | unde
 }
 
 /** In dollars, if need be over euros or bitcoin. */
-function dollarPriceOf(exchange: Exchange, tickers: Tickers, coin: string): Decimal | undefined {
+function dollarPriceOf(exchange: Exchange, marketPrices: MarketPrices, coin: string): Decimal | undefined {
   const priceFor = (code: string, moneys: string[]) => {
     const pair = pairOf(exchange, code, moneys);
-    const price = pair && tickers.get(pair.market.symbol);
+    const price = pair && marketPrices.get(pair.market.symbol);
     return price && pair?.isPaidWith ? new Decimal(1).div(price) : price;
   };
   const direct = priceFor(coin, dollarCoins);

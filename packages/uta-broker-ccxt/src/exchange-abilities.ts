@@ -4,6 +4,7 @@ import type { OrderAbility } from '@corvask/uta-protocol/order-abilities.ts';
 import { Exchange } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { familyNameOf } from './exchange-families.ts';
 
+// What the rows below are made of.
 const coins = { secTypes: ['CRYPTO'] };
 const perpetuals = { secTypes: ['CRYPTO_PERP'] };
 const both = { secTypes: ['CRYPTO', 'CRYPTO_PERP'] };
@@ -49,7 +50,7 @@ const tables = new Map<string, readonly OrderAbility[]>(
  * Families and exchanges without a table that document a purchase at the market by a number of coins. Of the others some take the number
  * for an amount of money.
  */
-const sellingCoinsByNumber = new Set(
+const exchangesBuyingByQuantity = new Set(
   'binance bitfinex bitso bitstamp btcmarkets coinbaseexchange cryptocom hitbtc independentreserve kraken kucoin mexc okx whitebit'.split(
     ' ',
   ),
@@ -61,10 +62,10 @@ export function abilitiesOf(exchange: Exchange): readonly OrderAbility[] {
   if (table !== undefined) return table;
   // Without a way of the exchange's own, the library would send the money as a number of coins.
   const takesMoney = exchange.createMarketBuyOrderWithCost !== Exchange.prototype.createMarketBuyOrderWithCost;
-  const sellsByNumber = sellingCoinsByNumber.has(familyNameOf(exchange.id) ?? exchange.id);
+  const buysByQuantity = exchangesBuyingByQuantity.has(familyNameOf(exchange.id) ?? exchange.id);
   return [
     { ...coins, ...quantity, orderTypes: ['LMT'] },
-    { ...coins, ...quantity, orderTypes: ['MKT'], actions: sellsByNumber ? ['BUY', 'SELL'] : ['SELL'] },
+    { ...coins, ...quantity, orderTypes: ['MKT'], actions: buysByQuantity ? ['BUY', 'SELL'] : ['SELL'] },
     ...(takesMoney ? [{ ...coins, ...money }] : []),
   ];
 }

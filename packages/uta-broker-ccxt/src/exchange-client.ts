@@ -11,7 +11,7 @@ import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import { errors, Exchange, exchangeClass } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { abilitiesOf } from './exchange-abilities.ts';
-import { hasCode, isClockError, isSecretIncomplete, reasonOf, refusesKey, retryAfterMs } from './exchange-errors.ts';
+import { hasCode, isClockError, isIncompleteSecretError, reasonOf, isKeyRefused, retryAfterMs } from './exchange-errors.ts';
 import { familyNameOf, familyOf } from './exchange-families.ts';
 import type { ExchangeFamily, Wallet } from './exchange-family.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
@@ -32,7 +32,7 @@ export class ExchangeClient {
   /** Known once the account has connected, at exchanges that were never tried. */
   #orderRequests: OrderRequests | undefined;
   /** Set while an order is sent, also for what the library does on the way. */
-  readonly #sending = new AsyncLocalStorage<{ requestCount: number }>();
+  readonly #changeContext = new AsyncLocalStorage<{ requestCount: number }>();
 
   constructor(
     { exchange: id, sandbox, demoTrading, keyless, ...keys }: ExchangeSettings,
@@ -64,16 +64,16 @@ export class ExchangeClient {
     refuseHalfAnswers(exchange);
     if (this.family.readsNoCurrencies) exchange.has['fetchCurrencies'] = false;
     this.#paceRequests(clock);
-    const live = hostsOf(exchange);
+    const liveHosts = hostsOf(exchange);
     if (sandbox || demoTrading) enterDemo(exchange, demoTrading);
-    const demo = hostsOf(exchange);
-    const forbidden = live.filter((host) => !demo.includes(host));
-    exchange.fetchImplementation = exactFetch(this.#countingFetch(fetch), forbidden);
+    const demoHosts = hostsOf(exchange);
+    const forbiddenHosts = liveHosts.filter((host) => !demoHosts.includes(host));
+    exchange.fetchImplementation = exactFetch(this.#countingFetch(fetch), forbiddenHosts);
   }
 
   /** Measures the clock first: the first signed call needs it. A market list that once failed to load is asked for again. */
   async connect(): Promise<void> {
-    await this.#call(async () => {
+    await this.#ask(async () => {
       await this.measureClock();
       if (this.exchange.markets === undefined) await this.exchange.loadMarkets(true);
       if (familyNameOf(this.exchange.id) === undefined) this.#orderRequests = await orderRequestsOf(this.exchange);
@@ -106,7 +106,7 @@ export class ExchangeClient {
   }
 
   async reloadMarkets(): Promise<void> {
-    await this.#call(() => this.exchange.loadMarkets(true));
+    await this.#ask(() => this.exchange.loadMarkets(true));
   }
 
   async measureClock(): Promise<void> {
@@ -117,15 +117,15 @@ export class ExchangeClient {
   read<T>(name: string, ask: (exchange: Exchange) => Promise<T>): Promise<T> {
     const running = this.#reads.get(name);
     if (running !== undefined) return running as Promise<T>;
-    const read = this.#call(() => ask(this.exchange)).finally(() => {
+    const read = this.#ask(() => ask(this.exchange)).finally(() => {
       if (this.#reads.get(name) === read) this.#reads.delete(name);
     });
     this.#reads.set(name, read);
     return read;
   }
 
-  /** The same for what only the owner's key may read. */
-  async readAccount<T>(name: string, ask: (exchange: Exchange) => Promise<T>): Promise<T> {
+  /** The same for what only the owner's key may read: the answer shows that the key is good. */
+  async readWithKey<T>(name: string, ask: (exchange: Exchange) => Promise<T>): Promise<T> {
     const answer = await this.read(name, ask);
     this.#key.noteAnswer();
     return answer;
@@ -142,10 +142,10 @@ export class ExchangeClient {
   }
 
   /** Sends a change. Answers from before it say nothing about the time after it. */
-  async change<T>(send: (exchange: Exchange) => Promise<T>): Promise<T> {
+  async sendChange<T>(send: (exchange: Exchange) => Promise<T>): Promise<T> {
     const sending = { requestCount: 0 };
     try {
-      return await this.#sending.run(sending, () => send(this.exchange));
+      return await this.#changeContext.run(sending, () => send(this.exchange));
     } catch (error) {
       // The library could not form the request, or there was no way to the exchange.
       if (sending.requestCount === 0)
@@ -165,10 +165,10 @@ export class ExchangeClient {
     const send = exchange.fetch2.bind(exchange);
     exchange.enableRateLimit = false;
     exchange.fetch2 = async (path, api = ['public'], method, params, config) => {
-      const sending = this.#sending.getStore();
+      const sending = this.#changeContext.getStore();
       const isUrgent = sending !== undefined;
       await pace(Number(exchange.calculateRateLimiterCost(api, method, path, params, config)), isUrgent);
-      const request = () => {
+      const sendRequest = () => {
         if (isUrgent) {
           this.#changeCount += 1;
           sending.requestCount += 1;
@@ -176,7 +176,7 @@ export class ExchangeClient {
         return send(path, api, method, params, config);
       };
       const isSigned = api.some((name) => /private/i.test(name));
-      return family.numbersRequests && isSigned ? inTurn(request, isUrgent) : request();
+      return family.numbersRequests && isSigned ? inTurn(sendRequest, isUrgent) : sendRequest();
     };
   }
 
@@ -187,14 +187,14 @@ export class ExchangeClient {
       try {
         return await fetch(url, init);
       } catch (error) {
-        const sending = this.#sending.getStore();
+        const sending = this.#changeContext.getStore();
         if (sending !== undefined && wasNeverSent(error)) sending.requestCount -= 1;
         throw error;
       }
     };
 
   /** A computer that has slept has another time than the exchange; a question can be asked again. */
-  async #call<T>(ask: () => Promise<T>): Promise<T> {
+  async #ask<T>(ask: () => Promise<T>): Promise<T> {
     try {
       return await ask().catch(async (error: unknown) => {
         if (!isClockError(error)) throw error;
@@ -218,8 +218,8 @@ export class ExchangeClient {
     if (error instanceof BrokerError) return error;
     const reason = this.reasonOf(error);
     if (this.#isAddressRefused(error)) return new BrokerError('NETWORK', reason);
-    if (isSecretIncomplete(error)) return new BrokerError('CONFIG', reason);
-    if (refusesKey(error)) {
+    if (isIncompleteSecretError(error)) return new BrokerError('CONFIG', reason);
+    if (isKeyRefused(error)) {
       return new BrokerError(
         this.#key.codeOfRefusal(error instanceof errors.AuthenticationError),
         `The exchange refuses the key: ${reason}`,
@@ -237,8 +237,8 @@ export class ExchangeClient {
  */
 function dropAmbiguousMarkets(exchange: Exchange): void {
   const setMarkets = exchange.setMarkets.bind(exchange);
-  exchange.setMarkets = (given: object, currencies?: unknown) => {
-    const markets = Object.values(given) as { symbol: string; id: string; active?: boolean; spot?: boolean }[];
+  exchange.setMarkets = (listed: object, currencies?: unknown) => {
+    const markets = Object.values(listed) as { symbol: string; id: string; active?: boolean; spot?: boolean }[];
     if (!markets.some(({ spot }) => spot || exchange.has['spot'] !== true))
       throw new errors.BadResponse(`${exchange.name} told no markets`);
     const claims = new Map<string, Set<string>>();
@@ -275,10 +275,10 @@ function failWithCause(error: unknown): never {
 }
 
 /** Node's own fetch, which knows the proxy of the environment. */
-function exactFetch(fetch: Fetch, forbidden: string[]): Fetch {
+function exactFetch(fetch: Fetch, forbiddenHosts: string[]): Fetch {
   return async (url, init) => {
     const { host } = new URL(url instanceof Request ? url.url : url);
-    if (forbidden.includes(host)) throw new BrokerError('CONFIG', `A demo account must not ask ${host}`);
+    if (forbiddenHosts.includes(host)) throw new BrokerError('CONFIG', `A demo account must not ask ${host}`);
     const headers = new Headers(init?.headers);
     for (const name of partnerHeaders) headers.delete(name);
     return wholeAnswer(await fetch(url, { ...init, headers, redirect: 'error' }).catch(failWithCause));

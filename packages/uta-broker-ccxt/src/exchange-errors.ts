@@ -20,13 +20,13 @@ const marketLimitedPattern = /\bMarket in \w+ mode\b/;
 /** An error status without a code of the exchange: a proxy may have written it. */
 export class UnexplainedStatus extends errors.ExchangeNotAvailable {
   /** The request was signed, and 401 or 403 is the answer. */
-  readonly refusesKey: boolean;
+  readonly isKeyRefused: boolean;
   readonly status: number;
 
-  constructor(message: string, { status, refusesKey }: { status: number; refusesKey: boolean }) {
+  constructor(message: string, { status, isKeyRefused }: { status: number; isKeyRefused: boolean }) {
     super(message);
     this.status = status;
-    this.refusesKey = refusesKey;
+    this.isKeyRefused = isKeyRefused;
   }
 }
 
@@ -63,31 +63,31 @@ const usualPauseMs = 5000;
 export const retryAfterMs = (error: unknown, headers: Record<string, unknown> = {}): number | undefined =>
   isTooManyRequests(error) ? Number(headers['Retry-After']) * 1000 || usualPauseMs : undefined;
 
-/** How exchanges say so under codes that the library takes for another refusal. */
-const missingPattern = /\b(unknown order|order\b[^"]{0,40}\bnot (found|exist))\b/i;
+/** How exchanges say that they have no such order, under codes that the library takes for another refusal. */
+const unknownOrderPattern = /\b(unknown order|order\b[^"]{0,40}\bnot (found|exist))\b/i;
 
 /** Whether the exchange has no such order, as the answer to a question about one. */
 export const isUnknownOrder = (error: unknown): boolean =>
-  error instanceof errors.OrderNotFound || (error instanceof errors.ExchangeError && missingPattern.test(messageWithBlanks(error)));
+  error instanceof errors.OrderNotFound || (error instanceof errors.ExchangeError && unknownOrderPattern.test(messageWithBlanks(error)));
 
 /** What the library says of a secret that was copied in part. */
-export const isSecretIncomplete = (error: unknown): boolean => /\bwhole number of bytes\b/.test(errorMessage(error));
+export const isIncompleteSecretError = (error: unknown): boolean => /\bwhole number of bytes\b/.test(errorMessage(error));
 
-export const refusesKey = (error: unknown): boolean =>
-  (error instanceof errors.AuthenticationError && !isClockError(error)) || (error instanceof UnexplainedStatus && error.refusesKey);
+export const isKeyRefused = (error: unknown): boolean =>
+  (error instanceof errors.AuthenticationError && !isClockError(error)) || (error instanceof UnexplainedStatus && error.isKeyRefused);
 
 /** Whether the exchange names this code in its refusal. */
 export const hasCode = (error: unknown, code: string): boolean => new RegExp(`"\\w*[cC]ode":"?${code}\\b`).test(errorMessage(error));
 
-const reasons = [/"sMsg":"([^"]+)"/, /"(?:retMsg|msg|message|error)":"([^"]+)"/, /"error":\["(?:E[A-Za-z]+:)?([^"]+)"/];
+const reasonPatterns = [/"sMsg":"([^"]+)"/, /"(?:retMsg|msg|message|error)":"([^"]+)"/, /"error":\["(?:E[A-Za-z]+:)?([^"]+)"/];
 
 /** The reason that the exchange gives, without the address and the request that the library puts around it. */
 export function reasonOf(error: unknown): string {
-  if (isSecretIncomplete(error)) return 'The secret is not complete';
+  if (isIncompleteSecretError(error)) return 'The secret is not complete';
   const text = errorMessage(error);
-  for (const reason of reasons) {
-    const [, said] = reason.exec(text) ?? [];
-    if (said !== undefined) return redact(said.trim());
+  for (const pattern of reasonPatterns) {
+    const [, reason] = pattern.exec(text) ?? [];
+    if (reason !== undefined) return redact(reason.trim());
   }
   return redact(text.replaceAll(/(https?:\/\/[^\s?]{1,200})\?\S*/g, '$1')).slice(0, 300);
 }

@@ -35,7 +35,7 @@ export interface ExchangeFamily {
    */
   balanceOf?: (name: string, isCoin: (name: string) => boolean) => { coin: string; isFree: boolean };
   /** What is owed of each coin, where the total holds it as if it were the owner's. */
-  debtsIn?: (balance: Balances) => Record<string, unknown>;
+  debtsByCoin?: (balance: Balances) => Record<string, unknown>;
 
   /** Whether long and short are kept apart, where the library cannot tell. */
   isHedged?: (exchange: Exchange, symbol: string) => Promise<boolean>;
@@ -45,7 +45,7 @@ export interface ExchangeFamily {
   /** How many orders of such a list are asked for at once. */
   ordersPerPage?: number;
   /** What else the page after this one is asked with; nothing after the last. Without it, a list holds every order. */
-  nextPage?: (page: Order[], number: number) => Params | undefined;
+  nextPageParams?: (page: Order[], number: number) => Params | undefined;
   /** Open orders are listed for one market at a time. */
   listsByMarket?: true;
   /** The markets in which orders wait, where the exchange tells them. A single "undefined" asks for the orders of all at once. */
@@ -62,8 +62,8 @@ export interface ExchangeFamily {
   exitParams: (tpsl: Tpsl, clientId: string, market: MarketInterface) => Params;
   /** The id that the exits of an order are known by, from the moment that it is sent. Elsewhere they are found among the open ones. */
   exitsId?: (clientId: string) => string;
-  /** The other way round, for an order that is or was the exits of another one. */
-  exitsOf?: (order: Order) => { exitsId: string; clientId: string } | undefined;
+  /** Where the order is, or was, the exits of another one: their id, and the client id of that order. */
+  idsOfExits?: (order: Order) => { exitsId: string; clientId: string } | undefined;
   /** What the library leaves out of an order that it tells of. */
   missingTerms?: (order: Order) => {
     stopLimit?: string | undefined;
@@ -82,13 +82,13 @@ export interface ExchangeFamily {
   changeRequest?: (open: OpenOrder, type: string, triggerPrice: string | undefined) => { type: string; params: Params } | undefined;
   /** What else the cancellation of a conditional order says. */
   cancellationParams?: (order: Order) => Params;
-  /** The order that a conditional one has become once it was set off. */
-  successor?: (order: Order) => string | undefined;
-  /** The conditional order that this plain one was before. */
-  predecessor?: (order: Order) => string | undefined;
+  /** The id of the order that a conditional one has become once it was set off. */
+  successorId?: (order: Order) => string | undefined;
+  /** The id of the conditional order that this plain one was before. */
+  predecessorId?: (order: Order) => string | undefined;
   /** For how long it remembers an order that ended without a fill; for good where nothing is said. */
   remembersForMs?: number;
-  /** An order of which it tells only when it is asked for that time. */
+  /** Finds an order that the exchange tells only when asked for the time at which it ended. */
   findOldOrder?: (exchange: Exchange, id: string, symbol: string, now: number) => Promise<Order>;
   /** Whether a conditional order has become a plain one under the same id. */
   wasTriggered?: (order: Order) => boolean;
@@ -103,16 +103,16 @@ export interface ExchangeFamily {
 export const nonEmptyText = (value: unknown): string | undefined => (typeof value === 'string' && value !== '' ? value : undefined);
 /** An order in the words of the exchange. */
 export const rawOrder = (order: Order) => order.info as Record<string, unknown>;
-/** Some write 0 or -1 where there is none. */
+/** Some exchanges write 0 or -1 where there is no price. */
 export const positivePrice = (value: unknown): string | undefined => (Number(value) > 0 ? nonEmptyText(value) : undefined);
 export const oneWallet = (positions: Params[]): Wallet[] => [{ id: 'default', balances: [{}], positions }];
 const triggerParams = (isConditional: boolean) => (isConditional ? { trigger: true } : {});
 
-type NextPage = NonNullable<ExchangeFamily['nextPage']>;
+type NextPageParams = NonNullable<ExchangeFamily['nextPageParams']>;
 
 /** The next page of a list that goes on below an id, newest orders first. `idField` is the exchange's own name for that id. */
 export const nextPageBelowOldest =
-  (name: string, idField: string, perPage: number): NextPage =>
+  (name: string, idField: string, perPage: number): NextPageParams =>
   (page) => {
     if (page.length < perPage) return undefined;
     const [oldest] = page
@@ -123,7 +123,7 @@ export const nextPageBelowOldest =
 
 /** The next page of a list that names it, however short this one is. The library puts the name into one of the orders. */
 export const nextPageByCursor =
-  (name: string): NextPage =>
+  (name: string): NextPageParams =>
   (page) => {
     const cursor = page.map((order) => nonEmptyText(rawOrder(order)[name])).find((value) => value !== undefined);
     return cursor === undefined ? undefined : { cursor };

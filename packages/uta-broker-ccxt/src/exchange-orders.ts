@@ -38,19 +38,19 @@ interface PlacingOptions {
   reduceOnly?: true;
 }
 
-const isAmount = (amount: Decimal, expected: Decimal | undefined): boolean => expected === undefined || amount.eq(expected);
+const isExpectedAmount = (amount: Decimal, expected: Decimal | undefined): boolean => expected === undefined || amount.eq(expected);
 
 export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   const { exchange, family, reasonOf, retryAfterMs } = client;
   const name = exchange.name ?? exchange.id;
-  const sending = {
+  const answerRules = {
     clock,
     reasonOf,
     retryAfterMs,
     isTurnedAway,
     isRefused: (error: unknown) => error instanceof OrderRefused || isRefused(error),
   };
-  const { fetchSent, recordOf, find, read, listOpen, markSeen } = orderReader(client, clock);
+  const { fetchByClientId, recordOf, findRecord, read, listOpen, markSeen } = orderReader(client, clock);
 
   const marketOf = (symbol: string): MarketInterface => {
     const market = exchange.markets?.[symbol] as MarketInterface | undefined;
@@ -59,11 +59,11 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   };
 
   /** Some refusals come as an answer. */
-  const assertTaken = ({ status, info }: Pick<LibraryOrder, 'status' | 'info'>): void => {
+  const assertAccepted = ({ status, info }: Pick<LibraryOrder, 'status' | 'info'>): void => {
     if (status === 'rejected') throw new OrderRefused(reasonOf(new Error(JSON.stringify(info))));
   };
 
-  async function assertOneWay(market: MarketInterface): Promise<void> {
+  async function assertOneWayMode(market: MarketInterface): Promise<void> {
     const { symbol, spot } = market;
     if (spot === true || (!family.isHedged && exchange.has['fetchPositionMode'] !== true)) return;
     const isHedged = await client.read(`position mode ${symbol}`, async (library) =>
@@ -80,12 +80,12 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     (await readPerpetuals(client, await client.walletIdFor(false))).filter(({ contract }) => contract.localSymbol === symbol);
 
   /** Where an order of this type is kept once it was sent. */
-  const kindOf = (symbol: string, { orderType }: Order) =>
+  const idKindOf = (symbol: string, { orderType }: Order) =>
     isConditionalType(orderType) && exchange.featureValue(symbol, 'fetchOrder', 'trigger') === true ? conditionalKind : undefined;
 
   async function findSent(clientId: string, symbol: string, order: Order): Promise<OpenOrder | undefined> {
     const isConditional = isConditionalType(order.orderType);
-    return (await recordOf(await fetchSent(clientId, symbol, isConditional), kindOf(symbol, order)))?.openOrder;
+    return (await recordOf(await fetchByClientId(clientId, symbol, isConditional), idKindOf(symbol, order)))?.openOrder;
   }
 
   /** The ids of an order's exits, where the exchange takes one for them from here. */
@@ -101,15 +101,15 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const [last, positions] = await Promise.all([
       needsPrice || order.orderType.startsWith('STP') ? lastPrice(symbol) : undefined,
       market.spot === true ? [] : positionsIn(symbol),
-      assertOneWay(market),
+      assertOneWayMode(market),
     ]);
     assertStopAhead(order, last);
     const exitsProblem = tpsl && (await family.exitsProblem?.(exchange, positions.length > 0));
     if (exitsProblem !== undefined) throw new OrderRefused(`${name} ${exitsProblem}`);
-    const kind = kindOf(symbol, order);
+    const kind = idKindOf(symbol, order);
     const price = needsPrice ? (isConditional ? order.auxPrice : last) : limit;
     const result = await sendOrder({
-      ...sending,
+      ...answerRules,
       clientId,
       async send(sentId) {
         const all = {
@@ -119,12 +119,12 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
           ...(tpsl && family.exitParams(tpsl, sentId, market)),
           ...family.clientIdParams(sentId, isConditional),
         };
-        const sent = await client.change((library) =>
+        const sent = await client.sendChange((library) =>
           cost === undefined
             ? library.createOrder(symbol, type, side, toLibrary(amount!), price && toLibrary(price), all)
             : library.createMarketBuyOrderWithCost(symbol, toLibrary(cost), all),
         );
-        assertTaken(sent);
+        assertAccepted(sent);
         if (!sent.id) return undefined;
         const orderId = orderIdOf({ id: sent.id, key: symbol, kind });
         markSeen(orderId);
@@ -149,7 +149,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
-    const record = await find(orderId);
+    const record = await findRecord(orderId);
     if (record === undefined) return refusedResult(`${name} knows no order ${orderId}`);
     if (family.changeRequest === undefined) return refusedResult(`${name} cannot change an order: cancel it and place another`);
     if (hasEnded(record.openOrder)) return refusedResult(`The order has ended: ${record.openOrder.orderState.status}`);
@@ -178,24 +178,24 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const price = limit && toLibrary(limit);
     let changedId = orderId;
     return changeOrder({
-      ...sending,
+      ...answerRules,
       async send() {
         const side = action === 'BUY' ? 'buy' : 'sell';
-        const changed = await client.change((library) => library.editOrder(id, key, form.type, side, amount, price, form.params));
-        assertTaken(changed);
+        const changed = await client.sendChange((library) => library.editOrder(id, key, form.type, side, amount, price, form.params));
+        assertAccepted(changed);
         // Some exchanges put another order in the place of the old one.
         if (changed.id && changed.id !== id) changedId = orderIdOf({ id: changed.id, key, kind });
       },
       read: () => read(changedId),
       isDone: ({ order }) =>
-        isAmount(order.totalQuantity, changes.totalQuantity) &&
-        isAmount(order.lmtPrice, changes.lmtPrice) &&
-        isAmount(order.auxPrice, changes.auxPrice),
+        isExpectedAmount(order.totalQuantity, changes.totalQuantity) &&
+        isExpectedAmount(order.lmtPrice, changes.lmtPrice) &&
+        isExpectedAmount(order.auxPrice, changes.auxPrice),
     });
   }
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
-    const record = await find(orderId);
+    const record = await findRecord(orderId);
     // An exchange that lags may cancel what it can't read yet.
     const current = record?.currentId ?? parseOrderId(orderId);
     if (current === undefined || exchange.markets?.[current.key] === undefined) return refusedResult(`${name} knows no order ${orderId}`);
@@ -203,8 +203,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     if (kind === exitsKind) return refusedResult('These exits come with an order that still waits: cancel that one');
     const params = kind === undefined ? {} : { [kind]: true, ...(record && family.cancellationParams?.(record.libraryOrder)) };
     return cancelOrder({
-      ...sending,
-      send: async () => assertTaken(await client.change((library) => library.cancelOrder(id, key, params))),
+      ...answerRules,
+      send: async () => assertAccepted(await client.sendChange((library) => library.cancelOrder(id, key, params))),
       read: () => read(orderId),
     });
   }

@@ -70,7 +70,7 @@ const bitget: Row[] = [
 ];
 
 const ofHyperliquid = 'SOL/USDC:USDC';
-const order = (fields: string) => `exchange {"action":{"type":"order","orders":[{${fields},"c":"0xID"}],"grouping":"na"}}`;
+const orderRequest = (fields: string) => `exchange {"action":{"type":"order","orders":[{${fields},"c":"0xID"}],"grouping":"na"}}`;
 
 const hyperliquid: Row[] = [
   [
@@ -78,7 +78,7 @@ const hyperliquid: Row[] = [
     place(ofHyperliquid, 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90.0001' }),
     'The price 90.0001 is not possible: the nearest is 90',
   ],
-  ['close', close(ofHyperliquid), order('"a":0,"b":true,"p":"105","s":"3","r":true,"t":{"limit":{"tif":"Ioc"}}')],
+  ['close', close(ofHyperliquid), orderRequest('"a":0,"b":true,"p":"105","s":"3","r":true,"t":{"limit":{"tif":"Ioc"}}')],
   [
     'change',
     change('7@SOL/USDC:USDC', '91'),

@@ -6,7 +6,7 @@ import { errors } from '@corvask/uta-broker-ccxt/exchange-library.ts';
 import { UnexplainedStatus } from './exchange-errors.ts';
 import { familyNameOf, type FamilyName } from './exchange-families.ts';
 
-interface ExchangeAnswer {
+interface AnsweredRequest {
   url: string;
   request: string;
   answer: unknown;
@@ -16,20 +16,21 @@ const firstOf = (list: unknown): unknown => (Array.isArray(list) ? (list as unkn
 const hasRecord = (record: unknown, name: string): boolean => isRecord(record) && isRecord(record[name]);
 const hasList = (record: unknown, name: string): boolean => isRecord(record) && Array.isArray(record[name]);
 
-const hasField = (record: unknown, ...fields: string[]): boolean => isRecord(record) && fields.some((field) => record[field] !== undefined);
+const hasAnyField = (record: unknown, ...fields: string[]): boolean =>
+  isRecord(record) && fields.some((field) => record[field] !== undefined);
 
 /** The sum comes with what it is the sum of. */
 const holdsItsWorth = (balance: unknown): boolean =>
   hasList(balance, 'details') && isRecord(balance) && (!(Number(balance['totalEq']) > 0) || firstOf(balance['details']) !== undefined);
 
-function isWholeAtBinance({ url, answer }: ExchangeAnswer): boolean {
-  if (/\/v3\/order\b/.test(url)) return hasField(answer, 'orderId');
+function isWholeAtBinance({ url, answer }: AnsweredRequest): boolean {
+  if (/\/v3\/order\b/.test(url)) return hasAnyField(answer, 'orderId');
   if (/\/v3\/(openOrders|allOrders)\b/.test(url)) return Array.isArray(answer);
   return !/\/v3\/account\b/.test(url) || hasList(answer, 'balances');
 }
 
-/** What an answer of these exchanges has, once it is no error. */
-const isWholeAt: Partial<Record<FamilyName, (answered: ExchangeAnswer) => boolean>> = {
+/** Whether an answer of these exchanges, once it is no error, has all that it should. */
+const wholeAnswerChecks: Partial<Record<FamilyName, (answered: AnsweredRequest) => boolean>> = {
   okx({ url, answer }) {
     if (!isRecord(answer) || !Array.isArray(answer['data'])) return false;
     if (url.includes('/account/balance')) return holdsItsWorth(firstOf(answer['data']));
@@ -47,20 +48,20 @@ const isWholeAt: Partial<Record<FamilyName, (answered: ExchangeAnswer) => boolea
     if (request.includes('"spotClearinghouseState"')) return hasList(answer, 'balances');
     if (request.includes('"clearinghouseState"')) return hasRecord(answer, 'marginSummary') && hasList(answer, 'assetPositions');
     if (/"(frontendOpenOrders|userFills\w*)"/.test(request)) return Array.isArray(answer);
-    if (/"(action|orderStatus)"/.test(request)) return hasField(answer, 'status');
+    if (/"(action|orderStatus)"/.test(request)) return hasAnyField(answer, 'status');
     return answer !== null;
   },
   kraken: ({ answer }) => isRecord(answer) && answer['result'] !== undefined,
   binance: isWholeAtBinance,
   mexc: isWholeAtBinance, // speaks alike
   coinbase({ url, answer }) {
-    if (/\/brokerage\/orders\b/.test(url)) return hasField(answer, 'success', 'results', 'orders', 'order');
+    if (/\/brokerage\/orders\b/.test(url)) return hasAnyField(answer, 'success', 'results', 'orders', 'order');
     return !/\/brokerage\/accounts\b/.test(url) || hasList(answer, 'accounts');
   },
   kucoin: ({ url, answer }) => !/\/v1\/accounts(\?|$)/.test(url) || hasList(answer, 'data'),
   gate({ url, answer }) {
     if (url.includes('/unified/accounts')) return hasRecord(answer, 'balances');
-    return !/\/spot\/(accounts|orders|price_orders|open_orders)/.test(url) || Array.isArray(answer) || hasField(answer, 'id');
+    return !/\/spot\/(accounts|orders|price_orders|open_orders)/.test(url) || Array.isArray(answer) || hasAnyField(answer, 'id');
   },
   cryptocom({ url, answer }) {
     if (!url.endsWith('/user-balance')) return true;
@@ -68,16 +69,16 @@ const isWholeAt: Partial<Record<FamilyName, (answered: ExchangeAnswer) => boolea
   },
 };
 
-type AnswerForm = (answer: Record<string, unknown>) => boolean;
+type AnswerCheck = (answer: Record<string, unknown>) => boolean;
 
 const hasNumberIn =
-  (name: string): AnswerForm =>
+  (name: string): AnswerCheck =>
   (answer) =>
     /^-?\d+$/.test(String(answer[name]));
 const isText = (value: unknown): boolean => typeof value === 'string';
 
-/** The form in which these exchanges say yes and no. */
-const isYesOrNo: Partial<Record<FamilyName, AnswerForm>> = {
+/** Whether an answer has the form in which these exchanges say yes and no. */
+const exchangeAnswerChecks: Partial<Record<FamilyName, AnswerCheck>> = {
   okx: hasNumberIn('code'),
   bybit: hasNumberIn('retCode'),
   bitget: hasNumberIn('code'),
@@ -88,8 +89,8 @@ const isYesOrNo: Partial<Record<FamilyName, AnswerForm>> = {
   coinbase: ({ error, message, error_description: description }) => error === undefined || isText(message) || isText(description),
 };
 
-/** The form in which these say no. Their other answers have nothing in common. */
-const isNo: Partial<Record<FamilyName, AnswerForm>> = {
+/** The same for exchanges whose answers have a form in common only when they say no. */
+const exchangeErrorChecks: Partial<Record<FamilyName, AnswerCheck>> = {
   binance: hasNumberIn('code'),
   mexc: hasNumberIn('code'),
   gate: ({ label }) => isText(label),
@@ -102,10 +103,10 @@ const repeatsStatus = (family: FamilyName | undefined, { code }: Record<string, 
 /** Whether the exchange itself has written an answer. */
 function isWrittenByExchange(family: FamilyName | undefined, status: number, answer: unknown): boolean {
   if (isRecord(answer) && repeatsStatus(family, answer)) return false;
-  const form = family && (isYesOrNo[family] ?? (status < 400 ? undefined : isNo[family]));
-  if (form === undefined) return status < 400 || answer !== undefined;
+  const isOfExchange = family && (exchangeAnswerChecks[family] ?? (status < 400 ? undefined : exchangeErrorChecks[family]));
+  if (isOfExchange === undefined) return status < 400 || answer !== undefined;
   if (!isRecord(answer)) return family === 'hyperliquid' && status < 400; // which also answers with lists and words
-  return form(answer);
+  return isOfExchange(answer);
 }
 
 /** Whether a request was made with the owner's key. */
@@ -113,13 +114,13 @@ const isSigned = (url: unknown, headers: unknown, body: unknown): boolean =>
   /auth|key|sign/i.test(Object.keys(headers ?? {}).join()) || /\b(api_?key|signature)\b/i.test(`${String(url)} ${String(body)}`);
 
 /** At exchanges of no known family. Their empty lists may be right. */
-const saysSomething = ({ answer }: ExchangeAnswer): boolean =>
+const saysSomething = ({ answer }: AnsweredRequest): boolean =>
   Array.isArray(answer) || (isRecord(answer) && Object.keys(answer).some((name) => !['error', 'code', 'message'].includes(name)));
 
 /** Has half an answer fail, as a lost one, and what a proxy writes in place of the exchange. */
 export function refuseHalfAnswers(exchange: Exchange): void {
   const family = familyNameOf(exchange.id);
-  const isWhole = (family && isWholeAt[family]) ?? saysSomething;
+  const isWhole = (family && wholeAnswerChecks[family]) ?? saysSomething;
   const findErrors = exchange.handleErrors.bind(exchange);
   exchange.handleErrors = (...args) => {
     const [status, reason, url, , , body, answer, headers, request] = args as [number, ...unknown[]];
@@ -127,8 +128,8 @@ export function refuseHalfAnswers(exchange: Exchange): void {
     const isHandled = isFromExchange ? findErrors(...args) : undefined;
     if (isHandled === undefined && status >= 400) {
       const words = answer === undefined ? '' : `: ${String(body)}`;
-      const refusesKey = (status === 401 || status === 403) && isSigned(url, headers, request);
-      throw new UnexplainedStatus(`${exchange.name} answered ${`${status} ${String(reason)}`.trim()}${words}`, { status, refusesKey });
+      const isKeyRefused = (status === 401 || status === 403) && isSigned(url, headers, request);
+      throw new UnexplainedStatus(`${exchange.name} answered ${`${status} ${String(reason)}`.trim()}${words}`, { status, isKeyRefused });
     }
     const asked = { url: String(url), request: typeof request === 'string' ? request : '', answer };
     if (isFromExchange && (status !== 200 || isWhole(asked))) return isHandled;

@@ -5,7 +5,7 @@ import { Decimal } from 'decimal.js';
 import { readBalances, walletsOf } from './balances.ts';
 import { dollarCoins, type CoinPrice, type CoinPrices } from './coin-prices.ts';
 import type { ExchangeClient } from './exchange-client.ts';
-import { coinsPerContract, decimalOf, describedContract, isTradeable } from './instruments.ts';
+import { coinsPerContract, decimalOf, contractOf, isTradeable } from './instruments.ts';
 
 const zero = new Decimal(0);
 
@@ -28,7 +28,7 @@ export async function readPerpetuals(client: ExchangeClient, walletId?: string):
       .flatMap((wallet) => wallet.positions)
       .map((params) => client.read(`positions ${JSON.stringify(params)}`, (library) => library.fetchPositions(undefined, params))),
   );
-  return positions.flat().flatMap((position) => perpetualPosition(client.exchange, position));
+  return positions.flat().flatMap((position) => perpetualPosition(client.exchange, position) ?? []);
 }
 
 export async function readHoldings(client: ExchangeClient, prices: CoinPrices, walletId?: string): Promise<Holdings> {
@@ -68,7 +68,7 @@ export function positionsOf({ coins, perpetuals }: Holdings, exchange: string): 
   });
   return [
     ...sellable.map(({ code, market, quantity, price, priceStatus }): Position => ({
-      contract: describedContract(market?.symbol ?? `${code}/USDT`, exchange),
+      contract: contractOf(market?.symbol ?? `${code}/USDT`, exchange),
       currency: 'USD',
       side: 'long',
       quantity,
@@ -85,31 +85,29 @@ export function positionsOf({ coins, perpetuals }: Holdings, exchange: string): 
   ];
 }
 
-function perpetualPosition(exchange: Exchange, position: LibraryPosition): Position[] {
+function perpetualPosition(exchange: Exchange, position: LibraryPosition): Position | undefined {
   const { symbol = '' } = position;
   const market = exchange.markets?.[symbol] as MarketInterface | undefined;
   const contracts = decimalOf(position.contracts)?.abs();
   // Coins on margin are in the balances.
-  if (contracts === undefined || contracts.isZero() || market?.spot === true) return [];
+  if (contracts === undefined || contracts.isZero() || market?.spot === true) return undefined;
   const price = decimalOf(position.markPrice) ?? decimalOf(position.lastPrice) ?? decimalOf(position.entryPrice) ?? zero;
   const quantity = contracts.mul(isTradeable(market) ? coinsPerContract(market) : 1);
   const value = isTradeable(market) ? quantity.mul(price) : (decimalOf(position.notional)?.abs() ?? zero);
   // What is settled in a coin is won and lost in that coin.
   const rate = market?.inverse === true ? price : 1;
   const { leverage, liquidationPrice, marginMode } = position;
-  return [
-    {
-      contract: describedContract(symbol, exchange.id),
-      currency: 'USD',
-      side: position.side === 'short' ? 'short' : 'long',
-      quantity,
-      avgCost: (decimalOf(position.entryPrice) ?? zero).toFixed(),
-      marketPrice: price.toFixed(),
-      marketValue: value.mul(market?.inverse === true ? price : 1).toFixed(),
-      unrealizedPnL: (decimalOf(position.unrealizedPnl) ?? zero).mul(rate).toFixed(),
-      realizedPnL: (decimalOf(position.realizedPnl) ?? zero).mul(rate).toFixed(),
-      multiplier: '1',
-      risk: { ...(leverage && { leverage }), ...(liquidationPrice && { liquidationPrice }), ...(marginMode && { marginMode }) },
-    },
-  ];
+  return {
+    contract: contractOf(symbol, exchange.id),
+    currency: 'USD',
+    side: position.side === 'short' ? 'short' : 'long',
+    quantity,
+    avgCost: (decimalOf(position.entryPrice) ?? zero).toFixed(),
+    marketPrice: price.toFixed(),
+    marketValue: value.mul(market?.inverse === true ? price : 1).toFixed(),
+    unrealizedPnL: (decimalOf(position.unrealizedPnl) ?? zero).mul(rate).toFixed(),
+    realizedPnL: (decimalOf(position.realizedPnl) ?? zero).mul(rate).toFixed(),
+    multiplier: '1',
+    risk: { ...(leverage && { leverage }), ...(liquidationPrice && { liquidationPrice }), ...(marginMode && { marginMode }) },
+  };
 }

@@ -7,19 +7,19 @@ import { Decimal } from 'decimal.js';
 const spotOrPerpetual = /^([^/:\s]+)\/([^/:\s]+)(?::([^/:\s-]+))?$/;
 
 /** Says nothing about whether the exchange has it: staging may come before the list of markets. */
-export function contractOf(symbol: string, exchange: string): Contract {
-  const contract = describedContract(symbol, exchange);
-  if (contract.secType !== otherKind) return contract;
+export function tradedContractOf(symbol: string, exchange: string): Contract {
+  const contract = contractOf(symbol, exchange);
+  if (contract.secType !== otherSecType) return contract;
   throw new Error(`"${symbol}" is not traded here: only coins, such as BTC/USDT, and perpetuals settled in money, such as BTC/USDT:USDT`);
 }
 
-const otherKind = 'FUT';
+const otherSecType = 'FUT';
 
-/** The same for whatever the account holds; what this engine doesn't trade is a future to it. */
-export function describedContract(symbol: string, exchange: string): Contract {
+/** Also of what is held but not traded here: all of that is called a future. */
+export function contractOf(symbol: string, exchange: string): Contract {
   const [, base = symbol.split('/', 1)[0], quote = 'USD', settle] = spotOrPerpetual.exec(symbol) ?? [];
   const isKnown = spotOrPerpetual.test(symbol) && (settle === undefined || settle === quote);
-  const secType = isKnown ? (settle === undefined ? 'CRYPTO' : 'CRYPTO_PERP') : otherKind;
+  const secType = isKnown ? (settle === undefined ? 'CRYPTO' : 'CRYPTO_PERP') : otherSecType;
   return Object.assign(new Contract(), { symbol: base, localSymbol: symbol, secType, exchange, currency: quote });
 }
 

@@ -10,7 +10,7 @@ import { Decimal } from 'decimal.js';
 import { abilitiesOf } from './exchange-abilities.ts';
 import type { ExchangeClient } from './exchange-client.ts';
 import { familyOf } from './exchange-families.ts';
-import { coinsPerContract, decimalOf, describedContract, toLibrary } from './instruments.ts';
+import { coinsPerContract, decimalOf, contractOf, toLibrary } from './instruments.ts';
 
 export interface OrderForm {
   type: 'market' | 'limit';
@@ -29,7 +29,7 @@ export const isConditionalType = (orderType: string): boolean => !['MKT', 'LMT']
 
 export function orderForm(client: ExchangeClient, market: MarketInterface, order: Order, tpsl?: Tpsl): OrderForm {
   const { exchange, family } = client;
-  const contract = describedContract(market.symbol, exchange.id);
+  const contract = contractOf(market.symbol, exchange.id);
   const problem = fieldProblem(order) ?? abilityProblem(client.abilities, { contract, order, tpsl });
   if (problem !== undefined) refuse(`${exchange.name}: ${problem}`);
   assertExact(client, market, order, tpsl);
@@ -100,7 +100,7 @@ export function stepsOf({ exchange, family }: ExchangeClient, market: MarketInte
 export type ExchangeOrder = LibraryOrder & { id: string; symbol: string };
 
 /** What no order waits in. The later ones are an exchange's own words, for which the library has none. */
-const endedStatuses: Record<string, string> = {
+const endedStatusNames: Record<string, string> = {
   canceled: 'Cancelled',
   expired: 'Cancelled',
   rejected: 'Inactive',
@@ -133,7 +133,7 @@ export function openOrderOf(
   const waits = trigger === undefined ? 'MIT' : isLimit ? 'STP LMT' : 'STP';
   const isTrailing = kind !== undefined && !hasTrigger;
   return {
-    contract: describedContract(symbol, exchange.id),
+    contract: contractOf(symbol, exchange.id),
     order: copyOrder({
       action: order.side === 'buy' ? 'BUY' : 'SELL',
       orderType: isTrailing ? 'TRAIL' : hasTrigger ? waits : isLimit ? 'LMT' : 'MKT',
@@ -147,7 +147,7 @@ export function openOrderOf(
     orderState: { status: statusOf(order, amount, filled) },
     orderId: orderIdOf({ id: first.id, key: symbol, kind }),
     ...(filled?.gt(0) && decimalOf(order.average) && { avgFillPrice: decimalOf(order.average)!.toFixed() }),
-    ...(hasTrigger ? exitsOf(trigger && takeProfit) : exitsOf(decimalOf(first.takeProfitPrice), decimalOf(first.stopLossPrice), stopLimit)),
+    ...(hasTrigger ? tpslOf(trigger && takeProfit) : tpslOf(decimalOf(first.takeProfitPrice), decimalOf(first.stopLossPrice), stopLimit)),
     ...((order.reduceOnly === true || terms.endsWithPosition) && { endsWithPosition: true }),
   };
 }
@@ -158,7 +158,7 @@ function priceOf(value: unknown): Decimal | undefined {
   return price?.isZero() ? undefined : price;
 }
 
-function exitsOf(takeProfit?: Decimal, stopLoss?: Decimal, stopLimit?: Decimal): { tpsl?: Tpsl } {
+function tpslOf(takeProfit?: Decimal, stopLoss?: Decimal, stopLimit?: Decimal): { tpsl?: Tpsl } {
   if (takeProfit === undefined && stopLoss === undefined) return {};
   const stop = stopLoss && { price: stopLoss.toFixed(), ...(stopLimit && { limitPrice: stopLimit.toFixed() }) };
   return { tpsl: { ...(takeProfit && { takeProfit: { price: takeProfit.toFixed() } }), ...(stop && { stopLoss: stop }) } };
@@ -167,17 +167,17 @@ function exitsOf(takeProfit?: Decimal, stopLoss?: Decimal, stopLimit?: Decimal):
 /** An order that ended with a part of it filled has been cancelled, whatever the exchange calls it. */
 function statusOf({ status, type }: ExchangeOrder, amount?: Decimal, filled?: Decimal): string {
   if (status === 'rejected' && filled?.gt(0)) return 'Cancelled';
-  if (status !== 'closed') return endedStatuses[status ?? ''] ?? 'Submitted';
+  if (status !== 'closed') return endedStatusNames[status ?? ''] ?? 'Submitted';
   const isPart = type !== 'market' && amount !== undefined && filled?.lt(amount) === true;
   return isPart ? 'Cancelled' : 'Filled';
 }
 
-const changeable = new Set(['totalQuantity', 'lmtPrice', 'auxPrice']);
+const changeableFields = new Set(['totalQuantity', 'lmtPrice', 'auxPrice']);
 
 /** The order as it is to be. Refuses what no exchange changes in an order that waits. */
 export function changedOrder(exchange: Exchange, { contract, order, tpsl }: OpenOrder, changes: OrderChanges): Order {
   for (const [name, value] of Object.entries(changes)) {
-    if (changeable.has(name) || value === undefined || String(value) === String(order[name as keyof Order])) continue;
+    if (changeableFields.has(name) || value === undefined || String(value) === String(order[name as keyof Order])) continue;
     refuse(`The ${name} of a waiting order cannot be changed: cancel it and place another`);
   }
   const problem = changeProblem(abilitiesOf(exchange), { contract, order, tpsl }, changes);

@@ -11,7 +11,7 @@ import { Decimal } from 'decimal.js';
 import type { ExchangeClient } from './exchange-client.ts';
 import { isUnknownOrder } from './exchange-errors.ts';
 import type { Params } from './exchange-family.ts';
-import { decimalOf, describedContract, isTradeable, symbolOf, toLibrary } from './instruments.ts';
+import { decimalOf, contractOf, isTradeable, symbolOf, toLibrary } from './instruments.ts';
 import { openOrderOf, type ExchangeOrder } from './order-form.ts';
 
 export interface OrderRecord {
@@ -22,7 +22,7 @@ export interface OrderRecord {
   libraryOrder: ExchangeOrder;
 }
 
-/** The kinds of order ids: conditional orders, and the exits of an order, which it brings once it is filled. */
+/** What `OrderIdParts.kind` says of conditional orders, and of the exits that an order brings once it is filled. */
 export const conditionalKind = 'trigger';
 export const exitsKind = 'exits';
 
@@ -37,14 +37,15 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
   /** Of orders that it seems to have forgotten. */
   const absences = new Absences(clock);
   /** Since when exits are missing whose order is filled. */
-  const dueSince = new Map<string, number>();
+  const exitsDueSince = new Map<string, number>();
 
   const markSeen = (orderId: string): void => {
     lastSeen.set(orderId, clock.now());
     absences.forget(orderId);
   };
 
-  const readOrder = (what: string, question: (library: Exchange) => Promise<LibraryOrder>) =>
+  /** Undefined where the exchange has no such order. */
+  const askForOrder = (what: string, question: (library: Exchange) => Promise<LibraryOrder>) =>
     client.read(what, (library) =>
       (question(library) as Promise<ExchangeOrder>).then(
         (order) => (order.id ? order : undefined),
@@ -56,22 +57,22 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     );
 
   const fetchOrder = (id: string, symbol: string, kind?: string) =>
-    readOrder(`order ${id} ${kind}`, (library) => family.fetchOrder(library, id, symbol, kind !== undefined));
+    askForOrder(`order ${id} ${kind}`, (library) => family.fetchOrder(library, id, symbol, kind !== undefined));
 
-  const fetchSent = (clientId: string, symbol: string, isConditional: boolean) =>
-    readOrder(`sent ${clientId} ${isConditional}`, (library) => family.findByClientId(library, clientId, symbol, isConditional));
+  const fetchByClientId = (clientId: string, symbol: string, isConditional: boolean) =>
+    askForOrder(`sent ${clientId} ${isConditional}`, (library) => family.findByClientId(library, clientId, symbol, isConditional));
 
   /** The order as it is now, which may be another one than the conditional order that it was. */
   async function recordOf(first: ExchangeOrder | undefined, kind: string | undefined): Promise<OrderRecord | undefined> {
     if (first === undefined) return undefined;
     const { id, symbol: key } = first;
-    const successor = kind === undefined ? undefined : family.successor?.(first);
-    const order = successor === undefined ? undefined : await fetchOrder(successor, key);
+    const successorId = kind === undefined ? undefined : family.successorId?.(first);
+    const order = successorId === undefined ? undefined : await fetchOrder(successorId, key);
     // The library may call it by the id of the conditional one, which names nothing any more.
-    if (successor && order) {
+    if (successorId && order) {
       return {
         openOrder: openOrderOf(exchange, await withFillPrice(order), { kind, first }),
-        currentId: { id: successor, key },
+        currentId: { id: successorId, key },
         libraryOrder: order,
       };
     }
@@ -95,11 +96,11 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     return { ...order, average: toLibrary(paid.div(amount)) };
   }
 
-  async function find(orderId: string): Promise<OrderRecord | undefined> {
+  async function findRecord(orderId: string): Promise<OrderRecord | undefined> {
     const order = parseOrderId(orderId);
     if (order === undefined || exchange.markets?.[order.key] === undefined) return undefined;
     const { id, key, kind } = order;
-    const first = kind === exitsKind ? await fetchSent(id, key, true) : await fetchOrder(id, key, kind);
+    const first = kind === exitsKind ? await fetchByClientId(id, key, true) : await fetchOrder(id, key, kind);
     const record = (await recordOf(first, kind && conditionalKind)) ?? (kind === exitsKind ? await exitsToCome(id, key) : undefined);
     if (record === undefined) return undefined;
     if (record.currentId.kind !== exitsKind) markSeen(orderId);
@@ -108,12 +109,12 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
 
   /** Exits that are not there yet, or never will be: their order tells of them. */
   async function exitsToCome(exitsId: string, key: string): Promise<OrderRecord | undefined> {
-    const { clientId } = family.exitsOf?.({ info: { algoClOrdId: exitsId } } as never) ?? {};
-    const parent = clientId === undefined ? undefined : await fetchSent(clientId, key, false);
+    const { clientId } = family.idsOfExits?.({ info: { algoClOrdId: exitsId } } as never) ?? {};
+    const parent = clientId === undefined ? undefined : await fetchByClientId(clientId, key, false);
     if (parent === undefined) return undefined;
     if (parent.status === 'closed') {
-      const since = dueSince.get(exitsId) ?? clock.elapsed();
-      dueSince.set(exitsId, since);
+      const since = exitsDueSince.get(exitsId) ?? clock.elapsed();
+      exitsDueSince.set(exitsId, since);
       if (clock.elapsed() - since > exitsDueMs) return undefined;
     }
     const hasEnd = parent.status === 'canceled' || parent.status === 'rejected';
@@ -129,18 +130,18 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
 
   /** One that the exchange has forgotten was cancelled. */
   async function read(orderId: string): Promise<OpenOrder | undefined> {
-    const record = await find(orderId);
+    const record = await findRecord(orderId);
     const { id = '', key, kind } = parseOrderId(orderId) ?? {};
     if (record !== undefined || family.remembersForMs === undefined || key === undefined) return record?.openOrder;
     if (clock.now() - (lastSeen.get(orderId) ?? -Infinity) < family.remembersForMs) return undefined;
-    const waiting = (await listOpen(describedContract(key, exchange.id)))?.find((open) => open.orderId === orderId);
+    const waiting = (await listOpen(contractOf(key, exchange.id)))?.find((open) => open.orderId === orderId);
     if (waiting !== undefined) return waiting;
     if (!absences.noteMissing(orderId)) return undefined;
     const { findOldOrder } = family;
-    const old = findOldOrder && (await readOrder(`old order ${id}`, (library) => findOldOrder(library, id, key, clock.now())));
+    const old = findOldOrder && (await askForOrder(`old order ${id}`, (library) => findOldOrder(library, id, key, clock.now())));
     const oldRecord = await recordOf(old, kind && conditionalKind);
     if (oldRecord !== undefined) return { ...oldRecord.openOrder, orderId };
-    return { orderId, contract: describedContract(key, exchange.id), order: copyOrder({}), orderState: { status: 'Cancelled' } };
+    return { orderId, contract: contractOf(key, exchange.id), order: copyOrder({}), orderState: { status: 'Cancelled' } };
   }
 
   /** Every page of one list; nothing when there is more that can't be asked for. */
@@ -156,8 +157,8 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
       const countBefore = orders.size;
       for (const order of page) orders.set(order.id, order);
       if (orders.size === countBefore) break;
-      if (family.nextPage === undefined && perPage !== undefined && page.length >= perPage) return undefined;
-      next = family.nextPage?.(page, number);
+      if (family.nextPageParams === undefined && perPage !== undefined && page.length >= perPage) return undefined;
+      next = family.nextPageParams?.(page, number);
     }
     return [...orders.values()];
   }
@@ -176,8 +177,8 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
 
   function listedOrderOf(order: ExchangeOrder, isConditional: boolean): OpenOrder {
     const kind = isConditional || family.isConditional?.(order) ? conditionalKind : undefined;
-    const { exitsId } = family.exitsOf?.(order) ?? {};
-    const firstId = exitsId ?? (kind === undefined ? family.predecessor?.(order) : undefined);
+    const { exitsId } = family.idsOfExits?.(order) ?? {};
+    const firstId = exitsId ?? (kind === undefined ? family.predecessorId?.(order) : undefined);
     const open = openOrderOf(exchange, order, { kind });
     if (firstId === undefined) return open;
     return { ...open, orderId: orderIdOf({ id: firstId, key: order.symbol, kind: exitsId === undefined ? conditionalKind : exitsKind }) };
@@ -202,5 +203,5 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     return [...openOrders.values()];
   }
 
-  return { fetchSent, recordOf, find, read, listOpen, markSeen };
+  return { fetchByClientId, recordOf, findRecord, read, listOpen, markSeen };
 }

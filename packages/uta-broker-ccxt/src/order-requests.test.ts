@@ -49,6 +49,6 @@ test('a change that the library cannot form is refused, and one whose answer is 
     clock: eagerClock(),
   });
   client.exchange.setMarkets([market]);
-  await expect(client.change((library) => library.cancelOrder('1', 'COIN/USDT'))).rejects.not.toBeInstanceOf(OrderRefused);
-  await expect(client.change((library) => library.createOrder('NONE/USDT', 'limit', 'buy', 1, 1))).rejects.toBeInstanceOf(OrderRefused);
+  await expect(client.sendChange((library) => library.cancelOrder('1', 'COIN/USDT'))).rejects.not.toBeInstanceOf(OrderRefused);
+  await expect(client.sendChange((library) => library.createOrder('NONE/USDT', 'limit', 'buy', 1, 1))).rejects.toBeInstanceOf(OrderRefused);
 });

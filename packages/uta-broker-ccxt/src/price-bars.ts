@@ -4,7 +4,7 @@ import type { ExchangeClient } from './exchange-client.ts';
 
 const defaultPageSize = 100;
 /** When so many bars in a row are missing, there was no trade before them. */
-const minBars = 50;
+const minBarsPerRequest = 50;
 /** Without a start or a limit. */
 const defaultBarCount = 100;
 
@@ -25,7 +25,7 @@ export async function readBars(
   const bars = new Map<number, HistoricalBar>();
   let until = end.getTime() + 1;
   while (bars.size < wanted && until > from) {
-    const count = Math.min(page, Math.max(minBars, wanted - bars.size));
+    const count = Math.min(page, Math.max(minBarsPerRequest, wanted - bars.size));
     const since = Math.max(from, until - count * step);
     const rows = await client.read(`bars ${symbol} ${interval} ${since} ${until}`, (library) =>
       library.fetchOHLCV(symbol, interval, since, count, { until }),

@@ -87,7 +87,7 @@ export const bitget: ExchangeFamily = {
     return isHeld ? 'would give these exits to the whole position: add to it without exits' : undefined;
   },
   ordersPerPage,
-  nextPage: (page, number) =>
+  nextPageParams: (page, number) =>
     page.some((order) => Object.hasOwn(rawOrder(order), 'cursor'))
       ? nextPageByCursor('cursor')(page, number)
       : nextPageBelowOldest('idLessThan', 'orderId', ordersPerPage)(page, number),
@@ -106,7 +106,7 @@ export const bitget: ExchangeFamily = {
     }
     throw new errors.OrderNotFound(id);
   },
-  successor: (order) => nonEmptyText(rawOrder(order)['executeOrderId']),
+  successorId: (order) => nonEmptyText(rawOrder(order)['executeOrderId']),
   missingTerms(order) {
     const planType = nonEmptyText(rawOrder(order)['planType']);
     const stopLimit = positivePrice(rawOrder(order)['presetStopLossExecutePrice']);

@@ -50,7 +50,7 @@ export const bybit: ExchangeFamily = {
   readsNoCurrencies: true,
   wallets: async () => oneWallet([{ settleCoin: 'USDT' }, { settleCoin: 'USDC' }, { subType: 'inverse' }]),
   // Not what the library calls debt: that holds what derivatives owe, which a negative balance tells already.
-  debtsIn(balance) {
+  debtsByCoin(balance) {
     const { result } = balance.info as { result?: { list?: { coin?: { coin: string; spotBorrow?: string }[] }[] } };
     const coins = result?.list?.flatMap(({ coin = [] }) => coin) ?? [];
     return Object.fromEntries(coins.map(({ coin, spotBorrow }) => [coin, spotBorrow]));
@@ -60,7 +60,7 @@ export const bybit: ExchangeFamily = {
   findOldOrder,
   openOrderLists: kinds.flatMap((kind) => lists.map((list) => ({ ...list, ...kind }))),
   ordersPerPage: 50,
-  nextPage: nextPageByCursor('nextPageCursor'),
+  nextPageParams: nextPageByCursor('nextPageCursor'),
   stopParams: (triggerPrice, side, { spot }) => ({
     triggerPrice,
     ...(!spot && { triggerDirection: side === 'buy' ? 'ascending' : 'descending' }),

@@ -27,11 +27,11 @@ export const gate: ExchangeFamily = {
   },
   // Stops aren't placed here, but may have been at Gate itself.
   openOrderLists: [{}, { trigger: true }],
-  successor(order) {
+  successorId(order) {
     const { fired_order_id: id } = rawOrder(order) as { fired_order_id?: number | string };
     return Number(id) > 0 ? String(id) : undefined;
   },
-  nextPage(page, number) {
+  nextPageParams(page, number) {
     const isOfStops = page.some((order) => rawOrder(order)['trigger'] !== undefined);
     if (isOfStops) return page.length < ordersPerPage ? undefined : { offset: number * ordersPerPage };
     const markets = Map.groupBy(page, ({ symbol }) => symbol).values();

@@ -25,7 +25,7 @@ export const kucoin: ExchangeFamily = {
     if (data?.symbols === undefined) throw new errors.BadResponse('KuCoin gave half an answer');
     return (data.symbols ?? []).map((id) => library.safeSymbol(id, undefined, '-', 'spot'));
   },
-  nextPage(page, number) {
+  nextPageParams(page, number) {
     const [first] = page.map(rawOrder);
     if (first === undefined || page.length < ordersPerPage) return undefined;
     if (Object.hasOwn(first, 'sizeUnit')) return { pageNumber: number + 1 }; // unified

@@ -30,7 +30,7 @@ export const okx: ExchangeFamily = {
   changesInPlace: true,
   remembersForMs: 2 * 60 * 60_000,
   ordersPerPage,
-  nextPage: nextPageBelowOldest('after', 'ordId', ordersPerPage),
+  nextPageParams: nextPageBelowOldest('after', 'ordId', ordersPerPage),
   openOrderLists: [{}, ...['trigger', 'conditional', 'oco', 'move_order_stop'].map((ordType) => ({ trigger: true, ordType }))],
   // Without the usual field the library adds one of its makers.
   clientIdParams: (id, isConditional) => ({ clientOrderId: id, ...(isConditional && { algoClOrdId: id }) }),
@@ -44,7 +44,7 @@ export const okx: ExchangeFamily = {
     ],
   }),
   exitsId: okxExitsId,
-  exitsOf(order) {
+  idsOfExits(order) {
     const id = nonEmptyText(rawOrder(order)['algoClOrdId']);
     return id?.[12] === 'x' ? { exitsId: id, clientId: `${id.slice(0, 12)}4${id.slice(13)}` } : undefined;
   },
@@ -55,8 +55,8 @@ export const okx: ExchangeFamily = {
     const [ratio, spread] = [nonEmptyText(callbackRatio), nonEmptyText(callbackSpread)];
     return { stopLimit, trail: ratio ? { trailingPercent: new Decimal(ratio).mul(100) } : spread ? { auxPrice: new Decimal(spread) } : {} };
   },
-  successor: (order) => (rawOrder(order)['state'] === 'effective' ? nonEmptyText(rawOrder(order)['ordId']) : undefined),
-  predecessor: (order) => nonEmptyText(rawOrder(order)['algoId']),
+  successorId: (order) => (rawOrder(order)['state'] === 'effective' ? nonEmptyText(rawOrder(order)['ordId']) : undefined),
+  predecessorId: (order) => nonEmptyText(rawOrder(order)['algoId']),
   changeRequest({ tpsl }, type, triggerPrice) {
     if (triggerPrice === undefined) return { type, params: {} };
     return tpsl === undefined ? { type: 'trigger', params: { newTriggerPx: triggerPrice } } : undefined; // two prices have other fields
