@@ -24,7 +24,7 @@ import { createSnapshotService } from './domain/trading/snapshot/snapshot-servic
 import type { SnapshotTrigger } from './domain/trading/snapshot/account-snapshot.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import { notStartedText, UTAManager } from './domain/trading/uta-manager.ts';
-import { currentAccountId } from './domain/trading/current-account.ts';
+import { accountIdStorage } from './domain/trading/current-account.ts';
 import { createUTAApp } from './http/uta-app.ts';
 import { keepConnections } from './kept-connections.ts';
 
@@ -107,7 +107,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   snapshots.start();
   stops.add('snapshots', () => void snapshots.stop());
   if (config.snapshot.enabled) console.log(`[uta] snapshot scheduler started (every ${config.snapshot.every})`);
-  const observation = observationInterval(config.trading.observeExternalOrdersEvery);
+  const observation = externalOrdersInterval(config.trading.observeExternalOrdersEvery);
   const poller = startOrderSyncPoller(() => utaManager.resolve(), { observeIntervalMs: observation.ms });
   stops.add('order sync', () => void poller.stop());
   console.log(`[uta] order-sync poller started (10s pending lane; external-order observation ${observation.text})`);
@@ -121,7 +121,7 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
 /** A lost socket of one exchange, or a promise that its library forgot, must not end trading for every account. */
 function surviveStrayErrors(): void {
   process.on('uncaughtException', (error) => {
-    const account = currentAccountId.getStore();
+    const account = accountIdStorage.getStore();
     console.error(`[uta] uncaught error${account === undefined ? '' : ` of account ${account}`}: ${fatalText(error)}`);
   });
 }
@@ -135,7 +135,7 @@ function refreshCatalogs(utaManager: UTAManager): void {
 }
 
 /** How often to look for orders that were placed elsewhere; 0 for never. */
-function observationInterval(every: string): { ms: number; text: string } {
+function externalOrdersInterval(every: string): { ms: number; text: string } {
   if (every === 'off') return { ms: 0, text: 'off' };
   const ms = parseDuration(every);
   if (ms !== null) return { ms, text: `every ${every}` };

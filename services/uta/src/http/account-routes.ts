@@ -29,7 +29,7 @@ export function accountRoutes(context: UTARouteContext) {
     .get('/uta/:id/positions', (c) => {
       const uta = account(c);
       const isFresh = c.req.query('fresh') !== undefined;
-      return answerHoldings(uta, async () => ({
+      return answerFromReachableBroker(uta, async () => ({
         positions: await uta.reader.getPositions(c.req.query('subAccountId') || undefined, { isFresh }),
       }));
     })
@@ -37,7 +37,7 @@ export function accountRoutes(context: UTARouteContext) {
       const uta = account(c);
       const given = c.req.query('ids');
       const ids = given ? given.split(',') : uta.git.getPendingOrderIds().map(({ orderId }) => orderId);
-      return answerHoldings(uta, async () => ({ orders: await uta.reader.getOrders(ids) }));
+      return answerFromReachableBroker(uta, async () => ({ orders: await uta.reader.getOrders(ids) }));
     })
     .get('/uta/:id/market-clock', (c) => {
       const uta = account(c);
@@ -102,16 +102,16 @@ function timeOf(text: unknown): Date {
 
 /** Reads from the broker. Its failure tells the caller whether to try again; an offline account is asked to come back at once. */
 async function answerFromBroker(account: UnifiedTradingAccount, read: () => Promise<unknown>): Promise<Response> {
-  if (account.health !== 'offline') return answerWithReading(read);
+  if (account.health !== 'offline') return answerOrBrokerError(read);
   account.connection.nudgeRecovery();
   throw new HttpError(503, 'Account temporarily unavailable', { health: account.connection.getHealthInfo() });
 }
 
 /** The same for what the owner can close or cancel, which he sees as long as the broker can be reached. */
-const answerHoldings: typeof answerFromBroker = (account, read) =>
-  account.connection.answersWithoutAccount ? answerWithReading(read) : answerFromBroker(account, read);
+const answerFromReachableBroker: typeof answerFromBroker = (account, read) =>
+  account.connection.answersWithoutAccount ? answerOrBrokerError(read) : answerFromBroker(account, read);
 
-async function answerWithReading(read: () => Promise<unknown>): Promise<Response> {
+async function answerOrBrokerError(read: () => Promise<unknown>): Promise<Response> {
   try {
     return answer(await read());
   } catch (error) {

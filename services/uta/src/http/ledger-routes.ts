@@ -17,13 +17,13 @@ const priceChangesSchema = z.array(z.object({ symbol: z.string(), change: z.stri
 export function ledgerRoutes(context: UTARouteContext) {
   const account = (c: Context) => accountOf(context, c);
   type Stage = (uta: UnifiedTradingAccount, fields: Fields, by?: string) => AddResult | Promise<AddResult>;
-  const staging = (stage: Stage) => async (c: Context) => {
+  const stagingHandler = (stage: Stage) => async (c: Context) => {
     const uta = account(c);
     const fields = await readFields(c);
     const by = typeof fields['by'] === 'string' ? fields['by'] : undefined;
     return answerOrFail(400, async () => {
       const staged = await stage(uta, fields, by);
-      if (by !== undefined) uta.git.setAuthor(staged, by);
+      if (by !== undefined) uta.git.setDraftAuthor(staged, by);
       return staged;
     });
   };
@@ -63,28 +63,28 @@ export function ledgerRoutes(context: UTARouteContext) {
     .get('/uta/:id/wallet/status', (c) => answer(account(c).git.status()))
     .post(
       '/uta/:id/wallet/stage-place-order',
-      staging(async (uta, fields, by) => {
+      stagingHandler(async (uta, fields, by) => {
         await uta.assertTradeFeasible({ place: fields }, by);
         return uta.stagePlaceOrder(fields);
       }),
     )
     .post(
       '/uta/:id/wallet/stage-modify-order',
-      staging(async (uta, fields, by) => {
+      stagingHandler(async (uta, fields, by) => {
         await uta.checkOrderChange({ modify: fields }, by);
         return uta.stageModifyOrder(fields);
       }),
     )
     .post(
       '/uta/:id/wallet/stage-close-position',
-      staging(async (uta, fields, by) => {
+      stagingHandler(async (uta, fields, by) => {
         await uta.assertTradeFeasible({ close: fields }, by);
         return uta.stageClosePosition(fields);
       }),
     )
     .post(
       '/uta/:id/wallet/stage-cancel-order',
-      staging(async (uta, { orderId }, by) => {
+      stagingHandler(async (uta, { orderId }, by) => {
         if (typeof orderId !== 'string' || orderId === '') throw new Error('orderId is required');
         return uta.stageCancelOrder({ orderId }, await uta.checkOrderChange({ cancel: { orderId } }, by));
       }),

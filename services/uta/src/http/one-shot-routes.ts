@@ -60,9 +60,9 @@ export function oneShotRoutes(context: UTARouteContext) {
       const account = accountOf(context, c, 'UTA not found');
       const { message: commitMessage, clientOrderId, ...order } = await readOrderRequest(c, placeOrderSchema);
       const asRead = { wasRead: true, clientOrderId };
-      const aheadOfPending = { prepare: () => account.preparePlaceOrder(order, asRead), until: approvalValidUntil(c) };
+      const sendAheadOptions = { prepare: () => account.preparePlaceOrder(order, asRead), until: approvalValidUntil(c) };
       const stage = () => account.stagePlaceOrder(order, asRead);
-      const options = { nerithId: order.nerithId, clientOrderId, aheadOfPending };
+      const options = { nerithId: order.nerithId, clientOrderId, sendAheadOptions };
       return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, options));
     })
     .post('/uta/:id/wallet/close-position', async (c) => {

@@ -41,7 +41,7 @@ export function createSimulatorRoutes({ utaManager }: Pick<UTARouteContext, 'uta
     if (!(broker instanceof MockBroker)) throw new HttpError(400, `UTA ${id} is not a simulator (broker=${broker.brokerEngine})`);
     return broker;
   };
-  const control =
+  const controlHandler =
     <T>(schema: z.ZodType<T>, act: (broker: MockBroker, body: T, c: Context) => unknown) =>
     async (c: Context) => {
       const broker = simulator(c);
@@ -57,15 +57,15 @@ export function createSimulatorRoutes({ utaManager }: Pick<UTARouteContext, 'uta
     .get('/uta/:id/state', (c) => answer(simulator(c).getSimulatorState()))
     .post(
       '/uta/:id/mark-price',
-      control(markPriceSchema, (broker, { nativeKey, price }) => ({ filled: broker.setMarkPrice(nativeKey, price) })),
+      controlHandler(markPriceSchema, (broker, { nativeKey, price }) => ({ filled: broker.setMarkPrice(nativeKey, price) })),
     )
     .post(
       '/uta/:id/tick-price',
-      control(tickPriceSchema, (broker, { nativeKey, deltaPercent }) => ({ filled: broker.tickPrice(nativeKey, deltaPercent) })),
+      controlHandler(tickPriceSchema, (broker, { nativeKey, deltaPercent }) => ({ filled: broker.tickPrice(nativeKey, deltaPercent) })),
     )
     .post(
       '/uta/:id/orders/:orderId/fill',
-      control(fillSchema, (broker, fill, c) => broker.fillOrder(c.req.param('orderId') ?? '', fill)),
+      controlHandler(fillSchema, (broker, fill, c) => broker.fillOrder(c.req.param('orderId') ?? '', fill)),
     )
     .post('/uta/:id/orders/:orderId/cancel', (c) => {
       const broker = simulator(c);
@@ -73,14 +73,14 @@ export function createSimulatorRoutes({ utaManager }: Pick<UTARouteContext, 'uta
     })
     .post(
       '/uta/:id/external-deposit',
-      control(depositSchema, (broker, deposit) => broker.externalDeposit(deposit)),
+      controlHandler(depositSchema, (broker, deposit) => broker.externalDeposit(deposit)),
     )
     .post(
       '/uta/:id/external-withdraw',
-      control(withdrawSchema, (broker, { nativeKey, quantity }) => broker.externalWithdraw(nativeKey, quantity)),
+      controlHandler(withdrawSchema, (broker, { nativeKey, quantity }) => broker.externalWithdraw(nativeKey, quantity)),
     )
     .post(
       '/uta/:id/external-trade',
-      control(tradeSchema, (broker, trade) => broker.externalTrade(trade)),
+      controlHandler(tradeSchema, (broker, trade) => broker.externalTrade(trade)),
     );
 }

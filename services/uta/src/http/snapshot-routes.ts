@@ -9,9 +9,9 @@ const maxPoints = 1000;
 
 /** The past of the accounts. One whose snapshots cannot be read has none; a removed account still has what it left. */
 export function snapshotRoutes({ utaManager, snapshotService, fxService }: UTARouteContext) {
-  const recent = (id: string, limit: number) => snapshotService.getRecent(id, limit).catch(() => []);
+  const recentSnapshots = (id: string, limit: number) => snapshotService.getRecent(id, limit).catch(() => []);
   return new Hono()
-    .get('/uta/:id/snapshots', async (c) => answer({ snapshots: await recent(c.req.param('id'), limitOf(c, 100)) }))
+    .get('/uta/:id/snapshots', async (c) => answer({ snapshots: await recentSnapshots(c.req.param('id'), limitOf(c, 100)) }))
     .delete('/uta/:id/snapshots/:timestamp', async (c) => {
       const { id, timestamp } = c.req.param();
       if (!(await snapshotService.deleteSnapshot(id, timestamp))) throw new HttpError(404, 'Snapshot not found');
@@ -26,7 +26,7 @@ export function snapshotRoutes({ utaManager, snapshotService, fxService }: UTARo
           const snapshots = await snapshotService.getSince(id, since).catch(() => []);
           return { id, snapshots, hasOlder: snapshots.some(({ timestamp }) => timestamp < since) };
         }
-        const newest = await recent(id, limit + 1);
+        const newest = await recentSnapshots(id, limit + 1);
         return { id, snapshots: newest.slice(0, limit), hasOlder: newest.length > limit };
       };
       const accounts = await Promise.all(utaManager.resolve().map(({ id }) => pastOf(id)));

@@ -228,13 +228,13 @@ test('an account that trades all day long hides nobody’s worth of yesterday', 
   const { home, call } = opened;
   const hour = 60 * 60_000;
   const at = (hoursAgo: number) => new Date(Date.now() - hoursAgo * hour).toISOString();
-  const save = async (id: string, ages: number[]) => {
+  const saveSnapshots = async (id: string, ages: number[]) => {
     const lines = ages.map((age) => JSON.stringify({ timestamp: at(age), account: { baseCurrency: 'USD', netLiquidation: String(age) } }));
     await mkdir(home.path(`data/trading/${id}/snapshots`), { recursive: true });
     await writeFile(home.path(`data/trading/${id}/snapshots/chunk-0001.jsonl`), `${lines.join('\n')}\n`);
   };
-  await save('busy', [30, 25, ...Array.from({ length: 2000 }, (_, index) => 23 - index / 100)]);
-  await save('calm', [40, 26]);
+  await saveSnapshots('busy', [30, 25, ...Array.from({ length: 2000 }, (_, index) => 23 - index / 100)]);
+  await saveSnapshots('calm', [40, 26]);
   const [, { points }] = (await call('GET', `trading/snapshots/equity-curve?since=${at(24)}`)) as [number, { points: EquityPoint[] }];
   expect(points[0]).toMatchObject({ equity: '51', accounts: { busy: '25', calm: '26' } });
   expect(points.length).toBeGreaterThan(600);

@@ -130,9 +130,9 @@ test('an order that another agent has changed into a new one meanwhile is not re
   const order = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'LMT', totalQuantity: '10', lmtPrice: '90', tif: 'GTC' } as const;
   account.stagePlaceOrder(order);
   const { orderId = '' } = (await push()).submitted[0] ?? {};
-  account.git.setAuthor(account.stageCancelOrder({ orderId }), 'Ada');
-  account.git.setAuthor(account.stagePlaceOrder({ ...order, lmtPrice: '97' }), 'Ada');
-  account.git.setAuthor(account.stageModifyOrder({ orderId, lmtPrice: '95' }), 'Ben');
+  account.git.setDraftAuthor(account.stageCancelOrder({ orderId }), 'Ada');
+  account.git.setDraftAuthor(account.stagePlaceOrder({ ...order, lmtPrice: '97' }), 'Ada');
+  account.git.setDraftAuthor(account.stageModifyOrder({ orderId, lmtPrice: '95' }), 'Ben');
   expect(await account.push(account.commit('Ben', 'Ben').hash)).toMatchObject({ rejected: [] });
   const replaced = await account.push(account.commit('Ada', 'Ada').hash);
   expect(replaced.rejected.at(-1)?.error).toBe('Not sent: the order that it was to replace still waits.');

@@ -15,8 +15,8 @@ export const RECOVERY_BASE_MS = 5000;
 export const RECOVERY_MAX_MS = 60_000;
 /** How long a read waits for the first connect. */
 export const CONNECT_GRACE_MS = 1500;
-/** An answer that takes longer is late: the broker may be silent. Some need more time for each, and get it. */
-const minAnswerLimitMs = 3500;
+/** An answer that takes longer is late: the broker may be silent. Brokers that need more time for each get it. */
+const minLateAfterMs = 3500;
 /** How long the first connect waits for what follows on reaching the broker. */
 const reachedLimitMs = 10_000;
 
@@ -44,15 +44,15 @@ export class BrokerConnection {
   #lastSuccessAt: Date | undefined;
   #lastFailureAt: Date | undefined;
   #failingSince: Date | undefined;
-  #maxAnswerMs = minAnswerLimitMs;
-  #askingAgain: Promise<void> | undefined;
+  #lateAfterMs = minLateAfterMs;
+  #secondQuestion: Promise<void> | undefined;
   #recovering = false;
   #disabled = false;
   #connecting = true;
   #closed = false;
-  #connected: Promise<void> | undefined;
+  #firstConnect: Promise<void> | undefined;
   #cancelProbe: (() => void) | undefined;
-  #probing: Promise<void> | undefined;
+  #runningProbe: Promise<void> | undefined;
   #pauseMs = RECOVERY_BASE_MS;
   #failedProbes = 0;
 
@@ -98,11 +98,11 @@ export class BrokerConnection {
 
   /** Starts the first connect; asked again it gives the outcome of the same one. */
   connect(): Promise<void> {
-    if (this.#connected === undefined) {
-      this.#connected = this.#connect();
-      this.#connected.catch(() => undefined); // callers may go on without waiting for it
+    if (this.#firstConnect === undefined) {
+      this.#firstConnect = this.#connect();
+      this.#firstConnect.catch(() => undefined); // callers may go on without waiting for it
     }
-    return this.#connected;
+    return this.#firstConnect;
   }
 
   /** Passes a call on to the broker and counts its outcome. Refuses at once when the broker cannot be reached anyway. */
@@ -128,8 +128,8 @@ export class BrokerConnection {
 
   /** After a question has failed: whether the broker answers the second one, if there is one. */
   async answersSecondQuestion(): Promise<boolean> {
-    if (this.#askingAgain === undefined || this.#failingSince !== undefined) return false;
-    await this.#askingAgain;
+    if (this.#secondQuestion === undefined || this.#failingSince !== undefined) return false;
+    await this.#secondQuestion;
     return this.#failingSince === undefined;
   }
 
@@ -149,7 +149,7 @@ export class BrokerConnection {
   async isReachable(waitMs: number): Promise<boolean> {
     if (this.#reach === 'down') {
       this.nudgeRecovery();
-      if (this.#probing) await endsWithin(this.#probing, waitMs, this.#clock);
+      if (this.#runningProbe) await endsWithin(this.#runningProbe, waitMs, this.#clock);
     }
     return this.#reach !== 'down';
   }
@@ -174,7 +174,7 @@ export class BrokerConnection {
     if (this.health === 'offline' && this.#recovering) {
       throw new BrokerError('CONNECTING', `${name} is offline and reconnecting. Try again shortly.`);
     }
-    const cancelQuestion = this.#clock.after(this.#maxAnswerMs, () => this.#askAgainIfHealthy());
+    const cancelQuestion = this.#clock.after(this.#lateAfterMs, () => this.#askSecondQuestionIfHealthy());
     try {
       const result = await run();
       if (provesLife) this.#onSuccess();
@@ -182,7 +182,7 @@ export class BrokerConnection {
     } catch (error) {
       if (counts(error)) {
         this.#onFailure(error);
-        this.#askAgainIfHealthy();
+        this.#askSecondQuestionIfHealthy();
       }
       throw BrokerError.from(error);
     } finally {
@@ -194,10 +194,10 @@ export class BrokerConnection {
    * One question that is late or has failed proves nothing. A second one tells within seconds whether the broker fails, long before the
    * counts of failures do.
    */
-  async #askAgain(): Promise<void> {
+  async #askSecondQuestion(): Promise<void> {
     const [since, askedAt] = [this.#now(), this.#clock.elapsed()];
     try {
-      await resultWithin(this.#broker.getAccount(), this.#maxAnswerMs, this.#clock, 'No answer from the broker');
+      await resultWithin(this.#broker.getAccount(), this.#lateAfterMs, this.#clock, 'No answer from the broker');
       this.#noteAnswer(askedAt);
     } catch (error) {
       this.#failingSince ??= since;
@@ -205,14 +205,14 @@ export class BrokerConnection {
     }
   }
 
-  #askAgainIfHealthy(): void {
+  #askSecondQuestionIfHealthy(): void {
     if (this.health !== 'healthy' || this.#closed || this.targetReach !== 'readable') return;
-    this.#askingAgain ??= this.#askAgain().finally(() => (this.#askingAgain = undefined));
+    this.#secondQuestion ??= this.#askSecondQuestion().finally(() => (this.#secondQuestion = undefined));
   }
 
   #noteAnswer(askedAt: number): void {
     this.#failingSince = undefined;
-    this.#maxAnswerMs = Math.max(minAnswerLimitMs, 2 * (this.#clock.elapsed() - askedAt), 0.9 * this.#maxAnswerMs);
+    this.#lateAfterMs = Math.max(minLateAfterMs, 2 * (this.#clock.elapsed() - askedAt), 0.9 * this.#lateAfterMs);
   }
 
   get #atTarget(): boolean {
@@ -314,7 +314,7 @@ export class BrokerConnection {
 
   /** One probe at a time. Its pause doubles until something starts it afresh. */
   #scheduleProbe(): void {
-    if (this.#cancelProbe !== undefined || this.#probing !== undefined || this.#disabled || this.#closed) return;
+    if (this.#cancelProbe !== undefined || this.#runningProbe !== undefined || this.#disabled || this.#closed) return;
     this.#cancelProbe = this.#clock.after(this.#pauseMs, () => {
       this.#cancelProbe = undefined;
       this.#startProbe();
@@ -330,12 +330,12 @@ export class BrokerConnection {
   }
 
   #startProbe(): void {
-    this.#probing = this.#probeAndRecover();
+    this.#runningProbe = this.#probeAndRecover();
   }
 
   async #probeAndRecover(): Promise<void> {
     const reach = await this.#probe();
-    this.#probing = undefined;
+    this.#runningProbe = undefined;
     if (this.#closed) return;
     this.#reach = reach;
     if (this.#disabled) {

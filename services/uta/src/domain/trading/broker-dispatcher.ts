@@ -36,7 +36,7 @@ export interface BrokerDispatcherOptions {
 }
 
 /** How long a position may stay without its exit while the broker takes no more requests. */
-const maxPauseMs = 60_000;
+const maxWithoutExitMs = 60_000;
 
 export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   const { broker, clock, readPositions, assertMaySend, onOutcomeUnknown, onUnnamedExits } = options;
@@ -141,7 +141,8 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   return async (operation, context) => {
     const answer = await attempt(operation, context);
     const { retryAfterMs = Infinity } = answer;
-    if (!context?.replacesCancelledExit || retryAfterMs > maxPauseMs || !(await isAbsentAfterPause(operation, retryAfterMs))) return answer;
+    if (!context?.replacesCancelledExit || retryAfterMs > maxWithoutExitMs || !(await isAbsentAfterPause(operation, retryAfterMs)))
+      return answer;
     const secondAnswer = await attempt(operation, context);
     if (secondAnswer.success && 'clientOrderId' in operation) options.onAnswered(operation.clientOrderId);
     return secondAnswer;

@@ -30,7 +30,7 @@ export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNa
   };
 
   /** Fills up a contract that holds little more than its identity; what the caller did set, wins. */
-  const completed = (contract: Contract): Contract => {
+  const complete = (contract: Contract): Contract => {
     const { nerithId, ...given } = contract;
     if (!nerithId || contract.symbol || contract.localSymbol) return contract;
     return Object.assign(resolve(nerithId), Object.fromEntries(Object.entries(given).filter(([, value]) => isSetValue(value))));
@@ -39,6 +39,6 @@ export function contractIdentity(accountId: string, broker: Pick<IBroker, 'getNa
   /** The same for the contract of a record. */
   const stampRecord = <T extends { contract: Contract }>(record: T): T => ({ ...record, contract: stamp(record.contract) });
 
-  return { stamp, stampRecord, resolve, completed };
+  return { stamp, stampRecord, resolve, complete };
 }
 export type ContractIdentity = ReturnType<typeof contractIdentity>;

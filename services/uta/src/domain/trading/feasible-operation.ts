@@ -101,7 +101,7 @@ export async function assertChangeFeasible(
   ]);
   const problemOf = (orders: OpenOrder[]) => {
     const order = orders.find(isSameOrder);
-    return (order && prices.length > 0 ? priceProblem(order, prices) : undefined) ?? separateExitsProblem(orders);
+    return (order && prices.length > 0 ? priceProblem(order, prices) : undefined) ?? attachedExitsProblem(orders);
   };
   const steps = totalQuantity && orderProblem({ totalQuantity }, undefined, stepsOf(details));
   const problem = problemOf(after);
@@ -118,7 +118,7 @@ const ordersAfter = (orders: OpenOrder[], change: Operation): OpenOrder[] =>
       : orders;
 
 /** Exits that are orders of their own, held against an entry of which nothing is filled: later they may follow the price anywhere. */
-function separateExitsProblem(orders: OpenOrder[]): string | undefined {
+function attachedExitsProblem(orders: OpenOrder[]): string | undefined {
   const entry = orders.find(({ attachedTo }) => attachedTo === undefined);
   if (entry === undefined || (isSetDecimal(entry.order.filledQuantity) && entry.order.filledQuantity.gt(0))) return undefined;
   const tpsl: Tpsl = {};

@@ -45,11 +45,11 @@ export class FxService implements FxConverter {
     const code = currency.toUpperCase();
     if (code === 'USD') return { rate: 1, source: 'live', updatedAt: this.#now() };
     const known = this.#cache.get(code);
-    if (known !== undefined && this.#clock.elapsed() - known.fetchedAt < cacheMs) return liveRate(known);
+    if (known !== undefined && this.#clock.elapsed() - known.fetchedAt < cacheMs) return toLiveRate(known);
     const found = plausibleRate(code, await this.#askHub?.(code)) ?? plausibleRate(code, await this.#askVendor(code));
     if (found !== undefined) {
       this.#cache.set(code, { ...found, fetchedAt: this.#clock.elapsed() });
-      return liveRate(found);
+      return toLiveRate(found);
     }
     if (known !== undefined) return { rate: known.rate, source: 'cached', updatedAt: known.updatedAt, stale: true };
     return this.#defaultRate(code);
@@ -94,7 +94,7 @@ export class FxService implements FxConverter {
   }
 }
 
-const liveRate = ({ rate, updatedAt }: HubRate): FxRate => ({ rate, source: 'live', updatedAt });
+const toLiveRate = ({ rate, updatedAt }: HubRate): FxRate => ({ rate, source: 'live', updatedAt });
 
 function plausibleRate(code: string, found: HubRate | undefined): HubRate | undefined {
   const usual = DEFAULT_RATES.get(code);

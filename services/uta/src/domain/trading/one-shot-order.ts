@@ -13,8 +13,11 @@ interface OneShotOptions {
   nerithId?: string;
   /** An order of this name goes out once: asked for again, it gives what has become of it. */
   clientOrderId?: string | undefined;
-  /** For an order that goes out before an agent's pending commit. `prepare` gives the operation without staging it; after `until` it isn't sent. */
-  aheadOfPending?: { prepare: () => Operation; until: number };
+  /**
+   * How the order is sent before an agent's pending commit, where it may be. `prepare` gives the operation without staging it; after the time
+   * `until` it isn't sent.
+   */
+  sendAheadOptions?: { prepare: () => Operation; until: number };
 }
 
 /**
@@ -25,28 +28,28 @@ export function executeOneShotOrder(
   account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push' | 'sendAheadOfPending'>,
   message: string,
   stage: () => unknown,
-  { nerithId, clientOrderId, aheadOfPending }: OneShotOptions = {},
+  { nerithId, clientOrderId, sendAheadOptions }: OneShotOptions = {},
 ): Promise<OneShotOutcome> {
-  return sendOnce(account, clientOrderId, async (enter) => {
+  return sendOnce(account, clientOrderId, async (enterPhase) => {
     const { git } = account;
     const { staged, pendingHash } = git.status();
     const isOwn = clientOrderId !== undefined && staged.some((one) => 'clientOrderId' in one && one.clientOrderId === clientOrderId);
     if (pendingHash !== null && isOwn) {
-      enter('push');
+      enterPhase('push');
       return account.push(pendingHash); // it could not be sent before
     }
     if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
-    if (aheadOfPending && git.ownerGoesFirst) {
-      const operation = aheadOfPending.prepare();
-      enter('push');
-      return account.sendAheadOfPending([operation], message, aheadOfPending.until);
+    if (sendAheadOptions && git.ownerGoesFirst) {
+      const operation = sendAheadOptions.prepare();
+      enterPhase('push');
+      return account.sendAheadOfPending([operation], message, sendAheadOptions.until);
     }
     const restoreDrafts = git.setDraftsAside();
     try {
       stage();
-      enter('commit');
+      enterPhase('commit');
       const { hash } = account.commit(message);
-      enter('push');
+      enterPhase('push');
       return await account.push(hash);
     } catch (error) {
       restoreDrafts();
@@ -62,20 +65,20 @@ export const closeAtOnce = (
   params: CloseAtOnceParams,
   until: number,
 ): Promise<OneShotOutcome> =>
-  sendOnce(account, params.clientOrderId, async (enter) => {
+  sendOnce(account, params.clientOrderId, async (enterPhase) => {
     const operations = await account.prepareClose(params);
-    enter('push');
+    enterPhase('push');
     return account.sendAheadOfPending(operations, message, until);
   });
 
 /**
- * A second request for an order that is on its way waits for the first, and finds its outcome in the ledger. `enter` notes the phase that a
- * failure belongs to.
+ * A second request for an order that is on its way waits for the first, and finds its outcome in the ledger. `enterPhase` notes the phase
+ * that a failure belongs to.
  */
 async function sendOnce(
   { git }: Pick<UnifiedTradingAccount, 'git'>,
   clientOrderId: string | undefined,
-  send: (enter: (phase: Phase) => void) => Promise<PushResult>,
+  send: (enterPhase: (phase: Phase) => void) => Promise<PushResult>,
 ): Promise<OneShotOutcome> {
   let phase: Phase = 'stage';
   const run = () => send((next) => (phase = next));

@@ -141,14 +141,17 @@ function problemOf(orderType: string, given: Partial<Record<keyof Amounts, Decim
   return ['LMT', 'STP LMT', 'TRAIL LIMIT'].includes(orderType) && !lmtPrice ? 'requires lmtPrice.' : undefined;
 }
 
-const plainText = (value: string | number): string => parsePlainDecimal(value).toFixed();
+const decimalText = (value: string | number): string => parsePlainDecimal(value).toFixed();
 
 function readExits({ takeProfit, stopLoss }: z.output<typeof placeOrderSchema>): Tpsl | undefined {
   if (!takeProfit && !stopLoss) return undefined;
   return {
-    ...(takeProfit && { takeProfit: { price: plainText(takeProfit.price) } }),
+    ...(takeProfit && { takeProfit: { price: decimalText(takeProfit.price) } }),
     ...(stopLoss && {
-      stopLoss: { price: plainText(stopLoss.price), ...(isGiven(stopLoss.limitPrice) && { limitPrice: plainText(stopLoss.limitPrice) }) },
+      stopLoss: {
+        price: decimalText(stopLoss.price),
+        ...(isGiven(stopLoss.limitPrice) && { limitPrice: decimalText(stopLoss.limitPrice) }),
+      },
     }),
   };
 }

@@ -147,7 +147,7 @@ export class OrderSync {
     const { git } = this.#options;
     const pending = git.getPendingOrderIds();
     if (pending.length === 0) return [];
-    const openOrders = await this.#openOrders();
+    const openOrders = await this.#readOpenOrders();
     if (openOrders === undefined) return pending.filter(({ orderId }) => this.#isPollDue(orderId));
     const listed = new Set(openOrders.map(({ orderId }) => orderId));
     for (const orderId of listed) this.#orderUpdates.markListed(orderId);
@@ -155,7 +155,7 @@ export class OrderSync {
   }
 
   /** Nothing where the broker doesn't list them all. */
-  async #openOrders(): Promise<OpenOrder[] | undefined> {
+  async #readOpenOrders(): Promise<OpenOrder[] | undefined> {
     const { broker, connection } = this.#options;
     return broker.getOpenOrders && connection.call(() => broker.getOpenOrders!());
   }
@@ -178,7 +178,7 @@ export class OrderSync {
     const own = await this.#readUnanswered();
     const ownIds = new Set(own.flatMap(({ open, legs }) => [open, ...legs].map(({ orderId }) => orderId)));
     const isForeign = ({ orderId }: OpenOrder) => !ownIds.has(orderId) && !git.getKnownOrderIds().has(orderId);
-    const openOrders = (await this.#openOrders()) ?? []; // where none are listed, only orders from here are followed
+    const openOrders = (await this.#readOpenOrders()) ?? []; // where none are listed, only orders from here are followed
     await this.#reopen(openOrders);
     if (own.length === 0 && !openOrders.some(isForeign)) return { observed: 0 };
     const stateAfter = await reader.getState();

@@ -6,6 +6,7 @@ import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
 import type { ContractIdentity } from './contract-identity.ts';
+import { statusByBrokerStatus } from './git/operation-result.ts';
 import { isUnpriced, lateNewsMs, type EndedOrder } from './git/order-index.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { finalFill, fillOf, sideOf } from './broker-order.ts';
@@ -29,8 +30,6 @@ const minPauseMs = 5000;
 const maxEndedLooks = 5;
 /** A broker that is busy, or back from maintenance, may not tell a fill at the first look after the computer has slept. */
 const maxLateLooks = 3;
-
-const settledStatus: Record<string, OrderStatusUpdate['currentStatus']> = { Filled: 'filled', Cancelled: 'cancelled' };
 
 /** Finds what the ledger doesn't have yet in the broker's answers, but for states that will not last. */
 export class OrderUpdates {
@@ -109,7 +108,7 @@ export class OrderUpdates {
   }
 
   #updateOf({ orderId, symbol }: PendingOrderRef, order: OpenOrder): OrderStatusUpdate {
-    const currentStatus = settledStatus[order.orderState.status] ?? 'rejected';
+    const currentStatus = statusByBrokerStatus[order.orderState.status] ?? 'rejected';
     const fill = fillOf(order);
     const missing = [!fill.filledQty && 'filledQuantity', !fill.filledPrice && 'avgFillPrice'].filter(Boolean);
     if (currentStatus === 'filled' && missing.length > 0) {

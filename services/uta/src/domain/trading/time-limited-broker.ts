@@ -3,7 +3,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
-import { currentAccountId } from './current-account.ts';
+import { accountIdStorage } from './current-account.ts';
 
 const seconds = 1000;
 const usualLimit = 20 * seconds;
@@ -33,7 +33,7 @@ export function timeLimitedBroker(broker: IBroker, clock: Clock): IBroker {
       const member: unknown = Reflect.get(broker, name);
       if (typeof member !== 'function') return member;
       return (...args: unknown[]): unknown => {
-        const answer: unknown = currentAccountId.run(broker.id, () => Reflect.apply(member, broker, args) as unknown);
+        const answer: unknown = accountIdStorage.run(broker.id, () => Reflect.apply(member, broker, args) as unknown);
         return isPromise(answer) ? withinLimits(Promise.resolve(answer), String(name), clock) : answer;
       };
     },

@@ -11,11 +11,11 @@ type SentOperation = Extract<Operation<WireOrder>, { action: 'placeOrder' | 'clo
 
 const dayMs = 24 * 60 * 60_000;
 /** An order may still turn up until then. */
-const expectedWithinMs = dayMs;
+const mayTurnUpMs = dayMs;
 /** The computer may have been off or asleep since the last commit, so older ones are asked for until the broker has answered once. */
 const maxUnansweredAgeMs = 7 * dayMs;
 /** How long a holding that changes may be the work of such an order. */
-const expectedForMs = 10 * 60_000;
+const lateFillMs = 10 * 60_000;
 
 const mayBeAtBroker = (result: OperationResult | undefined): boolean =>
   result?.status === 'unknown' || (isRecord(result?.raw) && result.raw['mayTurnUp'] === true);
@@ -52,7 +52,7 @@ export class UnansweredOrders {
 
   /** The instruments whose holdings such an order may be changing. */
   instruments(): Contract[] {
-    const recent = [...this.#orders.values()].filter(({ since }) => this.#clock.now() - since < expectedForMs);
+    const recent = [...this.#orders.values()].filter(({ since }) => this.#clock.now() - since < lateFillMs);
     return recent.map(({ operation }) => operation.contract);
   }
 
@@ -62,7 +62,7 @@ export class UnansweredOrders {
       [...this.#orders].map(async ([clientOrderId, { operation, since }]) => {
         const order = operation.action === 'placeOrder' ? copyOrder(operation.order) : undefined;
         const ids = await this.#broker.findSentOrder?.(clientOrderId, operation.contract, order).catch(() => undefined);
-        if (ids?.length === 0 && this.#clock.now() - since > expectedWithinMs) this.settle(clientOrderId);
+        if (ids?.length === 0 && this.#clock.now() - since > mayTurnUpMs) this.settle(clientOrderId);
         return { clientOrderId, since, ids: ids ?? [] };
       }),
     );

@@ -152,21 +152,21 @@ describe('staging', () => {
 
 test('pages that are open at the same time ask the broker once, and again after a trade or a failure', async () => {
   const { account, broker, clock, push, buy } = await open();
-  const readAccount = () =>
+  const readAsPages = () =>
     Promise.all([account.reader.getAccount(), account.reader.getPositions(), account.reader.getPositions()]).then(([, held]) => held);
   const asked = () => [broker.callCount('getAccount'), broker.callCount('getPositions')];
-  await readAccount();
+  await readAsPages();
   await clock.advance(4000);
-  expect([await readAccount(), asked()]).toEqual([[], [1, 1]]);
+  expect([await readAsPages(), asked()]).toEqual([[], [1, 1]]);
   buy(1);
   await push();
-  expect(await readAccount()).toHaveLength(1);
+  expect(await readAsPages()).toHaveLength(1);
   await clock.advance(5000);
   broker.resetCalls();
   broker.setFailMethod('getPositions');
-  await expect(readAccount()).rejects.toThrow();
+  await expect(readAsPages()).rejects.toThrow();
   broker.clearFailMethod('getPositions');
-  expect(await readAccount()).toHaveLength(1);
+  expect(await readAsPages()).toHaveLength(1);
   expect(asked()).toEqual([3, 2]); // one more after the failure, to see whether the broker answers
   await account.reader.getPositions(undefined, { isFresh: true }); // the last look before something goes out
   expect(asked()).toEqual([3, 3]);

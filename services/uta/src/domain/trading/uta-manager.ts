@@ -79,7 +79,7 @@ export class UTAManager {
    */
   async initUTA(config: UTAConfig, { beginAnew = false } = {}): Promise<UnifiedTradingAccount> {
     const { id } = config;
-    if (this.#starting.has(id)) throw alreadyRegistered(id);
+    if (this.#starting.has(id)) throw alreadyRegisteredError(id);
     this.#assertFree(id);
     this.#starting.add(id);
     this.#startFailures.delete(id);
@@ -301,7 +301,7 @@ export class UTAManager {
   }
 
   #assertFree(id: string): void {
-    if (this.#accounts.has(id)) throw alreadyRegistered(id);
+    if (this.#accounts.has(id)) throw alreadyRegisteredError(id);
   }
 }
 
@@ -310,4 +310,4 @@ const isSystemError = (error: unknown): boolean => /^E[A-Z]+$/.test(errorCode(er
 
 export const notStartedText = (id: string): string => `The account ${id} was not started.`;
 
-const alreadyRegistered = (id: string): Error => new Error(`UTA "${id}" already registered`);
+const alreadyRegisteredError = (id: string): Error => new Error(`UTA "${id}" already registered`);

@@ -31,7 +31,7 @@ export interface WalletPositionsOptions {
 export class WalletPositions {
   readonly #options: WalletPositionsOptions;
   /** What the broker has listed, as it was then. */
-  readonly #listed = new Map<string, Pick<Position, 'contract' | 'marketPrice'>>();
+  readonly #listedPositions = new Map<string, Pick<Position, 'contract' | 'marketPrice'>>();
   /** Of holdings of which less is there than the ledger tells. Booking coins as gone costs their whole history. */
   readonly #absences: Absences;
   /** The least that was missing of them. */
@@ -40,15 +40,15 @@ export class WalletPositions {
   constructor(options: WalletPositionsOptions) {
     this.#options = options;
     this.#absences = new Absences(options.clock);
-    this.rememberListed(options.git.exportState().commits.at(-1)?.stateAfter.positions ?? []);
+    this.rememberPositions(options.git.exportState().commits.at(-1)?.stateAfter.positions ?? []);
   }
 
   /** Takes note of positions that were read for another purpose. */
-  rememberListed(positions: Position[]): void {
+  rememberPositions(positions: Position[]): void {
     for (const { contract, avgCostSource, marketPrice } of positions) {
       const { nerithId = '' } = contract;
-      if (avgCostSource === 'wallet') this.#listed.set(nerithId, { contract, marketPrice });
-      else this.#listed.delete(nerithId);
+      if (avgCostSource === 'wallet') this.#listedPositions.set(nerithId, { contract, marketPrice });
+      else this.#listedPositions.delete(nerithId);
     }
   }
 
@@ -57,7 +57,7 @@ export class WalletPositions {
    * trade at an observed price, as long as `isCurrent`: this is a reading of all wallets that no order or commit has outdated.
    */
   async reconcile(positions: Position[], isCurrent: () => boolean): Promise<void> {
-    this.rememberListed(positions);
+    this.rememberPositions(positions);
     const wallet = positions.filter(({ avgCostSource }) => avgCostSource === 'wallet');
     if (isCurrent()) await this.#bookDrifts(wallet, positions, isCurrent);
     for (const position of wallet) {
@@ -75,7 +75,7 @@ export class WalletPositions {
   bookedFill(contract: Contract, { action, filledQuantity }: Order, positions: Position[]): Decimal {
     const { git } = this.#options;
     const holding = git.holdingKey(contract);
-    if (!isSetDecimal(filledQuantity) || !this.#byHolding().has(holding)) return zero;
+    if (!isSetDecimal(filledQuantity) || !this.#listedByHolding().has(holding)) return zero;
     const cost = git.costBasis(contract);
     const drift = totalQuantity(positions.filter((held) => git.holdingKey(held.contract) === holding))
       .sub(cost?.qty ?? 0)
@@ -103,7 +103,7 @@ export class WalletPositions {
   async #bookDrifts(wallet: Position[], positions: Position[], isCurrent: () => boolean): Promise<void> {
     const { git } = this.#options;
     const held = Map.groupBy(wallet, ({ contract }) => git.holdingKey(contract));
-    const drifts = [...this.#byHolding()].flatMap(([holding, { contract, marketPrice }]) => {
+    const drifts = [...this.#listedByHolding()].flatMap(([holding, { contract, marketPrice }]) => {
       const rows = held.get(holding) ?? [];
       const quantity = totalQuantity(rows);
       const drift = quantity.sub(git.costBasis(contract)?.qty ?? 0);
@@ -120,7 +120,7 @@ export class WalletPositions {
     if (!isCurrent()) return;
     const booked = drifts.flatMap(({ holding, contract, drift, markPrice }) => {
       const unexplained = drift.abs().sub(explain(contract, drift.gt(0) ? 'BUY' : 'SELL'));
-      const size = drift.gt(0) ? unexplained : this.#missingForLong(holding, unexplained);
+      const size = drift.gt(0) ? unexplained : this.#goneQuantity(holding, unexplained);
       if (!size.gt(minDrift)) return [];
       return [{ holding, nerithId: contract.nerithId ?? '', quantityDelta: drift.gt(0) ? size : size.neg(), markPrice }];
     });
@@ -134,12 +134,12 @@ export class WalletPositions {
     );
   }
 
-  #byHolding() {
-    return new Map([...this.#listed.values()].map((row) => [this.#options.git.holdingKey(row.contract), row]));
+  #listedByHolding() {
+    return new Map([...this.#listedPositions.values()].map((row) => [this.#options.git.holdingKey(row.contract), row]));
   }
 
   /** How much of what is missing has been missing long enough to be gone. */
-  #missingForLong(holding: string, missing: Decimal): Decimal {
+  #goneQuantity(holding: string, missing: Decimal): Decimal {
     const smallestMissing = Decimal.min(this.#smallestMissing.get(holding) ?? missing, missing);
     this.#smallestMissing.set(holding, smallestMissing);
     const isGone = this.#absences.noteMissing(holding);

@@ -42,9 +42,9 @@ test('an account comes through a bad day by itself, and no order is doubled or f
     await account.push(waiting);
     alpaca.setPrice('AAPL', 53); // all but one are filled, whoever knows of them
 
-    const live = () => alpaca.orders.filter(({ status }) => status === 'new').map(({ id }) => id);
-    const pending = () => account.git.getPendingOrderIds().map(({ orderId }) => orderId);
-    await eventually(() => expect(new Set(pending())).toEqual(new Set(live())));
+    const waitingOrderIds = () => alpaca.orders.filter(({ status }) => status === 'new').map(({ id }) => id);
+    const pendingOrderIds = () => account.git.getPendingOrderIds().map(({ orderId }) => orderId);
+    await eventually(() => expect(new Set(pendingOrderIds())).toEqual(new Set(waitingOrderIds())));
     expect(alpaca.orders.map(({ limit }) => String(limit))).toEqual(['51', '53', '54', '55', '56']);
     expect(alpaca.requests.filter((request) => request === 'POST orders')).toHaveLength(tried);
     const filled = alpaca.orders.filter(({ status }) => status === 'filled').map(({ id }) => id);

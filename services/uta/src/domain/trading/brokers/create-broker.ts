@@ -2,7 +2,7 @@ import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import type { FxConverter } from '@corvask/uta-protocol/fx.ts';
 import { getBrokerPreset } from '@corvask/uta-protocol/presets.ts';
 import * as z from 'zod';
-import { currentAccountId } from '../current-account.ts';
+import { accountIdStorage } from '../current-account.ts';
 import type { LoadBrokerEngine } from './engine-loader.ts';
 
 export interface BrokerAccountConfig {
@@ -24,7 +24,7 @@ export async function createBroker(
   const engineConfig = preset.toEngineConfig(form.data);
   const engine = await loadBrokerEngine(preset.engine);
   engine.configSchema.parse(engineConfig);
-  const broker = currentAccountId.run(id, () => engine.createBroker({ id, label, brokerConfig: { ...engineConfig, keyless } }));
+  const broker = accountIdStorage.run(id, () => engine.createBroker({ id, label, brokerConfig: { ...engineConfig, keyless } }));
   if (fxService !== undefined) broker.setFxService?.(fxService);
   return broker;
 }

@@ -63,7 +63,7 @@ export const lastKnownState = (commits: readonly GitCommit<WireOrder>[]): GitSta
   commits.findLast(({ operations }) => operations[0]?.action !== 'reconcileBalance')?.stateAfter ?? emptyState;
 
 /** For a commit that began to go out when there were only so many others. */
-export function meanwhile(commits: readonly GitCommit<WireOrder>[], countBefore: number): Pick<GitCommit, 'resultsMeanwhile'> {
+export function resultsMeanwhileField(commits: readonly GitCommit<WireOrder>[], countBefore: number): Pick<GitCommit, 'resultsMeanwhile'> {
   const resultsMeanwhile = commits.slice(countBefore).reduce((count, { results }) => count + results.length, 0);
   return resultsMeanwhile > 0 ? { resultsMeanwhile } : {};
 }
@@ -80,11 +80,11 @@ export const reviveCommit = (stored: GitCommit<WireOrder>): GitCommit<WireOrder>
 });
 
 /** What the message of a commit begins with that its agent has taken back. */
-export const withdrawnMark = '[withdrawn] ';
+export const withdrawnPrefix = '[withdrawn] ';
 
 /** As files have it. Releases up to December 2026 would take a withdrawn order for one that the broker may have. */
 export const storedCommit = (commit: GitCommit<WireOrder>): GitCommit<WireOrder> =>
-  commit.message.startsWith(withdrawnMark)
+  commit.message.startsWith(withdrawnPrefix)
     ? {
         ...commit,
         results: commit.results.map((result) => withStatus(result, result.status === 'withdrawn' ? 'user-rejected' : result.status)),
@@ -97,7 +97,7 @@ const withStatus = (result: OperationResult, status: OperationStatus): Operation
 /** Some of it is told in the error or in the message only. */
 function statusOf(result: OperationResult, { message }: GitCommit<WireOrder>): OperationStatus {
   if (isOutcomeUnknown(result)) return 'unknown';
-  const isWithdrawn = message.startsWith(withdrawnMark) || result.error?.startsWith('taken back by ');
+  const isWithdrawn = message.startsWith(withdrawnPrefix) || result.error?.startsWith('taken back by ');
   return result.status === 'user-rejected' && isWithdrawn ? 'withdrawn' : result.status;
 }
 

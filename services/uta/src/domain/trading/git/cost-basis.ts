@@ -16,10 +16,10 @@ export interface CostBasis {
 }
 
 interface Holding extends CostBasis {
-  /** When the ledger heard of that. */
-  oversoldIndex: number;
-  /** What has gone last without an order. */
-  lastRemoved: Pick<CostBasis, 'qty' | 'avgCost'>;
+  /** The place, among all results in the ledger, of the one that tells of the last such sale. */
+  oversoldResultIndex: number;
+  /** What left the holding last without an order, such as coins that went to another wallet. */
+  lastWithdrawal: Pick<CostBasis, 'qty' | 'avgCost'>;
 }
 
 const zero = new Decimal(0);
@@ -28,8 +28,8 @@ const emptyHolding: Holding = {
   qty: zero,
   fillCount: 0,
   oversold: zero,
-  oversoldIndex: 0,
-  lastRemoved: { qty: zero, avgCost: zero },
+  oversoldResultIndex: 0,
+  lastWithdrawal: { qty: zero, avgCost: zero },
 };
 
 /** The average cost and quantity of every instrument, kept up to date commit by commit. */
@@ -39,7 +39,7 @@ export class CostBook {
   /** Which holding an instrument has counted to from the first: brokers do not always describe it in the same way. */
   readonly #holdingKeys = new Map<string, string>();
 
-  add(commit: GitCommit<WireOrder>): void {
+  addCommit(commit: GitCommit<WireOrder>): void {
     for (const fill of this.#fills.read(commit)) {
       const { nerithId } = fill;
       if (nerithId === undefined) continue;
@@ -69,21 +69,21 @@ function costOf({ contract, source, price, commit }: Fill): Decimal {
 
 function applyFill(
   held: Holding,
-  { direction, source, quantity, price, placedIndex, recordedIndex, filledBeforeFound = zero }: Fill,
+  { direction, source, quantity, price, orderResultIndex, fillResultIndex, filledBeforeFound = zero }: Fill,
 ): Holding {
   const fillCount = held.fillCount + 1;
   const isOrdered = source !== 'reconcile';
   if (direction === 'sell') {
     const qty = held.qty.minus(quantity);
-    const left = isOrdered ? held.lastRemoved : { qty: quantity, avgCost: held.avgCost };
-    if (qty.gt(0)) return { ...held, qty, fillCount, lastRemoved: left };
-    return { ...emptyHolding, fillCount, oversold: held.oversold.minus(qty), oversoldIndex: recordedIndex, lastRemoved: left };
+    const left = isOrdered ? held.lastWithdrawal : { qty: quantity, avgCost: held.avgCost };
+    if (qty.gt(0)) return { ...held, qty, fillCount, lastWithdrawal: left };
+    return { ...emptyHolding, fillCount, oversold: held.oversold.minus(qty), oversoldResultIndex: fillResultIndex, lastWithdrawal: left };
   }
   // Coins that return from a wallet that is not read bring their cost along. They are as many as before, or have borne interest.
-  const isBack = !isOrdered && quantity.gte(held.lastRemoved.qty) && quantity.lte(held.lastRemoved.qty.times('1.05'));
-  const back = isBack ? held.lastRemoved : emptyHolding.lastRemoved;
+  const isBack = !isOrdered && quantity.gte(held.lastWithdrawal.qty) && quantity.lte(held.lastWithdrawal.qty.times('1.05'));
+  const back = isBack ? held.lastWithdrawal : emptyHolding.lastWithdrawal;
   // The ledger may hear of a sale before the purchase that it came from: what is sold already does not come back.
-  const sold = Decimal.min(held.oversold, placedIndex < held.oversoldIndex ? quantity : filledBeforeFound);
+  const sold = Decimal.min(held.oversold, orderResultIndex < held.oversoldResultIndex ? quantity : filledBeforeFound);
   const kept = quantity.minus(sold);
   const qty = held.qty.plus(kept);
   const paid = kept.minus(back.qty).times(price).plus(back.qty.times(back.avgCost));
@@ -94,12 +94,12 @@ function applyFill(
     qty,
     fillCount,
     oversold: held.oversold.minus(sold),
-    lastRemoved: isBack ? emptyHolding.lastRemoved : held.lastRemoved,
+    lastWithdrawal: isBack ? emptyHolding.lastWithdrawal : held.lastWithdrawal,
   };
 }
 
 export function recomputeCostBasisFromCommits(commits: GitCommit<WireOrder>[], contract: Partial<Contract>): CostBasis | null {
   const book = new CostBook();
-  for (const commit of commits) book.add(commit);
+  for (const commit of commits) book.addCommit(commit);
   return book.get(contract);
 }

@@ -20,13 +20,13 @@ export interface Fill {
   result: OperationResult;
   source: 'order' | 'external' | 'reconcile';
   /** The places, among all results in the ledger, of the one that first names the order and of the one that tells of the fill. */
-  placedIndex: number;
-  recordedIndex: number;
+  orderResultIndex: number;
+  fillResultIndex: number;
   /** What an order from elsewhere had filled by then, as far as it is part of `quantity`. */
   filledBeforeFound?: Decimal;
 }
 
-type OrderFacts = Pick<Fill, 'contract' | 'nerithId' | 'side' | 'direction' | 'source' | 'placedIndex'>;
+type OrderFacts = Pick<Fill, 'contract' | 'nerithId' | 'side' | 'direction' | 'source' | 'orderResultIndex'>;
 
 export const orderSide = (order: Partial<WireOrder> | undefined): Side => (order?.action?.toUpperCase() === 'SELL' ? 'SELL' : 'BUY');
 
@@ -60,28 +60,28 @@ export class FillReader {
   /** A reconcile names its instrument by `nerithId` alone. */
   readonly #contracts = new Map<string, Contract>();
   /** What orders from elsewhere had filled when they were found: counted as a difference by then, or not yet. */
-  readonly #observed = new Map<string, { booked: Decimal; filledBeforeFound: Decimal }>();
+  readonly #observedOrders = new Map<string, { booked: Decimal; filledBeforeFound: Decimal }>();
   #previousCommit: GitCommit<WireOrder> | undefined;
   #resultCount = 0;
   /** How many results there were when the commit that is read began to go out, if others have come in between. */
-  #begunAt: number | undefined;
+  #resultCountAtStart: number | undefined;
 
   read(commit: GitCommit<WireOrder>): Fill[] {
     const { operations, results, stateAfter } = commit;
     const fills: Fill[] = [];
     const { resultsMeanwhile } = commit;
-    this.#begunAt = resultsMeanwhile === undefined ? undefined : this.#resultCount - resultsMeanwhile;
+    this.#resultCountAtStart = resultsMeanwhile === undefined ? undefined : this.#resultCount - resultsMeanwhile;
     for (const { contract } of stateAfter.positions) if (contract.nerithId) this.#contracts.set(contract.nerithId, contract);
     for (const [index, result] of results.entries()) {
       this.#resultCount += 1;
       const operation = operations[index] ?? operations[0];
       if (operation === undefined || !result.success) continue;
-      const facts = this.#factsFrom(operation, result);
+      const facts = this.#noteOrderFacts(operation, result);
       const { orderId } = result;
       if (orderId !== undefined && operation.action === 'observeExternalOrder') {
         const booked = decimalIfSet(result.bookedQty) ?? new Decimal(0);
         const { filledQuantity } = operation.order;
-        this.#observed.set(orderId, {
+        this.#observedOrders.set(orderId, {
           booked,
           filledBeforeFound: isSetDecimal(filledQuantity) ? filledQuantity.minus(booked) : new Decimal(0),
         });
@@ -90,13 +90,13 @@ export class FillReader {
       const price = decimalIfSet(result.filledPrice);
       if (facts === undefined || price === undefined || !filled?.gt(0)) continue;
       const side = result.side ?? facts.side;
-      const fill = { ...facts, side, quantity: filled, price, result, recordedIndex: this.#resultCount };
+      const fill = { ...facts, side, quantity: filled, price, result, fillResultIndex: this.#resultCount };
       if (orderId === undefined) fills.push({ commit, ...fill });
       else {
         const before = this.#filledSoFar.get(orderId);
         if (before && filled.lte(before.quantity)) continue;
         this.#filledSoFar.set(orderId, { quantity: filled, value: filled.times(price) });
-        const { booked, filledBeforeFound } = this.#observed.get(orderId) ?? { booked: 0 };
+        const { booked, filledBeforeFound } = this.#observedOrders.get(orderId) ?? { booked: 0 };
         const bookedSince = operation.action === 'syncOrders' ? (decimalIfSet(result.bookedQty) ?? 0) : 0;
         const quantity = filled.minus(before?.quantity ?? booked).minus(bookedSince);
         if (!quantity.gt(0)) continue;
@@ -112,8 +112,8 @@ export class FillReader {
   }
 
   /** Notes what the operation tells about its orders, and gives what is known about the one in its result. */
-  #factsFrom(operation: Operation<WireOrder>, { orderId, legs = [] }: OperationResult): OrderFacts | undefined {
-    const placedIndex = this.#begunAt ?? this.#resultCount;
+  #noteOrderFacts(operation: Operation<WireOrder>, { orderId, legs = [] }: OperationResult): OrderFacts | undefined {
+    const orderResultIndex = this.#resultCountAtStart ?? this.#resultCount;
     let facts: OrderFacts | undefined;
     switch (operation.action) {
       case 'reconcileBalance': {
@@ -121,7 +121,7 @@ export class FillReader {
         const direction = fillDirection(operation);
         const contract = this.#contracts.get(nerithId);
         const side = direction === 'buy' ? 'BUY' : 'SELL';
-        return { ...(contract && { contract }), nerithId, side, direction, source: 'reconcile', placedIndex };
+        return { ...(contract && { contract }), nerithId, side, direction, source: 'reconcile', orderResultIndex };
       }
       case 'placeOrder':
       case 'observeExternalOrder':
@@ -130,7 +130,7 @@ export class FillReader {
         const side =
           operation.action === 'closePosition' ? closeSide(contract, this.#previousCommit?.stateAfter) : orderSide(operation.order);
         const source = operation.action === 'observeExternalOrder' && !operation.clientOrderId ? 'external' : 'order';
-        facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source, placedIndex };
+        facts = { contract, nerithId: contract.nerithId, side, direction: fillDirection(operation), source, orderResultIndex };
         // An order that was placed here isn't external because it is found at the broker later.
         const known = orderId === undefined ? undefined : this.#facts.get(orderId)?.source;
         if (source === 'external') facts.source = known ?? source;

@@ -67,15 +67,15 @@ const commitsOf = (commits: Entry[][], stateAfter = empty): GitCommit<WireOrder>
 
 function historyOf(commits: GitCommit<WireOrder>[]): LedgerHistory {
   const history = new LedgerHistory();
-  for (const commit of commits) history.add(commit);
+  for (const commit of commits) history.addCommit(commit);
   return history;
 }
 
 test('an order that gets the id of an earlier one takes nothing of it out of the histories', () => {
-  const { trades, orderHistory } = historyOf(
+  const { tradeHistory, orderHistory } = historyOf(
     commitsOf([[[buy(4), filled('7', '4', '100')]], [[sell(4), filled('7', '4', '110')]], [[buy(2), submitted('7')]]]),
   );
-  expect(trades.rows().map(({ side, price }) => `${side} ${price}`)).toEqual(['SELL 110', 'BUY 100']);
+  expect(tradeHistory.rows().map(({ side, price }) => `${side} ${price}`)).toEqual(['SELL 110', 'BUY 100']);
   expect(orderHistory.rows().map(({ side, status }) => `${side} ${status}`)).toEqual(['BUY submitted', 'SELL filled', 'BUY filled']);
 });
 
@@ -179,14 +179,14 @@ test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]
   const commits = commitsOf(entries);
   const cost = recomputeCostBasisFromCommits(commits, { nerithId: 'sim|AAPL' });
   const trades = historyOf(commits)
-    .trades.rows()
+    .tradeHistory.rows()
     .map(({ side, quantity, price }) => `${side} ${quantity} @${price}`);
   expect({ avgCost: cost?.avgCost.toFixed() ?? '-', qty: cost?.qty.toFixed() ?? '-', trades }).toEqual(expected);
 });
 
 test('buying back a short position is a purchase that leaves nothing held', () => {
   const commits = commitsOf([[[sell(2), filled('1', '2', '100')]], [[close, filled('2', '2', '90')]]], short);
-  expect(historyOf(commits).trades.rows()).toMatchObject([{ side: 'BUY', value: '180' }, { side: 'SELL' }]);
+  expect(historyOf(commits).tradeHistory.rows()).toMatchObject([{ side: 'BUY', value: '180' }, { side: 'SELL' }]);
   expect(historyOf(commits).orderHistory.rows()).toMatchObject([{ side: 'BUY', orderType: 'MKT' }, { side: 'SELL' }]);
   expect(recomputeCostBasisFromCommits(commits, { nerithId: 'sim|AAPL' })?.qty.toFixed()).toBe('0');
 });
@@ -199,7 +199,7 @@ test('a trade says where it came from and counts the units of a contract', () =>
     sync(filled('x', '2', '1.5')),
     [reconcile('1', '10')],
   ]);
-  expect(historyOf(commits).trades.rows()).toMatchObject([
+  expect(historyOf(commits).tradeHistory.rows()).toMatchObject([
     { source: 'reconcile', contract: { nerithId: 'sim|AAPL' }, value: '10' },
     { source: 'external', orderId: 'x', value: '300', commitHash: 'c1', contract: { symbol: 'OPT1', multiplier: '100' } },
   ]);
@@ -210,7 +210,7 @@ test('a trade says where it came from and counts the units of a contract', () =>
 
 test('what an account held when it was first read is told from what came later', () => {
   const commits = commitsOf([[reconcile('150', '1')], [reconcile('20', '1')]]);
-  const [later, first] = historyOf(commits).trades.rows();
+  const [later, first] = historyOf(commits).tradeHistory.rows();
   expect([first?.isFirstReading, later?.isFirstReading]).toEqual([true, undefined]);
 });
 
@@ -313,7 +313,7 @@ test.for([
 
 test('an order without a side counts as a purchase', () => {
   const commits = commitsOf([[[{ action: 'placeOrder', contract: stock('AAPL'), order: copyOrder({}) }, filled('1', '1', '1')]]]);
-  expect(historyOf(commits).trades.rows()).toMatchObject([{ side: 'BUY' }]);
+  expect(historyOf(commits).tradeHistory.rows()).toMatchObject([{ side: 'BUY' }]);
 });
 
 test.for([
@@ -332,12 +332,12 @@ test.for([
 });
 
 test('of two lost orders of one commit each keeps its own outcome', () => {
-  const lost = (clientOrderId: string): Entry => [
+  const unanswered = (clientOrderId: string): Entry => [
     { ...buy(1), clientOrderId },
     { success: false, status: 'unknown' },
   ];
   const found = { ...buy(1), action: 'observeExternalOrder', clientOrderId: 'b' } as Operation<WireOrder>;
-  const rows = historyOf(commitsOf([[lost('a'), lost('b')], [[found, filled('7', '1', '10')]]])).orderHistory.rows();
+  const rows = historyOf(commitsOf([[unanswered('a'), unanswered('b')], [[found, filled('7', '1', '10')]]])).orderHistory.rows();
   const statuses = Object.fromEntries(rows.map(({ clientOrderId, status, orderId }) => [clientOrderId, [status, orderId]]));
   expect(statuses).toEqual({ a: ['unknown', undefined], b: ['filled', '7'] });
 });

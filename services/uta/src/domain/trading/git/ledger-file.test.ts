@@ -75,7 +75,7 @@ test('an agent that proposes and takes back without end fills neither the ledger
   const first = await openLedger(home);
   await pushAll(first.git, placeOperation('BUY', 1));
   for (let round = 0; round < 3000; round += 1) {
-    first.git.setAuthor(first.git.add(placeOperation('BUY', 1)), by);
+    first.git.setDraftAuthor(first.git.add(placeOperation('BUY', 1)), by);
     await first.git.reject(undefined, first.git.commit('x'.repeat(1000), by).hash, by);
   }
   expect(first.git.status()).toMatchObject({ commitCount: 51, pendingHash: null, staged: [] });

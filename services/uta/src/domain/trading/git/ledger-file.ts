@@ -65,11 +65,11 @@ export async function openLedgerFile(
     const stamp = fileStamp(path);
     const { state: stored, text } = await loadGitState(accountId, path, home, warn);
     const tell = (message: string) => warn(`UTA[${accountId}]: ${message}`);
-    const { journalled, unended, isForeign, isGapped } = await readJournal(journalPath, stored?.commits ?? []);
+    const { journalledCommits, unfinishedCommits, isForeign, isGapped } = await readJournal(journalPath, stored?.commits ?? []);
     if (isForeign) tell(`${journalPath} belongs to another ledger, and was kept as ${await setAside(journalPath, 'other')}`);
     if (isGapped) tell('commits are missing from the ledger before those that the journal goes on with');
-    if (stored === undefined && knownHead !== null && (isGapped || journalled.length === 0)) throw new MissingLedgerError(path);
-    const recovered = [...journalled, ...unended];
+    if (stored === undefined && knownHead !== null && (isGapped || journalledCommits.length === 0)) throw new MissingLedgerError(path);
+    const recovered = [...journalledCommits, ...unfinishedCommits];
     const hasKnownHead = [...(stored?.commits ?? []), ...recovered].some(({ hash }) => hash === knownHead);
     if (hasKnownHead && stored !== undefined && !isGapped) {
       await ownerNotices(home).withdraw((notice) => notice.includes(path)); // the owner has put it back
@@ -82,9 +82,9 @@ export async function openLedgerFile(
       path,
       journalPath,
       text,
-      stored: stored?.commits ?? [],
+      storedCommits: stored?.commits ?? [],
       stamp,
-      journalled,
+      journalledCommits,
       reserve: diskReserve(home),
       warn: tell,
       onReplaced,

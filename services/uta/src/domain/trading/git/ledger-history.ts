@@ -20,10 +20,10 @@ export class LedgerHistory {
   readonly commits: GitCommit<WireOrder>[] = [];
   /** Those with an order that was refused. */
   readonly commitsWithRefusals: GitCommit<WireOrder>[] = [];
-  readonly orders = new OrderIndex();
-  readonly costs = new CostBook();
-  readonly orderHistory = new OrderHistory(this.orders);
-  readonly trades = new TradeHistory();
+  readonly orderIndex = new OrderIndex();
+  readonly costBook = new CostBook();
+  readonly orderHistory = new OrderHistory(this.orderIndex);
+  readonly tradeHistory = new TradeHistory();
   /** The last commit that was to go out; the others are the ledger's own, or were taken back. */
   lastApproved: GitCommit<WireOrder> | undefined;
 
@@ -31,19 +31,19 @@ export class LedgerHistory {
   static async read(stored: readonly GitCommit<WireOrder>[]): Promise<LedgerHistory> {
     const history = new LedgerHistory();
     for (const commit of stored) {
-      history.add(reviveCommit(commit));
+      history.addCommit(reviveCommit(commit));
       await turn();
     }
     return history;
   }
 
-  add(commit: GitCommit<WireOrder>): void {
+  addCommit(commit: GitCommit<WireOrder>): void {
     this.commits.push(commit);
     if (commit.results.some(isRefusedOrUnknown)) this.commitsWithRefusals.push(commit);
     if (commit.operations.some(({ action }) => orderActions.has(action)) && !isRejectedOrWithdrawn(commit)) this.lastApproved = commit;
-    this.orders.add(commit);
-    this.costs.add(commit);
-    this.orderHistory.add(commit);
-    this.trades.add(commit);
+    this.orderIndex.addCommit(commit);
+    this.costBook.addCommit(commit);
+    this.orderHistory.addCommit(commit);
+    this.tradeHistory.addCommit(commit);
   }
 }

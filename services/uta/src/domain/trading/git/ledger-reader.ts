@@ -23,7 +23,7 @@ const lateFillMs = 10 * 60_000;
 
 const dayMs = 24 * 60 * 60_000;
 /** The status names so many commits with refusals; the order history has them all. */
-const maxRefused = 5;
+const maxRefusedCommits = 5;
 
 /** What a ledger tells of the account's orders, of what its holdings have cost, and of its commits. */
 export class LedgerReader {
@@ -43,11 +43,11 @@ export class LedgerReader {
 
   /** A live view: it holds an id as soon as a commit names it. */
   getKnownOrderIds(): ReadonlySet<string> {
-    return this.history.orders.orderIds;
+    return this.history.orderIndex.orderIds;
   }
 
   getPendingOrderIds(): PendingOrderRef[] {
-    return this.history.orders.pendingRefs(this.#lateFillStart);
+    return this.history.orderIndex.pendingRefs(this.#lateFillStart);
   }
 
   /** An order as the ledger heard of it last. */
@@ -62,26 +62,26 @@ export class LedgerReader {
 
   /** Two agents may have prepared something for one order: the change of the one can make a new order of it. */
   newestOrderId(orderId: string): string {
-    return this.history.orders.newestOrderId(orderId);
+    return this.history.orderIndex.newestOrderId(orderId);
   }
 
   isExit(orderId: string): boolean {
-    return this.history.orders.isExit(orderId);
+    return this.history.orderIndex.isExit(orderId);
   }
 
   /** The order that has to fill before this exit protects anything. */
   entryOrderId(orderId: string): string | undefined {
-    return this.history.orders.entryOrderId(orderId);
+    return this.history.orderIndex.entryOrderId(orderId);
   }
 
   /** Orders that have ended, and of which the broker may still tell something else. */
   getEndedOrders(): EndedOrder[] {
-    return this.history.orders.endedOrders();
+    return this.history.orderIndex.endedOrders();
   }
 
   /** The broker has told of an order that has ended what it can. */
   settleEndedOrder(orderId: string): void {
-    this.history.orders.settleEnded(orderId);
+    this.history.orderIndex.settleEnded(orderId);
   }
 
   /** Those that ended a short while ago, and whose fill the broker has not told yet. */
@@ -91,17 +91,17 @@ export class LedgerReader {
 
   /** An order that has ended as far as the ledger knows. */
   getEndedOrder(orderId: string): EndedOrder | undefined {
-    return this.history.orders.endedOrder(orderId);
+    return this.history.orderIndex.endedOrder(orderId);
   }
 
   /** What `recomputeCostBasisFromCommits` gives for the whole ledger, without reading it again. */
   costBasis(contract: Partial<Contract>): CostBasis | null {
-    return this.history.costs.get(contract);
+    return this.history.costBook.get(contract);
   }
 
   /** Names what a trade of the instrument changes. */
   holdingKey(contract: Partial<Contract>): string {
-    return this.history.costs.holdingKey(contract);
+    return this.history.costBook.holdingKey(contract);
   }
 
   exportState(): GitExportState {
@@ -114,20 +114,20 @@ export class LedgerReader {
   }
 
   tradeHistory(limit = 50, before?: string): TradeHistoryEntry[] {
-    return this.history.trades.rows(limit, before, this.history.orderHistory.unpricedTrades());
+    return this.history.tradeHistory.rows(limit, before, this.history.orderHistory.unpricedTrades());
   }
 
   /** Without what the account held from the beginning. */
   countTrades(since: string): number {
-    return this.history.trades.countSince(since);
+    return this.history.tradeHistory.countSince(since);
   }
 
   log(options: LogOptions = {}, commits = this.history.commits): CommitLogEntry[] {
     return commitLog(commits, {
       ...options,
-      orderOf: (named) => this.history.orders.orderNamedIn(named),
-      newestResult: (operation, result) => this.history.orders.newestResult(operation, result),
-      isExpired: (orderId) => this.history.orders.isExpired(orderId),
+      orderOf: (named) => this.history.orderIndex.orderOf(named),
+      newestResult: (operation, result) => this.history.orderIndex.newestResult(operation, result),
+      isExpired: (orderId) => this.history.orderIndex.isExpired(orderId),
     });
   }
 
@@ -146,9 +146,9 @@ export class LedgerReader {
     for (let index = commitsWithRefusals.length - 1; index >= 0; index -= 1) {
       const commit = commitsWithRefusals[index];
       if (commit === undefined || commit.timestamp < since) break;
-      const operations = this.#refusedOperations(commit);
+      const operations = this.#refusedOperationsInWords(commit);
       if (operations.length === 0) continue;
-      if (refused.length === maxRefused) return { refused, refusedBefore: true };
+      if (refused.length === maxRefusedCommits) return { refused, refusedBefore: true };
       const { hash, message, timestamp } = commit;
       refused.push({ hash, message, timestamp, operations });
     }
@@ -156,12 +156,12 @@ export class LedgerReader {
   }
 
   /** An order that was taken first and refused later is told by the commit that heard of it. */
-  #refusedOperations(commit: GitCommit<WireOrder>): string[] {
+  #refusedOperationsInWords(commit: GitCommit<WireOrder>): string[] {
     const [entry] = this.log({}, [commit]);
     return (entry?.operations ?? []).flatMap(({ change }, index) => {
       const [operation, result] = [commit.operations[index] ?? commit.operations[0], commit.results[index]];
       if (!operation || !result || !change) return [];
-      return isRefusedOrUnknown(result) && isRefusedOrUnknown(this.history.orders.newestResult(operation, result)) ? [change] : [];
+      return isRefusedOrUnknown(result) && isRefusedOrUnknown(this.history.orderIndex.newestResult(operation, result)) ? [change] : [];
     });
   }
 

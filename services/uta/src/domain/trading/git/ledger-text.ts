@@ -18,13 +18,13 @@ export class LedgerText {
   /** About as many bytes as the file has. */
   size = 0;
 
-  add(commit: GitCommit<WireOrder>): void {
+  addCommit(commit: GitCommit<WireOrder>): void {
     // Two lists around it give the commit the indentation that it has in the file.
-    this.addText(JSON.stringify([[commit]], null, 2).slice(5, -6), commit.hash);
+    this.addCommitText(JSON.stringify([[commit]], null, 2).slice(5, -6), commit.hash);
   }
 
   /** Takes a commit in the words of the file that it was read from. */
-  addText(text: string, hash: string): void {
+  addCommitText(text: string, hash: string): void {
     this.#lastBlock += this.commitCount === 0 ? text : `,${text}`;
     this.#head = hash;
     this.commitCount += 1;
@@ -86,12 +86,12 @@ async function readInPieces(path: string): Promise<StoredLedger> {
     for (const start of whole) {
       const commit = JSON.parse(start + commitEnd) as GitCommit<WireOrder>;
       commits.push(commit);
-      text.addText(start + commitEnd, commit.hash);
+      text.addCommitText(start + commitEnd, commit.hash);
     }
   }
   if (!inCommits) return parseWholeLedger(rest, path);
   const last = JSON.parse(`{"commits":[${rest}`) as GitExportState;
-  for (const commit of last.commits) text.add(commit);
+  for (const commit of last.commits) text.addCommit(commit);
   return { state: { ...last, commits: [...commits, ...last.commits] }, text };
 }
 
@@ -99,6 +99,6 @@ function parseWholeLedger(json: string, path: string): StoredLedger {
   const state = (JSON.parse(json) as GitExportState | null) ?? undefined;
   if (state && !Array.isArray(state.commits)) throw new NoLedgerError(path);
   const text = new LedgerText();
-  for (const commit of state?.commits ?? []) text.add(commit);
+  for (const commit of state?.commits ?? []) text.addCommit(commit);
   return { state, text };
 }

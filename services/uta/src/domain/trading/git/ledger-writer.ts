@@ -28,10 +28,10 @@ export interface LedgerWriterOptions {
   journalPath: string;
   /** The text of the file as it is, its commits, and what it was when it was read. */
   text: LedgerText;
-  stored: readonly GitCommit<WireOrder>[];
+  storedCommits: readonly GitCommit<WireOrder>[];
   stamp: string | undefined;
   /** Commits that come after it, and that a crash has left in the journal alone. */
-  journalled: readonly GitCommit<WireOrder>[];
+  journalledCommits: readonly GitCommit<WireOrder>[];
   /** Room for the records of what goes out although the disk is full. */
   reserve: ReturnType<typeof diskReserve>;
   warn: (message: string) => void;
@@ -57,7 +57,7 @@ export class LedgerWriter implements PushJournal {
   /** The newest commits, which the journal keeps although the file has them. */
   #recentLines: Extract<JournalLine, { commit: unknown }>[] = [];
   #journalShortenedAt = 0;
-  #waiting: { waiting: UnsentCommit } | undefined;
+  #pendingLine: { waiting: UnsentCommit } | undefined;
   /** How many lines of the journal tell of commits that waited. */
   #pendingNotes = 0;
   /** What goes out beside a push, by its hash. */
@@ -88,8 +88,8 @@ export class LedgerWriter implements PushJournal {
     this.#fileStamp = options.stamp;
     this.#countInFile = this.#text.commitCount;
     this.#sizeInFile = this.#text.size;
-    for (const [index, commit] of options.stored.entries()) this.#rememberLine({ commit, index });
-    for (const commit of options.journalled) this.#add(commit);
+    for (const [index, commit] of options.storedCommits.entries()) this.#rememberLine({ commit, index });
+    for (const commit of options.journalledCommits) this.#addCommit(commit);
     this.#journalledUpTo = this.#text.commitCount;
     this.#journal = journalAt(options.journalPath);
   }
@@ -98,8 +98,8 @@ export class LedgerWriter implements PushJournal {
     this.#assertOpen();
     const lines: JournalLine[] = [];
     for (const commit of commits.slice(this.#text.commitCount)) {
-      lines.push(this.#add(commit));
-      if (commit.hash === this.#waiting?.waiting.hash) this.#waiting = undefined;
+      lines.push(this.#addCommit(commit));
+      if (commit.hash === this.#pendingLine?.waiting.hash) this.#pendingLine = undefined;
       this.#besidePush.delete(commit.hash);
       if (commit.hash === this.#runningPushHash) {
         this.#runningPushHash = undefined;
@@ -123,8 +123,8 @@ export class LedgerWriter implements PushJournal {
   }
 
   notePending(waiting: UnsentCommit | undefined): void {
-    this.#waiting = waiting && { waiting };
-    this.#append(this.#waiting ?? { waiting: null }).catch(() => undefined); // it can be sent all the same
+    this.#pendingLine = waiting && { waiting };
+    this.#append(this.#pendingLine ?? { waiting: null }).catch(() => undefined); // it can be sent all the same
     this.#pendingNotes += 1;
     if (this.#pendingNotes > maxPendingNotes) this.#replaceFileSoon(); // which shortens the journal
   }
@@ -136,7 +136,7 @@ export class LedgerWriter implements PushJournal {
   }
 
   beginPush(push: UnsentCommit): Promise<void> {
-    return this.#withRoomFor(push, () => this.#beginPush(push));
+    return this.#withRoomFor(push, () => this.#writePushLine(push));
   }
 
   /** On a full disk only the owner's way out gets the room that is kept. */
@@ -144,7 +144,7 @@ export class LedgerWriter implements PushJournal {
     return isSafeToRepeat(operations) ? this.#options.reserve.use(write) : write();
   }
 
-  async #beginPush(push: UnsentCommit): Promise<void> {
+  async #writePushLine(push: UnsentCommit): Promise<void> {
     this.#assertOpen();
     await this.#checkFile();
     if (this.#replacedReason !== undefined) throw new Error(this.#replacedReason);
@@ -156,7 +156,7 @@ export class LedgerWriter implements PushJournal {
     this.#runningPushHash = push.hash;
     try {
       await this.#append({ push, after: this.#text.commitCount });
-      if (this.#waiting?.waiting.hash === push.hash) this.#waiting = undefined;
+      if (this.#pendingLine?.waiting.hash === push.hash) this.#pendingLine = undefined;
     } catch (error) {
       this.#runningPushHash = undefined;
       throw error;
@@ -204,7 +204,7 @@ export class LedgerWriter implements PushJournal {
     // When the file is opened again, the journal tells what the file lacks, and what still waits for the owner or the broker.
     const isDone =
       this.#runningPushHash === undefined &&
-      this.#waiting === undefined &&
+      this.#pendingLine === undefined &&
       this.#besidePush.size === 0 &&
       this.#countInFile === this.#text.commitCount;
     if (isDone) await rm(this.#journal.path, { force: true });
@@ -255,13 +255,13 @@ export class LedgerWriter implements PushJournal {
     this.#pendingNotes = 0;
     this.#recentLines = this.#recentLines.filter(({ commit }) => now - Date.parse(commit.timestamp) < journalKeptMs);
     this.#journal
-      .replace([...this.#recentLines, ...this.#besidePush.values(), ...(this.#waiting ? [this.#waiting] : [])])
+      .replace([...this.#recentLines, ...this.#besidePush.values(), ...(this.#pendingLine ? [this.#pendingLine] : [])])
       .catch(() => undefined); // old lines do no harm
   }
 
-  #add(commit: GitCommit<WireOrder>): JournalLine {
+  #addCommit(commit: GitCommit<WireOrder>): JournalLine {
     const line = { commit: storedCommit(commit), index: this.#text.commitCount };
-    this.#text.add(line.commit);
+    this.#text.addCommit(line.commit);
     this.#rememberLine(line);
     return line;
   }

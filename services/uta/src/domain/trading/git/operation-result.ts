@@ -1,10 +1,15 @@
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.ts';
 import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
-import { isOutcomeUnknown, type OperationAction, type OperationResult, type OperationStatus } from '@corvask/uta-protocol/ledger.ts';
+import { isOutcomeUnknown, type OperationAction, type OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { throughJson } from './commit-record.ts';
 
-const statusByBrokerStatus: Record<string, OperationStatus> = { Filled: 'filled', Cancelled: 'cancelled', Inactive: 'rejected' };
+/** Of an order that has ended. */
+export const statusByBrokerStatus: Record<string, 'filled' | 'cancelled' | 'rejected'> = {
+  Filled: 'filled',
+  Cancelled: 'cancelled',
+  Inactive: 'rejected',
+};
 
 /** Some venues take an order and then refuse it. */
 export const isAccepted = ({ success, status }: OperationResult): boolean => success && status !== 'rejected';

@@ -12,27 +12,27 @@ type Change = Extract<Operation<WireOrder>, { action: 'modifyOrder' | 'cancelOrd
  * another, oldest first.
  */
 export class OrderHistory {
-  readonly #orders: Pick<OrderIndex, 'orderNamedIn' | 'isExpired'>;
-  readonly #byId = new Map<string, OrderHistoryEntry>();
+  readonly #orderIndex: Pick<OrderIndex, 'orderOf' | 'isExpired'>;
+  readonly #rowsById = new Map<string, OrderHistoryEntry>();
   /** Also those whose id the broker has given out again. */
-  readonly #withoutId = new Set<OrderHistoryEntry>();
+  readonly #rowsWithoutId = new Set<OrderHistoryEntry>();
   /** By what they were sent under: an order whose answer was lost may be found later. */
   readonly #unansweredByClientId = new Map<string, OrderHistoryEntry>();
   #previousCommit: GitCommit<WireOrder> | undefined;
 
-  /** `orders` has each commit before it comes here. */
-  constructor(orders: Pick<OrderIndex, 'orderNamedIn' | 'isExpired'>) {
-    this.#orders = orders;
+  /** `orderIndex` has each commit before it comes here. */
+  constructor(orderIndex: Pick<OrderIndex, 'orderOf' | 'isExpired'>) {
+    this.#orderIndex = orderIndex;
   }
 
   /** Newest first. */
   rows(limit?: number, before?: string): OrderHistoryEntry[] {
-    return newestFirst([...this.#byId.values(), ...this.#withoutId], limit, before);
+    return newestFirst([...this.#rowsById.values(), ...this.#rowsWithoutId], limit, before);
   }
 
   /** What was traded at a price that the broker hasn't told. */
   unpricedTrades(): TradeHistoryEntry[] {
-    return [...this.#byId.values()].flatMap((row) => {
+    return [...this.#rowsById.values()].flatMap((row) => {
       const { side, status, quantity, filledQty, avgFillPrice, orderId, contract, commitHash } = row;
       const hasFilled = status === 'filled' || (status === 'cancelled' && Number(filledQty) > 0);
       if (!hasFilled || (filledQty && avgFillPrice) || !side) return [];
@@ -43,27 +43,27 @@ export class OrderHistory {
     });
   }
 
-  add(commit: GitCommit<WireOrder>): void {
+  addCommit(commit: GitCommit<WireOrder>): void {
     const { operations, results, timestamp } = commit;
     for (const [index, operation] of operations.entries()) {
       const result = results[index];
       if ('orderId' in operation && result?.status === 'rejected' && !result.success) {
-        this.#withoutId.add(refusedRow(operation, this.#orders.orderNamedIn(operation), result, commit));
+        this.#rowsWithoutId.add(refusedRow(operation, this.#orderIndex.orderOf(operation), result, commit));
       } else if (operation.action === 'cancelOrder') {
-        const row = this.#byId.get(operation.orderId);
+        const row = this.#rowsById.get(operation.orderId);
         const goesOn = result?.status === 'submitted' && result.orderState !== undefined;
         if (row && result?.success && !goesOn) {
           const status = result.status === 'filled' ? 'filled' : 'cancelled'; // the rest of it may have been filled first
           Object.assign(row, fillFields(result), { status, resolvedAt: timestamp });
         }
       } else if (operation.action === 'modifyOrder') {
-        const row = this.#byId.get(operation.orderId);
+        const row = this.#rowsById.get(operation.orderId);
         if (row && result?.success) {
           // The venue may have replaced the order by a new one, which goes on under its own id.
           const { orderId = operation.orderId, status } = result;
-          if (orderId !== operation.orderId) this.#byId.delete(operation.orderId);
+          if (orderId !== operation.orderId) this.#rowsById.delete(operation.orderId);
           delete row.resolvedAt;
-          this.#byId.set(
+          this.#rowsById.set(
             orderId,
             Object.assign(
               row,
@@ -80,27 +80,27 @@ export class OrderHistory {
         const lost = this.#unansweredByClientId.get(clientOrderId);
         if (lost !== undefined && row.orderId !== undefined) {
           const { error: _, status: _unknown, ...own } = lost;
-          const known = this.#byId.get(row.orderId) ?? row; // it may have been taken for a foreign one
+          const known = this.#rowsById.get(row.orderId) ?? row; // it may have been taken for a foreign one
           row = { ...known, ...own, ...(row.side && { side: row.side }) };
-          this.#withoutId.delete(lost);
+          this.#rowsWithoutId.delete(lost);
         }
         if (row.orderId === undefined) {
-          this.#withoutId.add(row);
+          this.#rowsWithoutId.add(row);
           if (clientOrderId) this.#unansweredByClientId.set(clientOrderId, row);
         } else {
-          const former = this.#byId.get(row.orderId);
-          if (operation.action !== 'observeExternalOrder' && former?.source === 'nerith') this.#withoutId.add(former);
-          this.#byId.set(row.orderId, row);
+          const former = this.#rowsById.get(row.orderId);
+          if (operation.action !== 'observeExternalOrder' && former?.source === 'nerith') this.#rowsWithoutId.add(former);
+          this.#rowsById.set(row.orderId, row);
         }
       }
     }
     if (operations.some(({ action }) => action === 'syncOrders')) {
       for (const result of results) {
-        const row = result.success ? this.#byId.get(result.orderId ?? '') : undefined;
+        const row = result.success ? this.#rowsById.get(result.orderId ?? '') : undefined;
         if (row === undefined) continue;
         Object.assign(row, fillFields(result), { status: result.status, resolvedAt: timestamp });
         if (result.status === 'submitted') delete row.resolvedAt;
-        if (this.#orders.isExpired(row.orderId)) row.isExpired = true;
+        if (this.#orderIndex.isExpired(row.orderId)) row.isExpired = true;
       }
     }
     this.#previousCommit = commit;
@@ -139,7 +139,7 @@ function orderRow(
 
 function refusedRow(
   operation: Change,
-  concerned: LedgerOrder | undefined,
+  order: LedgerOrder | undefined,
   { error }: OperationResult,
   { hash, message, timestamp, by }: GitCommit<WireOrder>,
 ): OrderHistoryEntry {
@@ -147,8 +147,8 @@ function refusedRow(
   return {
     refused: { action, orderId },
     timestamp,
-    contract: toHistoryContract(concerned?.contract),
-    ...(concerned && { side: orderSide(concerned.order), ...orderTerms(concerned.order) }),
+    contract: toHistoryContract(order?.contract),
+    ...(order && { side: orderSide(order.order), ...orderTerms(order.order) }),
     ...(action === 'modifyOrder' && orderTerms(operation.changes)),
     status: 'rejected',
     source: 'nerith',

@@ -55,7 +55,7 @@ export class OrderIndex {
   /** Waiting orders whose place at the venue another one has taken, and since when. */
   readonly #replaced = new Map<IndexedOrder, string>();
   /** By what names an order by its id alone: the order as it was then. */
-  readonly #ordersNamedIn = new WeakMap<Operation<WireOrder> | OperationResult, LedgerOrder>();
+  readonly #orderOf = new WeakMap<Operation<WireOrder> | OperationResult, LedgerOrder>();
   /** By what they were sent under: an order whose answer was lost may be found later. */
   readonly #byClientOrderId = new Map<string, IndexedOrder>();
 
@@ -113,8 +113,8 @@ export class OrderIndex {
   }
 
   /** The order that a cancellation, a change, or a result of a synchronisation is about. */
-  orderNamedIn(named: Operation<WireOrder> | OperationResult): LedgerOrder | undefined {
-    return this.#ordersNamedIn.get(named);
+  orderOf(named: Operation<WireOrder> | OperationResult): LedgerOrder | undefined {
+    return this.#orderOf.get(named);
   }
 
   /** An order as it was placed, with what was changed since. */
@@ -152,14 +152,14 @@ export class OrderIndex {
     return { ...result, status, ...(filledQty && { filledQty }), ...(filledPrice && { filledPrice }) };
   }
 
-  add({ operations, results, stateAfter, timestamp }: GitCommit<WireOrder>): void {
+  addCommit({ operations, results, stateAfter, timestamp }: GitCommit<WireOrder>): void {
     const named = new Set(results.map(({ orderId }) => orderId));
     for (const [index, result] of results.entries()) {
       const operation = operations[index] ?? operations[0];
       if (operation === undefined) continue;
       const instrument = this.#instrumentOf(operation);
       const before = this.#orders.get(('orderId' in operation ? operation.orderId : result.orderId) ?? '')?.ledgerOrder;
-      if (before) this.#ordersNamedIn.set('orderId' in operation ? operation : result, before);
+      if (before) this.#orderOf.set('orderId' in operation ? operation : result, before);
       const cancelled =
         operation.action === 'cancelOrder' && result.status !== 'rejected' ? this.#orders.get(operation.orderId) : undefined;
       if (cancelled) cancelled.wasCancelledHere = true;

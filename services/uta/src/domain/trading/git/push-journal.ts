@@ -2,7 +2,7 @@
 import { readJsonLines } from '@corvask/base/json-lines.ts';
 import { droppedPrefix, type GitCommit, type Operation, type OperationResult, type WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { replacementsIn } from '@corvask/uta-protocol/replaced-orders.ts';
-import { lastKnownState, meanwhile, reviveCommit } from './commit-record.ts';
+import { lastKnownState, resultsMeanwhileField, reviveCommit } from './commit-record.ts';
 import { failedResult } from './operation-result.ts';
 import { isSafeToRepeat } from './operation-sending.ts';
 import { OrderIndex } from './order-index.ts';
@@ -47,16 +47,16 @@ export type JournalLine =
 interface BegunCommit {
   commit: UnsentCommit;
   /** How many commits came before it. */
-  after: number;
+  countBefore: number;
   /** The last operation that may have gone out. */
-  sent: number;
+  lastSentIndex: number;
   results: OperationResult[];
 }
 
 /**
- * The commits that a journal adds to those of the ledger file. `unended` tell of what was being sent, and of the commit that the
- * owner never decided on: his own orders go past one. `isForeign` is a journal of another ledger, `isGapped` one that begins after commits
- * that are missing.
+ * The commits that a journal adds to those of the ledger file. `unfinishedCommits` tell of what was being sent, and of the commit that the
+ * owner never decided on, past which his own orders go. `isForeign` is a journal of another ledger, `isGapped` one that begins after
+ * commits that are missing.
  */
 export async function readJournal(path: string, stored: readonly GitCommit<WireOrder>[]) {
   const commits = [...stored];
@@ -71,12 +71,17 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
     const line = value as JournalLine;
     if ('waiting' in line) waiting = line.waiting;
     else if ('aside' in line) {
-      begun.set(line.aside.hash, { commit: line.aside, after: commits.length, sent: Infinity, results: [] });
+      begun.set(line.aside.hash, { commit: line.aside, countBefore: commits.length, lastSentIndex: Infinity, results: [] });
     } else if ('push' in line) {
       // What is safe to repeat goes on also while the full disk takes no record of it.
-      push = { commit: line.push, after: line.after, sent: isSafeToRepeat(line.push.operations) ? Infinity : 0, results: [] };
+      push = {
+        commit: line.push,
+        countBefore: line.after,
+        lastSentIndex: isSafeToRepeat(line.push.operations) ? Infinity : 0,
+        results: [],
+      };
       begun.set(line.push.hash, push);
-    } else if ('sending' in line && push) push.sent = Math.max(push.sent, line.sending);
+    } else if ('sending' in line && push) push.lastSentIndex = Math.max(push.lastSentIndex, line.sending);
     else if ('settled' in line && push) push.results[line.settled] = line.result;
     else if ('commit' in line) {
       const { commit, index } = line;
@@ -94,14 +99,15 @@ export async function readJournal(path: string, stored: readonly GitCommit<WireO
       hashes.add(commit.hash);
     }
   }
-  if (isForeign) return { journalled: [], unended: [], isForeign, isGapped: false };
-  const unended: GitCommit<WireOrder>[] = [];
+  if (isForeign) return { journalledCommits: [], unfinishedCommits: [], isForeign, isGapped: false };
+  const unfinishedCommits: GitCommit<WireOrder>[] = [];
   // The file may have followed before the journal was emptied.
-  for (const one of begun.values()) if (!hashes.has(one.commit.hash)) unended.push(interruptedCommit(one, [...commits, ...unended]));
+  for (const one of begun.values())
+    if (!hashes.has(one.commit.hash)) unfinishedCommits.push(interruptedCommit(one, [...commits, ...unfinishedCommits]));
   if (waiting && !begun.has(waiting.hash) && !hashes.has(waiting.hash)) {
-    unended.push(droppedCommit(waiting, [...commits, ...unended])); // last, as what he has yet to hear of
+    unfinishedCommits.push(droppedCommit(waiting, [...commits, ...unfinishedCommits])); // last, as what he has yet to hear of
   }
-  return { journalled: commits.slice(stored.length), unended, isForeign, isGapped };
+  return { journalledCommits: commits.slice(stored.length), unfinishedCommits, isForeign, isGapped };
 }
 
 /** Tells the owner where his ledger does not go on from the commit before. */
@@ -115,26 +121,26 @@ const gapCommit = ({ hash, timestamp }: GitCommit<WireOrder>, before: GitCommit<
   timestamp,
 });
 
-const undecidedText = 'Not sent: it still waited for you when this account was connected anew.';
+const droppedText = 'Not sent: it still waited for you when this account was connected anew.';
 
 const droppedCommit = ({ hash, message, operations, timestamp }: UnsentCommit, before: GitCommit<WireOrder>[]): GitCommit<WireOrder> => ({
   hash,
   parentHash: before.at(-1)?.hash ?? null,
   message: `${droppedPrefix}${message}`,
   operations,
-  results: operations.map(({ action }) => failedResult(action, undecidedText)),
+  results: operations.map(({ action }) => failedResult(action, droppedText)),
   stateAfter: lastKnownState(before),
   timestamp,
 });
 
 function interruptedCommit(
-  { commit: { hash, message, operations, timestamp }, after, sent, results }: BegunCommit,
+  { commit: { hash, message, operations, timestamp }, countBefore, lastSentIndex, results }: BegunCommit,
   before: GitCommit<WireOrder>[],
 ): GitCommit<WireOrder> {
-  const orders = new OrderIndex();
-  for (const commit of before) orders.add(reviveCommit(commit));
-  const told = operations.map(({ action }, index): OperationResult => {
-    if (index > sent) return failedResult(action, 'Not sent: the service stopped before its turn.');
+  const orderIndex = new OrderIndex();
+  for (const commit of before) orderIndex.addCommit(reviveCommit(commit));
+  const outcomes = operations.map(({ action }, index): OperationResult => {
+    if (index > lastSentIndex) return failedResult(action, 'Not sent: the service stopped before its turn.');
     return results[index] ?? failedResult(action, 'Outcome unknown: check the broker before placing this again.');
   });
   const stateAfter = lastKnownState(before);
@@ -144,11 +150,11 @@ function interruptedCommit(
     message,
     operations,
     results: withLostExitWarnings(
-      told,
-      replacementsIn(operations, (id) => orders.ledgerOrder(id), stateAfter.positions),
+      outcomes,
+      replacementsIn(operations, (id) => orderIndex.ledgerOrder(id), stateAfter.positions),
     ),
     stateAfter,
     timestamp,
-    ...meanwhile(before, after),
+    ...resultsMeanwhileField(before, countBefore),
   };
 }

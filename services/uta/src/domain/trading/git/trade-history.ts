@@ -23,7 +23,7 @@ export class TradeHistory {
     return this.#rows.filter(({ timestamp, isFirstReading }) => timestamp > time && isFirstReading !== true).length;
   }
 
-  add(commit: GitCommit<WireOrder>): void {
+  addCommit(commit: GitCommit<WireOrder>): void {
     const time = Date.parse(commit.timestamp);
     this.#since ??= time;
     const isFirst = time - this.#since < firstReadingMs;

@@ -271,7 +271,7 @@ test('the owner’s own way out goes next, past a commit that waits, which can b
   await first;
   expect(await closed).toMatchObject({ message: 'out', operationCount: 2, submitted: { length: 2 } });
 
-  git.setAuthor(git.add(placeOperation('BUY', 2)), '@agent');
+  git.setDraftAuthor(git.add(placeOperation('BUY', 2)), '@agent');
   const { hash } = git.commit('waits', '@agent');
   await git.sendAheadOfPending([close], 'out', clock.now());
   expect(git.status()).toMatchObject({ pendingHash: hash, pendingBy: '@agent', staged: [{ action: 'placeOrder' }], commitCount: 3 });
@@ -282,7 +282,7 @@ test('a “no” is meant for what the agent has just put in the place of a comm
   const clock = manualClock();
   const git = ledger({ clock });
   const propose = () => {
-    git.setAuthor(git.add(placeOperation('BUY', 1)), '@agent');
+    git.setDraftAuthor(git.add(placeOperation('BUY', 1)), '@agent');
     return git.commit('buy', '@agent').hash;
   };
   const first = propose();
@@ -299,8 +299,8 @@ test('a “no” is meant for what the agent has just put in the place of a comm
 test('what the owner has traded since an agent’s commit was made goes out with his approval only', async () => {
   const git = ledger();
   for (const by of ['@agent', undefined]) {
-    git.setAuthor(git.add(placeOperation('SELL', 10)), '@agent');
-    git.setAuthor(git.add(placeOperation('BUY', 1, 'CEG')), '@agent');
+    git.setDraftAuthor(git.add(placeOperation('SELL', 10)), '@agent');
+    git.setDraftAuthor(git.add(placeOperation('BUY', 1, 'CEG')), '@agent');
     const { hash } = git.commit('out of AAPL', '@agent');
     await git.sendAheadOfPending([{ action: 'closePosition', contract: stock('AAPL') }], 'out', Infinity);
     const { submitted, rejected } = await git.push(hash, by);

@@ -30,11 +30,11 @@ import {
   operationsThroughJson,
   stateThroughJson,
   lastKnownState,
-  meanwhile,
+  resultsMeanwhileField,
   projectOperation,
   reviveCommit,
   throughJson,
-  withdrawnMark,
+  withdrawnPrefix,
 } from './commit-record.ts';
 import { LedgerHistory } from './ledger-history.ts';
 import { LedgerReader } from './ledger-reader.ts';
@@ -94,7 +94,7 @@ export class TradingGit extends LedgerReader {
   readonly #config: TradingGitConfig;
   #stagingArea: Operation[] = [];
   /** What others have staged. It returns to the staging area once the pending commit is decided. */
-  #setAsideDrafts: Operation[] = [];
+  #draftsAside: Operation[] = [];
   /** The agent that staged a draft; the owner's own have no author. */
   readonly #authors = new WeakMap<Operation, string>();
   #pending: PendingCommit | undefined;
@@ -119,11 +119,11 @@ export class TradingGit extends LedgerReader {
   /** The ledger that was stored: its commits alone, with nothing staged or pending. Throws when the state is none. */
   static restore(state: GitExportState, config: TradingGitConfig): TradingGit {
     const git = new TradingGit(config);
-    if (config.history === undefined) for (const commit of state.commits) git.history.add(reviveCommit(commit));
+    if (config.history === undefined) for (const commit of state.commits) git.history.addCommit(reviveCommit(commit));
     git.head = state.head;
     // The computer may have been off since then for as long as the owner likes.
     const lastHeard = Date.parse(state.commits.at(-1)?.timestamp ?? '');
-    if (lastHeard) git.history.orders.settleEndedBefore(new Date(lastHeard - lateNewsMs).toISOString());
+    if (lastHeard) git.history.orderIndex.settleEndedBefore(new Date(lastHeard - lateNewsMs).toISOString());
     const { hash, message = '', timestamp } = state.commits.findLast(isDecision) ?? {};
     if (hash && timestamp && message.startsWith(droppedPrefix)) {
       git.#dropped = { hash, timestamp, message: message.slice(droppedPrefix.length) };
@@ -162,7 +162,7 @@ export class TradingGit extends LedgerReader {
   }
 
   /** Says whose draft it is: agents commit and drop only their own. */
-  setAuthor({ operation }: AddResult, by: string): void {
+  setDraftAuthor({ operation }: AddResult, by: string): void {
     this.#authors.set(operation, by);
   }
 
@@ -177,9 +177,9 @@ export class TradingGit extends LedgerReader {
    */
   setDraftsAside(): () => void {
     this.#assertIdle();
-    if (this.#pending === undefined) [this.#setAsideDrafts, this.#stagingArea] = [this.#stagingArea, []];
+    if (this.#pending === undefined) [this.#draftsAside, this.#stagingArea] = [this.#stagingArea, []];
     return () => {
-      if (this.#pending === undefined && this.#setAsideDrafts.length > 0) this.#restoreDrafts();
+      if (this.#pending === undefined && this.#draftsAside.length > 0) this.#restoreDrafts();
     };
   }
 
@@ -193,8 +193,8 @@ export class TradingGit extends LedgerReader {
     const own = this.draftsOf(by);
     if (own.length === 0) throw new Error('Nothing to commit: staging area is empty');
     const operations = copyRecord(own);
-    const { hash, timestamp } = this.#nameCommit(message, operations);
-    this.#setAsideDrafts.push(...this.#stagingArea.filter((operation) => !own.includes(operation)));
+    const { hash, timestamp } = this.#hashCommit(message, operations);
+    this.#draftsAside.push(...this.#stagingArea.filter((operation) => !own.includes(operation)));
     this.#stagingArea = operations;
     if (this.#pending) this.#supersededCommits.add(this.#pending);
     else this.#tradedMeanwhile.clear();
@@ -231,7 +231,7 @@ export class TradingGit extends LedgerReader {
   sendAheadOfPending(operations: readonly Operation[], message: string, until: number): Promise<PushResult> {
     return this.#turns.runNext(async ({ isBetween }) => {
       this.#assertOpen();
-      const { hash } = this.#nameCommit(message, operations);
+      const { hash } = this.#hashCommit(message, operations);
       return this.#send({ hash, message, by: undefined, operations: copyRecord(operations) }, { isBetween });
     }, until);
   }
@@ -250,9 +250,9 @@ export class TradingGit extends LedgerReader {
     this.#assertOpen();
     await this.#turns.waitForRunning(waitMs);
     const operations = throughJson([projectOperation(operation)]);
-    const { hash, timestamp } = this.#nameCommit(message, operations);
+    const { hash, timestamp } = this.#hashCommit(message, operations);
     await this.#config.journal?.beginBesidePush({ hash, message, operations, timestamp }).catch(() => undefined); // it goes out also when the disk is full
-    const stops = waitingStops(this.history.orders);
+    const stops = waitingStops(this.history.orderIndex);
     const answers = [await sendOperation(this.#config, operation)];
     const { results, stateAfter } = await this.#withStateAfter(operations, answers, stops);
     // The order is cancelled, whether or not the disk takes its commit or the account was closed meanwhile.
@@ -270,7 +270,7 @@ export class TradingGit extends LedgerReader {
   /** Appends a commit of the ledger's own making. */
   async record({ message, operations, results }: CommitContent, stateAfter: GitState): Promise<string> {
     this.#assertOpen();
-    const { hash, timestamp } = this.#nameCommit(message, operations);
+    const { hash, timestamp } = this.#hashCommit(message, operations);
     await this.#append({ hash, message, operations, results, stateAfter: stateThroughJson(stateAfter), timestamp });
     return hash;
   }
@@ -283,7 +283,7 @@ export class TradingGit extends LedgerReader {
       ...(this.#pending === undefined && this.#stagingArea.length > 0 && { stagedBy: authorsOf(this.#stagingArea) }),
       ...(timestamp && { pendingSince: timestamp, pendingBy: by ?? null }),
       ...(givesWay && { pendingGivesWay: true }),
-      ...(this.#setAsideDrafts.length > 0 && { asideBy: authorsOf(this.#setAsideDrafts) }),
+      ...(this.#draftsAside.length > 0 && { asideBy: authorsOf(this.#draftsAside) }),
       pendingMessage: this.#pending?.message ?? null,
       pendingHash: this.#pending?.hash ?? null,
       head: this.head,
@@ -347,12 +347,12 @@ export class TradingGit extends LedgerReader {
       if (!isSafeToRepeat(sent) || !isDiskFull(error)) throw new Error(`Nothing was sent: ${errorMessage(error)}`, { cause: error });
       isFollowed = false; // its results would be taken for those of the push before
     });
-    const stops = waitingStops(this.history.orders);
+    const stops = waitingStops(this.history.orderIndex);
     const countBefore = this.commitCount;
     const answers = await sendOperations(isFollowed ? this.#config : unfollowed, {
       operations: sent,
-      betweenOperations: isBetween ? undefined : () => this.#turns.runWaiting(),
-      replacements: replacementsIn(sent, (orderId) => this.history.orders.ledgerOrder(orderId), before.positions),
+      betweenOperations: isBetween ? undefined : () => this.#turns.runWaitingWrites(),
+      replacements: replacementsIn(sent, (orderId) => this.history.orderIndex.ledgerOrder(orderId), before.positions),
       isClosed: (isHalfDone) => (isHalfDone ? this.#hasGivenUpFile : this.#closed),
       hasSlept,
       wasTradedMeanwhile: (holding) => isPending && this.#tradedMeanwhile.has(holding),
@@ -363,7 +363,7 @@ export class TradingGit extends LedgerReader {
       }
     }
     const { results, stateAfter } = await this.#withStateAfter(operations, answers, stops);
-    const commit = { hash, message, operations, results, stateAfter, by, ...meanwhile(this.history.commits, countBefore) };
+    const commit = { hash, message, operations, results, stateAfter, by, ...resultsMeanwhileField(this.history.commits, countBefore) };
     await this.#append(commit).catch((error: unknown) => {
       throw new Error(`${errorMessage(error)} (orders were sent, see commit ${hash})`, { cause: error });
     });
@@ -378,7 +378,7 @@ export class TradingGit extends LedgerReader {
   ): Promise<Pick<GitCommit, 'results' | 'stateAfter'>> {
     const state = await this.#readState(maxStateAfterMs);
     return {
-      results: withLostStops({ operations, results, orders: this.history.orders, stops }, state),
+      results: withLostStops({ operations, results, orderIndex: this.history.orderIndex, stops }, state),
       stateAfter: state ?? lastKnownState(this.history.commits),
     };
   }
@@ -407,7 +407,7 @@ export class TradingGit extends LedgerReader {
   async #reject(pending: PendingCommit, reason: string | undefined, withdrawnBy: string | undefined): Promise<RejectResult> {
     const { hash, by } = pending;
     const operations = this.#stagingArea.map((operation) => projectOperation(operation));
-    const message = `${withdrawnBy ? withdrawnMark : '[rejected] '}${pending.message}${reason ? ` — ${reason}` : ''}`;
+    const message = `${withdrawnBy ? withdrawnPrefix : '[rejected] '}${pending.message}${reason ? ` — ${reason}` : ''}`;
     if (withdrawnBy && this.#supersededCommits.isCircling(by)) {
       // It leaves no more behind than one that is replaced.
       this.#endPending(pending, 'withdrawn');
@@ -440,7 +440,7 @@ export class TradingGit extends LedgerReader {
     by,
     resultsMeanwhile,
   }: NewCommit): Promise<void> {
-    this.history.add({
+    this.history.addCommit({
       hash,
       parentHash: this.head,
       message,
@@ -469,14 +469,14 @@ export class TradingGit extends LedgerReader {
    * Nothing ever recomputes a hash. The owner approves a commit by it, so an agent must not be able to make another one with the same hash:
    * part of what is hashed is random.
    */
-  #nameCommit(message: string, operations: readonly (Operation | Operation<WireOrder>)[]): { hash: string; timestamp: string } {
+  #hashCommit(message: string, operations: readonly (Operation | Operation<WireOrder>)[]): { hash: string; timestamp: string } {
     const timestamp = this.#now();
     const content = JSON.stringify({ message, operations, timestamp, parentHash: this.head, nonce: randomUUID() });
     return { hash: createHash('sha256').update(content).digest('hex').slice(0, 8), timestamp };
   }
 
   #restoreDrafts(): void {
-    [this.#stagingArea, this.#setAsideDrafts] = [this.#setAsideDrafts, []];
+    [this.#stagingArea, this.#draftsAside] = [this.#draftsAside, []];
   }
 
   #assertOpen(): void {

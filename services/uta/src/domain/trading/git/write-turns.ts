@@ -57,7 +57,7 @@ export class WriteTurns {
   }
 
   /** A push waits for this between two of its operations. */
-  async runWaiting(): Promise<void> {
+  async runWaitingWrites(): Promise<void> {
     for (const takeTurn of this.#waitingWrites) {
       this.#waitingWrites.delete(takeTurn);
       await takeTurn();

@@ -11,7 +11,7 @@ import { FxService } from '../fx-service.ts';
 import { buildPosition } from '../position.ts';
 import { createGuardPipeline, resolveGuards } from './guard-pipeline.ts';
 
-const heldShares = (quantity: number): Position =>
+const aaplPosition = (quantity: number): Position =>
   buildPosition({
     contract: stock('AAPL'),
     currency: 'USD',
@@ -27,7 +27,7 @@ const waiting = { contract: stock('AAPL'), order: copyOrder({ action: 'BUY', ord
 /** What a push hears for each operation: "sent", or the refusal. */
 function openPipeline(
   configs: LimitSetting[],
-  { baseCurrency = 'USD', netLiquidation = '10000', positions = [heldShares(20)], open = [] as OpenOrder[], filledQty = '0' } = {},
+  { baseCurrency = 'USD', netLiquidation = '10000', positions = [aaplPosition(20)], open = [] as OpenOrder[], filledQty = '0' } = {},
 ) {
   const clock = manualClock();
   const warnings: string[] = [];
@@ -85,7 +85,7 @@ test.for([
     'a purchase that ends a short one',
     placeOperation('BUY', 20),
     { maxPercentOfEquity: 5 },
-    { positions: [{ ...heldShares(20), side: 'short' as const }] },
+    { positions: [{ ...aaplPosition(20), side: 'short' as const }] },
     'sent',
   ],
   ['a quantity of something not held', placeOperation('BUY', 51, 'MSFT'), {}, {}, tooLarge('MSFT', '25.5', 25)],
@@ -105,7 +105,7 @@ test.for([
     'more of something held that has no price now',
     placeOperation('BUY', 1, 'X', { orderType: 'LMT', lmtPrice: new Decimal(1) }),
     {},
-    { positions: [{ ...heldShares(20), contract: stock('X'), marketPrice: '0', marketValue: '0', priceStatus: 'unknown' as const }] },
+    { positions: [{ ...aaplPosition(20), contract: stock('X'), marketPrice: '0', marketValue: '0', priceStatus: 'unknown' as const }] },
     unpriced('X'),
   ],
   ['a change that makes an order too large', quantityChange(6), {}, {}, tooLarge('AAPL', '26.0', 25)],

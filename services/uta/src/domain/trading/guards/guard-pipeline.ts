@@ -31,7 +31,7 @@ export function createGuardPipeline(
   if (guards.length === 0) return dispatch;
   let last: { fill: GuardContext['lastFill']; at: number } | undefined;
   return async (operation, context) => {
-    const lastFill = last && clock.elapsed() - last.at < lastFillMs ? last.fill : undefined;
+    const lastFill = last && clock.elapsed() - last.at < fillLagMs ? last.fill : undefined;
     for (const guard of guards) {
       const refusal = await guard.check({ operation, broker, lastFill, ...ledger });
       if (refusal !== undefined) return { success: false, error: `[guard:${guard.name}] ${refusal}` };
@@ -44,4 +44,4 @@ export function createGuardPipeline(
 }
 
 /** So long may a broker take to count a fill among the positions. */
-const lastFillMs = 10_000;
+const fillLagMs = 10_000;

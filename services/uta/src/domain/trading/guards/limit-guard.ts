@@ -55,7 +55,7 @@ export class LimitGuard {
       rates: { state: 'coming' },
       quotes: new Map(),
       limits: [{ type: this.name, options: this.#options }],
-      cooldownSeconds: this.#cooldowns(context.operation),
+      cooldownSeconds: this.#cooldownSeconds(context.operation),
       isPaper: false,
       now: this.#clock.now(),
     };
@@ -71,7 +71,7 @@ export class LimitGuard {
     return undefined;
   }
 
-  #cooldowns(operation: Operation): Map<string, number> {
+  #cooldownSeconds(operation: Operation): Map<string, number> {
     const symbol = getOperationSymbol(operation);
     const passed = this.#lastPlacedAt.get(symbol);
     if (this.name !== 'cooldown' || passed === undefined) return new Map();
@@ -80,7 +80,11 @@ export class LimitGuard {
   }
 }
 
-type ReadingStep = (context: GuardContext, operation: JsonForm<Operation>, readings: AccountReadings) => Promise<Partial<AccountReadings>>;
+type ReadAccountPart = (
+  context: GuardContext,
+  operation: JsonForm<Operation>,
+  readings: AccountReadings,
+) => Promise<Partial<AccountReadings>>;
 
 /** As the broker's records arrive outside the service, each instrument named by its key. */
 function jsonOf<T extends object>({ broker }: GuardContext, record: T): JsonForm<T> {
@@ -92,11 +96,11 @@ function jsonOf<T extends object>({ broker }: GuardContext, record: T): JsonForm
   }) as JsonForm<T>;
 }
 
-const readHoldings: ReadingStep = async (context, operation, { limits }) => {
+const readHoldings: ReadAccountPart = async (context, operation, { limits }) => {
   const { broker } = context;
   const named: Reading<BrokerOrder[]> =
     'orderId' in operation
-      ? await readingOf(broker.getOrder(operation.orderId).then((order) => (order ? [brokerOrderOf(context, order)] : [])))
+      ? await readingOf(broker.getOrder(operation.orderId).then((order) => (order ? [toBrokerOrder(context, order)] : [])))
       : readingWith([]);
   const contract = 'contract' in context.operation ? context.operation.contract : valueOf(named)?.[0]?.contract;
   // Beside what is traded, a coin that pays for it.
@@ -107,7 +111,7 @@ const readHoldings: ReadingStep = async (context, operation, { limits }) => {
       ? readingOf(
           broker
             .getOpenOrders(contract as Contract)
-            .then((open) => open?.filter((one) => isRelevant(one.contract)).map((one) => brokerOrderOf(context, one))),
+            .then((open) => open?.filter((one) => isRelevant(one.contract)).map((one) => toBrokerOrder(context, one))),
         )
       : readingWith([]),
   ]);
@@ -127,7 +131,7 @@ function withLastFill(context: GuardContext, positions: Reading<HeldPosition[]>)
   return readingWith(situationAfter({ positions: positions.value, orders: [] }, fill, true).positions ?? []);
 }
 
-function brokerOrderOf(context: GuardContext, open: OpenOrder): BrokerOrder {
+function toBrokerOrder(context: GuardContext, open: OpenOrder): BrokerOrder {
   const attachedTo = context.entryOrderId?.(open.orderId);
   return jsonOf(context, {
     ...open,
@@ -136,13 +140,13 @@ function brokerOrderOf(context: GuardContext, open: OpenOrder): BrokerOrder {
   }) as BrokerOrder;
 }
 
-const readAccountInfo: ReadingStep = async ({ broker, fx }, operation, readings) => {
+const readAccountInfo: ReadAccountPart = async ({ broker, fx }, operation, readings) => {
   const accountInfo = await readingOf(broker.getAccount());
   const currencies = currenciesIn([operation], { ...readings, accountInfo });
   return { accountInfo, rates: await readingOf(readDollarRates(currencies, fx)) };
 };
 
-const readQuotes: ReadingStep = async (context, operation, readings) => {
+const readQuotes: ReadAccountPart = async (context, operation, readings) => {
   const { broker } = context;
   const quotes = instrumentsToPrice([operation], readings).map(async (contract) => {
     const quote = await readingOf(broker.getQuote(contract).then((answer) => jsonOf(context, answer)));

@@ -22,7 +22,7 @@ export type SnapshotService = ReturnType<typeof createSnapshotService>;
 export function createSnapshotService({ utaManager, eventLog, home, clock = systemClock }: SnapshotServiceOptions) {
   /** Accounts whose last scheduled snapshot has not ended. */
   const unanswered = new Set<string>();
-  const note = (event: string, payload: object) => eventLog?.append(event, payload).catch(() => undefined);
+  const logEvent = (event: string, payload: object) => eventLog?.append(event, payload).catch(() => undefined);
 
   /** The snapshot as stored, null when there is none. Never fails. */
   async function takeSnapshot(accountId: string, trigger: SnapshotTrigger): Promise<AccountSnapshot | null> {
@@ -30,7 +30,7 @@ export function createSnapshotService({ utaManager, eventLog, home, clock = syst
     if (account === undefined) return null;
     const snapshot = await buildSnapshot(account, trigger);
     if (snapshot === null) {
-      await note('snapshot.skipped', { accountId, trigger, reason: 'no-data' });
+      await logEvent('snapshot.skipped', { accountId, trigger, reason: 'no-data' });
       return null;
     }
     try {
@@ -39,7 +39,7 @@ export function createSnapshotService({ utaManager, eventLog, home, clock = syst
       return snapshot;
     } catch (error) {
       console.warn(`snapshot: failed for ${accountId}:`, errorMessage(error));
-      await note('snapshot.error', { accountId, trigger, error: errorMessage(error) });
+      await logEvent('snapshot.error', { accountId, trigger, error: errorMessage(error) });
       return null;
     }
   }

@@ -54,7 +54,7 @@ export function createSnapshotStore(accountId: string, home: string) {
     return found;
   }
 
-  const describe = (file: string, snapshots: AccountSnapshot[]): Chunk => ({
+  const chunkOf = (file: string, snapshots: AccountSnapshot[]): Chunk => ({
     file,
     count: snapshots.length,
     startTime: snapshots[0]?.timestamp ?? '',
@@ -68,7 +68,7 @@ export function createSnapshotStore(accountId: string, home: string) {
     const chunks: Chunk[] = [];
     for (const file of files) {
       const known = indexed.get(file);
-      chunks.push(known !== undefined && known.stamp === fileStamp(path(file)) ? known : describe(file, await snapshotsOf(file)));
+      chunks.push(known !== undefined && known.stamp === fileStamp(path(file)) ? known : chunkOf(file, await snapshotsOf(file)));
     }
     const counts = new Map(chunks.map(({ file, count }) => [file, count]));
     const damaged = [...indexed.values()].filter(({ file, count }) => (counts.get(file) ?? 0) < count).map(({ file }) => path(file));
@@ -91,7 +91,7 @@ export function createSnapshotStore(accountId: string, home: string) {
         const chunks = await currentChunks();
         let last = chunks.at(-1);
         if (last === undefined || last.count >= CHUNK_SIZE) {
-          last = describe(chunkFile(chunkNumber(last?.file ?? '') + 1), []);
+          last = chunkOf(chunkFile(chunkNumber(last?.file ?? '') + 1), []);
           chunks.push(last);
         }
         await new JsonLinesWriter(path(last.file), { mode: 0o600 }).append(snapshot);
@@ -115,7 +115,7 @@ export function createSnapshotStore(accountId: string, home: string) {
           if (kept.length === snapshots.length) continue;
           if (kept.length === 0) await rm(path(file), { force: true });
           else await writeFileAtomic(path(file), kept.map((snapshot) => `${JSON.stringify(snapshot)}\n`).join(''));
-          await saveIndex(chunks.toSpliced(position, 1, ...(kept.length === 0 ? [] : [describe(file, kept)])));
+          await saveIndex(chunks.toSpliced(position, 1, ...(kept.length === 0 ? [] : [chunkOf(file, kept)])));
           return true;
         }
         return false;

@@ -25,7 +25,7 @@ import { aggregateAccountFromPositions, buildPosition, derivePositionMath } from
 import { MockCallJournal, type MockCall } from './mock-call-journal.ts';
 import { searchTickers, secTypeOf } from './mock-listing.ts';
 import { nativeKeyOf } from './mock-positions.ts';
-import { MockVenue, unpricedMark, type Amount, type MockOrderEntry } from './mock-venue.ts';
+import { MockVenue, defaultMarkPrice, type Amount, type MockOrderEntry } from './mock-venue.ts';
 
 export interface MockBrokerOptions {
   id?: string;
@@ -131,7 +131,7 @@ export class MockBroker extends MockVenue implements IBroker {
       status: 'Submitted',
     };
     if (orderType === 'MKT') {
-      const price = this.markOf(contract) ?? unpricedMark;
+      const price = this.markOf(contract) ?? defaultMarkPrice;
       try {
         this.trade(contract, action.toUpperCase(), quantity, price);
       } catch (error) {
@@ -140,28 +140,28 @@ export class MockBroker extends MockVenue implements IBroker {
       Object.assign(entry, { status: 'Filled', filledQuantity: quantity, avgFillPrice: price });
     }
     this.orders.set(entry.id, entry);
-    return accepted(entry);
+    return acceptedResult(entry);
   }
 
   async modifyOrder(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
     this.#journal.record('modifyOrder', orderId, changes);
-    const entry = this.pendingOrder(orderId);
-    if (entry === undefined) return notPending(orderId);
+    const entry = this.submittedOrder(orderId);
+    if (entry === undefined) return notPendingResult(orderId);
     for (const field of ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const) {
       const value = changes[field];
       if (isSetDecimal(value)) entry.order[field] = value;
     }
     entry.order.orderType = changes.orderType || entry.order.orderType;
     entry.order.tif = changes.tif || entry.order.tif;
-    return accepted(entry);
+    return acceptedResult(entry);
   }
 
   async cancelOrder(orderId: string): Promise<PlaceOrderResult> {
     this.#journal.record('cancelOrder', orderId);
-    const entry = this.pendingOrder(orderId);
-    if (entry === undefined) return notPending(orderId);
+    const entry = this.submittedOrder(orderId);
+    if (entry === undefined) return notPendingResult(orderId);
     entry.status = 'Cancelled';
-    return accepted(entry);
+    return acceptedResult(entry);
   }
 
   async closePosition(contract: Contract, quantity?: Decimal): Promise<PlaceOrderResult> {
@@ -216,19 +216,19 @@ export class MockBroker extends MockVenue implements IBroker {
   async getOrder(orderId: string): Promise<OpenOrder | undefined> {
     this.#journal.record('getOrder', orderId);
     const entry = this.orders.get(orderId);
-    if (entry !== undefined) return openOrder(entry);
+    if (entry !== undefined) return toOpenOrder(entry);
     if (!this.#earlierOrders.has(orderId)) return undefined;
     return { contract: new Contract(), order: copyOrder({}), orderState: { status: 'Cancelled' }, orderId };
   }
 
   async getOpenOrders(): Promise<OpenOrder[]> {
     this.#journal.record('getOpenOrders');
-    return this.submittedOrders().map(openOrder);
+    return this.submittedOrders().map(toOpenOrder);
   }
 
   async getQuote(contract: Contract): Promise<Quote> {
     this.#journal.record('getQuote', contract);
-    const price = this.markOf(contract) ?? unpricedMark;
+    const price = this.markOf(contract) ?? defaultMarkPrice;
     return {
       contract: copyContract(contract),
       last: price.toString(),
@@ -242,7 +242,7 @@ export class MockBroker extends MockVenue implements IBroker {
   /** Made-up daily bars that rise by 0.1 a day: as many as asked for, or since the start, or 30. */
   async getHistorical(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]> {
     this.#journal.record('getHistorical', contract, params);
-    const base = (this.markOf(contract) ?? unpricedMark).toNumber();
+    const base = (this.markOf(contract) ?? defaultMarkPrice).toNumber();
     const end = (params.end ?? new Date()).getTime();
     const sinceStart = params.start ? Math.floor((end - params.start.getTime()) / dayMs) + 1 : (params.limit ?? 30);
     const count = Math.max(0, Math.min(sinceStart, params.limit ?? maxBars, maxBars));
@@ -359,7 +359,7 @@ export class MockBroker extends MockVenue implements IBroker {
 }
 
 /** A copy: what was handed out before never changes with a later fill. */
-function openOrder({ id, contract, order, status, filledQuantity, avgFillPrice }: MockOrderEntry): OpenOrder {
+function toOpenOrder({ id, contract, order, status, filledQuantity, avgFillPrice }: MockOrderEntry): OpenOrder {
   return {
     contract: copyContract(contract),
     order: Object.assign(copyOrder(order), filledQuantity && { filledQuantity }),
@@ -369,5 +369,5 @@ function openOrder({ id, contract, order, status, filledQuantity, avgFillPrice }
   };
 }
 
-const accepted = ({ id, status }: MockOrderEntry): PlaceOrderResult => ({ success: true, orderId: id, orderState: { status } });
-const notPending = (orderId: string): PlaceOrderResult => ({ success: false, error: `Order ${orderId} not found or not pending` });
+const acceptedResult = ({ id, status }: MockOrderEntry): PlaceOrderResult => ({ success: true, orderId: id, orderState: { status } });
+const notPendingResult = (orderId: string): PlaceOrderResult => ({ success: false, error: `Order ${orderId} not found or not pending` });

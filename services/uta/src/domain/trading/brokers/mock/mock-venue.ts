@@ -49,7 +49,7 @@ export interface SimulatorState {
 }
 
 /** What an instrument costs until its mark price is set. */
-export const unpricedMark = new Decimal(100);
+export const defaultMarkPrice = new Decimal(100);
 
 /**
  * The venue behind a simulated account: money, holdings, orders and mark prices, with a control panel that moves prices,
@@ -96,14 +96,14 @@ export class MockVenue {
 
   /** Without a price at the mark price, without a quantity for all that is left. */
   fillOrder(orderId: string, fill: { price?: Amount; qty?: Amount } = {}): void {
-    const entry = this.pendingOrder(orderId);
+    const entry = this.submittedOrder(orderId);
     if (entry === undefined) throw new Error(`${this.name}: fillOrder — ${orderId} not pending`);
     const { order, contract } = entry;
     const open = order.totalQuantity;
     const quantity = fill.qty === undefined ? open : parsePlainDecimal(fill.qty);
     if (quantity.lte(0)) throw new Error('fillOrder: qty must be positive');
     if (quantity.gt(open)) throw new Error('fillOrder: qty exceeds order totalQuantity');
-    const limit = isSetDecimal(order.lmtPrice) ? order.lmtPrice : unpricedMark;
+    const limit = isSetDecimal(order.lmtPrice) ? order.lmtPrice : defaultMarkPrice;
     const price = fill.price === undefined ? (this.markOf(contract) ?? limit) : parsePlainDecimal(fill.price);
 
     this.trade(contract, order.action.toUpperCase(), quantity, price);
@@ -194,19 +194,19 @@ export class MockVenue {
     return [...this.orders.values()].filter(({ status }) => status === 'Submitted');
   }
 
-  protected pendingOrder(orderId: string): MockOrderEntry | undefined {
+  protected submittedOrder(orderId: string): MockOrderEntry | undefined {
     const entry = this.orders.get(orderId);
     return entry?.status === 'Submitted' ? entry : undefined;
   }
 
-  #remember(contract: Contract): void {
+  #rememberContract(contract: Contract): void {
     const key = nativeKeyOf(contract);
     if (key !== '' && !this.contracts.has(key)) this.contracts.set(key, copyContract(contract));
   }
 
   /** Holdings first: when they refuse the fill, no money moves. */
   protected trade(contract: Contract, side: string, quantity: Decimal, price: Decimal): void {
-    this.#remember(contract);
+    this.#rememberContract(contract);
     this.positions.applyFill(contract, side, quantity, price);
     this.#pay(contract, side, quantity, price);
   }
@@ -229,7 +229,7 @@ export class MockVenue {
       currency: given.currency || 'USD',
       localSymbol: nativeKey,
     });
-    this.#remember(contract);
+    this.#rememberContract(contract);
     return contract;
   }
 }
