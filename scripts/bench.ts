@@ -4,9 +4,9 @@ import { glob } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
-const wanted = process.argv.slice(2);
+const fileWords = process.argv.slice(2);
 for await (const file of glob('{src,packages,services,apps,test}/**/*.bench.ts', { exclude: (name) => name === 'node_modules' })) {
-  if (wanted.length > 0 && !wanted.some((word) => file.includes(word))) continue;
+  if (fileWords.length > 0 && !fileWords.some((word) => file.includes(word))) continue;
   console.log(`\n${file}`);
   try {
     const bench = (await import(pathToFileURL(resolve(file)).href)) as { default: () => Promise<void> };

@@ -1,5 +1,6 @@
 // Runs one command with the project's own Node and tools first on PATH, installing them when they are missing or not those of the
-// lockfile. Without a command it only installs what the system needs. Plain JavaScript, and nothing newer than Node 12 reads: it must start under whatever Node the machine has.
+// lockfile. Without a command it only installs what the system needs. Plain JavaScript, and nothing newer than Node 12 reads: it must
+// start under whatever Node the machine has.
 import { spawn, spawnSync } from 'node:child_process';
 import {
   copyFileSync,

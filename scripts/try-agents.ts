@@ -20,9 +20,9 @@ const trial = join(root, 'scripts/try-agents/trial.ts');
 checkIsolation();
 const cache = await openCache();
 await serverPrograms(root); // the agents' user may not write here
-const wanted = process.argv.slice(2);
+const requestedPrograms = process.argv.slice(2);
 const rows = [['program', 'version', 'ready', 'key', 'run', 'again', 'chat', 'terminal', 'model / effort', 'old']];
-for (const word of wanted.length > 0 ? wanted : programIds) {
+for (const word of requestedPrograms.length > 0 ? requestedPrograms : programIds) {
   const [id = '', chosen] = word.split('@');
   const { version, bin } = await installProgram(cache, id, chosen);
   const newest = await installProgram(cache, id);

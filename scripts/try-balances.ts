@@ -14,7 +14,7 @@ type Rows = Record<string, unknown>[];
 type Requests = Exchange & Record<string, (params?: object) => Promise<unknown>>;
 type Question = (exchange: Requests) => Promise<unknown>;
 
-interface Reading {
+interface ExchangeAccount {
   exchange: string;
   keys: Record<string, string>;
   /** What the documents leave open. */
@@ -27,7 +27,7 @@ const hyperliquidWallet =
   (exchange) =>
     exchange['publicPostInfo']!({ type, user: exchange.walletAddress });
 
-const readings: Reading[] = [
+const exchangeAccounts: ExchangeAccount[] = [
   { exchange: 'kraken', keys: { apiKey: 'KRAKEN_KEY', secret: 'KRAKEN_SECRET' } },
   { exchange: 'binance', keys: { apiKey: 'BINANCE_KEY', secret: 'BINANCE_SECRET' } },
   {
@@ -79,7 +79,7 @@ const readings: Reading[] = [
   },
 ];
 
-async function read({ exchange: id, keys, questions = {} }: Reading, env: NodeJS.ProcessEnv): Promise<void> {
+async function printAccount({ exchange: id, keys, questions = {} }: ExchangeAccount, env: NodeJS.ProcessEnv): Promise<void> {
   const settings = configSchema.parse({
     exchange: id,
     ...Object.fromEntries(Object.entries(keys).map(([field, name]) => [field, env[name]])),
@@ -103,8 +103,8 @@ async function read({ exchange: id, keys, questions = {} }: Reading, env: NodeJS
 /** Gives whether all went well. */
 export async function tryBalances(env: NodeJS.ProcessEnv): Promise<boolean> {
   let isGood = true;
-  for (const reading of readings) {
-    const { exchange, keys } = reading;
+  for (const account of exchangeAccounts) {
+    const { exchange, keys } = account;
     const names = Object.values(keys);
     if (!names.every((name) => env[name])) {
       console.log(`left out reading ${exchange}: set ${names.join(', ')}`);
@@ -112,7 +112,7 @@ export async function tryBalances(env: NodeJS.ProcessEnv): Promise<boolean> {
     }
     console.log(`reading ${exchange}`);
     try {
-      await read(reading, env);
+      await printAccount(account, env);
       console.log(`ok     ${exchange}`);
     } catch (error) {
       isGood = false;

@@ -50,7 +50,7 @@ const alpaca = {
 };
 
 /** An exchange that is known by its name. */
-const other = (exchange: string, keys: Record<string, string>) => ({
+const exchangeTrial = (exchange: string, keys: Record<string, string>) => ({
   preset: 'ccxt-custom',
   demo: { exchange, demoTrading: true },
   keys,
@@ -87,9 +87,9 @@ const trials: Trial[] = [
   },
   { ...bitget, instrument: 'BTC/USDT', buysForMoney: true },
   { ...bitget, instrument: 'BTC/USDT:USDT', addsToPosition: true },
-  { ...other('binance', { apiKey: 'BINANCE_DEMO_KEY', secret: 'BINANCE_DEMO_SECRET' }), buysForMoney: true },
-  { ...other('gate', { apiKey: 'GATE_TESTNET_KEY', secret: 'GATE_TESTNET_SECRET' }), buysForMoney: true },
-  other('cryptocom', { apiKey: 'CRYPTOCOM_SANDBOX_KEY', secret: 'CRYPTOCOM_SANDBOX_SECRET' }),
+  { ...exchangeTrial('binance', { apiKey: 'BINANCE_DEMO_KEY', secret: 'BINANCE_DEMO_SECRET' }), buysForMoney: true },
+  { ...exchangeTrial('gate', { apiKey: 'GATE_TESTNET_KEY', secret: 'GATE_TESTNET_SECRET' }), buysForMoney: true },
+  exchangeTrial('cryptocom', { apiKey: 'CRYPTOCOM_SANDBOX_KEY', secret: 'CRYPTOCOM_SANDBOX_SECRET' }),
   {
     preset: 'hyperliquid',
     demo: { mode: 'testnet' },
@@ -120,7 +120,7 @@ const configOf = ({ demo, keys }: Trial) => ({
   ...demo,
 });
 
-async function open(trial: Trial): Promise<IBroker> {
+async function connectBroker(trial: Trial): Promise<IBroker> {
   const { preset: presetId } = trial;
   const presetConfig = configOf(trial);
   const { sandbox, demoTrading, paper, accountId } = getBrokerPreset(presetId).toEngineConfig(presetConfig);
@@ -143,11 +143,11 @@ async function askExchange(trial: Trial, ask: (exchange: Exchange) => Promise<un
   return client.read('question', ask);
 }
 
-const down = (amount: Decimal, step: unknown) => floorToStep(amount, String(step));
-const up = (amount: Decimal, step: unknown) => amount.div(String(step)).ceil().mul(String(step));
+const roundDown = (amount: Decimal, step: unknown) => floorToStep(amount, String(step));
+const roundUp = (amount: Decimal, step: unknown) => amount.div(String(step)).ceil().mul(String(step));
 
-async function run(trial: Trial): Promise<void> {
-  const broker = await open(trial);
+async function tryBroker(trial: Trial): Promise<void> {
+  const broker = await connectBroker(trial);
   try {
     await broker.init();
     const { netLiquidation, baseCurrency } = await broker.getAccount();
@@ -159,8 +159,8 @@ async function run(trial: Trial): Promise<void> {
     const details = await broker.getContractDetails(broker.resolveNativeKey(trial.instrument));
     const contract = broker.resolveNativeKey(trial.instrument);
     const last = new Decimal((await broker.getQuote(contract)).last);
-    const totalQuantity = up(new Decimal(20).div(last), trial.isShare ? 1 : (details?.['sizeIncrement'] ?? 1));
-    const priceAt = (part: string) => up(last.mul(part), details?.['minTick'] ?? '0.01');
+    const totalQuantity = roundUp(new Decimal(20).div(last), trial.isShare ? 1 : (details?.['sizeIncrement'] ?? 1));
+    const priceAt = (part: string) => roundUp(last.mul(part), details?.['minTick'] ?? '0.01');
     const place = async (step: string, fields: Partial<Order>, exits?: Tpsl) => {
       const order = copyOrder({ action: 'BUY', tif: 'GTC', totalQuantity, ...fields });
       const clientOrderId = newClientId();
@@ -209,7 +209,7 @@ async function run(trial: Trial): Promise<void> {
     if (trial.stop !== undefined) {
       const { question, ask } = trial.stop;
       const { filledQuantity } = filled.order;
-      const quantity = down(filledQuantity, details?.['sizeIncrement'] ?? 1);
+      const quantity = roundDown(filledQuantity, details?.['sizeIncrement'] ?? 1);
       const stop = await place('stop', { action: 'SELL', orderType: 'STP', auxPrice: priceAt('0.8'), totalQuantity: quantity });
       if (!(await listOpen()).includes(stop)) throw new Error('The stop is not among the open orders');
       if (ask !== undefined) console.log(`       ${question}: ${String(await askExchange(trial, ask))}`);
@@ -234,7 +234,7 @@ for (const trial of ready) {
   const name = String(trial.demo['exchange'] ?? trial.preset);
   try {
     console.log(`trying ${name}: ${trial.instrument}`);
-    await run(trial);
+    await tryBroker(trial);
     console.log(`ok     ${name}`);
   } catch (error) {
     process.exitCode = 1;

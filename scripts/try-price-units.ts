@@ -20,7 +20,7 @@ const instruments: QuotedInstrument[] = [
   { name: 'a bond', pattern: 'IBM', isWanted: ({ secType }) => secType === 'BOND', expand: {} },
 ];
 
-async function find(broker: IBroker, { pattern, isWanted, expand }: QuotedInstrument): Promise<Contract | undefined> {
+async function findContract(broker: IBroker, { pattern, isWanted, expand }: QuotedInstrument): Promise<Contract | undefined> {
   const contract = (await broker.searchContracts(pattern)).map((result) => result.contract).find(isWanted);
   if (contract === undefined || expand === undefined) return contract;
   const members = await broker.expandContract?.(broker.getNativeKey(contract), expand);
@@ -53,7 +53,7 @@ async function buyOne(broker: IBroker, contract: Contract): Promise<Record<strin
 /** Throws when prices of one instrument are told in different units. What can't be bought at the moment is left out. */
 export async function tryPriceUnits(broker: IBroker): Promise<void> {
   for (const instrument of instruments) {
-    const contract = await find(broker, instrument);
+    const contract = await findContract(broker, instrument);
     const prices = contract && (await buyOne(broker, contract).catch((error: unknown) => String(error)));
     if (prices === undefined || typeof prices === 'string') {
       console.log(`       ${instrument.name} is left out: ${prices ?? 'it is not found'}`);

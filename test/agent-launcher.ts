@@ -20,8 +20,8 @@ async function launch(adapter: CliAdapter, provider: WorkspaceAiCred): Promise<v
   await adapter.writeAiConfig?.(cwd, { ...provider, wireShape });
 }
 
-for (let round = 0; ; round += 1) {
-  const provider = task === 'reset' ? none : (providers[round % providers.length] ?? none);
+for (let launchRound = 0; ; launchRound += 1) {
+  const provider = task === 'reset' ? none : (providers[launchRound % providers.length] ?? none);
   await Promise.all(adapters.map((adapter) => launch(adapter, provider)));
   if (task === 'reset') break;
   writeSync(1, 'launched\n');

@@ -16,7 +16,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { generateToken } from '#src/services/auth/admin-token.ts';
 import { browserTest, openBrowser, openInterface } from './browser/owner-browser.ts';
 import { startDesktop } from './desktop/start-desktop.ts';
-import { requestFromPage as askWindow, pageLoaded } from './desktop/window-api.ts';
+import { requestFromPage as askWindow, waitForPage } from './desktop/window-api.ts';
 import { startConnector, startRuntime, startSystem, startUTA, type Surroundings } from './servers.ts';
 
 interface Caller {
@@ -389,7 +389,7 @@ browserTest('an agent’s page in a frame of the desktop window changes nothing'
     answer.end(`<script>${make}.then(({ type }) => document.write(type), () => document.write('refused'))</script>`),
   );
   await using desktop = await startDesktop({ root: home.root, env: { BRIVORA_HOME: home.path('data'), BRIVORA_DISABLE_COMPANION: '1' } });
-  await pageLoaded(desktop);
+  await waitForPage(desktop);
   const isUntouched = async () => expect(JSON.stringify(await askWindow(desktop, 'GET', '/workspaces'))).not.toContain('attack');
   await eventually(isUntouched); // the window is there before the system has started
   const window = await desktop.page('app://brivora/');

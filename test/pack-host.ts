@@ -26,7 +26,7 @@ export async function packHost({ version = '1.0.0' }: { version?: string } = {})
   const readCatalog = () => readJson(catalogFile, z.custom<BrokerPackCatalog>(), undefined as never);
 
   /** Changes what the catalogue says of an engine. */
-  async function change(engine: InstallableBrokerEngine, fields: Partial<Record<keyof BrokerPackAsset, unknown>>): Promise<void> {
+  async function changeCatalog(engine: InstallableBrokerEngine, fields: Partial<Record<keyof BrokerPackAsset, unknown>>): Promise<void> {
     const catalog = await readCatalog();
     const packs = catalog.packs.map((asset) => (asset.engine === engine ? { ...asset, ...fields } : asset));
     await writeJson(catalogFile, { ...catalog, packs });
@@ -39,7 +39,7 @@ export async function packHost({ version = '1.0.0' }: { version?: string } = {})
     /** What was asked for; a file is found in any directory. */
     requests,
     readCatalog,
-    change,
+    change: changeCatalog,
     /** An engine of this repository. */
     publishOwn: (engine: InstallableBrokerEngine) =>
       packBroker({
@@ -63,7 +63,7 @@ export async function packHost({ version = '1.0.0' }: { version?: string } = {})
     async replaceArchive(engine: InstallableBrokerEngine, archive: Buffer): Promise<void> {
       await writeFile(files.path('other.tgz'), archive);
       const sha256 = hash('sha256', archive);
-      await change(engine, { file: 'other.tgz', sha256, size: archive.length });
+      await changeCatalog(engine, { file: 'other.tgz', sha256, size: archive.length });
     },
     async [Symbol.asyncDispose]() {
       await peer[Symbol.asyncDispose]();

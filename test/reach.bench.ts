@@ -17,7 +17,7 @@ const maxWaitMs = 250;
 const maxMegabytes = 1024;
 const maxStartMs = 5000;
 /** Who waits so long has lost the system. */
-const lostMs = 15_000;
+const givenUpMs = 15_000;
 /** What is asked for may go on after its answer. */
 const afterMs = 1000;
 
@@ -29,7 +29,7 @@ export default async function benchReach(): Promise<void> {
     const { waitMs, megabytes, busyMs, outcome } = await measure(row);
     const isBad = waitMs > maxWaitMs || megabytes > maxMegabytes;
     if (isBad) failures.push(row.name);
-    const wait = waitMs > lostMs ? `> ${lostMs}` : waitMs.toFixed(0);
+    const wait = waitMs > givenUpMs ? `> ${givenUpMs}` : waitMs.toFixed(0);
     console.log(
       `  ${isBad ? '✗' : '✓'} ${wait.padStart(7)} ms ${megabytes.toFixed(0).padStart(5)} MB ${busyMs.toFixed(0).padStart(6)} ms busy  ${row.name}: ${outcome}`,
     );
@@ -80,7 +80,7 @@ async function measure({ prepare, attack, trades = false, request = '/api/versio
     (text) => delay(afterMs).then(() => (end.outcome = text)),
     (error: unknown) => (end.outcome = String(error)),
   );
-  while (end.outcome === undefined && report.waitingMs < lostMs && runtime.child.exitCode === null) {
+  while (end.outcome === undefined && report.waitingMs < givenUpMs && runtime.child.exitCode === null) {
     await delay(50);
     report = await ask();
   }

@@ -14,7 +14,7 @@ import { StopList, StopRequestedError } from '#src/core/stop-list.ts';
 import { openRuntime, startRuntime, startSystem } from './servers.ts';
 
 /** What a runtime has left in the home's state, besides the notes of where the home lies and of what the owner has forbidden. */
-const leftIn = async (home: { path: (name: string) => string }): Promise<string[]> =>
+const stateLeftovers = async (home: { path: (name: string) => string }): Promise<string[]> =>
   (await readdir(home.path('state')).catch(() => [])).filter((name) => !/^(home-place|\w+-bans)\.json$/.test(name));
 
 test('the runtime starts on an empty home, keeps others out, and leaves nothing behind', async () => {
@@ -40,7 +40,7 @@ test('the runtime starts on an empty home, keeps others out, and leaves nothing 
   expect(await (await fetch(`${heir.url}/api/config`)).json()).toMatchObject({ trading: { mode: 'readonly' } });
   heir.child.kill('SIGTERM');
   expect(await heir.ended).toEqual([0, null]);
-  expect(await leftIn(home)).toEqual([]);
+  expect(await stateLeftovers(home)).toEqual([]);
 });
 
 test('that MCP found its port taken is told until it finds a free one', async () => {
@@ -103,7 +103,7 @@ test('for the desktop the web API is on the message channel only, surfaces on a 
   expect(await (await fetch(`http://${gateway}/api/config`)).text()).toBe('Harness surface not found');
   desktop.kill('SIGKILL');
   expect(await runtime.ended).toEqual([0, null]);
-  expect(await leftIn(home)).toEqual([]);
+  expect(await stateLeftovers(home)).toEqual([]);
 });
 
 test.for([
@@ -115,7 +115,7 @@ test.for([
   expect(await runtime.ended).toEqual([1, null]);
   expect(runtime.output()).toMatch(message);
   expect(runtime.output()).not.toMatch(/^ +at /m); // the owner is told in a sentence
-  expect(await leftIn(home)).toEqual([]);
+  expect(await stateLeftovers(home)).toEqual([]);
 });
 
 test.for([
@@ -143,7 +143,7 @@ test('asked to stop during its start, the process leaves no socket, lock or endp
       await using runtime = await starting;
       if (pid === undefined) runtime.child.kill('SIGTERM');
       expect(await runtime.ended, runtime.output()).toEqual([0, null]);
-      expect(await leftIn(home)).toEqual([]);
+      expect(await stateLeftovers(home)).toEqual([]);
     }),
   );
   expect(await readdir(socket.root)).toEqual([]);
@@ -166,7 +166,7 @@ test('whatever runs by the time it is asked to stop, the runtime stops', async (
     const runtime = await openRuntime(home.root, env, stops).catch(() => undefined);
     isUp = runtime !== undefined;
     await runtime?.stop();
-    expect([await leftIn(home), await readdir(socket.root)], `after ${most} of them`).toEqual([[], []]);
+    expect([await stateLeftovers(home), await readdir(socket.root)], `after ${most} of them`).toEqual([[], []]);
   }
 });
 
@@ -202,7 +202,7 @@ test('a taken port leaves nothing behind', async () => {
   await using runtime = await startRuntime(home.root, { env });
   expect(await runtime.ended).toEqual([1, null]);
   expect(runtime.output()).toContain('is already in use by another program');
-  expect(await leftIn(home)).toEqual([]);
+  expect(await stateLeftovers(home)).toEqual([]);
   expect(await readdir(socket.root)).toEqual([]);
 });
 

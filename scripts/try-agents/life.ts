@@ -19,9 +19,9 @@ export async function tryReadiness(agent: string, user: string): Promise<void> {
 /** A run goes on with a Session after `kill -9` of the runtime. */
 export async function tryCrash(agent: string, user: string): Promise<void> {
   await using system = await openWholeSystem(agent, user, { name: 'crash' });
-  const { resumeId } = await doneRun(system, FIRST);
+  const { resumeId } = await runUntilDone(system, FIRST);
   await system.crash();
-  await goOn(system, resumeId);
+  await continueSession(system, resumeId);
 }
 
 /** A Session that began with a prompt in a terminal goes on as a run. */
@@ -29,10 +29,10 @@ export async function tryTerminal(agent: string, user: string): Promise<void> {
   await using system = await openWholeSystem(agent, user, { name: 'terminal' });
   const { sessionId, resumeId } = await system.beginInTerminal(FIRST);
   await delay(5000); // it answers, and its conversation is found
-  const timesSaid = system.timesSaid(FIRST); // some programs also ask for other things than the answer
+  const timesAsked = system.timesAsked(FIRST); // some programs also ask for other things than the answer
   await system.call('POST', `workspaces/${system.workspace.id}/sessions/${sessionId}/pause`);
-  await goOn(system, resumeId);
-  if (system.timesSaid(FIRST) !== timesSaid) throw new Error('the first prompt was said again');
+  await continueSession(system, resumeId);
+  if (system.timesAsked(FIRST) !== timesAsked) throw new Error('the first prompt was asked again');
 }
 
 /** A conversation of this version goes on with the newest one. */
@@ -43,17 +43,17 @@ export async function tryUpdate(agent: string, user: string, programs: string, n
   await delay(5000);
   if (session.sessionId !== undefined) await system.call('POST', `workspaces/${system.workspace.id}/sessions/${session.sessionId}/pause`);
   await system.exchangeProgram(newest);
-  await goOn(system, session.resumeId);
+  await continueSession(system, session.resumeId);
 }
 
-async function doneRun(system: WholeSystem, prompt: string, resumeId?: string): Promise<Answer> {
+async function runUntilDone(system: WholeSystem, prompt: string, resumeId?: string): Promise<Answer> {
   const task = await system.run(prompt, resumeId);
   if (task.status !== 'done') throw new Error(`${task.status}: ${task.error}`);
   return task;
 }
 
-async function goOn(system: WholeSystem, resumeId: string): Promise<void> {
-  await doneRun(system, 'And another one', resumeId);
+async function continueSession(system: WholeSystem, resumeId: string): Promise<void> {
+  await runUntilDone(system, 'And another one', resumeId);
   const asked = system.endpoint.requests.map(({ body }) => JSON.stringify(body)).filter((text) => text.includes('And another one'));
   if (!asked.some((text) => text.includes(FIRST))) throw new Error('the conversation so far was lost');
 }

@@ -82,7 +82,7 @@ export async function openWholeSystem(agent: string, user: string, options: Whol
       page.addEventListener('message', ({ data }) => data instanceof ArrayBuffer && screen.push(Buffer.from(data).toString()));
       try {
         for (let second = 1; second <= 60; second += 1) {
-          if (timesSaid(prompt) > 0) return session;
+          if (timesAsked(prompt) > 0) return session;
           await delay(1000);
           if (second % 6 === 0 && page.readyState === WebSocket.OPEN) page.send(Buffer.from('\r'));
         }
@@ -92,7 +92,7 @@ export async function openWholeSystem(agent: string, user: string, options: Whol
       }
     },
 
-    timesSaid,
+    timesAsked,
 
     /** `kill -9`, and another start. */
     async crash(): Promise<void> {
@@ -107,7 +107,7 @@ export async function openWholeSystem(agent: string, user: string, options: Whol
   };
 
   /** How often the model was asked this as something new. Later requests repeat it before what the model has said. */
-  function timesSaid(prompt: string): number {
+  function timesAsked(prompt: string): number {
     return endpoint.requests.filter(({ body }) => {
       const messages = [body['messages'] ?? body['input'] ?? []].flat() as { role?: string; type?: string }[];
       const isFromModel = ({ role, type }: (typeof messages)[number]) => role === 'assistant' || type === 'function_call';

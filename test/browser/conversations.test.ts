@@ -7,33 +7,33 @@ import { scriptedProgram } from '../scripted-cli.ts';
 import { browserTest, faultsOf, openInterface, phone, pictured } from './owner-browser.ts';
 
 const sessionId = '11111111-2222-4333-8444-555555555555';
-const said = (id: string, ...content: Line[]): Line => ({ type: 'assistant', session_id: sessionId, message: { id, content } });
+const agentMessage = (id: string, ...content: Line[]): Line => ({ type: 'assistant', session_id: sessionId, message: { id, content } });
 const ended = { answer: { type: 'result', subtype: 'success', is_error: false, session_id: sessionId } };
 const command = { command: 'nerith-uta account portfolio', description: 'Read the portfolio' };
 
 /** Asks before it looks, and tells what it found. */
 const turns: CliStep[] = [
   { expect: { type: 'user' } },
-  { answer: said('m1', { type: 'text', text: 'I **look** first.' }, { type: 'tool_use', id: 't1', name: 'Bash', input: command }) },
+  { answer: agentMessage('m1', { type: 'text', text: 'I **look** first.' }, { type: 'tool_use', id: 't1', name: 'Bash', input: command }) },
   {
     answer: { type: 'control_request', request_id: 'p1', request: { subtype: 'can_use_tool', tool_name: 'Bash', input: command } },
   },
   { expect: { type: 'control_response', response: { response: { behavior: 'allow' } } } },
   { answer: { type: 'user', message: { content: [{ type: 'tool_result', tool_use_id: 't1', content: 'AAPL 40' }] } } },
-  { answer: said('m2', { type: 'text', text: 'You hold 40 shares.' }) },
+  { answer: agentMessage('m2', { type: 'text', text: 'You hold 40 shares.' }) },
   ended,
   { expect: { type: 'user' } },
-  { answer: said('m3', { type: 'text', text: 'Nothing else.' }) },
+  { answer: agentMessage('m3', { type: 'text', text: 'Nothing else.' }) },
   ended,
   { expect: { type: 'user' } },
-  { answer: said('m4', { type: 'text', text: 'Not logged in · Please run /login' }) },
+  { answer: agentMessage('m4', { type: 'text', text: 'Not logged in · Please run /login' }) },
   ended,
 ];
 
 /** What the agent itself keeps of it. */
 const history = [
   { uuid: '1', parentUuid: null, type: 'user', message: { content: 'What do I hold?' } },
-  { uuid: '2', parentUuid: '1', ...said('m2', { type: 'text', text: 'You hold 40 shares, as I said.' }) },
+  { uuid: '2', parentUuid: '1', ...agentMessage('m2', { type: 'text', text: 'You hold 40 shares, as I said.' }) },
 ];
 
 browserTest(

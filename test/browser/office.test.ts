@@ -8,10 +8,10 @@ import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.
 
 const [wsId, issueId] = ['desk', 'look'];
 const issue = '---\ntitle: Look at the market\nstatus: todo\nwhen:\n  kind: every\n  every: 24h\n---\n\nWrite a report.\n';
-const asked = { schemaVersion: 1, taskId: 'task', at: Date.now() };
+const eventFields = { schemaVersion: 1, taskId: 'task', at: Date.now() };
 const conversation = [
   {
-    ...asked,
+    ...eventFields,
     eventId: 'asked',
     type: 'conversation.dispatched',
     source: { kind: 'workspace', workspaceId: wsId },
@@ -20,7 +20,7 @@ const conversation = [
     resolution: { mode: 'exact' },
     prompt: { original: 'What do rates do?', delivered: 'What do rates do?', mode: 'plain' },
   },
-  { ...asked, eventId: 'answered', type: 'conversation.completed', status: 'done', assistantText: 'They **fall**.' },
+  { ...eventFields, eventId: 'answered', type: 'conversation.completed', status: 'done', assistantText: 'They **fall**.' },
 ];
 
 browserTest('the owner comes back to a report, puts it aside for a day, judges it, and reads what agents asked one another', async () => {

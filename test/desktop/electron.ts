@@ -165,12 +165,12 @@ export const screen = Object.assign(new EventEmitter(), {
 
 export class Notification extends EventEmitter {
   static isSupported = () => true;
-  readonly #said: { title: string; body: string };
+  readonly #content: { title: string; body: string };
   constructor({ title = '', body = '' }: Real.NotificationConstructorOptions = {}) {
     super();
-    this.#said = { title, body };
+    this.#content = { title, body };
   }
-  show = () => void system.notifications.push(this.#said);
+  show = () => void system.notifications.push(this.#content);
 }
 
 /** Where the updater says that it is about to end the application. */

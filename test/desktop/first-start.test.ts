@@ -5,7 +5,7 @@ import { expect } from 'vitest';
 import { browserTest } from '../browser/owner-browser.ts';
 import { buyAapl, setPrice } from '../browser/paper-order.ts';
 import { startDesktop } from './start-desktop.ts';
-import { requestFromPage, leftoversOf, pageLoaded } from './window-api.ts';
+import { requestFromPage, leftoversOf, waitForPage } from './window-api.ts';
 
 browserTest('a first start leads to a filled order, and the next one finds all of it', async () => {
   await using machine = await tempHome();
@@ -37,7 +37,7 @@ browserTest('a first start leads to a filled order, and the next one finds all o
   expect(await leftoversOf(home)).toEqual([]);
 
   await using next = await startDesktop({ root: machine.root, hasBrowser: false });
-  await pageLoaded(next);
+  await waitForPage(next);
   const [account] = (await requestFromPage(next, 'GET', '/trading/config')).utas;
   const trades = () => requestFromPage(next, 'GET', `/trading/uta/${account.id}/trade-history`);
   await eventually(async () => expect(await trades()).toMatchObject({ trades: [{ quantity: '5', price: '100' }] }));

@@ -8,7 +8,7 @@ import { expect, test } from 'vitest';
 import { writeUTAsConfig } from '#src/core/accounts.ts';
 import { installFileVenue } from '../file-venue/file-venue.ts';
 import { startDesktop, type Desktop } from './start-desktop.ts';
-import { requestFromPage, leftoversOf, pageLoaded, processesOf } from './window-api.ts';
+import { requestFromPage, leftoversOf, waitForPage, processesOf } from './window-api.ts';
 
 const tells = (desktop: Desktop, text: string) => eventually(() => expect(desktop.output()).toContain(text));
 const trading = (desktop: Desktop) =>
@@ -33,7 +33,7 @@ test.skipIf(process.platform !== 'linux')('after any kill the next start works, 
 
   await using ordering = await start();
   await tells(ordering, `the last run on ${home} was cut off: desktop-dev, process ${starting.pid}`);
-  await pageLoaded(ordering);
+  await waitForPage(ordering);
   await trading(ordering);
   const order = { nerithId: 'a|BTC', action: 'BUY', orderType: 'MKT', totalQuantity: '1' };
   await requestFromPage(ordering, 'POST', '/trading/uta/a/wallet/stage-place-order', order);
@@ -45,7 +45,7 @@ test.skipIf(process.platform !== 'linux')('after any kill the next start works, 
   venue.heal();
 
   await using traded = await start();
-  await pageLoaded(traded);
+  await waitForPage(traded);
   await trading(traded);
   await eventually(async () => {
     const { commits } = (await requestFromPage(traded, 'GET', '/trading/uta/a/wallet/log')) as { commits: object[] };
@@ -59,7 +59,7 @@ test.skipIf(process.platform !== 'linux')('after any kill the next start works, 
   expect(await processesOf(home)).toEqual([]);
 
   await using last = await start();
-  await pageLoaded(last);
+  await waitForPage(last);
   const service = await eventually(async () => {
     const holder = await lockHolder(accountServiceLock(home));
     expect(holder).toBeDefined();

@@ -30,7 +30,7 @@ const eventFrom = (frame: WebFrame) =>
   ({ sender: frame.contents, senderFrame: frame, frameId: frame.routingId, processId: 1, type: 'frame' }) as unknown as IpcMainInvokeEvent;
 
 /** What a page's `ipcRenderer.invoke` gives; a failure is worded as the toolkit does it. */
-export async function ask(frame: WebFrame, channel: string, ...args: unknown[]): Promise<unknown> {
+export async function invokeFromPage(frame: WebFrame, channel: string, ...args: unknown[]): Promise<unknown> {
   const handler = ipcMain.handlers.get(channel);
   try {
     if (handler === undefined) throw new Error(`No handler registered for '${channel}'`);
@@ -41,4 +41,4 @@ export async function ask(frame: WebFrame, channel: string, ...args: unknown[]):
 }
 
 /** What a page's `ipcRenderer.send` does. */
-export const tell = (frame: WebFrame, channel: string, ...args: unknown[]) => ipcMain.emit(channel, eventFrom(frame), ...args);
+export const sendFromPage = (frame: WebFrame, channel: string, ...args: unknown[]) => ipcMain.emit(channel, eventFrom(frame), ...args);

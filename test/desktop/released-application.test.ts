@@ -12,7 +12,7 @@ import { packDesktop } from '../../scripts/pack-desktop.ts';
 import { installProgram, openCache } from '../../scripts/try-agents/programs.ts';
 import { browserTest } from '../browser/owner-browser.ts';
 import { startDesktop, type Desktop } from './start-desktop.ts';
-import { requestFromPage, pageLoaded } from './window-api.ts';
+import { requestFromPage, waitForPage } from './window-api.ts';
 import { installedApplication, updateFeed } from './update-feed.ts';
 
 // Packed once for all that is tried here.
@@ -56,7 +56,7 @@ test.skipIf(process.platform !== 'linux')(
       });
 
     await using desktop = await start();
-    await pageLoaded(desktop);
+    await waitForPage(desktop);
     const account = await requestFromPage(desktop, 'POST', '/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' });
     const uta = `/trading/uta/${account.id}`;
     await eventually(async () =>
@@ -88,7 +88,7 @@ test.skipIf(process.platform !== 'linux')(
     install(desktop);
     await using again = await desktop.relaunched();
     expect(await desktop.ended).toEqual({ code: 1, signal: null });
-    await pageLoaded(again);
+    await waitForPage(again);
     const log = () => readFile(home.path('user/logs/desktop.log'), 'utf8');
     expect(await log()).toContain('[updater] installer handoff failed: Error: Command failed: mv');
     expect(await readFile(program, 'utf8')).toContain('0.1.0');
@@ -101,7 +101,7 @@ test.skipIf(process.platform !== 'linux')(
     expect(await pathsIn(resources)).toEqual(packed);
 
     await using next = await start('0.2.0');
-    await pageLoaded(next);
+    await waitForPage(next);
     expect(await log()).toContain('[updater] completed 0.1.0 -> 0.2.0');
     // The window is there before the trading service answers.
     await eventually(async () => expect(await requestFromPage(next, 'GET', `${uta}/trade-history`)).toMatchObject(trades));

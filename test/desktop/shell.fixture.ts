@@ -19,7 +19,7 @@ async function answer(request: Request): Promise<Response> {
   return Response.json([request.url, request.headers.get('origin'), request.headers.get('content-type'), byteLength]);
 }
 
-function keep({ url, preventDefault }: { url: string; preventDefault: () => void }): void {
+function keepInApp({ url, preventDefault }: { url: string; preventDefault: () => void }): void {
   if (url.startsWith('app:')) return;
   console.log('kept from', url);
   preventDefault();
@@ -46,8 +46,8 @@ async function start(): Promise<void> {
   const preload = join(import.meta.dirname, 'bridge.fixture.ts');
   const window = new BrowserWindow({ width: 400, height: 300, transparent: true, webPreferences: { preload } });
   const { webContents } = window;
-  webContents.on('will-navigate', keep);
-  webContents.on('will-redirect', keep);
+  webContents.on('will-navigate', keepInApp);
+  webContents.on('will-redirect', keepInApp);
   webContents.on('console-message', ({ level, message }) => console.log(level, message));
   webContents.setWindowOpenHandler(({ url }) => {
     console.log('no window for', url);

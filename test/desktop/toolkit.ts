@@ -9,7 +9,7 @@
 // notifications, displays, the cursor. A window's `drawn` holds what only the system shows of it.
 //
 //   const window = toolkit.open('app://brivora/');
-//   await toolkit.ask(window, 'brivora:runtime:info');          // as its page asks; fails with the toolkit's words
+//   await toolkit.invoke(window, 'brivora:runtime:info');          // as its page asks; fails with the toolkit's words
 //   const frame = toolkit.frame(window, 'https://elsewhere/');  // a frame in it asks the same way
 //
 // A page with its real bridge script: `new BrowserWindow({ webPreferences: { preload } })`, `loadURL`, and then
@@ -18,7 +18,7 @@
 // The whole shell as a process, with its pages in Chromium or without: `startDesktop` of start-desktop.ts.
 import type * as Real from 'electron';
 import { app, autoUpdater, BrowserWindow, forgetPaths, nativeTheme, screen } from './electron.ts';
-import { ask, ipcMain, tell } from './messages.ts';
+import { invokeFromPage, ipcMain, sendFromPage } from './messages.ts';
 import { forgetSessions } from './sessions.ts';
 import { answer, resetSystem, system, systemPath, type System } from './system.ts';
 import { WebFrame, type WebContents } from './windows.ts';
@@ -45,8 +45,8 @@ export function useToolkit(known: Partial<System> = {}) {
   return {
     system,
     answer,
-    ask: (asking: Asking, channel: string, ...args: unknown[]) => ask(frameOf(asking), channel, ...args),
-    tell: (asking: Asking, channel: string, ...args: unknown[]) => void tell(frameOf(asking), channel, ...args),
+    invoke: (asking: Asking, channel: string, ...args: unknown[]) => invokeFromPage(frameOf(asking), channel, ...args),
+    send: (asking: Asking, channel: string, ...args: unknown[]) => void sendFromPage(frameOf(asking), channel, ...args),
     /** A window that shows the address, without a page behind it. */
     open(url: string): ShownWindow {
       const window = new BrowserWindow();

@@ -42,7 +42,7 @@ export async function updateFeed() {
       files.set(`${channel}-linux.yml`, JSON.stringify({ version, files: [file], path: name, sha512, releaseDate: '2030-01-01' }));
     },
     /** Holds back files with such an ending until the returned function is called. */
-    hold(ending: '.yml' | '.AppImage') {
+    holdFiles(ending: '.yml' | '.AppImage') {
       const { promise, resolve } = Promise.withResolvers<void>();
       held = { ending, until: promise };
       return resolve;

@@ -6,7 +6,7 @@ import { expect } from 'vitest';
 import type { Desktop } from './start-desktop.ts';
 
 /** Comes back once the window's page is there. */
-export const pageLoaded = (desktop: Desktop) => eventually(() => expect(desktop.output()).toContain('renderer bridge → ready'));
+export const waitForPage = (desktop: Desktop) => eventually(() => expect(desktop.output()).toContain('renderer bridge → ready'));
 
 /** As the page asks for it. */
 export async function requestFromPage(desktop: Desktop, method: string, path: string, json?: unknown) {

@@ -7,7 +7,7 @@ import type {
   Rectangle,
   WindowOpenHandlerResponse,
 } from 'electron';
-import { ask, tell } from './messages.ts';
+import { invokeFromPage, sendFromPage } from './messages.ts';
 import type { Outcome, PageMessage, ShellMessage } from './page-side.ts';
 import { openScriptPage } from './script-page.ts';
 import { session, type Session } from './sessions.ts';
@@ -134,10 +134,10 @@ export class WebContents extends EventEmitter {
     }
     const { ask: id, channel, args } = message;
     if (id === undefined) {
-      tell(frame, channel, ...args);
+      sendFromPage(frame, channel, ...args);
       return;
     }
-    const answered = await ask(frame, channel, ...args).then(
+    const answered = await invokeFromPage(frame, channel, ...args).then(
       (value) => ({ ask: id, value }),
       (error: Error) => ({ ask: id, failure: error.message }),
     );

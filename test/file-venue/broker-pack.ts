@@ -19,7 +19,7 @@ const nativeKey = ({ localSymbol, symbol }: Contract) => localSymbol || symbol;
 const contractOf = (symbol: string): Contract =>
   Object.assign(new Contract(), { symbol, localSymbol: symbol, secType: 'CRYPTO', exchange: 'FILE', currency: 'USD' });
 
-const openOrder = ({ orderId, symbol, action, orderType, quantity, price, status, filled, avgPrice }: VenueOrder): OpenOrder => ({
+const openOrderOf = ({ orderId, symbol, action, orderType, quantity, price, status, filled, avgPrice }: VenueOrder): OpenOrder => ({
   contract: contractOf(symbol),
   order: copyOrder({
     action,
@@ -126,11 +126,11 @@ export function createBroker({ id, label, brokerConfig }: { id: string; label: s
         };
       }),
     getPositions: () => call('getPositions', positionsOf),
-    getOrders: (orderIds) => call('getOrders', (book) => book.orders.filter(({ orderId }) => orderIds.includes(orderId)).map(openOrder)),
-    getOrder: (orderId) => call('getOrder', (book) => book.orders.filter((order) => order.orderId === orderId).map(openOrder)[0]),
+    getOrders: (orderIds) => call('getOrders', (book) => book.orders.filter(({ orderId }) => orderIds.includes(orderId)).map(openOrderOf)),
+    getOrder: (orderId) => call('getOrder', (book) => book.orders.filter((order) => order.orderId === orderId).map(openOrderOf)[0]),
     findSentOrder: (clientOrderId) =>
       call('findSentOrder', (book) => book.orders.filter(({ clientId }) => clientId === clientOrderId).map(({ orderId }) => orderId)),
-    getOpenOrders: () => call('getOpenOrders', (book) => book.orders.filter(({ status }) => status === 'Submitted').map(openOrder)),
+    getOpenOrders: () => call('getOpenOrders', (book) => book.orders.filter(({ status }) => status === 'Submitted').map(openOrderOf)),
     getQuote: (contract) =>
       call('getQuote', (book) => {
         const price = priceOf(book, nativeKey(contract));

@@ -5,7 +5,8 @@ import { readGroups, sessionTitle } from './sessions/session-queries.ts';
 import { readPending } from './trading-queries.ts';
 
 /**
- * Call it before a click of the owner ends the system on this computer. Asks him when work would or may be lost, and resolves to whether to go on.
+ * Call it before a click of the owner ends the system on this computer. Asks him when work would or may be lost, and resolves to whether
+ * to go on.
  */
 export async function confirmEndOfLocalWork(title: string, yes: string): Promise<boolean> {
   let isKnown = true;

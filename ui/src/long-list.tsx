@@ -21,8 +21,10 @@ interface LongListOptions<T> {
   more: string;
 }
 
-const MIN_PART = 20;
-const MAX_PART = 500;
+/** How many more items the first press shows at least. */
+const MIN_STEP = 20;
+/** So many items of a list are read with one request. */
+export const MAX_PART_SIZE = 500;
 
 /** The rest is read again only when the first part ends elsewhere: it may be long. Each press doubles what is shown. */
 export function useLongList<T>({ first, idOf, read, queryKey, more }: LongListOptions<T>): { items: T[]; button: JSX.Element | null } {
@@ -34,7 +36,7 @@ export function useLongList<T>({ first, idOf, read, queryKey, more }: LongListOp
       const items: T[] = [];
       let before = begin;
       while (before !== undefined && items.length < count) {
-        const part = await read(before, Math.min(count - items.length, MAX_PART));
+        const part = await read(before, Math.min(count - items.length, MAX_PART_SIZE));
         items.push(...part.items);
         before = part.before;
       }
@@ -55,7 +57,7 @@ export function useLongList<T>({ first, idOf, read, queryKey, more }: LongListOp
           <button
             type="button"
             disabled={rest.isFetching}
-            onClick={() => (rest.error ? void rest.refetch() : setCount(Math.max(all.size, 2 * count, MIN_PART)))}
+            onClick={() => (rest.error ? void rest.refetch() : setCount(Math.max(all.size, 2 * count, MIN_STEP)))}
           >
             {more}
           </button>

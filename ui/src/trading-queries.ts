@@ -128,7 +128,7 @@ export const detailsQuery = (nerithId: string | undefined) => ({
   refetchInterval: ({ state: { data } }: { state: { data: unknown } }) => (data === undefined ? LATER : false),
 });
 /** A broker may take its time for it. */
-const maxDetailsMs = 1000;
+const maxDetailsWaitMs = 1000;
 
 /** The wallets of all accounts, with their pending and dropped commits. */
 const readWallets = async (): Promise<WaitingWallet[]> => {
@@ -147,7 +147,7 @@ const readWallets = async (): Promise<WaitingWallet[]> => {
     wallet.staged.flatMap((operation) => ('contract' in operation ? [operation.contract] : [])),
   );
   const details = contracts.map(({ nerithId }) => queryClient.prefetchQuery(detailsQuery(nerithId)));
-  await Promise.race([Promise.all(details), new Promise((resolve) => setTimeout(resolve, maxDetailsMs))]);
+  await Promise.race([Promise.all(details), new Promise((resolve) => setTimeout(resolve, maxDetailsWaitMs))]);
   return answered;
 };
 
@@ -195,7 +195,7 @@ async function readPaperAccountsWithActivity(accountId?: string): Promise<Accoun
  * A change to an account, or to what all of them share, connects it anew: commits that wait are dropped, and a paper account begins
  * from its first day. Says whether to go on, and asks only when something would be lost.
  */
-export async function confirmRestart(accountId?: string): Promise<boolean> {
+export async function confirmReconnect(accountId?: string): Promise<boolean> {
   const [pending, paper] = await Promise.all([readPending().catch(() => []), readPaperAccountsWithActivity(accountId).catch(() => [])]);
   const waiting = pending.filter(({ account }) => accountId === undefined || account.id === accountId);
   if (waiting.length === 0 && paper.length === 0) return true;

@@ -8,7 +8,7 @@ import type { WorkspaceAcceptanceReceipt } from './acceptance/workspace-run.ts';
 import { startAcceptanceRuns } from './acceptance-runs.ts';
 
 const home = '/homes/one';
-const status = { currentHome: home, source: 'environment', selectionLocked: true, selectionLock: 'brivora-home-env' };
+const dataHomeStatus = { currentHome: home, source: 'environment', selectionLocked: true, selectionLock: 'brivora-home-env' };
 const answers: Record<string, unknown> = {
   'POST /api/workspaces': { workspace: { id: 'ws 1' } },
   'POST /api/workspaces/ws%201/sessions/spawn': { sessionId: 's1' },
@@ -52,7 +52,7 @@ function pageWindow({ terminal = { message: attached }, choose = button, ...part
     updater: {},
     runtime: { info: () => Promise.resolve({ userDataHome: home }) },
     keyboard: { getInputSourceId: () => Promise.resolve(null) },
-    dataHome: { getStatus: () => Promise.resolve(status) },
+    dataHome: { getStatus: () => Promise.resolve(dataHomeStatus) },
     ...parts.bridge,
   };
   const document = { querySelector: (selector: string) => (selector.includes('data-home-choose') ? choose : button) };
@@ -109,7 +109,7 @@ test('each load tells of the bridge and opens a terminal; the other checks run o
 });
 
 test('without the whole bridge only the first steps begin, which wait for it', async () => {
-  const dataHome = { getStatus: () => Promise.resolve({ ...status, source: 'default' }) };
+  const dataHome = { getStatus: () => Promise.resolve({ ...dataHomeStatus, source: 'default' }) };
   const window = checkedWindow({ bridge: { updater: undefined, dataHome } }, ['PTY', 'DATA_HOME', 'ONBOARDING', 'TRADING_MODE']);
   window.load();
   await window.printed(['renderer bridge → missing']);

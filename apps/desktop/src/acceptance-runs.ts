@@ -48,7 +48,7 @@ export function startAcceptanceRuns({ window, env, shutdown }: AcceptanceOptions
     if (env['BRIVORA_DESKTOP_SMOKE_EXIT'] === '1') shutdown();
   }
 
-  async function look(): Promise<void> {
+  async function startRequestedRuns(): Promise<void> {
     let isReady: boolean;
     try {
       isReady = await runInPage(window, hasBridge);
@@ -64,7 +64,7 @@ export function startAcceptanceRuns({ window, env, shutdown }: AcceptanceOptions
     }
   }
 
-  window.webContents.on('did-finish-load', () => void look());
+  window.webContents.on('did-finish-load', () => void startRequestedRuns());
 }
 
 async function hasBridge({ page: { brivora } }: PageTools): Promise<boolean> {

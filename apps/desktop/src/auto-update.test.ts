@@ -40,7 +40,7 @@ test.skipIf(process.platform !== 'linux')('a release is found, loaded, checked, 
   };
   const clock = manualClock();
   configureAutoUpdate(window, hooks, clock);
-  const ask = (name: string, ...args: unknown[]) => toolkit.ask(window, `brivora:updater:${name}`, ...args);
+  const ask = (name: string, ...args: unknown[]) => toolkit.invoke(window, `brivora:updater:${name}`, ...args);
   const sent = () => toolkit.system.sent.map(({ args: [status] }) => status);
   const latest = () => ask('get-status');
   const check = () => ask('check-for-updates');
@@ -65,7 +65,7 @@ test.skipIf(process.platform !== 'linux')('a release is found, loaded, checked, 
   // A feed that stops answering, asked or in the middle of a release, is given up, and may be asked again.
   feed.publish('0.2.0');
   for (const ending of ['.yml', '.AppImage'] as const) {
-    letGo = feed.hold(ending);
+    letGo = feed.holdFiles(ending);
     const asked = check();
     const { length } = feed.asked;
     await eventually(() => expect(feed.asked.slice(length).join()).toContain(ending));
@@ -82,7 +82,7 @@ test.skipIf(process.platform !== 'linux')('a release is found, loaded, checked, 
 
   // A newer one takes its place: until that is here, there is nothing to install.
   feed.publish('0.3.0');
-  letGo = feed.hold('.AppImage');
+  letGo = feed.holdFiles('.AppImage');
   await check();
   expect(await latest()).toEqual({ phase: 'available', version: '0.3.0', releaseUrl: at('0.3.0') });
   await expect(ask('install-and-restart')).rejects.toThrow('No downloaded update');
@@ -97,7 +97,7 @@ test.skipIf(process.platform !== 'linux')('a release is found, loaded, checked, 
 
   // A check that ends while the services stop must not touch what is about to be installed.
   feed.publish('0.4.0');
-  letGo = feed.hold('.yml');
+  letGo = feed.holdFiles('.yml');
   late = check();
   expect(await Promise.all([ask('install-and-restart'), ask('install-and-restart')])).toEqual([{ ok: true }, { ok: true }]);
   expect(sent()).toEqual(
@@ -122,7 +122,7 @@ test.for([
   using toolkit = useToolkit();
   const window = toolkit.open('app://brivora/');
   configureAutoUpdate(window, { beforeInstall: () => Promise.resolve() });
-  const ask = (name: string, ...args: unknown[]) => toolkit.ask(window, `brivora:updater:${name}`, ...args);
+  const ask = (name: string, ...args: unknown[]) => toolkit.invoke(window, `brivora:updater:${name}`, ...args);
   await ask('open-release', version).catch(() => undefined);
   expect(toolkit.system.opened).toEqual(path === undefined ? [] : [`https://download.corvask.example/releases${path}`]);
   expect(await ask('check-for-updates')).toEqual({ supported: false, reason: 'not-packaged' });

@@ -77,7 +77,7 @@ async function opened(files: Record<string, string> = { 'ui/index.html': '<p>Bri
       return relay;
     },
   });
-  const ask = (name: string, ...given: unknown[]) => toolkit.ask(window, `brivora:desktop-${name}`, ...given);
+  const ask = (name: string, ...given: unknown[]) => toolkit.invoke(window, `brivora:desktop-${name}`, ...given);
   return {
     toolkit,
     window,
@@ -182,7 +182,7 @@ test.for([
 test('only the main window is answered, and only what makes sense', async () => {
   await using at = await opened();
   const other = at.toolkit.open('app://brivora/');
-  await expect(at.toolkit.ask(other, 'brivora:desktop-connection:status')).rejects.toThrow('only available in the main window');
+  await expect(at.toolkit.invoke(other, 'brivora:desktop-connection:status')).rejects.toThrow('only available in the main window');
   for (const [name, given, message] of [
     ['connection:connect', ['local', 5], 'Choose a running NerithProject.'],
     ['machine:plan', ['far'], 'Machine plan input is required.'],

@@ -216,7 +216,7 @@ export function createDesktopDataHomeController(options: DataHomeControllerOptio
   const { currentHome, defaultHome, source, selectionLock, preferencePath, requestRelaunch } = options;
   let preferences = options.initialPreferences;
   const writes = new WriteQueue();
-  const change = (next: (now: DataHomePreferences) => DataHomePreferences) =>
+  const changePreferences = (next: (now: DataHomePreferences) => DataHomePreferences) =>
     writes.run(async () => {
       const changed = next(preferences);
       await writeDataHomePreferences(preferencePath, changed);
@@ -231,7 +231,7 @@ export function createDesktopDataHomeController(options: DataHomeControllerOptio
   const relaunchWith = async ({ path }: PreparedDataHome): Promise<DataHomeChangeResult> => {
     await assertSeparateDataHomes(currentHome, path);
     if (path === currentHome) return result('unchanged');
-    await change((now) => rememberDataHome(now, path, { startupPromptCompleted: true }));
+    await changePreferences((now) => rememberDataHome(now, path, { startupPromptCompleted: true }));
     requestRelaunch();
     return result('restarting');
   };
@@ -249,7 +249,7 @@ export function createDesktopDataHomeController(options: DataHomeControllerOptio
       return relaunchWith(await prepareDataHome(path));
     },
     async setAskOnStartup(askOnStartup) {
-      if (selectionLock === null) await change((now) => ({ ...now, askOnStartup }));
+      if (selectionLock === null) await changePreferences((now) => ({ ...now, askOnStartup }));
       return status();
     },
     openCurrent: () => shell.openPath(currentHome),

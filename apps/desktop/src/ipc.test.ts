@@ -25,15 +25,15 @@ test('a page changes the data home with what fits alone, and learns which ports 
     keyboard: { getInputSourceId: () => Promise.resolve(null) },
   });
   const window = toolkit.open('app://brivora/');
-  const use = (path: unknown) => toolkit.ask(window, 'brivora:data-home:use-recent-and-restart', path);
+  const use = (path: unknown) => toolkit.invoke(window, 'brivora:data-home:use-recent-and-restart', path);
   for (const path of ['', 5, undefined, 'x'.repeat(4097)]) await expect(use(path)).rejects.toThrow('invalid data-home path');
-  const ask = (wanted: unknown) => toolkit.ask(window, 'brivora:data-home:set-ask-on-startup', wanted);
+  const ask = (wanted: unknown) => toolkit.invoke(window, 'brivora:data-home:set-ask-on-startup', wanted);
   for (const wanted of ['false', 0, undefined]) await expect(ask(wanted)).rejects.toThrow('invalid ask-on-startup value');
   await use('/other');
   await ask(false);
   expect(changes).toEqual(['/other', false]);
 
-  const info = () => toolkit.ask(window, 'brivora:runtime:info');
+  const info = () => toolkit.invoke(window, 'brivora:runtime:info');
   expect(await info()).toMatchObject({
     transport: 'desktop-ipc',
     ports: { web: null, mcp: null, uta: 1 },

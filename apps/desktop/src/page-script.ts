@@ -51,14 +51,14 @@ function pageTools() {
     });
 
   /** Fails with status and text unless the answer is a success. */
-  async function read<T>(response: Response): Promise<T> {
+  async function readAnswer<T>(response: Response): Promise<T> {
     const text = await response.text();
     if (!response.ok) throw new Error(`${response.status} ${text}`);
-    return parsed(text) as T;
+    return jsonOrText(text) as T;
   }
 
   /** What is no JSON stays text. */
-  function parsed(text: string): unknown {
+  function jsonOrText(text: string): unknown {
     try {
       return text === '' ? null : JSON.parse(text);
     } catch {
@@ -93,9 +93,9 @@ function pageTools() {
     page,
     pause,
     send,
-    read,
-    parsed,
-    requestJson: async <T>(method: string, path: string, json?: unknown): Promise<T> => read<T>(await send(method, path, json)),
+    readAnswer,
+    jsonOrText,
+    requestJson: async <T>(method: string, path: string, json?: unknown): Promise<T> => readAnswer<T>(await send(method, path, json)),
     until,
     waitFor,
     all: (selector: string) => [...page.document.querySelectorAll(selector)],

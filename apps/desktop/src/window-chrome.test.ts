@@ -11,11 +11,11 @@ test('only the own page colours the title bar, and only with colours', async () 
   using toolkit = useToolkit();
   const window = toolkit.open('app://brivora/settings');
   configureWindowChrome(window, 'win32');
-  for (const wrong of [undefined, 'red', { ...dark, color: '#fff' }, { color: dark.color }]) await toolkit.ask(window, channel, wrong);
-  await toolkit.ask(toolkit.frame(window, 'app://brivora/inside'), channel, dark);
-  await toolkit.ask(toolkit.open('app://brivora/'), channel, dark);
+  for (const wrong of [undefined, 'red', { ...dark, color: '#fff' }, { color: dark.color }]) await toolkit.invoke(window, channel, wrong);
+  await toolkit.invoke(toolkit.frame(window, 'app://brivora/inside'), channel, dark);
+  await toolkit.invoke(toolkit.open('app://brivora/'), channel, dark);
   expect(window.drawn.overlay).toBeUndefined();
-  await toolkit.ask(window, channel, dark);
+  await toolkit.invoke(window, channel, dark);
   expect(window.drawn.overlay).toEqual({ ...dark, height: 44 });
   window.destroy();
   expect(() => ipcMain.handle(channel, () => undefined)).not.toThrow();

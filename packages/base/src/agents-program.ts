@@ -62,7 +62,7 @@ const agentFreeConnections = new WeakSet<Connection>();
 const agentFileReadings = new Map<string | undefined, () => Promise<ReadonlyMap<string | undefined, number>>>();
 
 /** A program may hold a million open, and the owner waits for the answer. */
-const MAX_FILES = 5000;
+const MAX_OPEN_FILES = 5000;
 
 /** What agents and the programs below them hold open, and which of them does. */
 async function filesOfAgents(home: string | undefined): Promise<ReadonlyMap<string | undefined, number>> {
@@ -79,7 +79,7 @@ async function filesOfAgents(home: string | undefined): Promise<ReadonlyMap<stri
   for (const pid of readdirSync('/proc').map(Number)) {
     await turn();
     if (!(pid > 0) || !isAgent(pid)) continue;
-    for (const name of (readUnlessHidden(() => readdirSync(`/proc/${pid}/fd`)) ?? []).slice(0, MAX_FILES)) {
+    for (const name of (readUnlessHidden(() => readdirSync(`/proc/${pid}/fd`)) ?? []).slice(0, MAX_OPEN_FILES)) {
       await turn();
       files.set(
         readUnlessHidden(() => readlinkSync(`/proc/${pid}/fd/${name}`)),

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorMessage } from './error-code.ts';
 import { isLoopbackIp, normalizeIp } from './ip-address.ts';
-import { isProcessHidden } from './process-identity.ts';
+import { isHiddenProcessError } from './process-identity.ts';
 import { sharedReading } from './shared-reading.ts';
 import { turn } from './turns.ts';
 
@@ -33,7 +33,10 @@ export type OtherEnd = ConnectedProgram | 'closed' | 'elsewhere' | 'not told';
 
 const otherEnds = new WeakMap<Connection, OtherEnd>([[parentProcess, 'elsewhere']]);
 
-/** Throws when the system's list can't be read just now, such as for want of open files. Only the first question about a connection takes time. */
+/**
+ * Throws when the system's list can't be read just now, such as for want of open files. Only the first question about a connection takes
+ * time.
+ */
 export const otherEndOf = async (connection: Connection): Promise<OtherEnd> => otherEnds.get(connection) ?? otherEndNow(connection);
 
 /** The same as it is at this moment: a program that was there may have let go since. */
@@ -151,7 +154,7 @@ const tables = ['/proc/self/net/tcp', '/proc/self/net/tcp6'].map((path) =>
     readFile(path, 'latin1').then(
       (text) => tableOf(text.replaceAll('0000000000000000FFFF0000', '')),
       (error: unknown) => {
-        if (isProcessHidden(error)) return tableOf('');
+        if (isHiddenProcessError(error)) return tableOf('');
         throw error;
       },
     ),

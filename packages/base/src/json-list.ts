@@ -1,8 +1,8 @@
 const [open, between, close] = ['\n    ', ',\n    ', '\n  ]\n}'].map((part) => Buffer.from(part)) as [Buffer, Buffer, Buffer];
 
 /**
- * Gives the function that makes the text of a JSON file that is written whole after each change to its one list, `records`. The text of a row is kept,
- * or each write would take as long as all of them: a row that `isFinal` must not change any more, only give way to another one.
+ * Makes the text of a JSON file with one list, `records`, which is written whole after each change. Only new rows are turned into text, or
+ * each write would take as long as all rows do. So a row that `isFinal` must not change any more; another one may take its place.
  */
 export function jsonListSerializer<Row extends object>({
   isFinal = () => true,

@@ -40,14 +40,14 @@ function startedAtByList(pid: number): number | undefined {
 }
 
 /** Whether a file below /proc is missing: its process has ended, or belongs to another user, or the system hides such files. */
-export const isProcessHidden = (error: unknown): boolean => ['ENOENT', 'ESRCH', 'EACCES', 'EPERM'].includes(errorCode(error) ?? '');
+export const isHiddenProcessError = (error: unknown): boolean => ['ENOENT', 'ESRCH', 'EACCES', 'EPERM'].includes(errorCode(error) ?? '');
 
 /** Reads below /proc, and gives undefined for what is not shown. Any other failure, such as too many open files, says nothing, and throws. */
 export function readUnlessHidden<T>(read: () => T): T | undefined {
   try {
     return read();
   } catch (error) {
-    if (isProcessHidden(error)) return undefined;
+    if (isHiddenProcessError(error)) return undefined;
     throw error;
   }
 }

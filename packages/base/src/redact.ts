@@ -1,7 +1,7 @@
 // Every pattern here begins where a word begins and gives nothing back to a second try, so that its cost grows with the text alone.
 
 /** Keys that show by themselves: of AI vendors, git hosts and chat bots, signed web tokens, and logins inside addresses. */
-const knownForms =
+const secretForms =
   /\b(?:sk|xai|pk|rk)[-_][\w-]{12,}|\bAIza[\w-]{20,}|\bgh[a-z]_\w{20,}|\bxox[a-z]-[\w-]{10,}|\d{6,12}:[\w-]{30,}|(?<![\w-])eyJ[\w-]{8,}\.[\w-]+\.[\w-]+|(?<=:\/\/)[^/\s:@]*:[^/\s@]+(?=@)/g;
 
 /** Up to its last line, or as far as the text goes. */
@@ -31,7 +31,7 @@ export function redact(raw: string): string {
   }
   return (clean + text.slice(done))
     .replace(/\bBearer\s+(?!\[REDACTED)[\w.~+/=-]{8,}/gi, 'Bearer [REDACTED]')
-    .replace(knownForms, '[REDACTED]');
+    .replace(secretForms, '[REDACTED]');
 }
 
 /** Whether one of its words says so: "APCA-API-SECRET-KEY" and "apiSecretKey", but not "tokenizer" or "max_tokens". */

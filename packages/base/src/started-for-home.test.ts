@@ -7,12 +7,12 @@ import { writeJson } from './json-file.ts';
 import { processStartedAt } from './process-identity.ts';
 import { agentRecordsPath, endAgentsOf } from './started-for-home.ts';
 
-const sleep = (env = {}) => spawn('sleep', ['600'], { detached: true, stdio: 'ignore', env: { ...process.env, ...env } }).pid!;
+const startSleeper = (env = {}) => spawn('sleep', ['600'], { detached: true, stdio: 'ignore', env: { ...process.env, ...env } }).pid!;
 
 test('agents that a runtime has left are ended, but no process that was given the id of one, and none by a copy of their home', async () => {
   await using home = await tempHome();
   await using copy = await tempHome();
-  const [agent, other] = [sleep({ BRIVORA_HOME: home.root, BRIVORA_RESUME_ID: 'amber-fox' }), sleep()];
+  const [agent, other] = [startSleeper({ BRIVORA_HOME: home.root, BRIVORA_RESUME_ID: 'amber-fox' }), startSleeper()];
   const now = Date.now();
   const records = [
     { pid: agent, requestedAt: now },

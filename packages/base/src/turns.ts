@@ -12,13 +12,13 @@ export function turn(): Promise<void> | undefined {
   if (performance.now() - lastTurnAt < SLICE_MS) return undefined;
   return new Promise((resolve) => {
     waiting.push(resolve);
-    if (waiting.length === 1) setImmediate(next);
+    if (waiting.length === 1) setImmediate(startNextTurn);
   });
 }
 
 /** One loop goes on after each turn of the others, lest ten of them hold the process ten times as long. */
-function next(): void {
+function startNextTurn(): void {
   lastTurnAt = performance.now();
   waiting.shift()?.();
-  if (waiting.length > 0) setImmediate(next);
+  if (waiting.length > 0) setImmediate(startNextTurn);
 }

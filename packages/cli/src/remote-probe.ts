@@ -3,7 +3,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { parseInstallSource, type InstallSource } from './install-record.ts';
 import { buildRemoteControlProbeCommand, buildRemoteHostProbeCommand } from './remote-commands.ts';
 import type { RemoteOptions } from './remote-options.ts';
-import { plainText, type RemoteShell } from './remote-shell.ts';
+import { onePlainLine, type RemoteShell } from './remote-shell.ts';
 import {
   RUNTIME_CLASSES,
   safePath,
@@ -142,7 +142,7 @@ export const isRemoteRuntimeAttachable = (status: RemoteStatus | null): boolean 
 type Answers = ReadonlyMap<string, string>;
 
 /** No more than fits into a line: a long answer could look like further lines of the plan. */
-const shortText = (answers: Answers, name: string): string => plainText(answers.get(name) ?? '').slice(0, 80);
+const shortText = (answers: Answers, name: string): string => onePlainLine(answers.get(name) ?? '').slice(0, 80);
 
 async function readAnswers(shell: RemoteShell, command: string): Promise<Answers> {
   const answers = new Map<string, string>();

@@ -32,4 +32,4 @@ export function sshShell(
 const controls = /[\u0000-\u0009\u000b-\u001f\u007f-\u009f]/g;
 
 export const plainLines = (text: string): string => text.replaceAll(/\r\n?/g, '\n').replaceAll('\t', '  ').replaceAll(controls, '').trim();
-export const plainText = (text: string): string => plainLines(text).replaceAll('\n', ' ');
+export const onePlainLine = (text: string): string => plainLines(text).replaceAll('\n', ' ');

@@ -5,7 +5,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { projectHeaders } from '@corvask/base/project-header.ts';
 import * as z from 'zod';
-import { DEFAULT_CONNECTOR_PORT, KEPT_HEADER, REMAINING_HEADER } from './connector-service.ts';
+import { DEFAULT_CONNECTOR_PORT, KEPT_BY_RUNTIME_HEADER, REMAINING_HEADER } from './connector-service.ts';
 import {
   connectorArtifactRequestListSchema,
   type ConnectorArtifactDelivery,
@@ -96,18 +96,30 @@ export function createConnectorClient({ baseUrl, project }: { baseUrl: string; p
     send(`${queue}/${encodeURIComponent(claimId)}/${how}`, { itemIds }, signal);
 
   return {
-    /** With `isKept`, gives the connectors that have no way to their chats at the moment, if any: those surely were not sent it. */
+    /** With `isKeptByRuntime`, gives the ids of connectors that can't reach their chats now, if any: those surely were not sent it. */
     async pushInbox(
       notification: InboxNotification,
-      { isKept = false, remaining }: { isKept?: boolean; remaining?: readonly string[] | undefined } = {},
+      {
+        isKeptByRuntime = false,
+        remainingConnectors,
+      }: { isKeptByRuntime?: boolean; remainingConnectors?: readonly string[] | undefined } = {},
     ): Promise<string[] | undefined> {
-      const headers = { ...(isKept && { [KEPT_HEADER]: '1' }), ...(remaining && { [REMAINING_HEADER]: remaining.join() }) };
+      const headers = {
+        ...(isKeptByRuntime && { [KEPT_BY_RUNTIME_HEADER]: '1' }),
+        ...(remainingConnectors && { [REMAINING_HEADER]: remainingConnectors.join() }),
+      };
       const { cutOff } = await post('/v1/notifications/inbox', notification, serviceLimitMs, undefined, headers);
       return Array.isArray(cutOff) ? cutOff.filter((id) => typeof id === 'string') : undefined;
     },
-    /** With `isKept` it is refused with `CUT_OFF_STATUS`, and surely not sent, while there is no way to the chat. */
-    async sendOwnerMessage(message: OwnerChatMessage, { isKept = false } = {}): Promise<void> {
-      await post('/v1/notifications/owner-chat', message, serviceLimitMs, undefined, isKept ? { [KEPT_HEADER]: '1' } : {});
+    /** With `isKeptByRuntime` it is refused with `CUT_OFF_STATUS`, and surely not sent, while there is no way to the chat. */
+    async sendOwnerMessage(message: OwnerChatMessage, { isKeptByRuntime = false } = {}): Promise<void> {
+      await post(
+        '/v1/notifications/owner-chat',
+        message,
+        serviceLimitMs,
+        undefined,
+        isKeptByRuntime ? { [KEPT_BY_RUNTIME_HEADER]: '1' } : {},
+      );
     },
 
     async claimInbound(signal?: AbortSignal): Promise<ConnectorClaim<QueuedOwnerMessage>> {

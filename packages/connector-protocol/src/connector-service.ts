@@ -3,7 +3,7 @@
 export const DEFAULT_CONNECTOR_PORT = 47_334;
 export const CONNECTOR_HEALTH_PATH = '/__connector/health';
 /** Set by a runtime that keeps what has no way to its chat at the moment: there it outlives the service, and is sent later. */
-export const KEPT_HEADER = 'x-brivora-kept';
+export const KEPT_BY_RUNTIME_HEADER = 'x-brivora-kept';
 /** The connectors that a report is still to go to, with commas between them. Without it, to all. */
 export const REMAINING_HEADER = 'x-brivora-remaining';
 /** How the service refuses what may not wait there, while there is no way to the chat. */

@@ -3,7 +3,7 @@ import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { jsonValue } from '@corvask/base/json-value.ts';
 import { MarketDataError } from './market-data-error.ts';
-import { providerFetch, requireSuccess, RequestLimiter, unknownFormError } from './provider-requests.ts';
+import { providerFetch, requireSuccess, ParallelRequestLimiter, unknownFormError } from './provider-requests.ts';
 import type { Provider, ProviderCall, Row, VendorMeta } from './provider.ts';
 import { createProviders } from './providers.ts';
 import { sourceNames } from './source-names.ts';
@@ -42,7 +42,7 @@ const queueLimitMs = 30_000;
 
 /** One serves a whole process, since it is what keeps the requests to a provider few. */
 export function createExecutor({ fetch, clock = systemClock, providers = createProviders() }: ExecutorOptions): MarketDataExecutor {
-  const providersByName = new Map(providers.map((provider) => [provider.name, { provider, turns: new RequestLimiter() }]));
+  const providersByName = new Map(providers.map((provider) => [provider.name, { provider, turns: new ParallelRequestLimiter() }]));
 
   return {
     async execute(name, model, params, credentials) {

@@ -18,16 +18,16 @@ function fetchRows(path: string, query: Readonly<Record<string, string | number 
 }
 
 const dayMs = 86_400_000;
-const maxDays = 90;
-const maxDaysAsked = 800;
+const maxDaysOfRequest = 90;
+const maxDaysOfQuery = 800;
 const fullAnswer = 3000;
 
 /** All of a calendar between two days: one request gives no more than 90 of them, and cuts a full answer short. */
 async function fetchCalendarDays(path: string, from: string, to: string, call: ProviderCall): Promise<Row[]> {
   const days = Math.round((Date.parse(to) - Date.parse(from)) / dayMs);
   if (days < 0) return [];
-  if (days > maxDaysAsked) throw new MarketDataError('invalid_query', `fmp gives at most ${maxDaysAsked} days of a calendar at once`);
-  if (days < maxDays) {
+  if (days > maxDaysOfQuery) throw new MarketDataError('invalid_query', `fmp gives at most ${maxDaysOfQuery} days of a calendar at once`);
+  if (days < maxDaysOfRequest) {
     const rows = await fetchRows(path, { from, to }, call);
     if (rows.length < fullAnswer || days === 0) return rows;
   }

@@ -15,7 +15,7 @@ const maxParallelRequests = 4;
 const maxMegabytes = 20;
 
 /** Lets a few tasks run at once; the others wait for their turn, and stop waiting when their signal says so. */
-export class RequestLimiter {
+export class ParallelRequestLimiter {
   #running = 0;
   readonly #waiting = new Set<() => void>();
 
@@ -57,7 +57,7 @@ export class RequestLimiter {
 interface RequestOptions {
   provider: string;
   fetch: typeof fetch;
-  limiter: RequestLimiter;
+  limiter: ParallelRequestLimiter;
   signal: AbortSignal;
   /** Told when the call can do nothing but wait for its turn. Gives what to do when that comes. */
   onWait: () => () => void;

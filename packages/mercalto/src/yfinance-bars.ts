@@ -181,7 +181,7 @@ function withConsistentRange(bar: Bar): Bar {
   return { ...bar, high: Math.max(open, high, low, close), low: Math.min(open, high, low, close) };
 }
 
-const chooseKnown = (choose: (a: number, b: number) => number, a: number | null, b: number | null) =>
+const combineUnlessNull = (choose: (a: number, b: number) => number, a: number | null, b: number | null) =>
   a === null || b === null ? (a ?? b) : choose(a, b);
 
 /** One bar of two rows that follow each other. */
@@ -189,9 +189,9 @@ function joinBars(bar: Bar, later: Bar): Bar {
   return {
     ...bar,
     open: bar.open ?? later.open,
-    high: chooseKnown(Math.max, bar.high, later.high),
-    low: chooseKnown(Math.min, bar.low, later.low),
+    high: combineUnlessNull(Math.max, bar.high, later.high),
+    low: combineUnlessNull(Math.min, bar.low, later.low),
     close: later.close ?? bar.close,
-    volume: chooseKnown((a, b) => a + b, bar.volume, later.volume),
+    volume: combineUnlessNull((a, b) => a + b, bar.volume, later.volume),
   };
 }

@@ -115,7 +115,8 @@ export async function selectPorts({
   const mcpOn = parseEnabledEnv(env['BRIVORA_MCP_ENABLED']) ?? mcp.enabled;
   const webPort = web ? await claimPort('web', 'BRIVORA_WEB_PORT', env, file.web, DEFAULT_WEB_PORT, claims) : undefined;
   const isMcpPinned = Boolean(env['BRIVORA_MCP_PORT']) || file.mcp !== undefined;
-  // The port of the settings may be the page's own, or one that other programs use. It must not keep the owner from the page where he changes it.
+  // The port of the settings may be the page's own, or one that other programs use. It must not keep the owner from the page where he
+  // changes it.
   const takenMcpPort =
     mcpOn && !isMcpPinned && mcp.port !== undefined && (mcp.port === webPort || !(claims.has(mcp.port) || (await claims.claim(mcp.port))))
       ? mcp.port

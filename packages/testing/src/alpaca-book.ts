@@ -114,7 +114,7 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     if (found === undefined) throw new Refusal(404, 40410000, `asset not found for ${symbol}`);
     return found;
   };
-  const heldQuantity = (symbol: string) => positions.get(symbol)?.qty ?? zero;
+  const positionQuantity = (symbol: string) => positions.get(symbol)?.qty ?? zero;
 
   function fill(order: AlpacaOrder, quantity: Decimal, price: Decimal): void {
     const { symbol } = order.asset;
@@ -203,9 +203,9 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
       .filter((order) => order !== instead && isOpen(order) && order.status !== 'held' && order.side === 'sell' && order.asset === asset)
       .filter(({ orderClass, stop }) => orderClass !== 'bracket' || stop === undefined) // of two exits only one is filled
       .reduce((sum, order) => sum.add(order.qty ?? 0).sub(order.filled), zero);
-    const available = heldQuantity(asset.symbol).sub(promised);
+    const available = positionQuantity(asset.symbol).sub(promised);
     const wanted = qty ?? notional!.div(asset.price);
-    if (wanted.lte(available) || (heldQuantity(asset.symbol).isZero() && asset.class === 'us_equity')) return;
+    if (wanted.lte(available) || (positionQuantity(asset.symbol).isZero() && asset.class === 'us_equity')) return;
     throw new Refusal(
       403,
       40310000,

@@ -44,7 +44,7 @@ export abstract class ChatPlatform implements AsyncDisposable {
   /** When each chat takes a whole burst again. */
   readonly #burstFreeAt = new Map<string, number>();
   #isNetworkLost = false;
-  #silence: Promise<void> = Promise.resolve();
+  #endOfSilence: Promise<void> = Promise.resolve();
   readonly #connections = new Set<Duplex>();
   readonly #sockets = new WebSocketServer({ noServer: true });
 
@@ -53,7 +53,7 @@ export abstract class ChatPlatform implements AsyncDisposable {
       if (!this.#admit(socket)) return;
       this.#sockets.handleUpgrade(request, socket, head, (opened) => {
         opened.on('error', () => opened.terminate());
-        void this.#silence.then(() => this.onSocketOpened(opened, this.#urlOf(request)));
+        void this.#endOfSilence.then(() => this.onSocketOpened(opened, this.#urlOf(request)));
       });
     });
   }
@@ -113,7 +113,7 @@ export abstract class ChatPlatform implements AsyncDisposable {
   /** The platform falls silent: it takes connections, and answers when the function that this gives is called. */
   fallSilent(): () => void {
     const { promise, resolve } = Promise.withResolvers<void>();
-    this.#silence = promise;
+    this.#endOfSilence = promise;
     return resolve;
   }
 
@@ -161,7 +161,7 @@ export abstract class ChatPlatform implements AsyncDisposable {
       if (!this.#admit(request.socket)) return;
       const { method = 'GET', headers } = request;
       const call = { method, url: this.#urlOf(request), headers, fields: await fieldsOf(request) };
-      await this.#silence;
+      await this.#endOfSilence;
       if (this.delayMs > 0) await pause(this.delayMs);
       this.calls.push(call);
       const answered = this.isBehindLogin ? loginPage() : await this.answer(call);

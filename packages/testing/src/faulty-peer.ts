@@ -13,7 +13,10 @@ export interface PeerFault {
   request: RegExp;
   /** "after": the broker has done what was asked. Default "before". */
   when?: 'before' | 'after';
-  /** away: no connection comes about; drop: it breaks; hang: no answer ever; a number: that status, with a page instead of an answer; text: that answer. */
+  /**
+   * away: no connection comes about; drop: it breaks; hang: no answer ever; a number: that status, with a page instead of an answer; text:
+   * that answer.
+   */
   act: 'away' | 'drop' | 'hang' | number | { text: string; status?: number };
   /** How often it strikes; once by default. */
   times?: number;

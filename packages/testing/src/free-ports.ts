@@ -13,7 +13,7 @@ const stretchLength = 200;
 let ownStretch: Promise<number> | undefined;
 let lastOffset = 0;
 
-async function takeStretch(): Promise<number> {
+async function claimStretch(): Promise<number> {
   for (let start = firstPort; start < firstPort + stretchCount * stretchLength; start += stretchLength) {
     const holder = await listenOn(start);
     holder?.unref();
@@ -32,7 +32,7 @@ async function listenOn(port: number): Promise<Server | undefined> {
 
 /** Different loopback ports that were free just now, for processes that must be told theirs. */
 export async function freePorts(wanted: number): Promise<number[]> {
-  const start = await (ownStretch ??= takeStretch());
+  const start = await (ownStretch ??= claimStretch());
   const ports: number[] = [];
   while (ports.length < wanted) {
     lastOffset = (lastOffset % (stretchLength - 1)) + 1;

@@ -121,7 +121,7 @@ const zero = new Decimal(0);
 export const isOpen = ({ status }: GatewayBookOrder): boolean => status === 'Submitted' || status === 'PreSubmitted';
 
 /** What a contract is worth at a quoted price of 1. */
-export const unitsPerContract = ({ multiplier = 1, magnifier = 1 }: Instrument): number => multiplier / magnifier;
+export const worthAtPriceOne = ({ multiplier = 1, magnifier = 1 }: Instrument): number => multiplier / magnifier;
 const isBuy = ({ action }: { action: string }) => action === 'BUY';
 
 export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: GatewayBookOrder) => void }) {
@@ -155,7 +155,7 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
   }
 
   function trade(order: GatewayBookOrder, quantity: Decimal, at: Decimal): void {
-    const value = at.mul(quantity).mul(unitsPerContract(instrument(order.conId)));
+    const value = at.mul(quantity).mul(worthAtPriceOne(instrument(order.conId)));
     const change = isBuy(order) ? quantity : quantity.neg();
     const held = positions.get(order.conId) ?? { size: zero, cost: zero };
     const size = held.size.add(change);
@@ -245,7 +245,7 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
     }
     if (usedNumbers.has(`${clientId} ${number}`)) throw new GatewayError(103, 'Duplicate order id');
     usedNumbers.add(`${clientId} ${number}`);
-    if (isBuy(request) && price(conId).mul(quantity).mul(unitsPerContract(traded)).gt(account.cash)) {
+    if (isBuy(request) && price(conId).mul(quantity).mul(worthAtPriceOne(traded)).gt(account.cash)) {
       throw new GatewayError(201, 'Order rejected - reason:The available funds are insufficient');
     }
     const permId = 1_801_234_000 + orders.length;

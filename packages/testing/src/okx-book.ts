@@ -232,7 +232,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     return algo;
   }
 
-  /** The trigger that the price has reached, with the price of the order that follows. */
+  /** The limit of the order that follows, "-1" for one at the market's price. Undefined while the price has reached no trigger. */
   function followUpPrice({ side, priceWhenPlaced, fields }: OkxAlgo, price: Decimal): string | undefined {
     const { triggerPx, slTriggerPx, tpTriggerPx } = fields;
     if (triggerPx !== undefined)

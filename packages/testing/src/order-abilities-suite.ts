@@ -43,7 +43,7 @@ function amountsOf(action: Action, orderType: string): Fields[] {
   return [{ auxPrice: 5 }, { trailingPercent: 5 }, { auxPrice: 5, trailStopPrice: trailStop }].map((trail) => ({ ...given, ...trail }));
 }
 
-function exitsOf(action: Action): (Tpsl | undefined)[] {
+function exitCombinations(action: Action): (Tpsl | undefined)[] {
   const { takeProfit, stopLoss, stopLimit } = prices[action];
   const [profit, loss] = [{ takeProfit: { price: takeProfit } }, { stopLoss: { price: stopLoss } }];
   return [undefined, profit, loss, { ...profit, ...loss }, { stopLoss: { price: stopLoss, limitPrice: stopLimit } }];
@@ -63,7 +63,7 @@ const cells: Cell[] = (['BUY', 'SELL'] as const).flatMap((action) =>
       timesInForce.flatMap((tif) => {
         const order = { action, orderType, tif, ...amounts, ...(tif === 'GTD' && { goodTillDate }) };
         return [
-          ...exitsOf(action).map((tpsl): Cell => ({ order, ...(tpsl && { tpsl }) })),
+          ...exitCombinations(action).map((tpsl): Cell => ({ order, ...(tpsl && { tpsl }) })),
           ...ties.slice(1).map((tie): Cell => ({ order: { ...order, ...tie } })),
         ];
       }),

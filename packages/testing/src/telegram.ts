@@ -29,7 +29,7 @@ interface Press extends Place {
   /** Pressed so long ago that the platform takes no answer to it any more. */
   isTooOld?: boolean;
   /** The message that the platform names, when it is another one than the one pressed; null for none. */
-  shownAs?: Pick<TelegramMessage, 'id' | 'chat'> | null;
+  reportedMessage?: Pick<TelegramMessage, 'id' | 'chat'> | null;
 }
 
 const isGroup = (chat: string): boolean => chat.startsWith('-');
@@ -58,7 +58,7 @@ export class Telegram extends ChatPlatform {
   /** Whether it knows drafts. */
   knowsDrafts = true;
   /** For how many seconds the platform refuses drafts and "typing"; messages still pass. */
-  draftPauseSeconds = 0;
+  draftRetryAfterSeconds = 0;
 
   #updates: { update_id: number }[] = [];
   readonly #handled = new Map<number, () => void>();
@@ -90,12 +90,18 @@ export class Telegram extends ChatPlatform {
   }
 
   /** A user presses a button. Returns the notice that he sees, "" for a press that is taken without one. */
-  async press(userId: string, message: TelegramMessage, data: string, { isTooOld = false, group, shownAs = message }: Press = {}) {
+  async press(userId: string, message: TelegramMessage, data: string, { isTooOld = false, group, reportedMessage = message }: Press = {}) {
     const id = String(this.#nextId());
     if (!isTooOld) this.#presses.set(id, undefined);
-    const chat = group ?? shownAs?.chat ?? userId;
-    const now = this.messages.find((written) => written.id === shownAs?.id && written.chat === shownAs.chat) ?? message;
-    const shown = shownAs && { message_id: shownAs.id, date: 1, chat: chatRecord(chat), text: now.text, ...markupOf(now.buttons) };
+    const chat = group ?? reportedMessage?.chat ?? userId;
+    const now = this.messages.find((written) => written.id === reportedMessage?.id && written.chat === reportedMessage.chat) ?? message;
+    const shown = reportedMessage && {
+      message_id: reportedMessage.id,
+      date: 1,
+      chat: chatRecord(chat),
+      text: now.text,
+      ...markupOf(now.buttons),
+    };
     const source = shown ? { message: shown } : { inline_message_id: 'elsewhere' };
     await this.#update({ callback_query: { id, from: userRecord(userId), chat_instance: '1', data, ...source } });
     return this.#presses.get(id);
@@ -123,7 +129,7 @@ export class Telegram extends ChatPlatform {
     if (method === 'getMe') return ok({ id: 1, is_bot: true, first_name: 'Bot', username: 'brivora_test_bot' });
     if (method === 'getUpdates') return this.#answerPoll(fields);
     if (method === 'deleteWebhook' || method === 'setMyCommands') return ok(true);
-    if (/Draft|ChatAction/.test(method) && this.draftPauseSeconds > 0) return this.tooFastResponse(this.draftPauseSeconds);
+    if (/Draft|ChatAction/.test(method) && this.draftRetryAfterSeconds > 0) return this.tooFastResponse(this.draftRetryAfterSeconds);
     return this.answerSend(() => this.#perform(method, fields), pacedMethods.test(method) ? textField(fields, 'chat_id') : undefined);
   }
 

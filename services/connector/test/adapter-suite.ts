@@ -19,7 +19,7 @@ export interface AdapterUnderTest extends AsyncDisposable {
   /** From now on the platform refuses whatever is sent, with this as its reason. */
   refuse(reason: string): void;
   /** From now on the platform answers nothing, until the function it gives is called. */
-  hold(): () => void;
+  fallSilent(): () => void;
 }
 
 export function attachmentOf(filename: string, text: string): ConnectorAttachment {
@@ -163,7 +163,7 @@ export function describeAdapter(name: string, open: () => Promise<AdapterUnderTe
       await using chat = await open();
       const { owner: ownerUserId } = chat.people;
       const early = prepared(chat, { ownerUserId });
-      const release = chat.hold();
+      const release = chat.fallSilent();
       const starting = early.start().catch(() => undefined);
       early.end.abort();
       release();

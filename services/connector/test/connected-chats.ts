@@ -30,7 +30,7 @@ const chat =
       refuse: (reason: string) => {
         platform.refusal = reason;
       },
-      hold: () => platform.fallSilent(),
+      fallSilent: () => platform.fallSilent(),
       [Symbol.asyncDispose]: () => platform[Symbol.asyncDispose](),
     } satisfies AdapterUnderTest & { platform: Platform };
   };

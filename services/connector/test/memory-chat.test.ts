@@ -12,7 +12,7 @@ describeAdapter('The chat in memory', async () => {
     refuse: (reason) => {
       chat.refusal = new Error(reason);
     },
-    hold: () => {
+    fallSilent: () => {
       const { promise, resolve } = Promise.withResolvers<void>();
       chat.ready = promise;
       return resolve;

@@ -26,7 +26,7 @@ export async function openTelegram(options: Partial<TelegramAdapterOptions> = {}
     refuse: (reason: string) => {
       platform.refusal = reason;
     },
-    hold: () => platform.fallSilent(),
+    fallSilent: () => platform.fallSilent(),
     [Symbol.asyncDispose]: () => platform[Symbol.asyncDispose](),
   } satisfies AdapterUnderTest & { platform: Telegram };
 }

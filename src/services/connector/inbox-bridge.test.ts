@@ -21,9 +21,9 @@ test('each new entry is told of as soon as the service runs, and how that went c
     workspaces: { directoryOf: () => home.path('w'), readFile: readWorkspaceBytes },
     address: { baseUrl: service.url, project: 'own' },
     client: {
-      async pushInbox(notification, { remaining } = {}) {
+      async pushInbox(notification, { remainingConnectors } = {}) {
         calls += 1;
-        asked.push(remaining);
+        asked.push(remainingConnectors);
         if (calls === 1) throw new Error('no answer');
         if (calls === 2) return ['telegram'];
         pushed.push(notification);

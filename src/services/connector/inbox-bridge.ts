@@ -58,16 +58,16 @@ export function startInboxConnectorBridge(options: InboxBridgeOptions) {
   /** Settles once the service has taken it for all chats. */
   const push = async (notification: InboxNotification): Promise<void> => {
     const until = performance.now() + WAY_WAIT_MS;
-    let remaining: string[] | undefined;
+    let remainingConnectors: string[] | undefined;
     const isTaken = async (): Promise<boolean> => {
-      const isKept = performance.now() < until;
+      const isKeptByRuntime = performance.now() < until;
       try {
-        remaining = await client.pushInbox(notification, { isKept, remaining });
-        return remaining === undefined;
+        remainingConnectors = await client.pushInbox(notification, { isKeptByRuntime, remainingConnectors });
+        return remainingConnectors === undefined;
       } catch (error) {
         // Without an answer it may have been taken. The service knows it by its id, so it is sent again.
         const isRefused = error instanceof ConnectorRefusedError && error.status !== CUT_OFF_STATUS;
-        if (isRefused || !isKept || !(await readConnectorServiceEnabled(home))) throw error;
+        if (isRefused || !isKeptByRuntime || !(await readConnectorServiceEnabled(home))) throw error;
         return false;
       }
     };

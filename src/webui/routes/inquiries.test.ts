@@ -1,12 +1,12 @@
 import { openInboxStore } from '../../core/inbox-store.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
-import { conversationFixture } from '#test/conversation-fixture.ts';
+import { conversationWorkspaces } from '#test/conversation-workspaces.ts';
 import { routeClient } from '#test/route-client.ts';
 import { createInquiryRoutes } from './inquiries.ts';
 
 async function inquiries() {
-  const at = await conversationFixture({ 'desk/.nerith/issues/gold.md': '---\ntitle: Gold\n---\n\nLook.\n' });
+  const at = await conversationWorkspaces({ 'desk/.nerith/issues/gold.md': '---\ntitle: Gold\n---\n\nLook.\n' });
   await at.session('resume-ada');
   const inboxStore = await openInboxStore({ home: at.home.root, log: at.log });
   const sessionRegistry = { get: () => undefined };

@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
-import { conversationFixture } from '#test/conversation-fixture.ts';
+import { conversationWorkspaces } from '#test/conversation-workspaces.ts';
 import { routeClient } from '#test/route-client.ts';
 import { HeadlessCapacityError } from '../../workspaces/service/headless-places.ts';
 import { createIssueRuns } from '../../workspaces/service/issue-hooks.ts';
@@ -11,7 +11,7 @@ const issueFile = (settings: string) => `---\ntitle: Gold\n${settings}\n---\n\nL
 
 /** "gold" runs every four hours, "silver" is for people. */
 async function board(replaced: Partial<IssueRouteService> = {}) {
-  const at = await conversationFixture({
+  const at = await conversationWorkspaces({
     'desk/.nerith/issues/gold.md': issueFile('when: { kind: every, every: 4h }'),
     'desk/.nerith/issues/silver.md': issueFile('assignee: "@human"'),
     'desk/.nerith/issues/tin.md': issueFile('when: { kind: cron, cron: 0 9 * * *, timezone: UTC }\nstatus: canceled'),

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
-import { conversationFixture } from '#test/conversation-fixture.ts';
+import { conversationWorkspaces } from '#test/conversation-workspaces.ts';
 import type { ConversationSource } from '../dispatch-communication.ts';
 import type { HeadlessCompletion } from '../headless/task-registry.ts';
 import { settleOpenQuestions } from '../service/open-questions.ts';
@@ -16,7 +16,7 @@ const bob = { kind: 'session', workspaceId: 'desk', resumeId: 'resume-bob', agen
 
 /** The Issue "gold" with these settings, on which people and agents comment. */
 async function discussion(settings = 'assignee: "@resume-ada"') {
-  const at = await conversationFixture({ [issueFile]: `---\ntitle: Gold\n${settings}\n---\n\nLook at gold.\n` });
+  const at = await conversationWorkspaces({ [issueFile]: `---\ntitle: Gold\n${settings}\n---\n\nLook at gold.\n` });
   const [workspace] = at.workspaces;
   if (workspace === undefined) throw new Error('no workspace');
   await at.session('resume-ada');

@@ -99,7 +99,7 @@ export class DispatchDelivery {
     this.#ending.add(taskId);
     try {
       await this.#tasks.setTerminalDelivery(taskId, { message, state: 'pending' });
-      await this.#connector.sendOwnerMessage(message, { isKept: this.#clock.now() - finishedAt < KEPT_HERE_MS });
+      await this.#connector.sendOwnerMessage(message, { isKeptByRuntime: this.#clock.now() - finishedAt < KEPT_HERE_MS });
       await this.#tasks.setTerminalDelivery(taskId, { message, state: 'accepted' });
     } catch (error) {
       this.#log.warn('dispatch.delivery_terminal_uncertain', { taskId, error: errorText(error) });

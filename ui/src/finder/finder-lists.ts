@@ -3,7 +3,7 @@ import { queryClient } from '../api.ts';
 import { shortTime } from '../format.ts';
 import type { IconName } from '../icon.tsx';
 import { allIssues, boardQuery, isOver, issueHref, statusNames } from '../issues/issue-queries.ts';
-import type { ListPart } from '../long-list.tsx';
+import { MAX_PART_SIZE, type ListPart } from '../long-list.tsx';
 import { searchQuery } from '../market-search.ts';
 import { reportHref, titleOf } from '../report-title.ts';
 import { groupsQuery, readSessions, sessionTitle, workspaceName, type Session, type SessionGroup } from '../sessions/session-queries.ts';
@@ -19,8 +19,6 @@ export interface FinderHit {
   instrument?: { nerithId: string; localSymbol: string };
 }
 
-/** So many of a list are read in one go. */
-const PAGE_SIZE = 500;
 /** What was read is looked through again while the owner goes on typing. */
 const freshMs = 60_000;
 
@@ -38,7 +36,7 @@ async function* readRest<T>(
   }
 }
 
-const hitOf = (group: SessionGroup) => (session: Session) => ({
+const sessionHit = (group: SessionGroup) => (session: Session) => ({
   icon: 'chat' as const,
   title: sessionTitle(session),
   about: `${workspaceName(group)} · ${shortTime(Date.parse(session.lastActiveAt))}`,
@@ -48,16 +46,16 @@ const hitOf = (group: SessionGroup) => (session: Session) => ({
 
 async function* conversations(): AsyncGenerator<readonly FinderHit[]> {
   const groups = await queryClient.fetchQuery({ ...groupsQuery, staleTime: freshMs });
-  yield groups.flatMap((group) => group.sessions.map(hitOf(group))).toSorted((a, b) => (a.at < b.at ? 1 : -1));
+  yield groups.flatMap((group) => group.sessions.map(sessionHit(group))).toSorted((a, b) => (a.at < b.at ? 1 : -1));
   for (const group of groups) {
-    const older = readRest(`sessions ${group.id}`, group.before, (before) => readSessions(group.id, before, PAGE_SIZE));
-    for await (const sessions of older) yield sessions.map(hitOf(group));
+    const older = readRest(`sessions ${group.id}`, group.before, (before) => readSessions(group.id, before, MAX_PART_SIZE));
+    for await (const sessions of older) yield sessions.map(sessionHit(group));
   }
 }
 
 async function* reports(): AsyncGenerator<readonly FinderHit[]> {
   const newest = await queryClient.fetchQuery({ ...newestReportsQuery, staleTime: freshMs });
-  const older = readRest('reports', newest.before, (before) => readReports({ before, limit: PAGE_SIZE }));
+  const older = readRest('reports', newest.before, (before) => readReports({ before, limit: MAX_PART_SIZE }));
   for await (const part of parts(newest.items, older)) {
     yield part.map(({ id, body, workspaceLabel, ts }) => ({
       icon: 'inbox',
@@ -99,7 +97,7 @@ export async function findInList(
   text: string,
   step: number,
   signal: AbortSignal,
-): Promise<{ found: FinderHit[]; hasMore: boolean }> {
+): Promise<{ hits: FinderHit[]; hasMore: boolean }> {
   const words = text.toLowerCase().split(/\s+/);
   const hasWords = (line: string) => words.every((word) => line.toLowerCase().includes(word));
   const matches = ({ title, about }: FinderHit) => hasWords(`${title} ${about}`);
@@ -111,9 +109,9 @@ export async function findInList(
   for await (const part of lists[name]()) {
     found.push(...part.filter(matches).toSorted(byTitle));
     looked += part.length;
-    if (found.length > most.hits || looked >= most.looked || signal.aborted) return { found: found.slice(0, most.hits), hasMore: true };
+    if (found.length > most.hits || looked >= most.looked || signal.aborted) return { hits: found.slice(0, most.hits), hasMore: true };
   }
-  return { found, hasMore: false };
+  return { hits: found, hasMore: false };
 }
 
 /** What can be traded; made-up prices are no market. */

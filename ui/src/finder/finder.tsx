@@ -114,7 +114,7 @@ function FinderDialog({ close }: { close: () => void }) {
   );
 }
 
-const keepAnswer = { refetchInterval: false, staleTime: 60_000 } as const;
+const cacheOptions = { refetchInterval: false, staleTime: 60_000 } as const;
 
 /** `onFound` is called once all that was looked through has answered. */
 function Results({ text, onFound }: { text: string; onFound: (() => void) | undefined }) {
@@ -126,17 +126,17 @@ function Results({ text, onFound }: { text: string; onFound: (() => void) | unde
       return {
         queryKey: ['finder', name, text, step],
         queryFn: ({ signal }: { signal: AbortSignal }) => findInList(name, text, step, signal),
-        ...keepAnswer,
+        ...cacheOptions,
       };
     }),
   });
   const instruments = useQuery({
     queryKey: ['finder', 'instruments', text],
     queryFn: () => findInstruments(text, (id) => accounts.find((account) => account.id === id)?.label ?? sourceName(id)),
-    ...keepAnswer,
+    ...cacheOptions,
   });
   const isLooking = [...lists, instruments].some(({ isPending }) => isPending);
-  const count = lists.reduce((sum, { data }) => sum + (data?.found.length ?? 0), instruments.data?.length ?? 0);
+  const count = lists.reduce((sum, { data }) => sum + (data?.hits.length ?? 0), instruments.data?.length ?? 0);
   useEffect(() => {
     if (!isLooking) onFound?.();
   }, [isLooking, onFound !== undefined]);
@@ -146,17 +146,17 @@ function Results({ text, onFound }: { text: string; onFound: (() => void) | unde
         const { data } = lists[index] ?? {};
         return (
           data && (
-            <Group key={name} name={name} found={data.found}>
+            <Group key={name} name={name} hits={data.hits}>
               {data.hasMore && (
                 <button type="button" onClick={() => setSteps({ ...steps, [name]: (steps[name] ?? 0) + 1 })}>
-                  {data.found.length === 0 ? `Look through older ${name.toLowerCase()}` : 'More'}
+                  {data.hits.length === 0 ? `Look through older ${name.toLowerCase()}` : 'More'}
                 </button>
               )}
             </Group>
           )
         );
       })}
-      <Group name="To trade" found={instruments.data ?? []} />
+      <Group name="To trade" hits={instruments.data ?? []} />
       <p class="quiet" role="status">
         {isLooking ? 'Looking …' : count === 0 && `Nothing is named “${text}”.`}
       </p>
@@ -164,13 +164,13 @@ function Results({ text, onFound }: { text: string; onFound: (() => void) | unde
   );
 }
 
-function Group({ name, found, children }: { name: string; found: readonly FinderHit[]; children?: ComponentChildren }) {
-  if (found.length === 0 && !children) return null;
+function Group({ name, hits, children }: { name: string; hits: readonly FinderHit[]; children?: ComponentChildren }) {
+  if (hits.length === 0 && !children) return null;
   return (
     <section aria-label={name}>
       <h3>{name}</h3>
       <ul class="lines">
-        {found.map(({ instrument, title, ...line }) => (
+        {hits.map(({ instrument, title, ...line }) => (
           <Line
             key={line.href}
             {...line}

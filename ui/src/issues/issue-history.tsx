@@ -16,7 +16,7 @@ import { plainText, reportHref, titleOf } from '../report-title.ts';
 import { runWords } from './issue-queries.ts';
 
 /** How many runs are in sight at first. */
-export const MAX_RUNS = 5;
+export const RUNS_AT_FIRST = 5;
 
 /** One of the Issue's lists, named as in its address. */
 const useIssueList = <T,>(path: string, name: string, first: ListPart<T>, idOf: (item: T) => string, more: string) =>
@@ -62,7 +62,7 @@ export function Runs({ path, newest }: { path: string; newest: ListPart<IssueRun
   const nameOf = useAgentNames();
   const { items: runs, button } = useIssueList(path, 'runs', newest, ({ taskId }) => taskId, 'Earlier runs');
   const [isOpen, setOpen] = useState(false);
-  const shownRuns = isOpen ? runs : runs.slice(0, MAX_RUNS);
+  const shownRuns = isOpen ? runs : runs.slice(0, RUNS_AT_FIRST);
   return (
     <section>
       <h3>Runs</h3>

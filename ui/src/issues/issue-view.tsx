@@ -28,7 +28,7 @@ import {
   troubleOf,
   useIssue,
 } from './issue-queries.ts';
-import { Activity, IssueReports, MAX_RUNS, Runs } from './issue-history.tsx';
+import { Activity, IssueReports, RUNS_AT_FIRST, Runs } from './issue-history.tsx';
 import { scheduleInWords } from './schedule-words.ts';
 import { StartRun } from './start-run.tsx';
 
@@ -101,12 +101,12 @@ function Details({
                   class="marks"
                   role="img"
                   aria-label={runs
-                    .slice(0, MAX_RUNS)
+                    .slice(0, RUNS_AT_FIRST)
                     .map(({ status }) => runWords(status))
                     .join(', ')}
                 >
                   {runs
-                    .slice(0, MAX_RUNS)
+                    .slice(0, RUNS_AT_FIRST)
                     .toReversed()
                     .map(({ taskId, status }) => (
                       <i key={taskId} class={status} />

@@ -12,7 +12,7 @@ import { useDuties } from './duties.ts';
 /** What the system keeps of the owner's working day. */
 export const useDay = () => useGet<ReturnType<OfficeDayStore['observe']>>(['office-day'], '/office/day');
 
-const MAX_LINES = 4;
+const MAX_DUTIES = 4;
 
 /** Up to four of the things that wait, chosen once and worked through in their order. */
 export function Today() {
@@ -34,17 +34,17 @@ export function Today() {
           dayKey,
           shiftId: shift.id,
           presentSlotIds: shift.slots.filter((id) => ids.includes(id)),
-          proposedSlots: ids.slice(0, MAX_LINES),
+          proposedSlots: ids.slice(0, MAX_DUTIES),
           unresolvedCount: duties.filter((duty) => receiptOf(duty) === undefined).length,
         })
-      : post('/office/day/open', { dayKey, slots: ids.slice(0, MAX_LINES) });
+      : post('/office/day/open', { dayKey, slots: ids.slice(0, MAX_DUTIES) });
     command.then((observed) => client.setQueryData(['office-day'], observed)).catch(() => undefined); // the next look tries again
   }, [isKnown, dayKey, shift?.id, ids.join('\n')]);
 
   const command = (more: object) => post('/office/day/commands', { dayKey, shiftId: shift?.id, ...more });
-  const pending = (shift?.order ?? ids.slice(0, MAX_LINES)).flatMap((id) => duties.find((duty) => duty.id === id) ?? []);
+  const pending = (shift?.order ?? ids.slice(0, MAX_DUTIES)).flatMap((id) => duties.find((duty) => duty.id === id) ?? []);
   const reviewedDuties = duties.filter((duty) => receiptOf(duty) !== undefined);
-  const next = ids.filter((id) => !seenDutyIds.includes(id)).slice(0, MAX_LINES);
+  const next = ids.filter((id) => !seenDutyIds.includes(id)).slice(0, MAX_DUTIES);
   const isDone = isKnown && pending.length === 0;
   return (
     <Lines title="Today" note={shift && shift.slots.length > 0 && `${shift.slots.length - pending.length} of ${shift.slots.length} done`}>

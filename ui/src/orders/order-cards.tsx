@@ -152,7 +152,10 @@ function DecidedCommit({ account, hash, isAnswer }: { account: Account; hash: st
   );
 }
 
-/** What a rejection is about. An agent that commits without pause would always be faster than the owner's hand, so he rejects whatever it has there. */
+/**
+ * What a rejection is about. An agent that commits without pause would always be faster than the owner's hand, so he rejects whatever it
+ * has there.
+ */
 const rejectionSubject = ({ pendingHash, pendingBy }: WaitingWallet['wallet']): string | null =>
   pendingBy ? `by ${pendingBy}` : pendingHash;
 

@@ -58,8 +58,8 @@ export function useOrderOf(accountId: string, operations: readonly JsonOperation
     'orderId' in operation ? data?.orders.find(({ orderId }) => orderId === operation.orderId) : undefined;
 }
 
-/** An answer may be so old when the next ones fail, and no older. */
-const maxAgeMs = 60_000;
+/** For so long an answer still counts while the next ones fail. */
+const maxAgeAfterFailureMs = 60_000;
 
 interface QueryState<T> {
   data: T | undefined;
@@ -69,7 +69,7 @@ interface QueryState<T> {
 }
 
 function readingOf<T, R>({ data, isError, dataUpdatedAt, errorUpdateCount }: QueryState<T>, read: (data: T) => R): Reading<R> {
-  if (data !== undefined && (!isError || Date.now() - dataUpdatedAt < maxAgeMs)) return readingWith(read(data));
+  if (data !== undefined && (!isError || Date.now() - dataUpdatedAt < maxAgeAfterFailureMs)) return readingWith(read(data));
   // What has failed counts as failed while it is asked for again: else the card would change with each attempt.
   return errorUpdateCount > 0 ? { state: 'failed' } : { state: 'coming' };
 }

@@ -14,7 +14,7 @@ import { readReports } from '../waiting-queries.ts';
 import { Line, Lines } from '../line.tsx';
 import type { ListPart } from '../long-list.tsx';
 
-const MAX_SHOWN = 6;
+const LINES_AT_FIRST = 6;
 
 interface DatedLine {
   at: number;
@@ -134,7 +134,7 @@ export function SinceYesterday({ issues }: { issues: readonly IssueWithWorkspace
     }),
   ];
   const ofDay = all.filter(isOfDay).toSorted((a, b) => Number(b.isRealMoney ?? false) - Number(a.isRealMoney ?? false) || b.at - a.at);
-  const latest = isWhole ? ofDay : ofDay.slice(0, MAX_SHOWN);
+  const latest = isWhole ? ofDay : ofDay.slice(0, LINES_AT_FIRST);
   return (
     <Lines
       title="Since yesterday"

@@ -267,14 +267,14 @@ function enteredChange(form: HTMLFormElement, fields: ConnectorFieldDefinition[]
   return { set, setSecrets, unset };
 }
 
-interface ShownDesk {
+interface ChatDesk {
   wsId: string;
   issue: IssueDetail['issue'];
 }
 
 /** The workspace whose agent answers in the chat. */
 function Desk({ path }: { path: string }) {
-  const desk = useGet<{ desk: ShownDesk | null; trouble?: string }>(['connectors', path, 'desk'], `${path}/desk`);
+  const desk = useGet<{ desk: ChatDesk | null; trouble?: string }>(['connectors', path, 'desk'], `${path}/desk`);
   const groups = useSessionGroups();
   const create = useAction((wsId: string) => post(`${path}/desk`, { wsId }), ['connectors', 'issues']);
   const stop = async () => {

@@ -65,12 +65,12 @@ function Rooms({ rooms }: { rooms: Room[] }) {
   );
 }
 
-const MAX_DESKS = 5;
+const DESKS_AT_FIRST = 5;
 
 function Desks({ room: { workspace, sleeping, employees }, name }: { room: Room; name: string }) {
   const [isWhole, setWhole] = useState(false);
   const awakeFirst = employees.toSorted((a, b) => Number(isAtRest(a)) - Number(isAtRest(b)));
-  const listedWorkers = isWhole ? awakeFirst : awakeFirst.slice(0, MAX_DESKS);
+  const listedWorkers = isWhole ? awakeFirst : awakeFirst.slice(0, DESKS_AT_FIRST);
   return (
     <Lines
       title={<a href={workspaceHref(workspace.id)}>{name}</a>}

@@ -138,7 +138,7 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: IssueWithWo
       {questions.length + takeovers.length + assigned.length > 0 && (
         <Lines title="What needs you">
           {questions.map(({ session, request }, index) => (
-            <CardLine
+            <DecisionLine
               key={`${session.id} ${request.id}`}
               isOpen={commits?.length === 0 && index === 0}
               icon="unknown"
@@ -147,12 +147,12 @@ function WaitingList({ waiting, next }: { waiting: WaitingNow; next: IssueWithWo
               button="Answer"
             >
               <AgentRequest session={session} request={request} isElsewhere />
-            </CardLine>
+            </DecisionLine>
           ))}
           {takeovers.map((request) => (
-            <CardLine key={request.id} icon="chat" title={takeoverWords(request)} button="Decide">
+            <DecisionLine key={request.id} icon="chat" title={takeoverWords(request)} button="Decide">
               <TakeoverCard request={request} />
-            </CardLine>
+            </DecisionLine>
           ))}
           {assigned.map((issue) => (
             <Line key={`${issue.wsId}/${issue.id}`} {...assignedLine(issue)} />
@@ -182,14 +182,14 @@ function TroubleLine({ trouble: { icon, isTrouble, title, about, href, help } }:
   );
 }
 
-interface OpeningProps extends Pick<LineProps, 'icon' | 'title' | 'about'> {
+interface DecisionLineProps extends Pick<LineProps, 'icon' | 'title' | 'about'> {
   isOpen?: boolean;
   button: string;
   children: ComponentChildren;
 }
 
 /** A line with a button that replaces it with the card for the decision. */
-function CardLine({ isOpen = false, button, children, ...line }: OpeningProps) {
+function DecisionLine({ isOpen = false, button, children, ...line }: DecisionLineProps) {
   const [isOpened, setOpened] = useState(isOpen);
   if (isOpened) return <li>{children}</li>;
   return (

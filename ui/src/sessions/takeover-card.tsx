@@ -1,7 +1,7 @@
 import { Action } from '../action.tsx';
 import { post } from '../api.ts';
 import { clock } from '../format.ts';
-import { takeoverWords, type ShownTakeover } from './takeover-queries.ts';
+import { takeoverWords, type TitledTakeover } from './takeover-queries.ts';
 
 const waitingFor = {
   terminal: 'You have it open in a terminal, so the work does not begin before you decide.',
@@ -10,7 +10,7 @@ const waitingFor = {
 };
 
 /** A background turn that wants a Session which the owner uses. */
-export function TakeoverCard({ request }: { request: ShownTakeover }) {
+export function TakeoverCard({ request }: { request: TitledTakeover }) {
   const { id, blocker, deadline } = request;
   const decide = (decision: 'approve' | 'reject') => post(`/workspaces/session-takeovers/${encodeURIComponent(id)}/decision`, { decision });
   return (

@@ -2,13 +2,13 @@ import { useQuery } from '@tanstack/preact-query';
 import type { TakeoverRequest } from '../../../src/workspaces/sessions/session-takeovers.ts';
 import { every, get, SOON } from '../api.ts';
 
-export type ShownTakeover = TakeoverRequest & { sessionTitle: string; issueTitle?: string };
+export type TitledTakeover = TakeoverRequest & { sessionTitle: string; issueTitle?: string };
 
 /** Whether it is the owner's own question that waits. */
-export const isOwnerQuestion = ({ origin }: ShownTakeover): boolean => origin.kind === 'user' && origin.entry === 'conversation-ask';
+export const isOwnerQuestion = ({ origin }: TitledTakeover): boolean => origin.kind === 'user' && origin.entry === 'conversation-ask';
 
 /** Which background turn wants which Session, by the titles that the owner knows. */
-export function takeoverWords(request: ShownTakeover): string {
+export function takeoverWords(request: TitledTakeover): string {
   const { sessionTitle, issueTitle } = request;
   if (isOwnerQuestion(request))
     return `Your question${issueTitle === undefined ? '' : ` about “${issueTitle}”`} waits, since you have “${sessionTitle}” open`;
@@ -21,7 +21,7 @@ export function takeoverWords(request: ShownTakeover): string {
 export const useTakeovers = () =>
   useQuery({
     queryKey: ['takeovers'],
-    queryFn: () => get<{ requests: ShownTakeover[] }>('/workspaces/session-takeovers'),
+    queryFn: () => get<{ requests: TitledTakeover[] }>('/workspaces/session-takeovers'),
     refetchInterval: every(SOON),
     // A request that waits for an idle terminal still needs the owner's decision.
     select: ({ requests }) => requests.filter(({ state, decision }) => decision === undefined && /^(pending|waiting-idle)$/.test(state)),

@@ -162,7 +162,7 @@ function CredentialFields({ presets, start, trialKey, onClose, onSaved }: FormPr
         <input name="label" defaultValue={own?.label ?? preset.defaultName} maxLength={80} autocomplete="off" />
       </label>
       {test.isSuccess && <p role="status">The model answers.</p>}
-      {test.error && vendorsStatusPrefix.test(test.error.message) ? (
+      {test.error && vendorStatusPrefix.test(test.error.message) ? (
         <div role="alert">
           <ForeignWords text={test.error.message} of="the vendor">
             The vendor answers, but not with this key, address and model together. Look at them again.
@@ -189,7 +189,7 @@ function CredentialFields({ presets, start, trialKey, onClose, onSaved }: FormPr
 }
 
 /** A status, and what the vendor says with it. */
-const vendorsStatusPrefix = /^\D{0,20}\d{3}: /;
+const vendorStatusPrefix = /^\D{0,20}\d{3}: /;
 
 const shapes: Record<CredentialWireShape, string> = {
   'openai-chat': 'Address for OpenAI’s chat completions',

@@ -13,7 +13,7 @@ export function DataHome() {
   return (
     <section class="card">
       <h3>Data folder</h3>
-      {dataHome ? <ChangeableHome dataHome={dataHome} /> : <KnownHome />}
+      {dataHome ? <ChangeableHome dataHome={dataHome} /> : <FixedHome />}
     </section>
   );
 }
@@ -24,7 +24,7 @@ const Path = ({ children }: { children: ComponentChildren }) => (
   </p>
 );
 
-function KnownHome() {
+function FixedHome() {
   const project = useGet<{ project: NerithProjectIdentity }>(['project'], '/nerith-project', { refetchInterval: false });
   return (
     <Answer of={project}>

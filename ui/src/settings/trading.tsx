@@ -1,7 +1,7 @@
 import type { TradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { enteredText } from '../schema-fields.tsx';
 import { intervalInWords } from '../issues/schedule-words.ts';
-import { confirmRestart, useTradingMode } from '../trading-queries.ts';
+import { confirmReconnect, useTradingMode } from '../trading-queries.ts';
 import { SectionForm } from './section-form.tsx';
 import { Options } from '../options.tsx';
 
@@ -40,7 +40,7 @@ export function TradingSettings() {
         <h3>Mode</h3>
         <SectionForm
           name="trading"
-          confirm={confirmRestart}
+          confirm={confirmReconnect}
           read={(form, { mode: _former, ...stored }) => {
             const mode = modeNames.find(([known]) => known === enteredText(form, 'mode'))?.[0];
             return {
@@ -81,7 +81,7 @@ export function TradingSettings() {
         <h3>Worth of the accounts over time</h3>
         <SectionForm
           name="snapshot"
-          confirm={confirmRestart}
+          confirm={confirmReconnect}
           read={(form, { every }) => ({ enabled: enteredText(form, 'every') !== '', every: enteredText(form, 'every') || every })}
         >
           {({ enabled, every }) => <HowOften title="Write it down" value={enabled ? every : ''} />}

@@ -46,7 +46,10 @@ export function terminalTheme(): ITheme {
 
 const report = () => void put('/workspaces/terminal-view-attributes', terminalColours()).catch(() => undefined);
 
-/** Reports the colours to the server, which answers programs that ask for them, also while no page is connected. Returns a function that stops it. */
+/**
+ * Reports the colours to the server, which answers programs that ask for them, also while no page is connected. Returns a function that
+ * stops it.
+ */
 export function reportTerminalColours(): () => void {
   report();
   return onColourChange(report);

@@ -11,7 +11,7 @@ import { askToConfirm } from '../dialog.tsx';
 import { formHandler } from '../form-handler.ts';
 import { plain } from '@corvask/base/plain-words.ts';
 import { enteredText, enteredValues, isSecret, SchemaFields } from '../schema-fields.tsx';
-import { confirmRestart, confirmSameAccount, usePresets, useStoredAccounts, useTradingMode, type Preset } from '../trading-queries.ts';
+import { confirmReconnect, confirmSameAccount, usePresets, useStoredAccounts, useTradingMode, type Preset } from '../trading-queries.ts';
 import { Options } from '../options.tsx';
 import { useGet } from '../use-get.ts';
 
@@ -90,7 +90,7 @@ function AccountFields({ preset, account }: { preset: Preset; account?: UTAConfi
     async () => {
       if (account === undefined) return post<{ id: string }>('/trading/config/uta', read());
       if (!isPaper && readLogin() !== loginBefore.current && !(await confirmSameAccount(account.id))) return undefined;
-      if (!(await confirmRestart(account.id))) return undefined;
+      if (!(await confirmReconnect(account.id))) return undefined;
       return put<{ id: string }>(`/trading/config/uta/${encodeURIComponent(account.id)}`, { ...account, ...read() });
     },
     ['trading'],
@@ -173,7 +173,7 @@ function Engine({ engine }: { engine: string }) {
   const pack = packs.data?.packs.find((candidate) => candidate.engine === engine);
   if (pack === undefined || (pack.installed && pack.updateAvailable !== true)) return null;
   const install = async () => {
-    if (await confirmRestart()) await post(`/trading/config/broker-packs/${encodeURIComponent(engine)}/install`);
+    if (await confirmReconnect()) await post(`/trading/config/broker-packs/${encodeURIComponent(engine)}/install`);
   };
   return (
     <p>

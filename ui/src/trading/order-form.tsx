@@ -42,7 +42,7 @@ export function OrderForm({ account }: { account: Account }) {
   return (
     <div ref={place}>
       {instrument ? (
-        <Ticket account={account} instrument={instrument} done={() => setInstrument(undefined)} />
+        <Ticket account={account} instrument={instrument} close={() => setInstrument(undefined)} />
       ) : (
         <Search accountId={account.id} choose={setInstrument} />
       )}
@@ -115,7 +115,7 @@ function SearchResults({ accountId, text, choose }: SearchProps & { text: string
   );
 }
 
-function Ticket({ account, instrument, done }: { account: Account; instrument: Instrument; done: () => void }) {
+function Ticket({ account, instrument, close }: { account: Account; instrument: Instrument; close: () => void }) {
   const [kind, setKind] = useState<Kind>('MKT');
   const [action, setAction] = useState<'BUY' | 'SELL'>('BUY');
   const [decimals, setRead] = useState<Record<string, string | undefined>>({});
@@ -211,7 +211,7 @@ function Ticket({ account, instrument, done }: { account: Account; instrument: I
         )}
         {lacksCash && <Warning>You have {money(lacksCash.totalCashValue, lacksCash.baseCurrency)} in cash.</Warning>}
         <footer>
-          <button type="button" onClick={done}>
+          <button type="button" onClick={close}>
             Another one
           </button>
           <button class="main right">Check the order</button>
@@ -223,7 +223,7 @@ function Ticket({ account, instrument, done }: { account: Account; instrument: I
           operation={order}
           close={(isSent) => {
             setOrder(undefined);
-            if (isSent) done();
+            if (isSent) close();
           }}
         />
       )}

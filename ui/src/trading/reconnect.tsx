@@ -1,11 +1,11 @@
 import { Action } from '../action.tsx';
 import { post } from '../api.ts';
-import { accountPath, confirmRestart, type Account } from '../trading-queries.ts';
+import { accountPath, confirmReconnect, type Account } from '../trading-queries.ts';
 import { accountSettings, accountState } from '../waiting-lines.ts';
 
 export function Reconnect({ accountId }: { accountId: string }) {
   const reconnect = async () => {
-    if (await confirmRestart(accountId)) await post(`${accountPath(accountId)}/reconnect`);
+    if (await confirmReconnect(accountId)) await post(`${accountPath(accountId)}/reconnect`);
   };
   return (
     <Action run={reconnect} refresh={['trading']}>

@@ -49,18 +49,18 @@ export function Changes({ workspace: { id } }: { workspace: Workspace }) {
                 title="Not kept yet"
                 note={files.length > 0 && `${files.length} ${files.length === 1 ? 'file' : 'files'}`}
                 foot={
-                  files.length > MAX_FILES &&
+                  files.length > FILES_AT_FIRST &&
                   !isWhole && (
                     <footer>
                       <button type="button" onClick={() => setWhole(true)}>
-                        {files.length - MAX_FILES} more
+                        {files.length - FILES_AT_FIRST} more
                       </button>
                     </footer>
                   )
                 }
               >
                 {files.length === 0 && <Line icon="done" title={<span class="quiet">Everything is kept.</span>} />}
-                {files.slice(0, isWhole ? files.length : MAX_FILES).map(({ path }) => (
+                {files.slice(0, isWhole ? files.length : FILES_AT_FIRST).map(({ path }) => (
                   <Line key={path} icon="file" title={path} />
                 ))}
               </Lines>
@@ -72,4 +72,4 @@ export function Changes({ workspace: { id } }: { workspace: Workspace }) {
   );
 }
 
-const MAX_FILES = 100;
+const FILES_AT_FIRST = 100;

@@ -123,7 +123,7 @@ function FileText({ id, path }: FileProps) {
     enabled: !isPicture,
   });
   if (isPicture) return <img class="picture" src={fileHref(id, path)} alt={path} />;
-  const reason = file.error instanceof ApiError ? whyNotShown[String(file.error.answer['error'])] : undefined;
+  const reason = file.error instanceof ApiError ? unreadableReasons[String(file.error.answer['error'])] : undefined;
   if (reason !== undefined) return <p class="quiet">{reason}</p>;
   return (
     <Answer of={file}>
@@ -136,7 +136,7 @@ function FileText({ id, path }: FileProps) {
   );
 }
 
-const whyNotShown: Record<string, string> = {
+const unreadableReasons: Record<string, string> = {
   file_too_large: 'It is too large to be shown here.',
   file_not_found: 'It is no longer there.',
 };

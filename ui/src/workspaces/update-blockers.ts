@@ -5,18 +5,18 @@ import type { TemplateUpgradePlan } from '../../../src/workspaces/upgrades/upgra
 type Blocker = (TemplateUpgradePlan | HarnessSourceUpgradePlan | WorkspaceAbsorbPlan)['blockers'][number] | 'unverified_release';
 
 /** What stands in the way of an update, in the owner's words. */
-const notKept = 'Some files here are not kept yet. Ask an agent in Chat: “Commit your changes.” Then come back.';
+const uncommittedFilesText = 'Some files here are not kept yet. Ask an agent in Chat: “Commit your changes.” Then come back.';
 const blockerTexts: Record<string, string> = {
   active_sessions: 'Agents are at work here. Pause their conversations first, or wait until they are done.',
-  staged_changes: notKept,
+  staged_changes: uncommittedFilesText,
   active_runtime: 'Agents or the Studio are at work here. Pause the conversations and stop the Studio first.',
-  working_tree_changes: notKept,
+  working_tree_changes: uncommittedFilesText,
   merge_conflicts: 'The new version changes what was changed here too. Ask an agent in Chat: “Bring this workspace to the new release.”',
   incompatible_manifest: 'The new version needs a newer Brivora. Update that first, in Settings.',
   unverified_release: 'Nobody has verified the new version: look at it, and take it yourself.',
   source_active_sessions: 'Agents are at work in the other workspace. Pause their conversations first.',
   target_active_sessions: 'Agents are at work in this workspace. Pause their conversations first.',
-  target_staged_changes: notKept,
+  target_staged_changes: uncommittedFilesText,
 } satisfies Record<Blocker, string>;
 
 export const blockerText = (blocker: string): string => blockerTexts[blocker] ?? blocker;

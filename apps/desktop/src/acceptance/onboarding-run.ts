@@ -39,10 +39,10 @@ async function takeFirstSteps({ page, requestJson, waitFor: waitLong, byTestId }
   if (tradingMode !== 'lite') throw new Error(`expected fresh onboarding trading mode to be lite, got ${tradingMode}`);
 
   const step = () => byTestId('first-run-guide-step')?.getAttribute('data-onboarding-step');
-  const primary = () => byTestId('first-run-guide-primary');
-  const primaryIs = (action: string) => !primary()?.disabled && primary()?.getAttribute('data-onboarding-action') === action;
+  const primaryButton = () => byTestId('first-run-guide-primary');
+  const primaryIs = (action: string) => !primaryButton()?.disabled && primaryButton()?.getAttribute('data-onboarding-action') === action;
   const goOn = () => {
-    const button = primary();
+    const button = primaryButton();
     if (!button) throw new Error('first-run primary button missing');
     button.click();
   };
@@ -59,19 +59,19 @@ async function takeFirstSteps({ page, requestJson, waitFor: waitLong, byTestId }
   };
   const tried = await waitFor('initial Pi runtime readiness', readPi, 60_000);
   if (!tried.ready) {
-    const save = () => byTestId('credential-modal-primary');
+    const saveButton = () => byTestId('credential-modal-primary');
     const add = await waitFor('AI credential action', () =>
-      primaryIs('add-credential') ? primary() : byTestId('first-run-guide-add-provider'),
+      primaryIs('add-credential') ? primaryButton() : byTestId('first-run-guide-add-provider'),
     );
     add.click();
     // The form comes filled in; its first press tries what it holds.
-    (await waitFor('credential modal', save)).click();
+    (await waitFor('credential modal', saveButton)).click();
     const verified = await waitFor('verified credential', () => {
-      const button = save();
+      const button = saveButton();
       return button && !button.disabled && button.textContent.trim() === 'Save' && button;
     });
     verified.click();
-    await waitFor('credential modal close', () => !save());
+    await waitFor('credential modal close', () => !saveButton());
   }
   const isReady = async () => {
     const row = await readPi();

@@ -7,13 +7,13 @@ export async function runRendererPtySmoke(window: PageWindow, env: NodeJS.Proces
   return ` workspace=${workspaceId} session=${sessionId} inputSource=${keyboardInputSourceId ?? 'unknown'}`;
 }
 
-async function openTerminal({ page, send, read, parsed, until }: PageTools, { isKept }: { isKept: boolean }) {
+async function openTerminal({ page, send, readAnswer, jsonOrText, until }: PageTools, { isKept }: { isKept: boolean }) {
   // oxlint-disable-next-line unicorn/consistent-function-scoping -- the page gets this function alone
   const stage = (name: string) => console.warn(`[desktop-pty-smoke] renderer stage=${name}`);
   async function post<T>(path: string, json: unknown): Promise<T> {
     const response = await send('POST', path, json);
     stage(`response-headers status=${response.status}`);
-    return read<T>(response).finally(() => stage('response-body'));
+    return readAnswer<T>(response).finally(() => stage('response-body'));
   }
 
   stage('bridge');
@@ -43,7 +43,7 @@ async function openTerminal({ page, send, read, parsed, until }: PageTools, { is
     let closeCode: number | undefined;
     const listeners = [
       pty.onMessage(connection, ({ type, data }) => {
-        const message = (type === 'control' ? parsed(data) : null) as { type?: string; kittyKeyboardFlags?: unknown } | null;
+        const message = (type === 'control' ? jsonOrText(data) : null) as { type?: string; kittyKeyboardFlags?: unknown } | null;
         if (message?.type === 'attached') attached ??= message;
       }),
       pty.onClose(connection, ({ code }) => (closeCode = code)),

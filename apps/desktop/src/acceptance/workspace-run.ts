@@ -27,7 +27,7 @@ export async function runRendererWorkspaceAcceptanceSmoke(window: PageWindow, en
   return ` ${JSON.stringify(receipt)}`;
 }
 
-async function useWorkspace({ page, send, requestJson, parsed, until }: PageTools, given: typeof RUN_INPUT & { aiBaseUrl: string }) {
+async function useWorkspace({ page, send, requestJson, jsonOrText, until }: PageTools, given: typeof RUN_INPUT & { aiBaseUrl: string }) {
   const started = Date.now();
   const { pty } = page.brivora ?? {};
   if (!pty) throw new Error('window.brivora.pty missing');
@@ -138,7 +138,7 @@ async function useWorkspace({ page, send, requestJson, parsed, until }: PageTool
     const listeners = [
       pty!.onMessage(terminal, ({ type, data }) => {
         if (type === 'control') {
-          isAttached ||= (parsed(data) as { type?: string } | null)?.type === 'attached';
+          isAttached ||= (jsonOrText(data) as { type?: string } | null)?.type === 'attached';
           return;
         }
         output += typeof data === 'string' ? data : decoder.decode(data, { stream: true });

@@ -15,7 +15,7 @@ function opened({ saved, workAreas = [wide], scaleFactor = 1 }: { saved?: object
   if (saved) writeFileSync(file, JSON.stringify(saved));
   const owner = toolkit.open('app://brivora/');
   const window = createCompanion(owner, { env: {}, appHome }) as ShownWindow;
-  const tell = (name: string, ...input: unknown[]) => toolkit.tell(window, `brivora:companion:${name}`, ...input);
+  const tell = (name: string, ...input: unknown[]) => toolkit.send(window, `brivora:companion:${name}`, ...input);
   const pushed = (name: string) =>
     toolkit.system.sent.filter(({ channel }) => channel === `brivora:companion:${name}`).map(({ args }) => args[0]);
   return {
@@ -26,7 +26,7 @@ function opened({ saved, workAreas = [wide], scaleFactor = 1 }: { saved?: object
     pushed,
     place: () => window.getPosition(),
     kept: () => (existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as unknown) : undefined),
-    endDrag: (cancelled = false) => toolkit.ask(window, 'brivora:companion:end-drag', cancelled),
+    endDrag: (cancelled = false) => toolkit.invoke(window, 'brivora:companion:end-drag', cancelled),
     menu: () => {
       tell('menu');
       return toolkit.system.menus.at(-1) ?? [];
@@ -49,13 +49,13 @@ test.for([
 
 test('it is shown once its page is ready, unless its owner has hidden it', async () => {
   using companion = opened();
-  const { window, owner, tell, ask } = companion;
+  const { window, owner, tell, invoke } = companion;
   const drawn = () => [window.isVisible(), window.isFocused(), window.drawn.clickThrough, window.isAlwaysOnTop()];
   expect(drawn()).toEqual([false, false, true, true]);
-  expect(await ask(owner, 'brivora:companion:toggle')).toBe(false);
+  expect(await invoke(owner, 'brivora:companion:toggle')).toBe(false);
   tell('ready');
   expect(window.isVisible()).toBe(false);
-  expect(await ask(owner, 'brivora:companion:toggle')).toBe(true);
+  expect(await invoke(owner, 'brivora:companion:toggle')).toBe(true);
   expect(drawn()).toEqual([true, false, true, true]);
   expect(companion.pushed('visibility')).toEqual([false, true]);
   await expect.poll(companion.kept).toEqual({ x: atFirst.x, y: atFirst.y, size: 220, enabled: true });
@@ -140,35 +140,35 @@ test('it stays on a screen that is there', () => {
 
 test('only its own page moves it, and only the page of its owner changes its sound', async () => {
   using companion = opened();
-  const { owner, window, ask, tell, frame, place, system } = companion;
+  const { owner, window, invoke, tell, frame, place, system } = companion;
   tell('ready');
   const change = 'brivora:companion:sound:update';
   const inner = frame(owner, 'https://elsewhere.example/');
   for (const stranger of [window, inner]) {
-    await expect(ask(stranger, change, { enabled: false })).rejects.toThrow('Unauthorized companion access');
+    await expect(invoke(stranger, change, { enabled: false })).rejects.toThrow('Unauthorized companion access');
   }
-  await expect(ask(inner, 'brivora:companion:sound:get')).rejects.toThrow('Unauthorized companion access');
-  expect(await ask(owner, 'brivora:companion:end-drag')).toBe(false);
+  await expect(invoke(inner, 'brivora:companion:sound:get')).rejects.toThrow('Unauthorized companion access');
+  expect(await invoke(owner, 'brivora:companion:end-drag')).toBe(false);
   companion.tell('begin-drag');
   const before = place();
   system.cursor = { x: 500, y: 500 };
   ipcMain.emit('brivora:companion:move-drag', { senderFrame: owner.webContents.mainFrame });
   expect(place()).toEqual(before);
 
-  const muted = await ask(owner, change, { enabled: false });
+  const muted = await invoke(owner, change, { enabled: false });
   expect(muted).toMatchObject({ enabled: false, source: { name: 'Brivora default (Soft double).wav' } });
-  expect(await ask(window, 'brivora:companion:sound:get')).toEqual(muted);
+  expect(await invoke(window, 'brivora:companion:sound:get')).toEqual(muted);
   expect(companion.pushed('sound:changed')).toEqual([muted, muted]);
 });
 
 test('it goes with its owner, and leaves nothing behind', async () => {
   using companion = opened();
-  const { owner, window, ask, system } = companion;
+  const { owner, window, invoke, system } = companion;
   companion.tell('ready');
   const next = companion.open('app://brivora/');
   owner.destroy();
   expect([window.isDestroyed(), system.trays.length, screen.listenerCount('display-removed')]).toEqual([true, 0, 0]);
-  await expect(ask(next, 'brivora:companion:get-visible')).rejects.toThrow('No handler registered');
+  await expect(invoke(next, 'brivora:companion:get-visible')).rejects.toThrow('No handler registered');
   expect(createCompanion(next, { env: {}, appHome })).toBeDefined();
 });
 

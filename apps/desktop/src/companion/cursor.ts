@@ -12,7 +12,10 @@ interface CursorWatch {
   onMove: (cursor: Point) => void;
 }
 
-/** Tells where the cursor is, also outside the window, for as long as the window is shown. Not every system tells a window that lets presses through. */
+/**
+ * Tells where the cursor is, also outside the window, for as long as the window is shown. Not every system tells a window that lets
+ * presses through.
+ */
 export function watchCursor({ window, clock, onLook, onMove }: CursorWatch) {
   let last: Point | undefined;
   let stop: (() => void) | undefined;

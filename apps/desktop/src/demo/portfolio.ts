@@ -25,7 +25,7 @@ interface Book {
   /** How much it moved in the last days. */
   swing: number;
   /** What an agent has prepared. */
-  order: { symbol: string; action: 'BUY' | 'SELL'; quantity: string; limit?: string; price: number; why: string };
+  proposedOrder: { symbol: string; action: 'BUY' | 'SELL'; quantity: string; limit?: string; price: number; why: string };
 }
 
 const BOOKS: Book[] = [
@@ -41,7 +41,7 @@ const BOOKS: Book[] = [
       ['GLBX', 90, 121.1, 121.3, 0.3],
     ],
     swing: 900,
-    order: {
+    proposedOrder: {
       symbol: 'AMBE',
       action: 'BUY',
       quantity: '60',
@@ -60,13 +60,19 @@ const BOOKS: Book[] = [
       ['LNSB', 150, 88, 84.2, 24],
     ],
     swing: 400,
-    order: { symbol: 'LNSB', action: 'SELL', quantity: '150', price: 84.2, why: 'Lensbury: the reason to hold it is gone, see the report' },
+    proposedOrder: {
+      symbol: 'LNSB',
+      action: 'SELL',
+      quantity: '150',
+      price: 84.2,
+      why: 'Lensbury: the reason to hold it is gone, see the report',
+    },
   },
 ];
 
 const text = (amount: number) => amount.toFixed(2);
 const sum = (amounts: number[]) => amounts.reduce((total, amount) => total + amount, 0);
-const contract = (id: string, symbol: string): JsonForm<Contract> =>
+const contractOf = (id: string, symbol: string): JsonForm<Contract> =>
   Object.assign(new Contract(), { nerithId: `${id}|${symbol}`, symbol, localSymbol: symbol, secType: 'STK', currency: 'USD' });
 const worthOf = ({ cash, holdings }: Book) => cash + sum(holdings.map(([, quantity, , price]) => quantity * price));
 const gainOf = ({ holdings }: Book) => sum(holdings.map(([, quantity, paid, price]) => quantity * (price - paid)));
@@ -142,7 +148,7 @@ const hashOf = (seed: number) => (0x3c1f9a7b2e48 + seed * 0x10e5d3c4b1).toString
 
 /** What is asked of one account. */
 export const BOOK_ANSWERS = BOOKS.map((book) => {
-  const { id, cash, holdings, order, isPaper } = book;
+  const { id, cash, holdings, proposedOrder, isPaper } = book;
   const account: AccountInfo = {
     baseCurrency: 'USD',
     netLiquidation: text(worthOf(book)),
@@ -150,7 +156,7 @@ export const BOOK_ANSWERS = BOOKS.map((book) => {
     unrealizedPnL: text(gainOf(book)),
   };
   const positions: JsonForm<Position>[] = holdings.map(([symbol, quantity, paid, price]) => ({
-    contract: contract(id, symbol),
+    contract: contractOf(id, symbol),
     currency: 'USD',
     side: 'long',
     quantity: String(quantity),
@@ -198,23 +204,23 @@ export const BOOK_ANSWERS = BOOKS.map((book) => {
     staged: [
       {
         action: 'placeOrder',
-        contract: contract(id, order.symbol),
+        contract: contractOf(id, proposedOrder.symbol),
         order: {
           orderId: 0,
           parentId: 0,
-          action: order.action,
-          orderType: order.limit === undefined ? 'MKT' : 'LMT',
+          action: proposedOrder.action,
+          orderType: proposedOrder.limit === undefined ? 'MKT' : 'LMT',
           tif: 'DAY',
-          totalQuantity: order.quantity,
-          ...(order.limit !== undefined && { lmtPrice: order.limit }),
+          totalQuantity: proposedOrder.quantity,
+          ...(proposedOrder.limit !== undefined && { lmtPrice: proposedOrder.limit }),
           goodTillDate: '',
           ocaGroup: '',
           outsideRth: false,
         },
-        ...(order.action === 'BUY' && { tpsl: { stopLoss: { price: '72.00' } } }),
+        ...(proposedOrder.action === 'BUY' && { tpsl: { stopLoss: { price: '72.00' } } }),
       },
     ],
-    pendingMessage: order.why,
+    pendingMessage: proposedOrder.why,
     pendingHash: hashOf(99 + id.length),
     head: purchases[0]?.hash ?? null,
     commitCount: purchases.length,
@@ -223,6 +229,6 @@ export const BOOK_ANSWERS = BOOKS.map((book) => {
   const venue: Pick<SimulatorState, 'cash' | 'markPrices'> | undefined = isPaper
     ? { cash: text(cash), markPrices: holdings.map(([symbol, , , price]) => ({ nativeKey: symbol, price: text(price) })) }
     : undefined;
-  const last = text(order.price);
+  const last = text(proposedOrder.price);
   return { id, account, positions, commits, trades, wallet, venue, quote: { last, bid: last, ask: last } };
 });

@@ -81,29 +81,36 @@ export const FLOOR = {
   ],
 };
 
-const user = (text: string): WebSessionMessage => ({ role: 'user', content: text });
-const agent = (text: string): WebSessionMessage => ({ role: 'assistant', content: [{ type: 'text', text }] });
-const used = (id: string, name: string, input: object, result: string): WebSessionMessage[] => [
+const userMessage = (text: string): WebSessionMessage => ({ role: 'user', content: text });
+const agentMessage = (text: string): WebSessionMessage => ({ role: 'assistant', content: [{ type: 'text', text }] });
+const toolCallMessages = (id: string, name: string, input: object, result: string): WebSessionMessage[] => [
   { role: 'assistant', content: [{ type: 'toolCall', id, name, arguments: input }] },
   { role: 'toolResult', toolCallId: id, toolName: name, content: result, isError: false },
 ];
 const messages = [
-  user('Everybody buys chips. Who earns on the power that they need?'),
-  agent(
+  userMessage('Everybody buys chips. Who earns on the power that they need?'),
+  agentMessage(
     'Four kinds of companies stand between a power plant and a chip. I look at what each of them sells, and how long one waits for it.',
   ),
-  ...used('call-1', 'bash', { command: 'nerith news search --query "transformer lead time"' }, '14 articles, the newest of yesterday'),
-  agent(
+  ...toolCallMessages(
+    'call-1',
+    'bash',
+    { command: 'nerith news search --query "transformer lead time"' },
+    '14 articles, the newest of yesterday',
+  ),
+  agentMessage(
     'The wait is longest for **lines** and **turbines**, and growing fastest for **transformers**: 30 months, from 12 three years ago. Who makes those sets the price.',
   ),
-  user('And if the demand is a bubble?'),
-  agent(
+  userMessage('And if the demand is a bubble?'),
+  agentMessage(
     'Then the queue shrinks first. Developers apply at several places at once, so I count only a third of it. Even that third keeps the makers of transformers busy until 2028.',
   ),
-  user('Write it down, with what would prove us wrong. And prepare a first small purchase.'),
-  ...used('call-2', 'write', { path: REPORT }, 'Written'),
-  ...used('call-3', 'write', { path: CHECKLIST }, 'Written'),
-  agent(`The report is in your Inbox: [[${REPORT}]]. A first purchase of Amberfield is prepared. Nothing is sent before you say so.`),
+  userMessage('Write it down, with what would prove us wrong. And prepare a first small purchase.'),
+  ...toolCallMessages('call-2', 'write', { path: REPORT }, 'Written'),
+  ...toolCallMessages('call-3', 'write', { path: CHECKLIST }, 'Written'),
+  agentMessage(
+    `The report is in your Inbox: [[${REPORT}]]. A first purchase of Amberfield is prepared. Nothing is sent before you say so.`,
+  ),
 ];
 const { id: recordId, wsId, resumeId } = power;
 export const CONVERSATION: WebSessionSnapshot = {

@@ -21,7 +21,7 @@ import { escapeMarkdown, formatInboxNotification, formatPlainInboxNotification }
 import { MAX_CONNECTION_RETRY_DELAY_MS, superviseLongConnection } from '../core/long-connection.ts';
 import { createOwnerLink, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import type { ConnectorProxyTransport } from '../core/proxy-transport.ts';
-import { SendingQueue, type CallOptions, type Haste, type PacedCall, type SendingQueueOptions } from '../core/sending-queue.ts';
+import { SendingQueue, type CallOptions, type Haste, type CallPlatform, type SendingQueueOptions } from '../core/sending-queue.ts';
 
 const READY_LIMIT_MS = 15_000;
 const CLOSE_LIMIT_MS = 3000;
@@ -252,17 +252,17 @@ export abstract class ConnectedAdapter<Link extends Connection, Chat = string> i
 
   /** Sends something to the owner when its turn comes, message by message. */
   async #send(haste: Haste, work: (write: Writers) => Promise<void>) {
-    await this.#queue.send(haste, async (pacedCall) => {
-      const call: PacedCall<{ owner: OwnerAccount; link: Link }> = (ask, options) =>
-        pacedCall(({ link, owner: { userId: id, chatId } }) => {
+    await this.#queue.send(haste, async (callPlatform) => {
+      const callLinked: CallPlatform<{ owner: OwnerAccount; link: Link }> = (ask, options) =>
+        callPlatform(({ link, owner: { userId: id, chatId } }) => {
           if (id === undefined) throw new NoChat(`${this.#definition.label} owner is not linked`);
           return this.reconnectIfUnanswered(() => ask({ link, owner: { id, chatId } }));
         }, options);
       await this.#health.recordSending(async () => {
-        const chat = await call(({ owner, link }) => this.openChat(owner, link), { isRepeatable: true });
+        const chat = await callLinked(({ owner, link }) => this.openChat(owner, link), { isRepeatable: true });
         const write = (message: (to: Destination<Link, Chat>) => Promise<void>, options?: CallOptions) => {
           const id = randomBytes(12).toString('hex'); // as long as Discord takes it
-          return call(({ link }) => message({ chat, link, id }), options);
+          return callLinked(({ link }) => message({ chat, link, id }), options);
         };
         await work({
           writeText: (...text) => write((to) => this.writeText(to, ...text), { isRepeatable: true }),

@@ -64,7 +64,7 @@ test('a gateway that falls silent is lost within twelve seconds', async () => {
 
 test('a gateway that never says hello fails the start, which is worth another try; a missing setting is not', async () => {
   await using chat = await openDiscord({ readyLimitMs: 300 });
-  const release = chat.hold();
+  const release = chat.fallSilent();
   const { adapter, start } = prepared(chat);
   const late = await start().catch((error: unknown) => error);
   expect(late).toEqual(new Error('Discord gateway did not become ready within 0.3 seconds'));

@@ -46,7 +46,7 @@ interface FeishuLink extends Connection {
 type FeishuDestination = Destination<FeishuLink, FeishuTarget>;
 
 class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> {
-  readonly #seen = new Set<string>();
+  readonly #messageIds = new Set<string>();
 
   /** The login is asked for here: if a message went along with it, a missing answer could belong to either of the two. */
   protected override async openChat({ id, chatId }: OwnerAccount, { api }: FeishuLink): Promise<FeishuTarget> {
@@ -117,9 +117,9 @@ class FeishuConnectorAdapter extends ConnectedAdapter<FeishuLink, FeishuTarget> 
 
   #isRepeated(id: string | undefined): boolean {
     if (id === undefined) return false;
-    if (this.#seen.has(id)) return true;
-    this.#seen.add(id);
-    forgetOldest(this.#seen, rememberedMessages);
+    if (this.#messageIds.has(id)) return true;
+    this.#messageIds.add(id);
+    forgetOldest(this.#messageIds, rememberedMessages);
     return false;
   }
 

@@ -54,7 +54,7 @@ export class TelegramInboxPages {
       const failure = next.request && (await this.#requestFile(next.request));
       if (failure === undefined) await this.#show(page, next);
       else await tell(failure);
-    } else await this.#show(page, await this.#list(next.kind === 'list' ? next.session : await this.#turnedPage(next.session, next.to)));
+    } else await this.#show(page, await this.#list(next.kind === 'list' ? next.session : await this.#turnPage(next.session, next.to)));
   }
 
   async #show(page: TelegramPage, { session, form }: { session: TelegramInboxSession; form: TelegramForm }): Promise<void> {
@@ -62,12 +62,12 @@ export class TelegramInboxPages {
     await this.#options.chat.edit(page, form);
   }
 
-  #read = ({ scope, before }: TelegramInboxSession) =>
+  #readPage = ({ scope, before }: TelegramInboxSession) =>
     this.#options.inbox.read({ limit: TELEGRAM_INBOX_PAGE_SIZE, before, ...(scope === 'unread' && { unread: true }) });
 
   async #list(session: TelegramInboxSession): Promise<{ session: TelegramInboxSession; form: TelegramForm }> {
     const { stack, scope, before } = session;
-    const { entries, hasMore } = await this.#read(session);
+    const { entries, hasMore } = await this.#readPage(session);
     return {
       session: { stack, scope, before, entryIds: entries.map(({ id }) => id) },
       form: formatTelegramInboxPage({ entries, scope, hasOlder: hasMore, hasNewer: stack.length > 0 }),
@@ -75,10 +75,10 @@ export class TelegramInboxPages {
   }
 
   /** Entries may have come and gone since the page was shown. */
-  async #turnedPage(session: TelegramInboxSession, to: 'older' | 'newer'): Promise<TelegramInboxSession> {
+  async #turnPage(session: TelegramInboxSession, to: 'older' | 'newer'): Promise<TelegramInboxSession> {
     const { stack, before = '' } = session;
     if (to === 'newer') return { ...session, stack: stack.slice(0, -1), before: stack.at(-1) || undefined };
-    const oldest = (await this.#read(session)).entries.at(-1);
+    const oldest = (await this.#readPage(session)).entries.at(-1);
     return oldest === undefined ? session : { ...session, stack: [...stack, before], before: oldest.id };
   }
 

@@ -3,7 +3,7 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { TELEGRAM_PLAIN_TEXT_MAX } from '@corvask/connector-protocol/owner-chat.ts';
 import type { Api, GrammyError } from 'grammy';
-import type { PacedCall } from '../core/sending-queue.ts';
+import type { CallPlatform } from '../core/sending-queue.ts';
 import { toRichMessage } from './telegram-blocks.ts';
 import { toTelegramMarkdownV2 } from './telegram-markdown-v2.ts';
 
@@ -25,7 +25,7 @@ export interface RichText {
 export const withoutLinkPreview = { link_preview_options: { is_disabled: true } };
 
 /** Settles once it is sent. Only a text that Telegram has refused is sent again in another form. */
-export async function sendTelegramRichText(text: RichText, pacedCall: PacedCall<OwnerTelegram>): Promise<void> {
+export async function sendTelegramRichText(text: RichText, callPlatform: CallPlatform<OwnerTelegram>): Promise<void> {
   const { markdown, plain = markdown, markdownV2 = toTelegramMarkdownV2(markdown) } = text;
   const forms: [name: string, send: (chat: OwnerTelegram) => Promise<unknown>][] = [
     ['rich message', ({ api, chatId }) => api.sendRichMessage(chatId, toRichMessage(markdown))],
@@ -33,7 +33,7 @@ export async function sendTelegramRichText(text: RichText, pacedCall: PacedCall<
   ];
   for (const [name, send] of forms) {
     try {
-      await pacedCall(send, { isRepeatable: true });
+      await callPlatform(send, { isRepeatable: true });
       return;
     } catch (error) {
       if (!isFormatRefusal(error)) throw error;
@@ -42,7 +42,7 @@ export async function sendTelegramRichText(text: RichText, pacedCall: PacedCall<
   }
   for (const chunk of splitTelegramPlainText(plain)) {
     if (chunk.trim() === '') continue;
-    await pacedCall(({ api, chatId }) => api.sendMessage(chatId, chunk, withoutLinkPreview), { isRepeatable: true });
+    await callPlatform(({ api, chatId }) => api.sendMessage(chatId, chunk, withoutLinkPreview), { isRepeatable: true });
   }
 }
 

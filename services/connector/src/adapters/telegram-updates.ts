@@ -64,7 +64,7 @@ export class TelegramUpdates {
   }
 
   /** Settles when the bot is to stop, and fails when the connection is lost. */
-  async receive(api: Api): Promise<void> {
+  async receiveUntilStopped(api: Api): Promise<void> {
     const { signal, clock } = this.#options;
     const session = new AbortController();
     const until = AbortSignal.any([signal, session.signal]);

@@ -8,7 +8,7 @@ import { notice, PageMap, addNewest, type TelegramForm, type TelegramPage } from
 import { telegramRefusal } from './telegram-rich-text.ts';
 import {
   formatTelegramUtaListPage,
-  reviewRequest,
+  refreshReview,
   transitionTelegramUta,
   type TelegramUtaControl,
   type TelegramUtaRequest,
@@ -35,10 +35,10 @@ export class TelegramUtaPages {
 
   /** A new page, which shows the accounts once the runtime has answered. */
   async open(chatId: string): Promise<void> {
-    const { session, form, request } = reviewRequest();
+    const { session, form, request } = refreshReview();
     const page = await this.#options.chat.open(chatId, form);
     this.#sessions.set(page, session);
-    await this.#request(page, request, 'Could not request the UTA review. Try again.');
+    await this.#sendRequest(page, request, 'Could not request the UTA review. Try again.');
   }
 
   async press(page: TelegramPage, control: TelegramUtaControl): Promise<void> {
@@ -51,7 +51,7 @@ export class TelegramUtaPages {
     }
     this.#sessions.set(page, next.session); // before anything is waited for: a second press must find the page changed
     if (next.request === undefined) await chat.edit(page, next.form);
-    else if (await this.#request(page, next.request, 'Could not send that UTA request. Try again.')) {
+    else if (await this.#sendRequest(page, next.request, 'Could not send that UTA request. Try again.')) {
       // The request is on its way, whether the page can say so or not.
       await chat.edit(page, next.form).catch((error: unknown) => warn('a UTA page does not show that it waits', error));
     }
@@ -66,7 +66,7 @@ export class TelegramUtaPages {
   }
 
   /** Whether the request is on its way; else the page says why not. */
-  async #request(page: TelegramPage, request: TelegramUtaRequest, failure: string): Promise<boolean> {
+  async #sendRequest(page: TelegramPage, request: TelegramUtaRequest, failure: string): Promise<boolean> {
     const { chat, enqueue } = this.#options;
     try {
       addNewest(this.#pending, await enqueue(request), page);

@@ -63,7 +63,7 @@ test('nothing is sent by a press that is not the owner’s, not in his chat, too
 
   expect(await telegram.press(stranger, page, yes)).toBe('Only the linked owner can use this.');
   expect(await telegram.press(owner, page, yes, { group: '-5' })).toBe('Only the linked owner can use this.');
-  expect(await telegram.press(owner, page, yes, { shownAs: null })).toBe('');
+  expect(await telegram.press(owner, page, yes, { reportedMessage: null })).toBe('');
   await telegram.press(owner, page, yes, { isTooOld: true });
   expect([asked, newestPage()]).toEqual([[], { text: latePressText, buttons: [] }]);
 

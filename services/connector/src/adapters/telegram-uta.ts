@@ -63,13 +63,13 @@ export function parseTelegramUtaControl(data: string): TelegramUtaControl | unde
   return data.startsWith(confirmPrefix) ? { kind: 'confirm', question: data.slice(confirmPrefix.length) } : controls.get(data);
 }
 
-/** Asks for how things stand now. */
-export const reviewRequest = (review?: ConnectorUtaReview): TelegramUtaQuestion =>
+/** The page while the runtime is asked for the newest review. */
+export const refreshReview = (review?: ConnectorUtaReview): TelegramUtaQuestion =>
   loading('Asking Brivora for the current UTA review…', { action: 'review' }, review);
 
 export function transitionTelegramUta(session: TelegramUtaSession | undefined, control: TelegramUtaControl): TelegramUtaTransition {
   const { view, review, result } = session ?? {};
-  if (control.kind === 'refresh') return reviewRequest(review);
+  if (control.kind === 'refresh') return refreshReview(review);
   if (view === undefined || review === undefined) return { kind: 'expired' };
   if (view.kind === 'loading') return { kind: 'ignored' };
   const show = (next: TelegramUtaView, form: TelegramForm): TelegramUtaTransition => ({

@@ -24,7 +24,7 @@ import { formatInboxNotification, formatPlainInboxNotification } from '../core/i
 import { DEFAULT_CONNECTION_ATTEMPT_TIMEOUT_MS, superviseLongConnection } from '../core/long-connection.ts';
 import { createOwnerLink, textSetting, type OwnerLink } from '../core/owner-link.ts';
 import { DIRECT_CONNECTOR_PROXY_TRANSPORT, type ConnectorProxyTransport } from '../core/proxy-transport.ts';
-import { SendingQueue, type Haste, type PacedCall } from '../core/sending-queue.ts';
+import { SendingQueue, type Haste, type CallPlatform } from '../core/sending-queue.ts';
 import { unreadMediaText } from '../core/unread-media.ts';
 import { TelegramChat, type LinkedTelegram } from './telegram-chat.ts';
 import { parseTelegramControl } from './telegram-controls.ts';
@@ -227,8 +227,8 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     const { filename, content } = decodeConnectorAttachment(attachment);
     const { InputFile } = await import('grammy');
     const file = new InputFile(content, filename);
-    await this.#send(haste, (pacedCall) =>
-      pacedCall(async ({ api, chatId }) => {
+    await this.#send(haste, (callPlatform) =>
+      callPlatform(async ({ api, chatId }) => {
         if (presentation === 'sticker') await api.sendSticker(chatId, file);
         else if (presentation === 'image') await api.sendPhoto(chatId, file);
         else await api.sendDocument(chatId, file, { caption: truncate(`Current file: ${filename}`, captionMax) });
@@ -257,13 +257,14 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     return this.#running;
   }
 
-  #sendText = (haste: Haste, text: RichText): Promise<void> => this.#send(haste, (pacedCall) => sendTelegramRichText(text, pacedCall));
+  #sendText = (haste: Haste, text: RichText): Promise<void> =>
+    this.#send(haste, (callPlatform) => sendTelegramRichText(text, callPlatform));
 
   /** Sends something to the owner when its turn comes. */
-  async #send(haste: Haste, send: (pacedCall: PacedCall<OwnerTelegram>) => Promise<void>): Promise<void> {
-    await this.#queue.send(haste, async (pacedCall) => {
-      const callOwner: PacedCall<OwnerTelegram> = (call, options) =>
-        pacedCall(({ api, messages, owner: { userId, chatId } }) => {
+  async #send(haste: Haste, send: (callPlatform: CallPlatform<OwnerTelegram>) => Promise<void>): Promise<void> {
+    await this.#queue.send(haste, async (callPlatform) => {
+      const callOwner: CallPlatform<OwnerTelegram> = (call, options) =>
+        callPlatform(({ api, messages, owner: { userId, chatId } }) => {
           if (userId === undefined || chatId === undefined) throw new NoChat('Telegram private chat is not linked');
           return call({ api: haste === 'now' ? api : messages, chatId });
         }, options);
@@ -289,7 +290,7 @@ export class TelegramConnectorAdapter implements ConnectorAdapter {
     try {
       up();
       void this.#publishCommands(api);
-      await updates.receive(api);
+      await updates.receiveUntilStopped(api);
     } finally {
       this.#queue.disconnected(linked);
       this.#running?.drafts.stopAll();

@@ -23,14 +23,14 @@ export class MissedMessages {
     if (this.#ownerOf(connectorId) === undefined) return;
     const count = this.#counts.get(connectorId) ?? 0;
     this.#counts.set(connectorId, count + 1);
-    if (count === 0) void this.#tell(connectorId);
+    if (count === 0) void this.#tellOwner(connectorId);
   }
 
   stop(): void {
     this.#end.abort();
   }
 
-  async #tell(connectorId: string): Promise<void> {
+  async #tellOwner(connectorId: string): Promise<void> {
     const { signal } = this.#end;
     for (let count = 1; count > 0;) {
       await pause(RETRY_MS, this.#clock, signal);

@@ -136,7 +136,10 @@ export function createOwnerChatDelivery({ host, journal, missed, clock = systemC
     });
   };
 
-  /** The answer has come, and waits for nothing. Where progress is no draft that the answer replaces, all of it goes out as one message before. */
+  /**
+   * The answer has come, and waits for nothing. Where progress is no draft that the answer replaces, all of it goes out as one message
+   * before.
+   */
   const sendLastProgress = async (event: OwnerChatMessage, unsent: OwnerChatMessage[], correlationId: string): Promise<void> => {
     const hasDrafts = host.adapter(event.adapterId).sendOwnerChat !== undefined;
     const texts = unsent.splice(0).flatMap(({ text }) => text ?? []);

@@ -27,8 +27,8 @@ export interface CallOptions {
   isRepeatable?: boolean | undefined;
 }
 
-/** Makes one call to the platform, as soon as it takes it, over the connection that the bot has then. */
-export type PacedCall<Link> = <T>(call: (link: Link) => Promise<T>, options?: CallOptions) => Promise<T>;
+/** Makes one call to the platform once it takes more, over the connection that the bot has then. */
+export type CallPlatform<Link> = <T>(call: (link: Link) => Promise<T>, options?: CallOptions) => Promise<T>;
 
 export interface SendingQueueOptions {
   /** As it is called where it is not ready. */
@@ -89,11 +89,11 @@ export class SendingQueue<Link> {
     this.#end = new AbortController();
   }
 
-  /** Runs what makes up one message when its turn comes; each of its calls goes through `pacedCall`. */
-  send<T>(haste: Haste, message: (pacedCall: PacedCall<Link>) => Promise<T>): Promise<T> {
+  /** Runs what makes up one message when its turn comes; each of its calls goes through `callPlatform`. */
+  send<T>(haste: Haste, message: (callPlatform: CallPlatform<Link>) => Promise<T>): Promise<T> {
     const until = this.#clock.elapsed() + limitsMs[haste];
     const { signal } = this.#end;
-    const run = () => message((call, options) => this.#pacedCall(call, { haste, until, signal, ...options }));
+    const run = () => message((call, options) => this.#callPlatform(call, { haste, until, signal, ...options }));
     if (haste === 'report') return this.#reports.run(run);
     const sent = haste === 'answer' ? this.#answers.run(run) : run();
     this.#urgentWork = Promise.allSettled([this.#urgentWork, sent]).then(() => undefined);
@@ -102,9 +102,9 @@ export class SendingQueue<Link> {
 
   /** For a call that is a message by itself, or changes one. */
   callNow = <T>(call: (link: Link) => Promise<T>, signal?: AbortSignal): Promise<T> =>
-    this.send('now', (pacedCall) => pacedCall(call, { signal }));
+    this.send('now', (callPlatform) => callPlatform(call, { signal }));
 
-  async #pacedCall<T>(
+  async #callPlatform<T>(
     call: (link: Link) => Promise<T>,
     { haste, until, signal, isRepeatable = false }: CallOptions & { haste: Haste; until: number },
   ): Promise<T> {

@@ -4,7 +4,12 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import { redact } from '@corvask/base/redact.ts';
 import type { ConnectorConfig } from '@corvask/connector-protocol/connector-config.ts';
 import type { ConnectorDefinition } from '@corvask/connector-protocol/connector-definition.ts';
-import { CONNECTOR_HEALTH_PATH, CUT_OFF_STATUS, KEPT_HEADER, REMAINING_HEADER } from '@corvask/connector-protocol/connector-service.ts';
+import {
+  CONNECTOR_HEALTH_PATH,
+  CUT_OFF_STATUS,
+  KEPT_BY_RUNTIME_HEADER,
+  REMAINING_HEADER,
+} from '@corvask/connector-protocol/connector-service.ts';
 import { MAX_CONNECTOR_ACTION_REQUESTS } from '@corvask/connector-protocol/chat-request.ts';
 import { connectorArtifactDeliverySchema, connectorArtifactFailureSchema } from '@corvask/connector-protocol/inbox-file-request.ts';
 import { inboxNotificationSchema } from '@corvask/connector-protocol/inbox-notification.ts';
@@ -66,7 +71,7 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
     .post('/v1/notifications/inbox', async (c) => {
       const notification = await read(c, inboxNotificationSchema);
       const remaining = c.req.header(REMAINING_HEADER)?.split(',') ?? host.ids();
-      const cutOff = c.req.header(KEPT_HEADER) ? remaining.filter((id) => inbox.isWantedBy(id) && host.isDisconnected(id)) : [];
+      const cutOff = c.req.header(KEPT_BY_RUNTIME_HEADER) ? remaining.filter((id) => inbox.isWantedBy(id) && host.isDisconnected(id)) : [];
       const reachable = new Set(remaining).difference(new Set(cutOff));
       const isLeft = cutOff.length > 0 && reachable.size === 0;
       const receipt = isLeft ? { accepted: true, deliveryId: notification.id } : inbox.enqueue(notification, reachable);
@@ -75,7 +80,7 @@ export function createConnectorApp({ project, manager, definitions, readConfigur
     .post('/v1/notifications/owner-chat', async (c) => {
       const message = await read(c, ownerChatMessageSchema);
       // What waits here ends with this process, so a runtime that can wait itself keeps the message for now.
-      if (c.req.header(KEPT_HEADER) && host.isDisconnected(message.adapterId)) {
+      if (c.req.header(KEPT_BY_RUNTIME_HEADER) && host.isDisconnected(message.adapterId)) {
         throw new HttpError(CUT_OFF_STATUS, `There is no way to ${message.adapterId} at the moment`);
       }
       return c.json(ownerChat.enqueue(message), 202);

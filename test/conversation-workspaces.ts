@@ -36,8 +36,11 @@ const adapters = new Map(
 
 type Dispatch = ConversationService['dispatches']['dispatch'];
 
-/** The workspaces "desk" and "lab". `files` lie in the home, such as "desk/.nerith/issues/a.md". */
-export async function conversationFixture(files: Record<string, unknown> = {}) {
+/**
+ * The workspaces "desk" and "lab", whose agents do nothing until a test ends their turn. `files` lie in the home, such as
+ * "desk/.nerith/issues/a.md".
+ */
+export async function conversationWorkspaces(files: Record<string, unknown> = {}) {
   const home = await tempHome({ 'desk/README.md': '', 'lab/README.md': '', ...files });
   const { logger: log, taken: logged } = recordedLogger();
   const clock = manualClock();
