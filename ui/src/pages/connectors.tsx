@@ -61,6 +61,7 @@ export function Connectors() {
                   definition={definition}
                   config={config.adapters[definition.id]}
                   health={health.service?.adapters.find(({ id }) => id === definition.id)}
+                  isStarting={health.reason === 'unreachable'}
                 />
               ))}
             </div>
@@ -100,13 +101,16 @@ interface ConnectorProps {
   definition: ConnectorDefinition;
   config: PublicConnectorConfig['adapters'][string] | undefined;
   health: ConnectorAdapterHealth | undefined;
+  /** The service of all chats, which knows how each of them is. */
+  isStarting: boolean;
 }
 
-function Connector({ definition, config, health }: ConnectorProps) {
+function Connector({ definition, config, health, isStarting }: ConnectorProps) {
   const { id, label, fields, setup, setupLinks = [], capabilities = [] } = definition;
   const path = `/connectors/${id}`;
   const isOn = config?.enabled ?? false;
-  const [state, dot] = isOn ? (health ? states[health.status] : ['does not answer', 'wrong']) : states.disabled;
+  const status = isOn ? (health?.status ?? (isStarting && 'starting')) : 'disabled';
+  const [state, dot] = status ? states[status] : ['does not answer', 'wrong'];
   const inputs = fields.filter(({ learnedBy }) => learnedBy === undefined);
   const learnedFields = fields.filter(({ learnedBy }) => learnedBy !== undefined);
   const isLinked = learnedFields.some(({ key }) => config?.settings[key] !== undefined);
