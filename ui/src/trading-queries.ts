@@ -130,7 +130,7 @@ export const detailsQuery = (nerithId: string | undefined) => ({
 /** A broker may take its time for it. */
 const maxDetailsWaitMs = 1000;
 
-/** The wallets of all accounts, with their pending and dropped commits. */
+/** The wallets of all accounts, with the commits that wait, or did when trading stopped. */
 const readWallets = async (): Promise<WaitingWallet[]> => {
   const { utas: accounts } = await queryClient.fetchQuery({ ...accountsQuery, staleTime: SOON }); // mostly from the cache
   if (accounts.length === 0) return []; // trading may be off
@@ -139,9 +139,8 @@ const readWallets = async (): Promise<WaitingWallet[]> => {
     const wallet = wallets[account.id];
     return wallet === undefined ? [] : [{ account, wallet }];
   });
-  // Loads the dropped commits as well, so that their cards appear together with the others.
-  const dropped = answered.flatMap(({ account, wallet }) => (wallet.dropped ? [commitQuery(account.id, wallet.dropped.hash)] : []));
-  await Promise.all(dropped.map((query) => queryClient.prefetchQuery(query)));
+  // Loads these commits as well, so that their cards appear together with the others.
+  await Promise.all(stoppedCommits(answered).map(({ accountId, hash }) => queryClient.prefetchQuery(commitQuery(accountId, hash))));
   // The name of what is traded has its place on the card, and would move what the owner is about to press.
   const contracts = answered.flatMap(({ wallet }) =>
     wallet.staged.flatMap((operation) => ('contract' in operation ? [operation.contract] : [])),
@@ -167,11 +166,12 @@ export const useWallets = () => useQuery(walletsQuery);
 /** The accounts with a commit that waits for the owner. */
 export const usePendingCommits = () => useQuery({ ...walletsQuery, select: (wallets) => wallets.filter(isPending) });
 
-/** Commits that still waited when the service ended, as long as nothing was decided there since. */
-export function useDroppedCommits(): { accountId: string; hash: string }[] {
-  const { data = [] } = useQuery(walletsQuery);
-  return data.flatMap(({ account, wallet }) => (wallet.dropped ? [{ accountId: account.id, hash: wallet.dropped.hash }] : []));
-}
+/** Commits that still waited, or were being sent, when trading stopped, as long as nothing was decided there since. */
+const stoppedCommits = (wallets: readonly WaitingWallet[]): { accountId: string; hash: string }[] =>
+  wallets.flatMap(({ account, wallet: { cutOff, dropped } }) =>
+    [cutOff, dropped].flatMap((commit) => (commit ? [{ accountId: account.id, hash: commit.hash }] : [])),
+  );
+export const useStoppedCommits = () => stoppedCommits(useWallets().data ?? []);
 
 /** The paper accounts in which something has happened: it lives in the trading service's memory alone. */
 async function readPaperAccountsWithActivity(accountId?: string): Promise<Account[]> {

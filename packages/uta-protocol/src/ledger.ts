@@ -133,6 +133,8 @@ export interface WalletStatus {
   sending?: SendingCommit;
   /** The commit that still waited for the owner when trading stopped; told until he decides on another. */
   dropped?: { hash: string; message: string; timestamp: string };
+  /** The commit that was on its way to the broker when trading stopped; told until he decides on another. */
+  cutOff?: { hash: string; message: string; timestamp: string };
   /** Of the last day, newest first. */
   refused?: RefusedCommit[];
   /** There are more of them than are named here. */

@@ -123,7 +123,8 @@ const nothingWaiting: Pick<JsonForm<WalletStatus>, 'pendingMessage' | 'pendingHa
 };
 
 async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount) {
-  const { sending, dropped } = status;
+  const { sending, dropped, cutOff, refused = [] } = status;
+  const lost = refused.find(({ hash }) => hash === cutOff?.hash); // the broker may have told of all of it since
   const { pendingMessage, pendingHash, staged } = sending && !awaitsDecision(status) ? nothingWaiting : status;
   const listed = staged.slice(0, MAX_CONNECTOR_UTA_OPERATIONS);
   const weighed = await weighOperations(account, listed);
@@ -154,6 +155,7 @@ async function reviewOf(status: JsonForm<WalletStatus>, account: ReviewedAccount
     isReal: account.isReal,
     ...(remarks.length > 0 && { remarks }),
     ...(sending && { note: shortLine(`On its way to the broker: ${sending.message}`, maxLine) }),
+    ...(lost && { note: shortLine(`Trading stopped while this was being sent: ${lost.operations.join('; ')}`, maxLine) }),
     ...(dropped && { note: await droppedText(dropped, account) }),
   };
 }

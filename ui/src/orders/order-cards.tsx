@@ -14,8 +14,8 @@ import { MoneyTag } from '../money-tag.tsx';
 import {
   accountPath,
   useAccounts,
-  useDroppedCommits,
   usePendingCommits,
+  useStoppedCommits,
   useWallets,
   type Account,
   type WaitingWallet,
@@ -53,7 +53,7 @@ export function OrderCards({ accountId, isFirstOnly = false }: OrderCardsProps) 
   const { data: wallets = [], isError } = useWallets();
   const { data: accounts = [] } = useAccounts();
   const decided = useDecidedCommits();
-  const dropped = useDroppedCommits();
+  const stopped = useStoppedCommits();
   // The commits that this page has shown. When one is decided in another window or in a chat, its outcome appears here as well.
   const commitsOnPage = useRef<DecidedCommits>([]);
   const [first] = sortRealFirst(wallets.filter(({ wallet }) => awaitsDecision(wallet)));
@@ -71,7 +71,7 @@ export function OrderCards({ accountId, isFirstOnly = false }: OrderCardsProps) 
         }
       }
       const decidedHashes = new Set(
-        [...decided, ...commitsOnPage.current, ...dropped]
+        [...decided, ...commitsOnPage.current, ...stopped]
           .filter((one) => one.accountId === account.id && one.hash !== hash && one.hash !== own?.hash)
           .map((one) => one.hash),
       );

@@ -9,7 +9,7 @@ import { isRefusedByLedger, reasonWords, whyNotCancelled } from '@corvask/uta-pr
 import { useQuery } from '@tanstack/preact-query';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, SOON } from '../api.ts';
-import { averagePrice, clock, money, number, quotedText, wordFormats } from '../format.ts';
+import { averagePrice, money, number, quotedText, timeSince, wordFormats } from '../format.ts';
 import { Icon, type IconName } from '../icon.tsx';
 import { plain, plainWords } from '@corvask/base/plain-words.ts';
 import { accountPath, commitQuery, type Account } from '../trading-queries.ts';
@@ -44,7 +44,7 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel }: O
   const { operations, results, message, timestamp } = record.data;
   const id = `outcome-${hash}`;
   return (
-    <MoneyCard account={account} labelledBy={id} note={clock(Date.parse(timestamp))} isOutcome>
+    <MoneyCard account={account} labelledBy={id} note={timeSince(Date.parse(timestamp))} isOutcome>
       <div ref={card} id={id} role="status" tabIndex={-1}>
         {message.startsWith(droppedPrefix) && <p class="why">{quotedText(message.slice(droppedPrefix.length))}</p>}
         {operations.map((operation, index) => {

@@ -69,6 +69,26 @@ test('a commit that nobody decided on is told until the next one, however often 
   }
 });
 
+test('what was being sent when trading stopped is told until the next decision, beside a commit that waited', async () => {
+  await using home = await tempHome();
+  const broker = Promise.withResolvers<unknown>();
+  const first = await openLedger(home, 'sim', { executeOperation: () => broker.promise });
+  for (const quantity of [1, 2]) first.git.add(placeOperation('BUY', quantity));
+  const pushing = first.git.push(first.git.commit('two orders').hash);
+  const closing = first.git.close();
+  broker.resolve({ success: true, orderId: 'one' });
+  await Promise.all([pushing, closing]);
+  for (let start = 0; start < 2; start += 1) {
+    await using later = await openLedger(home);
+    expect(later.git.status()).toMatchObject({ cutOff: { message: 'two orders' }, ...(start > 0 && { dropped: { message: 'waits' } }) });
+    later.git.add(placeOperation('BUY', 1));
+    later.git.commit('waits');
+  }
+  await using last = await openLedger(home);
+  await pushAll(last.git, placeOperation('SELL', 1));
+  expect(last.git.status().cutOff).toBeUndefined();
+});
+
 test('an agent that proposes and takes back without end fills neither the ledger nor the journal', async () => {
   await using home = await tempHome();
   const by = '@resume-ada';

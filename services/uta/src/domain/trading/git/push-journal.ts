@@ -133,6 +133,13 @@ const droppedCommit = ({ hash, message, operations, timestamp }: UnsentCommit, b
   timestamp,
 });
 
+const unsentText = 'Not sent: the service stopped before its turn.';
+const unheardText = 'Outcome unknown: check the broker before placing this again.';
+
+/** Whether trading stopped before all of the commit had gone out, or before the broker's answer came. */
+export const wasCutOff = ({ results }: Pick<GitCommit, 'results'>): boolean =>
+  results.some(({ error = '' }) => error === unheardText || /^Not sent: .* before its turn\.$/.test(error));
+
 function interruptedCommit(
   { commit: { hash, message, operations, timestamp }, countBefore, lastSentIndex, results }: BegunCommit,
   before: GitCommit<WireOrder>[],
@@ -140,8 +147,8 @@ function interruptedCommit(
   const orderIndex = new OrderIndex();
   for (const commit of before) orderIndex.addCommit(reviveCommit(commit));
   const outcomes = operations.map(({ action }, index): OperationResult => {
-    if (index > lastSentIndex) return failedResult(action, 'Not sent: the service stopped before its turn.');
-    return results[index] ?? failedResult(action, 'Outcome unknown: check the broker before placing this again.');
+    if (index > lastSentIndex) return failedResult(action, unsentText);
+    return results[index] ?? failedResult(action, unheardText);
   });
   const stateAfter = lastKnownState(before);
   return {

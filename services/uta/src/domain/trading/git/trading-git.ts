@@ -44,6 +44,7 @@ import { isAccepted } from './operation-result.ts';
 import { isSafeToRepeat, sendOperation, sendOperations, type SendingConfig } from './operation-sending.ts';
 import { isDecision, orderUpdatesCommit, type CommitContent } from './observation-commits.ts';
 import { lateNewsMs } from './order-index.ts';
+import { wasCutOff } from './push-journal.ts';
 import { SupersededCommits } from './superseded-commits.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { WriteTurns } from './write-turns.ts';
@@ -75,6 +76,9 @@ interface ApprovedCommit extends Pick<PendingCommit, 'hash' | 'message' | 'by'> 
   operations: readonly Operation[];
 }
 
+const isDropped = ({ message }: GitCommit<WireOrder>): boolean => message.startsWith(droppedPrefix);
+const nameOf = ({ hash, message, timestamp }: GitCommit<WireOrder>) => ({ hash, message, timestamp });
+
 /** How long a broker that tells nothing of the account holds up a decision, and the answer to one that was carried out. */
 const maxStateBeforeMs = 3000;
 const maxStateAfterMs = 10_000;
@@ -100,6 +104,7 @@ export class TradingGit extends LedgerReader {
   #pending: PendingCommit | undefined;
   readonly #supersededCommits: SupersededCommits;
   #dropped: WalletStatus['dropped'];
+  #cutOff: WalletStatus['cutOff'];
   readonly #turns: WriteTurns;
   #sending: SendingCommit | undefined;
   /** The holdings that the owner has traded himself since the pending commit was made, or since he has approved it. */
@@ -124,10 +129,10 @@ export class TradingGit extends LedgerReader {
     // The computer may have been off since then for as long as the owner likes.
     const lastHeard = Date.parse(state.commits.at(-1)?.timestamp ?? '');
     if (lastHeard) git.history.orderIndex.settleEndedBefore(new Date(lastHeard - lateNewsMs).toISOString());
-    const { hash, message = '', timestamp } = state.commits.findLast(isDecision) ?? {};
-    if (hash && timestamp && message.startsWith(droppedPrefix)) {
-      git.#dropped = { hash, timestamp, message: message.slice(droppedPrefix.length) };
-    }
+    const last = state.commits.findLast(isDecision);
+    if (last && isDropped(last)) git.#dropped = { ...nameOf(last), message: last.message.slice(droppedPrefix.length) };
+    const lastDecided = state.commits.findLast((commit) => isDecision(commit) && !isDropped(commit));
+    if (lastDecided && wasCutOff(lastDecided)) git.#cutOff = nameOf(lastDecided);
     return git;
   }
 
@@ -290,6 +295,7 @@ export class TradingGit extends LedgerReader {
       commitCount: this.history.commits.length,
       ...(this.#sending && { sending: this.#sending }),
       ...(this.#dropped && { dropped: this.#dropped }),
+      ...(this.#cutOff && { cutOff: this.#cutOff }),
       ...this.refusals(),
     };
   }
@@ -454,7 +460,7 @@ export class TradingGit extends LedgerReader {
     this.head = hash;
     if (hash === this.#sending?.hash) this.#sending = undefined;
     if (hash === this.#pending?.hash) this.#endPending(this.#pending, results[0]?.status);
-    if (isDecision({ message, operations, results })) this.#dropped = undefined;
+    if (isDecision({ message, operations, results })) this.#dropped = this.#cutOff = undefined;
     await this.#config.onCommit?.(this.exportState());
   }
 
