@@ -36,7 +36,7 @@ export function decimalOf(value: unknown): Decimal | undefined {
 }
 
 /** The way back: no digit may be lost in a binary number. */
-export const toLibrary = (amount: Decimal): number => amount.toFixed() as unknown as number;
+export const toLibraryNumber = (amount: Decimal): number => amount.toFixed() as unknown as number;
 
 export const isTradeable = (market: MarketInterface | undefined): market is MarketInterface =>
   market !== undefined && (market.spot === true || (market.swap === true && market.linear === true));

@@ -11,7 +11,7 @@ import { Decimal } from 'decimal.js';
 import type { ExchangeClient } from './exchange-client.ts';
 import { isUnknownOrder } from './exchange-errors.ts';
 import type { Params } from './exchange-family.ts';
-import { decimalOf, contractOf, isTradeable, symbolOf, toLibrary } from './instruments.ts';
+import { decimalOf, contractOf, isTradeable, symbolOf, toLibraryNumber } from './instruments.ts';
 import { openOrderOf, type ExchangeOrder } from './order-form.ts';
 
 export interface OrderRecord {
@@ -93,7 +93,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const amount = own.reduce((sum, [part]) => sum.add(part), new Decimal(0));
     if (amount.isZero()) return order;
     const paid = own.reduce((sum, [part, price]) => sum.add(part.mul(price)), new Decimal(0));
-    return { ...order, average: toLibrary(paid.div(amount)) };
+    return { ...order, average: toLibraryNumber(paid.div(amount)) };
   }
 
   async function findRecord(orderId: string): Promise<OrderRecord | undefined> {

@@ -19,7 +19,7 @@ export class GatewayLink {
   #listener: ((event: BrokerConnectionEvent) => void) | null = null;
   /** Answers that are on their way. */
   readonly #reads = new Map<string, Promise<unknown>>();
-  /** The last question of each kind. */
+  /** The last question of each name that has no answer yet, also one that is forgotten in `#reads`: the next one waits for it. */
   readonly #lastQuestions = new Map<string, Promise<unknown>>();
 
   constructor(settings: GatewaySettings, clock: Clock) {

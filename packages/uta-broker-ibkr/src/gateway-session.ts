@@ -11,7 +11,7 @@ const seconds = 1000;
 /** The owner may have to allow the connection in a window of the gateway. */
 const greetingLimitMs = 30 * seconds;
 const answerLimitMs = 10 * seconds;
-/** From here on the gateway tells the smallest order and its steps. */
+/** The first version that tells the smallest order and its steps. */
 const minServerVersion: number = MIN_SERVER_VER.SIZE_RULES;
 /** The gateway takes 50 messages in a second, and some questions need two. */
 const msPerRequest = 40;
@@ -19,13 +19,13 @@ const msPerRequest = 40;
 /** Errors of requests and of orders come with a number that says whose they are: these are far above those of orders. */
 const firstRequestId = 1_500_000_000;
 
-const clientIdInUse = 326;
+const clientIdInUseCode = 326;
 /** Also what the gateway says of orders while its settings let programs only read. */
-const invalidRequest = 321;
+const invalidRequestCode = 321;
 /** The gateway has lost the broker's servers. It takes orders all the same, and may send them at any later time. */
-const serversLost = [1100, 2110];
+const serversLostCodes = [1100, 2110];
 
-/** The gateway has said no. */
+/** An error by which the gateway refuses a question or an order. */
 export class GatewayRefusal extends Error {
   override name = 'GatewayRefusal';
   readonly code: number;
@@ -69,10 +69,10 @@ export class GatewaySession {
   readonly #clock: Clock;
   readonly #pace: ReturnType<typeof requestPace>;
   readonly #onEnd: (reason: string) => void;
-  /** How to end what is being asked. */
+  /** By what ends them with an error. */
   readonly #openQuestions = new Map<(error: Error) => void, { isVital: boolean }>();
   #nextRequestId = firstRequestId;
-  #ended: string | undefined;
+  #endReason: string | undefined;
 
   private constructor({ host, port, clientId }: GatewaySettings, clock: Clock, onEnd: (reason: string) => void) {
     this.#clock = clock;
@@ -83,9 +83,9 @@ export class GatewaySession {
     this.#api.on(EventName.connected, () => disableSendDelay(this.#api));
     this.#api.on(EventName.disconnected, () => this.end('The gateway has closed the connection'));
     this.#api.on(EventName.info, (message: string, code: number) => {
-      if (code === clientIdInUse) this.end(`Another program is connected under the client id ${clientId}: choose another one`);
-      else if (serversLost.includes(code)) this.end(message);
-      else if (code === invalidRequest) this.#refuse(message);
+      if (code === clientIdInUseCode) this.end(`Another program is connected under the client id ${clientId}: choose another one`);
+      else if (serversLostCodes.includes(code)) this.end(message);
+      else if (code === invalidRequestCode) this.#refuseVitalQuestions(message);
     });
   }
 
@@ -122,7 +122,7 @@ export class GatewaySession {
       // The gateway can be logged in to another account at any time, so this is nothing that lasts.
       if (typeof chosen === 'string') throw new BrokerError('UNKNOWN', chosen);
       if (session.#api.serverVersion < minServerVersion) throw new BrokerError('CONFIG', 'The gateway is too old: install a newer one');
-      if (session.#ended !== undefined) throw networkError(session.#ended);
+      if (session.#endReason !== undefined) throw networkError(session.#endReason);
       session.account = chosen.account;
       isOpen = true;
       return session;
@@ -133,16 +133,16 @@ export class GatewaySession {
   }
 
   end(reason: string): void {
-    if (this.#ended !== undefined) return;
-    this.#ended = reason;
+    if (this.#endReason !== undefined) return;
+    this.#endReason = reason;
     this.#api.disconnect();
     for (const fail of this.#openQuestions.keys()) fail(networkError(reason));
     this.#onEnd(reason);
   }
 
   /** The gateway has refused a question without saying which: one of those that have no number. */
-  #refuse(reason: string): void {
-    for (const [fail, { isVital }] of this.#openQuestions) if (isVital) fail(new GatewayRefusal(reason, invalidRequest));
+  #refuseVitalQuestions(reason: string): void {
+    for (const [fail, { isVital }] of this.#openQuestions) if (isVital) fail(new GatewayRefusal(reason, invalidRequestCode));
   }
 
   /** Hears of an event for as long as the connection lasts. */
@@ -158,7 +158,7 @@ export class GatewaySession {
   ): Promise<T> {
     const id = orderNumber ?? this.#nextRequestId++;
     await this.#pace(1, orderNumber !== undefined);
-    if (this.#ended !== undefined) throw networkError(this.#ended);
+    if (this.#endReason !== undefined) throw networkError(this.#endReason);
     const { promise, resolve: end, reject: fail } = Promise.withResolvers<T>();
     const api = this.#api;
     const listeners: [EventName, () => void][] = [];

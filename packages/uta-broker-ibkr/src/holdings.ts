@@ -7,7 +7,7 @@ import { Decimal } from 'decimal.js';
 import type { GatewayLink } from './gateway-link.ts';
 import { contractOf, type InstrumentCatalog } from './instruments.ts';
 
-export interface HeldSize {
+export interface PositionSize {
   contract: LibraryContract;
   /** Negative when short. */
   size: Decimal;
@@ -32,9 +32,9 @@ interface AccountState {
 /** The library leaves out what the gateway doesn't know. */
 const decimalOrZero = (given: number | undefined): Decimal => new Decimal(given ?? 0);
 
-export const readSizes = (link: GatewayLink): Promise<HeldSize[]> =>
+export const readPositionSizes = (link: GatewayLink): Promise<PositionSize[]> =>
   link.askShared('positions', ({ api, on, end, fail }, { account }) => {
-    const held = new Map<number | undefined, HeldSize>();
+    const held = new Map<number | undefined, PositionSize>();
     on(EventName.position, (owner: string, contract: LibraryContract, size: number, averageCost?: number) => {
       if (owner === account) held.set(contract.conId, { contract, size: decimalOrZero(size), averageCost: decimalOrZero(averageCost) });
     });
@@ -108,7 +108,7 @@ export async function readPositions(
   link: GatewayLink,
   { contractInQuotedUnit }: Pick<InstrumentCatalog, 'contractInQuotedUnit'>,
 ): Promise<Position[]> {
-  const [sizes, { valuations }] = await Promise.all([readSizes(link), readAccountState(link)]);
+  const [sizes, { valuations }] = await Promise.all([readPositionSizes(link), readAccountState(link)]);
   return Promise.all(
     sizes.map(async ({ contract: given, size, averageCost }) => {
       const contract = await contractInQuotedUnit(contractOf(given));

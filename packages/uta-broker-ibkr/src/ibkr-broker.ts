@@ -49,7 +49,7 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     },
     close: () => link.close(),
     setConnectionStateListener: (listener) => link.listen(listener),
-    adoptOrderIds: orders.adopt,
+    adoptOrderIds: orders.adoptOrderIds,
     accountNumber: () => link.accountNumber,
     adoptAccountNumber: (accountNumber) => link.adoptAccountNumber(accountNumber),
 
@@ -84,6 +84,6 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     getCapabilities: () => capabilities,
     orderAbilities: () => orderAbilities,
     getNativeKey: nativeKeyOf,
-    resolveNativeKey: instruments.resolve,
+    resolveNativeKey: instruments.resolveKey,
   };
 }

@@ -15,9 +15,9 @@ import type { GatewayLink } from './gateway-link.ts';
 import { GatewayRefusal } from './gateway-session.ts';
 
 const issuerPrefix = 'issuer:';
-const smart = 'SMART';
+const smartExchange = 'SMART';
 /** No instrument fits the question. */
-const unknownContract = 200;
+const unknownContractCode = 200;
 const defaultContractCount = 60;
 const optionSecTypes = new Set<string>(['OPT', 'FOP', 'WAR', 'IOPT']);
 
@@ -25,7 +25,7 @@ export const nativeKeyOf = ({ conId, localSymbol, symbol }: Contract): string =>
 
 function contractOfKey(key: string): Contract {
   if (!/^[1-9]\d{0,11}$/.test(key)) throw new Error(`"${key}" names nothing to trade: search for it, and expand a directory`);
-  return Object.assign(new Contract(), { conId: Number(key), exchange: smart });
+  return Object.assign(new Contract(), { conId: Number(key), exchange: smartExchange });
 }
 
 /** The library's contract as one of ours. */
@@ -37,7 +37,7 @@ export function contractOf(given: LibraryContract): Contract {
     symbol,
     secType,
     currency,
-    exchange: given.exchange || smart,
+    exchange: given.exchange || smartExchange,
     localSymbol: given.localSymbol || (issuerId ? issuerPrefix + issuerId : symbol),
     // Some gateways add the time of the day.
     lastTradeDateOrContractMonth: /^\d*/.exec(given.lastTradeDateOrContractMonth ?? '')?.[0] ?? '',
@@ -72,10 +72,10 @@ const byDate = ({ contract: a }: Instrument, { contract: b }: Instrument): numbe
 type ContractQuery = Partial<Record<keyof LibraryContract, string | number>>;
 
 export function instrumentCatalog(link: GatewayLink) {
-  /** What is known of an instrument stays true for the day, and so does a connection. */
+  /** By `conId`. What the gateway says of an instrument stays true for the day, and so does a connection. */
   const instrumentsBySession = new WeakMap<object, Map<number, Promise<Instrument | undefined>>>();
-  /** Those that were looked up by their number, as the broker last described them. */
-  const lastDescribed = new Map<number, Contract>();
+  /** By `conId`, as the broker last described them. */
+  const describedContracts = new Map<number, Contract>();
   /** How many of the unit in which an instrument is quoted are one of its currency. */
   const magnifiers = new Map<number, number>();
 
@@ -86,7 +86,7 @@ export function instrumentCatalog(link: GatewayLink) {
         const add = (about: number, details: LibraryDetails) => {
           if (about !== id) return;
           const routes = details.validExchanges?.split(',') ?? [];
-          const given = contractOf({ ...details.contract, ...(routes.includes(smart) && { exchange: smart }) });
+          const given = contractOf({ ...details.contract, ...(routes.includes(smartExchange) && { exchange: smartExchange }) });
           const magnifier = details.priceMagnifier || 1;
           magnifiers.set(given.conId, magnifier);
           const contract = inQuotedUnit(given, magnifier);
@@ -99,20 +99,20 @@ export function instrumentCatalog(link: GatewayLink) {
         api.reqContractDetails(id, query as object);
       });
     } catch (error) {
-      if (error instanceof GatewayRefusal && error.code === unknownContract) return [];
+      if (error instanceof GatewayRefusal && error.code === unknownContractCode) return [];
       throw error;
     }
   }
 
-  async function find(conId: number): Promise<Instrument | undefined> {
+  async function findByConId(conId: number): Promise<Instrument | undefined> {
     const session = await link.session();
-    const ofSession = instrumentsBySession.get(session) ?? new Map<number, Promise<Instrument | undefined>>();
-    instrumentsBySession.set(session, ofSession);
-    const running = ofSession.get(conId) ?? fetchInstruments({ conId }).then(([found]) => found);
-    ofSession.set(conId, running);
+    const instrumentsOfSession = instrumentsBySession.get(session) ?? new Map<number, Promise<Instrument | undefined>>();
+    instrumentsBySession.set(session, instrumentsOfSession);
+    const running = instrumentsOfSession.get(conId) ?? fetchInstruments({ conId }).then(([found]) => found);
+    instrumentsOfSession.set(conId, running);
     running.then(
-      (found) => (found === undefined ? ofSession.delete(conId) : lastDescribed.set(conId, found.contract)),
-      () => ofSession.delete(conId),
+      (found) => (found === undefined ? instrumentsOfSession.delete(conId) : describedContracts.set(conId, found.contract)),
+      () => instrumentsOfSession.delete(conId),
     );
     return running;
   }
@@ -120,7 +120,7 @@ export function instrumentCatalog(link: GatewayLink) {
   /** Grains and some indices are quoted in cents, shares in London in pence. What is told of positions and orders doesn't say so. */
   async function magnifierOf({ conId, secType, currency }: Contract): Promise<number> {
     if (currency === 'USD' && !['FUT', 'FOP'].includes(secType)) return 1;
-    if (!magnifiers.has(conId)) await find(conId);
+    if (!magnifiers.has(conId)) await findByConId(conId);
     return magnifiers.get(conId) ?? 1;
   }
 
@@ -135,7 +135,7 @@ export function instrumentCatalog(link: GatewayLink) {
     };
   }
 
-  /** The same for what is held. While the gateway doesn't describe it, prices are in the currency. */
+  /** The contract of a position as it is quoted. While the gateway doesn't describe it, prices are in the currency. */
   async function contractInQuotedUnit(contract: Contract): Promise<Contract> {
     return inQuotedUnit(contract, await magnifierOf(contract).catch(() => 1));
   }
@@ -156,9 +156,9 @@ export function instrumentCatalog(link: GatewayLink) {
 
   /** By its number, or by a symbol, which means a share in dollars unless the contract says more. */
   async function findByContract({ conId, symbol, secType, currency, exchange }: Contract): Promise<Instrument | undefined> {
-    if (conId > 0) return find(conId);
+    if (conId > 0) return findByConId(conId);
     if (symbol === '') return undefined;
-    const query = { symbol, secType: secType || 'STK', currency: currency || 'USD', exchange: exchange || smart };
+    const query = { symbol, secType: secType || 'STK', currency: currency || 'USD', exchange: exchange || smartExchange };
     return (await fetchInstruments(query))[0];
   }
 
@@ -178,7 +178,7 @@ export function instrumentCatalog(link: GatewayLink) {
       api.reqMarketRule(rule);
     });
 
-  const firstContracts = (found: Instrument[], limit = defaultContractCount): ContractExpansion => ({
+  const contractExpansion = (found: Instrument[], limit = defaultContractCount): ContractExpansion => ({
     kind: 'contracts',
     total: found.length,
     contracts: found.slice(0, limit).map(({ contract }) => contract),
@@ -189,14 +189,14 @@ export function instrumentCatalog(link: GatewayLink) {
     const { expiry, right, strikeMin = -Infinity, strikeMax = Infinity, secType = 'OPT', limit } = filters;
     const isWanted = (strike = 0) => strike >= strikeMin && strike <= strikeMax;
     if (key.startsWith(issuerPrefix)) {
-      return firstContracts(await fetchInstruments({ secType: 'BOND', issuerId: key.slice(issuerPrefix.length) }), limit);
+      return contractExpansion(await fetchInstruments({ secType: 'BOND', issuerId: key.slice(issuerPrefix.length) }), limit);
     }
-    const underlying = await find(contractOfKey(key).conId);
+    const underlying = await findByConId(contractOfKey(key).conId);
     if (underlying === undefined) throw new Error(`The broker knows no instrument ${key}`);
     const { symbol, currency, conId, secType: ofUnderlying, exchange } = underlying.contract;
     if (secType === 'FUT') {
       const months = await fetchInstruments({ symbol, currency, secType: 'FUT', ...(expiry && { lastTradeDateOrContractMonth: expiry }) });
-      return firstContracts(months.toSorted(byDate), limit);
+      return contractExpansion(months.toSorted(byDate), limit);
     }
     const ofFuture = ofUnderlying === 'FUT';
     if (expiry !== undefined) {
@@ -204,13 +204,13 @@ export function instrumentCatalog(link: GatewayLink) {
         symbol,
         currency,
         secType: ofFuture ? 'FOP' : 'OPT',
-        exchange: ofFuture ? exchange : smart,
+        exchange: ofFuture ? exchange : smartExchange,
         lastTradeDateOrContractMonth: expiry,
         ...(right && { right }),
       };
       const found = await fetchInstruments(query);
       const fitting = found.filter(({ contract, details }) => isWanted(contract.strike) && (!ofFuture || details.underConId === conId));
-      return firstContracts(fitting.toSorted(byDate), limit);
+      return contractExpansion(fitting.toSorted(byDate), limit);
     }
     const grid = await link.ask<OptionGridRow[]>(({ api, id, on, end }) => {
       const rows: OptionGridRow[] = [];
@@ -234,12 +234,12 @@ export function instrumentCatalog(link: GatewayLink) {
     return { kind: 'grid', grid, hint: 'Give an expiry to see its contracts' };
   }
 
-  /** No more than the number until the broker has described it. */
-  function resolve(key: string): Contract {
+  /** The contract of a native key: no more than its number until the broker has described it. */
+  function resolveKey(key: string): Contract {
     const contract = contractOfKey(key);
-    return lastDescribed.get(contract.conId) ?? contract;
+    return describedContracts.get(contract.conId) ?? contract;
   }
 
-  return { find, resolve, findByContract, search, stepsOf, expand, orderInQuotedUnit, contractInQuotedUnit };
+  return { findByConId, resolveKey, findByContract, search, stepsOf, expand, orderInQuotedUnit, contractInQuotedUnit };
 }
 export type InstrumentCatalog = ReturnType<typeof instrumentCatalog>;

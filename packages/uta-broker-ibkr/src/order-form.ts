@@ -8,16 +8,16 @@ import { refuse } from '@corvask/uta-protocol/order-sending.ts';
 import type { Order as LibraryOrder } from '@stoqey/ib';
 import { Decimal } from 'decimal.js';
 
-/** Every digit; the library writes what it is given. */
-const toLibrary = (amount: Decimal): number => amount.toFixed() as unknown as number;
+/** As text, whatever the type says: the library writes it as it is, with every digit. */
+const toLibraryNumber = (amount: Decimal): number => amount.toFixed() as unknown as number;
 
-const withLimit = new Set(['LMT', 'STP LMT', 'TRAIL LIMIT']);
-const withStop = new Set(['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT']);
-/** Those that are traded like shares. */
-const shareLikeSecTypes = ['STK', 'OPT', 'FUT', 'FOP', 'CASH', 'BOND', 'CMDTY', 'WAR', 'IOPT', 'CFD'];
+const typesWithLimit = new Set(['LMT', 'STP LMT', 'TRAIL LIMIT']);
+const typesWithStop = new Set(['STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT']);
+/** All that can be traded by the usual orders. Funds and coins have rows of their own. */
+const usualSecTypes = ['STK', 'OPT', 'FUT', 'FOP', 'CASH', 'BOND', 'CMDTY', 'WAR', 'IOPT', 'CFD'];
 const byQuantity = { amounts: ['quantity'] } as const;
-const restingOrders = {
-  secTypes: shareLikeSecTypes,
+const waitingOrderRow = {
+  secTypes: usualSecTypes,
   orderTypes: ['MKT', 'LMT', 'STP', 'STP LMT', 'TRAIL', 'TRAIL LIMIT'],
   trails: ['auxPrice', 'trailingPercent', 'trailStopPrice'],
   forces: ['DAY', 'GTC', 'GTD'],
@@ -25,12 +25,12 @@ const restingOrders = {
 } as const;
 
 export const orderAbilities: readonly OrderAbility[] = [
-  { ...restingOrders, exits: ['takeProfit', 'stopLoss', 'stopLossLimit'] },
-  { ...restingOrders, groups: true },
+  { ...waitingOrderRow, exits: ['takeProfit', 'stopLoss', 'stopLossLimit'] },
+  { ...waitingOrderRow, groups: true },
   // For all other types the gateway ignores the flag, also for the exits of such an order.
-  { ...restingOrders, secTypes: ['STK', 'FUT', 'FOP', 'CFD'], orderTypes: ['LMT'], outsideHours: true },
-  { secTypes: shareLikeSecTypes, orderTypes: ['MKT', 'LMT'], forces: ['IOC'], ...byQuantity },
-  { secTypes: shareLikeSecTypes, orderTypes: ['LMT'], forces: ['FOK'], ...byQuantity },
+  { ...waitingOrderRow, secTypes: ['STK', 'FUT', 'FOP', 'CFD'], orderTypes: ['LMT'], outsideHours: true },
+  { secTypes: usualSecTypes, orderTypes: ['MKT', 'LMT'], forces: ['IOC'], ...byQuantity },
+  { secTypes: usualSecTypes, orderTypes: ['LMT'], forces: ['FOK'], ...byQuantity },
   { secTypes: ['STK'], orderTypes: ['MKT', 'LMT'], forces: ['OPG'], ...byQuantity },
   { secTypes: ['FUND'], orderTypes: ['MKT'], forces: ['DAY'], ...byQuantity },
   { secTypes: ['CRYPTO'], orderTypes: ['LMT'], forces: ['DAY', 'GTC', 'IOC'], ...byQuantity },
@@ -44,14 +44,14 @@ export function assertAbilities(contract: Contract, order: Order, tpsl?: Tpsl): 
 }
 
 /** `timeZone` is the exchange's. */
-export function toGateway(order: Order, timeZone: string): LibraryOrder {
+export function toLibraryOrder(order: Order, timeZone: string): LibraryOrder {
   const { action, orderType, tif, totalQuantity, goodTillDate, ocaGroup, parentId, outsideRth } = order;
   const prices = ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const;
-  const given = prices.flatMap((name) => (isSetDecimal(order[name]) ? [[name, toLibrary(order[name])] as const] : []));
+  const given = prices.flatMap((name) => (isSetDecimal(order[name]) ? [[name, toLibraryNumber(order[name])] as const] : []));
   const fields: object = {
     action: action.toUpperCase(),
     orderType,
-    totalQuantity: toLibrary(totalQuantity),
+    totalQuantity: toLibraryNumber(totalQuantity),
     tif: tif || 'DAY',
     ...(tif === 'GTD' && { goodTillDate: gatewayEndTime(goodTillDate, timeZone) }),
     ...(ocaGroup && { ocaGroup, ocaType: 1 }),
@@ -62,15 +62,15 @@ export function toGateway(order: Order, timeZone: string): LibraryOrder {
   return fields as LibraryOrder;
 }
 
-const timePattern = /^(\d{4})-?(\d\d)-?(\d\d)(?:[T -]+(\d\d:\d\d(?::\d\d)?)(?:\.\d+)?\s*(Z|[+-]\d\d:\d\d|[A-Za-z_]+\/\w+)?)?$/;
+const endTimePattern = /^(\d{4})-?(\d\d)-?(\d\d)(?:[T -]+(\d\d:\d\d(?::\d\d)?)(?:\.\d+)?\s*(Z|[+-]\d\d:\d\d|[A-Za-z_]+\/\w+)?)?$/;
 
 /** How the gateway writes a time itself: in UTC, or with the name of a zone, such as "MET". */
-const gatewayTime = /^\d{8}(?:-\d\d:\d\d:\d\d| \d\d:\d\d:\d\d [A-Za-z][\w/]+)$/;
+const gatewayTimePattern = /^\d{8}(?:-\d\d:\d\d:\d\d| \d\d:\d\d:\d\d [A-Za-z][\w/]+)$/;
 
 /** Takes "2026-12-31", which is the end of that day, and a time of it: the exchange's own, unless it names a zone. */
 function gatewayEndTime(text: string, timeZone: string): string {
-  if (gatewayTime.test(text)) return text;
-  const [, year, month, day, given = '23:59:59', zone = timeZone] = timePattern.exec(text.trim()) ?? [];
+  if (gatewayTimePattern.test(text)) return text;
+  const [, year, month, day, given = '23:59:59', zone = timeZone] = endTimePattern.exec(text.trim()) ?? [];
   // The 31st of February would become a day in March.
   if (new Date(`${year}-${month}-${day}T00:00:00Z`).getUTCDate() !== Number(day)) {
     refuse(`"${text}" is no time for an order to end: write it like 2026-12-31 or 2026-12-31T15:30:00Z`);
@@ -98,7 +98,7 @@ export interface GatewayOrder {
   averagePrice: Decimal | undefined;
 }
 
-const states: Record<string, string> = {
+const statusNames: Record<string, string> = {
   Submitted: 'Submitted',
   PendingCancel: 'Submitted',
   Filled: 'Filled',
@@ -107,12 +107,12 @@ const states: Record<string, string> = {
 };
 
 /** An open order that is "Inactive" is held back and may still go out; once it is no longer open, it was rejected. */
-const stateOf = ({ status, isOpen }: GatewayOrder): string => states[status] ?? (isOpen ? 'PreSubmitted' : 'Inactive');
+const statusOf = ({ status, isOpen }: GatewayOrder): string => statusNames[status] ?? (isOpen ? 'PreSubmitted' : 'Inactive');
 
 export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
   const { contract, libraryOrder: given, filled, averagePrice } = order;
   const { action = '', orderType, tif = '', totalQuantity = 0, goodTillDate = '', ocaGroup = '', outsideRth = false } = given;
-  const priceField = (name: 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent', applies: boolean) =>
+  const priceFieldIf = (name: 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent', applies: boolean) =>
     applies && given[name] !== undefined ? { [name]: new Decimal(given[name]) } : {};
   const trails = orderType.startsWith('TRAIL');
   return {
@@ -125,16 +125,16 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
       tif,
       // Of a filled one, the gateway forgets how much was wanted.
       totalQuantity: Decimal.max(totalQuantity, filled),
-      ...priceField('lmtPrice', withLimit.has(orderType)),
-      ...priceField('auxPrice', withStop.has(orderType) && given.trailingPercent === undefined),
-      ...priceField('trailStopPrice', trails),
-      ...priceField('trailingPercent', trails),
+      ...priceFieldIf('lmtPrice', typesWithLimit.has(orderType)),
+      ...priceFieldIf('auxPrice', typesWithStop.has(orderType) && given.trailingPercent === undefined),
+      ...priceFieldIf('trailStopPrice', trails),
+      ...priceFieldIf('trailingPercent', trails),
       ...(filled.gt(0) && { filledQuantity: filled }),
       goodTillDate: tif === 'GTD' ? goodTillDate : '',
       ocaGroup,
       outsideRth,
     }),
-    orderState: { status: stateOf(order) },
+    orderState: { status: statusOf(order) },
     orderId,
     ...(filled.gt(0) && averagePrice?.gt(0) && { avgFillPrice: averagePrice.toFixed() }),
   };
@@ -149,17 +149,17 @@ export function changedOrder({ contract, order }: OpenOrder, changes: OrderChang
   return withChanges(order, changes);
 }
 
-export type Exit = 'takeProfit' | 'stopLoss';
+export type ExitKind = 'takeProfit' | 'stopLoss';
 
 /** The exits of an order. They go on when the order's own day is over, or a position would be left without its stop. */
-export function exitsOf(order: Order, { takeProfit, stopLoss }: Tpsl): [Exit, Order][] {
+export function exitOrdersOf(order: Order, { takeProfit, stopLoss }: Tpsl): [ExitKind, Order][] {
   const exit = { action: order.action.toUpperCase() === 'BUY' ? 'SELL' : 'BUY', tif: 'GTC', totalQuantity: order.totalQuantity };
   const limit =
     stopLoss?.limitPrice === undefined ? { orderType: 'STP' } : { orderType: 'STP LMT', lmtPrice: new Decimal(stopLoss.limitPrice) };
   return [
     ...(takeProfit
-      ? [['takeProfit', copyOrder({ ...exit, orderType: 'LMT', lmtPrice: new Decimal(takeProfit.price) })] as [Exit, Order]]
+      ? [['takeProfit', copyOrder({ ...exit, orderType: 'LMT', lmtPrice: new Decimal(takeProfit.price) })] as [ExitKind, Order]]
       : []),
-    ...(stopLoss ? [['stopLoss', copyOrder({ ...exit, ...limit, auxPrice: new Decimal(stopLoss.price) })] as [Exit, Order]] : []),
+    ...(stopLoss ? [['stopLoss', copyOrder({ ...exit, ...limit, auxPrice: new Decimal(stopLoss.price) })] as [ExitKind, Order]] : []),
   ];
 }

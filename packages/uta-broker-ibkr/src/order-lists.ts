@@ -9,18 +9,18 @@ import type { GatewayOrder } from './order-form.ts';
 export type OrderStatusMessage = [number, string, number?, number?, number?, number?];
 
 /** Orders that were placed by hand have no number, and belong to the client 0. */
-const isFrom = (link: GatewayLink, clientId: number | undefined, orderId: number): boolean => clientId === link.clientId && orderId > 0;
+const isFromLink = (link: GatewayLink, clientId: number | undefined, orderId: number): boolean => clientId === link.clientId && orderId > 0;
 
 /** Puts together what the gateway tells of an order in two messages: what it is, and how far it has come. */
 export function orderCollector(link: GatewayLink) {
   const orders = new Map<number, GatewayOrder>();
   return {
     orders,
-    openOrder: (orderId: number, contract: LibraryContract, given: Order, { status }: OrderState): void => {
+    noteOpenOrder: (orderId: number, contract: LibraryContract, given: Order, { status }: OrderState): void => {
       const { permId = 0 } = given;
       if (permId === 0) return; // it has no lasting id yet
       const { filled = new Decimal(0), averagePrice } = orders.get(permId) ?? {};
-      const isOwn = isFrom(link, given.clientId, orderId);
+      const isOwn = isFromLink(link, given.clientId, orderId);
       orders.set(permId, {
         permId,
         libraryOrder: { ...given, orderId },
@@ -32,7 +32,7 @@ export function orderCollector(link: GatewayLink) {
         averagePrice,
       });
     },
-    orderStatus: (...[, status, filled = 0, , price = 0, permId = 0]: OrderStatusMessage): void => {
+    noteOrderStatus: (...[, status, filled = 0, , price = 0, permId = 0]: OrderStatusMessage): void => {
       const order = orders.get(permId);
       if (order) orders.set(permId, { ...order, status, filled: new Decimal(filled), averagePrice: new Decimal(price) });
     },
@@ -41,9 +41,9 @@ export function orderCollector(link: GatewayLink) {
 
 export const readOpenOrders = (link: GatewayLink): Promise<GatewayOrder[]> =>
   link.askShared('open orders', ({ api, on, end }, { account }) => {
-    const { orders, openOrder, orderStatus } = orderCollector(link);
-    on(EventName.openOrder, openOrder);
-    on(EventName.orderStatus, orderStatus);
+    const { orders, noteOpenOrder, noteOrderStatus } = orderCollector(link);
+    on(EventName.openOrder, noteOpenOrder);
+    on(EventName.orderStatus, noteOrderStatus);
     on(EventName.openOrderEnd, () => end([...orders.values()].filter(({ libraryOrder: given }) => given.account === account)));
     api.reqAllOpenOrders();
   });
@@ -84,16 +84,16 @@ function withFill(link: GatewayLink, order: GatewayOrder, fills: ReadonlyMap<num
     ...order,
     filled: new Decimal(cumQty),
     libraryOrder: { ...order.libraryOrder, orderId },
-    isOwn: isFrom(link, clientId, orderId),
+    isOwn: isFromLink(link, clientId, orderId),
     averagePrice: new Decimal(avgPrice),
   };
 }
 
-/** What an order that has ended has filled can be told later than its end, and only when it is asked for. */
-export const readWholeFill = async (link: GatewayLink, order: GatewayOrder): Promise<GatewayOrder> =>
+/** An order that has ended, with all that it has filled: the gateway can tell that later than the end, and only when asked. */
+export const orderWithWholeFill = async (link: GatewayLink, order: GatewayOrder): Promise<GatewayOrder> =>
   withFill(link, order, await readFills(link));
 
-/** Those that have ended today. */
+/** The orders that have ended today. */
 export async function readEndedOrders(link: GatewayLink): Promise<GatewayOrder[]> {
   const [orders, fills] = await Promise.all([readCompletedOrders(link), readFills(link)]);
   return orders.map((order) => withFill(link, order, fills));

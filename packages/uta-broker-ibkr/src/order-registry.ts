@@ -7,7 +7,7 @@ import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { orderIdOf, parseOrderId } from '@corvask/uta-protocol/order-sending.ts';
 import { EventName, isNonFatalError, type ErrorCode } from '@stoqey/ib';
 import type { GatewayLink } from './gateway-link.ts';
-import { orderCollector, readEndedOrders, readOpenOrders, readWholeFill } from './order-lists.ts';
+import { orderCollector, readEndedOrders, readOpenOrders, orderWithWholeFill } from './order-lists.ts';
 import { openOrderOf, type GatewayOrder } from './order-form.ts';
 
 type IsWanted = (order: GatewayOrder) => boolean;
@@ -15,28 +15,28 @@ type IsWanted = (order: GatewayOrder) => boolean;
 /** What the gateway says of an order that has come to its end. */
 export const endedStatuses = new Set(['Filled', 'Cancelled', 'ApiCancelled']);
 
-/** For so long, what the gateway has told unasked of an order that has ended is taken for all of it. */
+/** For so long after an order's end, what the gateway has reported of it by itself is taken for all of it. */
 const justEndedMs = 60_000;
 
 export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
-  /** The ids that were given out, by the broker's permanent ones. */
-  const ids = new Map<number, string>();
+  /** The ids by which the ledger knows the orders, by the broker's permanent ones. */
+  const orderIds = new Map<number, string>();
   let lastNumber = 0;
-  /** What the gateway has told unasked. An order that has just ended is no longer listed as open, and not yet as ended. */
+  /** What the gateway reports by itself. It lists an order that has just ended no longer as open, and not yet as ended. */
   const reportedOrders = orderCollector(link);
   link.onOpen = (session) => {
-    session.on(EventName.openOrder, reportedOrders.openOrder);
-    session.on(EventName.orderStatus, reportedOrders.orderStatus);
+    session.on(EventName.openOrder, reportedOrders.noteOpenOrder);
+    session.on(EventName.orderStatus, reportedOrders.noteOrderStatus);
     session.on(EventName.error, (error: Error, code: ErrorCode, about: number) => {
       if (isNonFatalError(code, error)) addWarning(about, error.message);
     });
   };
 
-  function adopt(known: Iterable<string>): void {
-    for (const orderId of known) {
+  function adoptOrderIds(ledgerOrderIds: Iterable<string>): void {
+    for (const orderId of ledgerOrderIds) {
       const { id = '', kind = 0 } = parseOrderId(orderId) ?? {};
       if (!/^\d+$/.test(id)) continue;
-      ids.set(Number(id), orderId);
+      orderIds.set(Number(id), orderId);
       lastNumber = Math.max(lastNumber, Number(kind));
     }
   }
@@ -44,8 +44,8 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
   /** "1801234567!17@265598": the permanent id, the number that it was sent under, if it was from here, and the instrument. */
   function idOf({ permId, contract, libraryOrder: { orderId: number = 0 }, isOwn }: GatewayOrder): string {
     const kind = isOwn && number > 0 ? String(number) : undefined;
-    const orderId = ids.get(permId) ?? orderIdOf({ id: String(permId), kind, key: String(contract.conId) });
-    ids.set(permId, orderId);
+    const orderId = orderIds.get(permId) ?? orderIdOf({ id: String(permId), kind, key: String(contract.conId) });
+    orderIds.set(permId, orderId);
     return orderId;
   }
 
@@ -53,11 +53,12 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
   const warnings = new Map<number, Set<string>>();
 
   function addWarning(number: number, message: string): void {
-    const known = warnings.get(number) ?? new Set();
-    warnings.set(number, known.add(message.replaceAll(/\s+/g, ' ').trim()));
+    const messages = warnings.get(number) ?? new Set();
+    warnings.set(number, messages.add(message.replaceAll(/\s+/g, ' ').trim()));
   }
 
-  function withWarnings(order: GatewayOrder): OpenOrder {
+  /** With its id, and with what the gateway has remarked on it. */
+  function toOpenOrder(order: GatewayOrder): OpenOrder {
     const open = openOrderOf(order, idOf(order));
     const remarks = order.isOwn && warnings.get(order.libraryOrder.orderId ?? 0);
     return remarks ? { ...open, orderState: { ...open.orderState, warningText: [...remarks].join('. ') } } : open;
@@ -88,7 +89,7 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
     const isWhole = latest?.filled.gt(0) === true && latest.filled.gte(latest.libraryOrder.totalQuantity ?? 0);
     const ended = latest !== undefined && endedStatuses.has(latest.status) ? { ...latest, isOpen: false } : undefined;
     if (ended && (isWhole || (ended.status !== 'Filled' && hasJustEnded(ended)))) return ended;
-    return ended ? readWholeFill(link, ended) : (await readEndedOrders(link)).find(isWanted);
+    return ended ? orderWithWholeFill(link, ended) : (await readEndedOrders(link)).find(isWanted);
   }
 
   async function findById(orderId: string): Promise<GatewayOrder | undefined> {
@@ -98,13 +99,13 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
 
   async function read(orderId: string): Promise<OpenOrder | undefined> {
     const found = await findById(orderId);
-    return found && { ...withWarnings(found), orderId };
+    return found && { ...toOpenOrder(found), orderId };
   }
 
   return {
-    adopt,
+    adoptOrderIds,
     idOf,
-    openOrderOf: withWarnings,
+    toOpenOrder,
     addWarning,
     /** An order that goes out again is judged anew. */
     forgetWarnings: (number: number): boolean => warnings.delete(number),
@@ -114,7 +115,7 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
     findById,
     read,
     /** What the gateway has last told of an order. */
-    reported: (permId: number): GatewayOrder | undefined => reportedOrders.orders.get(permId),
+    reportedOrder: (permId: number): GatewayOrder | undefined => reportedOrders.orders.get(permId),
     /** The first of so many numbers that no order has. */
     reserveNumbers(count: number, proposed: number): number {
       const first = Math.max(proposed, lastNumber + 1);

@@ -29,16 +29,16 @@ import {
 import type { Decimal } from 'decimal.js';
 import type { GatewayLink } from './gateway-link.ts';
 import { GatewayRefusal } from './gateway-session.ts';
-import { readSizes } from './holdings.ts';
+import { readPositionSizes } from './holdings.ts';
 import type { Instrument, InstrumentCatalog } from './instruments.ts';
 import { endedStatuses, gatewayOrderRegistry } from './order-registry.ts';
 import type { OrderStatusMessage } from './order-lists.ts';
-import { assertAbilities, changedOrder, exitsOf, toGateway, type Exit, type GatewayOrder } from './order-form.ts';
+import { assertAbilities, changedOrder, exitOrdersOf, toLibraryOrder, type ExitKind, type GatewayOrder } from './order-form.ts';
 
 /** How long an order that is on its way may take to be sent on or rejected. */
 const settleMs = 500;
 /** How long to look for an order after an error that may be no more than a warning. */
-const warningMs = 2000;
+const lookAfterErrorMs = 2000;
 const rejectedCode = 201;
 const cancelledCode = 202;
 /** Our own: the order itself may be there all the same. */
@@ -50,9 +50,9 @@ const changeableAmounts = ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPr
 const exitKinds = ['takeProfit', 'stopLoss'] as const;
 
 /** The reference of an exit: that of its order with "-t" or "-s". Older ones end in the whole name, which the gateway may have cut off. */
-const exitRef = (ref: string, kind: Exit): string => `${ref}-${kind.charAt(0)}`;
+const exitRef = (ref: string, kind: ExitKind): string => `${ref}-${kind.charAt(0)}`;
 const isExitOf =
-  (ref: string, kind: Exit) =>
+  (ref: string, kind: ExitKind) =>
   ({ libraryOrder: { orderRef } }: GatewayOrder): boolean =>
     orderRef?.startsWith(exitRef(ref, kind)) === true;
 const isSentAs =
@@ -76,7 +76,7 @@ interface NumberedOrder {
 
 export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, clock: Clock) {
   const orders = gatewayOrderRegistry(link, clock);
-  const { idOf, openOrderOf, listOpen, find, read } = orders;
+  const { idOf, toOpenOrder, listOpen, find, read } = orders;
   /** How often something has gone out that changes an order. */
   let sentCount = 0;
 
@@ -92,22 +92,22 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
         ({ api, on, end, fail }, { account }) => {
           // The connection may be a new one, and the owner may have logged in to another account.
           if (first?.order.account !== account) throw new Error(`The gateway is logged in to ${account} now`);
-          const untold = new Set(sent.map(({ number }) => number));
+          const unconfirmedNumbers = new Set(sent.map(({ number }) => number));
           let latest = '';
           const note = (permId: number) => {
-            const order = orders.reported(permId);
+            const order = orders.reportedOrder(permId);
             if (!order?.isOwn) return; // other programs count from one as well
             const { orderId: number = 0 } = order.libraryOrder;
-            if (shows(openOrderOf(order))) untold.delete(number);
+            if (shows(toOpenOrder(order))) unconfirmedNumbers.delete(number);
             if (number === first.number) latest = order.status;
-            if (untold.size > 0) return;
+            if (unconfirmedNumbers.size > 0) return;
             if (latest === 'Submitted' || endedStatuses.has(latest)) end();
             else clock.after(settleMs, end);
           };
           on(EventName.openOrder, (_: number, __: unknown, { permId = 0 }: LibraryOrder) => note(permId));
           on(EventName.orderStatus, (...[, , , , , permId = 0]: OrderStatusMessage) => note(permId));
           on(EventName.error, (error: Error, code: ErrorCode, about: number) => {
-            if (about === first.number || !untold.has(about) || isNonFatalError(code, error)) return;
+            if (about === first.number || !unconfirmedNumbers.has(about) || isNonFatalError(code, error)) return;
             fail(new GatewayRefusal(error.message, exitRefusedCode));
           });
           sentCount += 1;
@@ -161,7 +161,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
       }
     };
     const shows = (found: T | undefined) => found !== undefined && isThere(found);
-    const found = await readUntil(clock, lookOnce, shows, { forMs: warningMs, everyMs: 500 });
+    const found = await readUntil(clock, lookOnce, shows, { forMs: lookAfterErrorMs, everyMs: 500 });
     if (found !== undefined && isThere(found)) return found;
     // While the gateway lets programs only read, it refuses the order and the look alike.
     if (failure === undefined || (failure instanceof GatewayRefusal && failure.code === error.code)) throw error;
@@ -169,7 +169,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
   }
 
   async function instrumentOf({ conId, symbol }: Contract): Promise<Instrument> {
-    const found = await instruments.find(conId);
+    const found = await instruments.findByConId(conId);
     if (found === undefined) throw new OrderRefused(`The broker knows no instrument ${conId || symbol}`);
     return found;
   }
@@ -185,29 +185,29 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     await assertExact(instrument, order, tpsl);
     const { conId, exchange } = instrument.contract;
     const { timeZoneId = 'UTC' } = instrument.details;
-    const exits = exitsOf(order, tpsl);
-    const parent = toGateway(order, timeZoneId);
-    const children = exits.map(([kind, exit]) => [kind, toGateway(exit, timeZoneId)] as const);
+    const exits = exitOrdersOf(order, tpsl);
+    const parent = toLibraryOrder(order, timeZoneId);
+    const children = exits.map(([kind, exit]) => [kind, toLibraryOrder(exit, timeZoneId)] as const);
     const open = await listOpen(); // also for the numbers that are taken
     if (order.parentId !== 0 && !open.some(({ isOwn, libraryOrder: given }) => isOwn && given.orderId === order.parentId)) {
       throw new OrderRefused(`No order with the number ${order.parentId} waits here, so none can wait for it`);
     }
     const { account, nextNumber } = await link.session();
 
-    /** The order and its exits, by whatever finds them. */
+    /** The order that was sent as `ref`, with its exits. `look` finds them: at the gateway, or in what it has reported. */
     async function resultOf(ref: string, look: (isWanted: (order: GatewayOrder) => boolean) => Lookup): Promise<SentOrder | undefined> {
       const [sent, ...found] = await Promise.all([look(isSentAs(ref)), ...exits.map(([kind]) => look(isExitOf(ref, kind)))]);
       const legs = found.flatMap((exit, index) => (exit === undefined ? [] : [{ orderId: idOf(exit), kind: exits[index]![0] }]));
       return (
         sent && {
           sent,
-          result: { ...acceptedResult(openOrderOf(sent)), ...(legs.length > 0 && { legs }) },
+          result: { ...acceptedResult(toOpenOrder(sent)), ...(legs.length > 0 && { legs }) },
           hasAllExits: legs.length === exits.length,
         }
       );
     }
 
-    /** One that waits without all of its exits is taken back. */
+    /** Finds the order that was sent as `ref`. If it waits without all of its exits, it is cancelled. */
     async function findSent(ref: string): Promise<PlaceOrderResult | undefined> {
       const first = await resultOf(ref, find);
       if (first === undefined || first.hasAllExits) return first?.result;
@@ -215,7 +215,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
       const { sent, result } = (await resultOf(ref, find)) ?? first;
       if (!sent.isOpen && sent.filled.isZero()) return refusedResult('Its exits did not reach the broker, so the order was taken back');
       orders.addWarning(sent.libraryOrder.orderId ?? 0, 'Not all exits are at the broker');
-      return { ...result, orderState: openOrderOf(sent).orderState };
+      return { ...result, orderState: toOpenOrder(sent).orderState };
     }
 
     const result = await sendOrder({
@@ -257,24 +257,24 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     return now === undefined ? result : { ...result, orderState: { ...result.orderState, ...now.orderState } };
   }
 
-  function findNow(orderId: string): Promise<GatewayOrder | undefined> {
+  function refetchOrder(orderId: string): Promise<GatewayOrder | undefined> {
     link.forgetAnswers(); // a change to one that has been filled meanwhile could pass for a new order
     return orders.findById(orderId);
   }
 
-  /** One that can be changed from here. */
-  function assertOwn(orderId: string, order: GatewayOrder | undefined): GatewayOrder {
+  /** Gives the order back, if it waits and was sent from here: others can't be changed. */
+  function assertChangeable(orderId: string, order: GatewayOrder | undefined): GatewayOrder {
     if (order === undefined) throw new OrderRefused(`The broker knows no order ${orderId}`);
-    if (!order.isOpen) throw new OrderRefused(`The order has ended: ${openOrderOf(order).orderState.status}`);
+    if (!order.isOpen) throw new OrderRefused(`The order has ended: ${toOpenOrder(order).orderState.status}`);
     if (!order.isOwn) throw new OrderRefused('The order was placed by another program, and only that one can change it');
     return order;
   }
 
   async function modify(orderId: string, changes: OrderChanges): Promise<PlaceOrderResult> {
-    const found = assertOwn(orderId, await findNow(orderId));
+    const found = assertChangeable(orderId, await refetchOrder(orderId));
     const { contract, libraryOrder: given } = found;
     const instrument = await instrumentOf(contract);
-    const wanted = changedOrder(openOrderOf(found), changes);
+    const wanted = changedOrder(toOpenOrder(found), changes);
     const hasExits = (await listOpen()).some((other) => other.isOwn && other.libraryOrder.parentId === given.orderId);
     if (hasExits && !wanted.totalQuantity.eq(given.totalQuantity ?? 0)) {
       throw new OrderRefused('Its exits are for the quantity as it is: cancel the order and place another');
@@ -282,8 +282,10 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     await assertExact(instrument, wanted);
     const { conId, exchange } = instrument.contract;
     const { account, orderRef, parentId, ocaType, orderId: number = 0 } = given;
-    const kept = Object.fromEntries(Object.entries({ account, orderRef, parentId, ocaType }).filter(([, value]) => value !== undefined));
-    const order = { ...toGateway(wanted, instrument.details.timeZoneId ?? 'UTC'), ...kept, transmit: true };
+    const keptFields = Object.fromEntries(
+      Object.entries({ account, orderRef, parentId, ocaType }).filter(([, value]) => value !== undefined),
+    );
+    const order = { ...toLibraryOrder(wanted, instrument.details.timeZoneId ?? 'UTC'), ...keptFields, transmit: true };
     const isDone = ({ order: now }: OpenOrder) =>
       changeableAmounts.every((name) => changes[name] === undefined || now[name].eq(changes[name])) &&
       now.tif === order.tif &&
@@ -305,25 +307,26 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
   }
 
   async function cancel(orderId: string): Promise<PlaceOrderResult> {
-    const found = await findNow(orderId);
-    if (found && openOrderOf(found).orderState.status === 'Cancelled') return acceptedResult(openOrderOf(found)); // such as together with its parent
-    const order = assertOwn(orderId, found);
+    const found = await refetchOrder(orderId);
+    // Such as together with its parent.
+    if (found && toOpenOrder(found).orderState.status === 'Cancelled') return acceptedResult(toOpenOrder(found));
+    const order = assertChangeable(orderId, found);
     return cancelOrder({ clock, isRefused, send: () => requestCancel(order), read: () => read(orderId) });
   }
 
   async function close(contract: Contract, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
-    const held = (await readSizes(link)).find(({ contract: { conId } }) => conId === contract.conId);
-    if (held === undefined) return refusedResult(`No position in ${contract.symbol || contract.conId}`);
-    const action = held.size.isNegative() ? 'BUY' : 'SELL';
-    const tif = held.contract.secType === SecType.CRYPTO ? 'IOC' : 'DAY';
+    const position = (await readPositionSizes(link)).find(({ contract: { conId } }) => conId === contract.conId);
+    if (position === undefined) return refusedResult(`No position in ${contract.symbol || contract.conId}`);
+    const action = position.size.isNegative() ? 'BUY' : 'SELL';
+    const tif = position.contract.secType === SecType.CRYPTO ? 'IOC' : 'DAY';
     const send = (totalQuantity: Decimal) =>
       place(contract, copyOrder({ action, orderType: 'MKT', tif, totalQuantity }), undefined, clientId);
     if (quantity !== undefined) return send(quantity);
     const { quantityStep: step } = await instruments.stepsOf(await instrumentOf(contract));
-    return closeWholePosition({ size: held.size.abs(), step, send });
+    return closeWholePosition({ size: position.size.abs(), step, send });
   }
 
-  async function readInQuotedUnit(orderId: string): Promise<OpenOrder | undefined> {
+  async function readOrderInQuotedUnit(orderId: string): Promise<OpenOrder | undefined> {
     const order = await read(orderId);
     return order && instruments.orderInQuotedUnit(order);
   }
@@ -332,20 +335,20 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     sendAfterQuestions({ clock, act, countSent: () => sentCount });
 
   return {
-    adopt: orders.adopt,
-    read: readInQuotedUnit,
-    readAll: async (orderIds: string[]) => (await Promise.all(orderIds.map(readInQuotedUnit))).filter((order) => order !== undefined),
+    adoptOrderIds: orders.adoptOrderIds,
+    read: readOrderInQuotedUnit,
+    readAll: async (orderIds: string[]) => (await Promise.all(orderIds.map(readOrderInQuotedUnit))).filter((order) => order !== undefined),
     listOpen: async (): Promise<OpenOrder[]> => {
       const open = await listOpen();
       const entryOf = ({ libraryOrder: { parentId, clientId } }: GatewayOrder) =>
         parentId ? open.find(({ libraryOrder: given }) => given.orderId === parentId && given.clientId === clientId) : undefined;
-      // Rejected ones lie about there for the rest of the day.
+      // The gateway lists rejected orders for the rest of the day.
       const working = open.filter(({ status }) => status !== 'Inactive');
       return Promise.all(
         working.map(async (order) => {
           const entry = entryOf(order);
           const ending = entry && { endsWithPosition: true as const, cancelledWith: [idOf(entry)] };
-          return { ...(await instruments.orderInQuotedUnit(openOrderOf(order))), ...ending };
+          return { ...(await instruments.orderInQuotedUnit(toOpenOrder(order))), ...ending };
         }),
       );
     },

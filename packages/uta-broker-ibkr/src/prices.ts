@@ -9,7 +9,7 @@ import { GatewayRefusal } from './gateway-session.ts';
 import { utcTime } from './order-form.ts';
 
 /** The gateway's numbers of what a tick tells, live and delayed. */
-const ticks: Record<number, 'bid' | 'ask' | 'last' | 'close' | 'volume'> = {
+const tickNames: Record<number, 'bid' | 'ask' | 'last' | 'close' | 'volume'> = {
   1: 'bid',
   2: 'ask',
   4: 'last',
@@ -32,7 +32,7 @@ export async function readQuote(link: GatewayLink, contract: Contract, clock: Cl
   const { conId, exchange } = contract;
   let tradedAt: number | undefined;
   let isDelayed = false;
-  const seen = await link.ask<Map<string, number>>(
+  const values = await link.ask<Map<string, number>>(
     ({ api, id, on, end }) => {
       const found = new Map<string, number>();
       const finish = () => {
@@ -41,7 +41,7 @@ export async function readQuote(link: GatewayLink, contract: Contract, clock: Cl
       };
       let isTrickling = false;
       const note = (about: number, kind: number, value: number | undefined) => {
-        const name = ticks[kind];
+        const name = tickNames[kind];
         // -1 means that there is none.
         if (about !== id || name === undefined || value === undefined || value < 0) return;
         found.set(name, value);
@@ -61,17 +61,17 @@ export async function readQuote(link: GatewayLink, contract: Contract, clock: Cl
     },
     { limitMs: quoteLimitMs },
   );
-  const last = seen.get('last') ?? seen.get('close') ?? seen.get('bid') ?? seen.get('ask');
+  const last = values.get('last') ?? values.get('close') ?? values.get('bid') ?? values.get('ask');
   if (last === undefined)
     throw new BrokerError('UNKNOWN', `The broker gives no prices for ${contract.symbol || conId}: is there a subscription?`);
-  const text = (name: string) => seen.get(name) && { [name]: String(seen.get(name)) };
-  const isClose = !['last', 'bid', 'ask'].some((name) => seen.has(name));
+  const fieldOf = (name: string) => values.get(name) && { [name]: String(values.get(name)) };
+  const isClose = !['last', 'bid', 'ask'].some((name) => values.has(name));
   return {
     contract: copyContract(contract),
     last: String(last),
-    ...text('bid'),
-    ...text('ask'),
-    volume: String(seen.get('volume') ?? 0),
+    ...fieldOf('bid'),
+    ...fieldOf('ask'),
+    volume: String(values.get('volume') ?? 0),
     timestamp: new Date(tradedAt ?? clock.now()),
     ...((isDelayed || isClose) && { isDelayed: true }),
   };
@@ -90,7 +90,7 @@ const intervals: Record<string, [name: BarSizeSetting, page: string]> = {
 };
 const defaultBarCount = 100;
 const barsLimitMs = 40_000;
-const dataServiceError = 162;
+const dataServiceErrorCode = 162;
 
 /** Reads backwards from the end, so that a limit leaves the newest. */
 export async function readBars(
@@ -125,7 +125,7 @@ export async function readBars(
       { limitMs: barsLimitMs },
     );
     const found = await asked.catch((error: unknown) => {
-      if (error instanceof GatewayRefusal && error.code === dataServiceError && /no data/i.test(error.message)) return [];
+      if (error instanceof GatewayRefusal && error.code === dataServiceErrorCode && /no data/i.test(error.message)) return [];
       throw error;
     });
     const inRange = found.filter(({ timestamp }) => timestamp.getTime() >= from && timestamp.getTime() <= until);
