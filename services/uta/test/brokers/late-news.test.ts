@@ -17,7 +17,7 @@ interface Opened {
 }
 
 /** Lets the account look after its orders for so long. */
-async function pass({ account, clock }: Opened, minutes: number): Promise<void> {
+async function passMinutes({ account, clock }: Opened, minutes: number): Promise<void> {
   const poller = startOrderSyncPoller(() => [account], { clock, observeIntervalMs: 2 * minute, log: () => {} });
   await pause(minutes * minute, clock);
   await poller.stop();
@@ -33,17 +33,17 @@ test('a stop that was filled over night, of which the gateway tells nothing the 
   account.stagePlaceOrder({ ...stop, nerithId: 'ibkr|265598' });
   await push();
   const [order] = gateway.orders.splice(0);
-  await pass(opened, 3);
+  await passMinutes(opened, 3);
   expect(statuses(account)).toEqual(['submitted']);
-  await pass(opened, 6);
+  await passMinutes(opened, 6);
   expect([statuses(account), account.git.getPendingOrderIds()]).toEqual([['unknown'], []]);
   expect(account.git.status().refused?.[0]?.operations).toEqual([expect.stringMatching(/^Sell 2 AAPL.* → outcome unknown/)]);
   // It was there all the same.
   gateway.orders.push(order!);
-  await pass(opened, 3);
+  await passMinutes(opened, 3);
   expect([statuses(account), account.git.getPendingOrderIds()]).toMatchObject([['submitted'], [{ symbol: 'AAPL' }]]);
   gateway.setPrice(265598, 89);
-  await pass(opened, 1);
+  await passMinutes(opened, 1);
   expect([statuses(account), trades(account)]).toEqual([['filled'], ['SELL 2 at 89']]);
 });
 
@@ -55,7 +55,7 @@ test.for(['an hour of looks', 'a week of sleep', 'a week off'] as const)('a fill
   for (const request of ['fills', 'completed orders']) gateway.fail({ request, act: 'silence', times: Infinity });
   account.stagePlaceOrder({ ...stop, action: 'BUY', orderType: 'MKT', auxPrice: undefined, tif: 'DAY', nerithId: 'ibkr|265598' });
   await push();
-  await pass(opened, meanwhile === 'an hour of looks' ? 60 : 1);
+  await passMinutes(opened, meanwhile === 'an hour of looks' ? 60 : 1);
   expect([trades(account), account.health]).toEqual([['BUY 2 at an unknown price'], 'healthy']);
   expect(gateway.requests.filter((request) => request === 'hello')).toHaveLength(1);
   gateway.heal();
@@ -66,7 +66,7 @@ test.for(['an hour of looks', 'a week of sleep', 'a week off'] as const)('a fill
     account = new UnifiedTradingAccount(opened.connectAgain(), { clock, log: { info: () => {}, warn: () => {} }, ledger });
     await account.connection.connect();
   }
-  await pass({ account, clock }, meanwhile === 'an hour of looks' ? 70 : 5);
+  await passMinutes({ account, clock }, meanwhile === 'an hour of looks' ? 70 : 5);
   expect([statuses(account), trades(account)]).toEqual([['filled'], ['BUY 2 at 100']]);
   await account.close();
 });
@@ -79,9 +79,9 @@ test('what a cancelled order has filled is a trade, however late it is told', as
     account.stagePlaceOrder({ ...limit, nerithId: 'ibkr|265598' });
     account.stageCancelOrder({ orderId: (await push()).submitted[0]!.orderId! });
     await push();
-    await pass(opened, 30);
+    await passMinutes(opened, 30);
     Object.assign(gateway.orders[0]!, { filled: new Decimal(2), averagePrice: new Decimal(90) });
-    await pass(opened, 40);
+    await passMinutes(opened, 40);
     expect([statuses(account), trades(account)]).toEqual([['cancelled'], ['BUY 2 at 90']]);
   }
   await using opened = await openAlpacaAccount();
@@ -91,9 +91,9 @@ test('what a cancelled order has filled is a trade, however late it is told', as
   alpaca.fill(orderId, 1);
   account.stageCancelOrder({ orderId });
   await push();
-  await pass(opened, 30);
+  await passMinutes(opened, 30);
   Object.assign(alpaca.orders[0]!, { filled: new Decimal(3), average: new Decimal(88) });
-  await pass(opened, 40);
+  await passMinutes(opened, 40);
   expect([statuses(account), trades(account)]).toEqual([['cancelled'], ['BUY 2 at 87', 'BUY 1 at 90']]);
 });
 
@@ -103,14 +103,14 @@ test('an order that the broker has told as cancelled, and then lists again, wait
   account.stagePlaceOrder({ ...stop, nerithId: 'alpaca|AAPL' });
   const { orderId = '' } = (await push()).submitted[0]!;
   alpaca.orders[0]!.status = 'canceled';
-  await pass(opened, 5);
+  await passMinutes(opened, 5);
   expect(statuses(account)).toEqual(['cancelled']);
   alpaca.orders[0]!.status = 'new';
-  await pass(opened, 3);
+  await passMinutes(opened, 3);
   expect([statuses(account), account.git.getPendingOrderIds()]).toMatchObject([['submitted'], [{ orderId }]]);
   account.stageCancelOrder({ orderId });
   expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
-  await pass(opened, 5);
+  await passMinutes(opened, 5);
   expect([statuses(account), alpaca.orders[0]!.status]).toEqual([['cancelled'], 'canceled']);
 });
 
@@ -122,15 +122,15 @@ test('an order survives a long maintenance after a restart, in which the exchang
   await opened.restart();
   okx.fail({ request: /^GET trade\/orders-/, act: { text: '{"code":"0","msg":"","data":[]}' }, times: Infinity });
   okx.fail({ request: /^GET trade\/order$/, act: { text: '{"code":"51603","msg":"Order does not exist","data":[]}' }, times: Infinity });
-  await pass(opened, 3);
+  await passMinutes(opened, 3);
   expect(statuses(opened.account)).toEqual(['submitted']);
-  await pass(opened, 12);
+  await passMinutes(opened, 12);
   expect(opened.account.git.getPendingOrderIds()).toEqual([]);
   okx.heal();
-  await pass(opened, 3);
+  await passMinutes(opened, 3);
   expect([statuses(opened.account), opened.account.git.getPendingOrderIds()]).toMatchObject([['submitted'], [{ orderId }]]);
   okx.setPrice('SOL-USDT', 80);
-  await pass(opened, 1);
+  await passMinutes(opened, 1);
   expect(trades(opened.account)).toEqual(['BUY 1 at 80']);
 });
 
@@ -142,11 +142,11 @@ test('coins that were booked before the exchange told of their purchase count on
   okx.fail({ request: /^GET trade\/order/, act: { text: '{"code":"51603","msg":"Order does not exist","data":[]}' }, times: Infinity });
   okx.setPrice('SOL-USDT', 80);
   for (let quarter = 0; quarter < 3; quarter += 1) {
-    await pass(opened, 15);
+    await passMinutes(opened, 15);
     await account.reader.getPositions();
   }
   okx.heal();
-  await pass(opened, 60);
+  await passMinutes(opened, 60);
   const [position] = await account.reader.getPositions();
   expect([String(position?.quantity), trades(account), String(account.git.costBasis(position!.contract)?.qty)]).toEqual([
     '1',
@@ -162,16 +162,16 @@ test('a clock that is set back by a day hides no waiting order and no trade', as
   account.stagePlaceOrder({ ...stop, nerithId: 'alpaca|AAPL' });
   const { orderId = '' } = (await push()).submitted[0]!;
   alpaca.orders[0]!.status = 'canceled';
-  await pass(opened, 5);
+  await passMinutes(opened, 5);
   expect(statuses(account)).toEqual(['cancelled']);
   clock.set(-24 * 60 * minute);
   alpaca.orders[0]!.status = 'new';
-  await pass(opened, 5);
+  await passMinutes(opened, 5);
   expect(account.git.getPendingOrderIds()).toMatchObject([{ orderId }]);
   account.stageCancelOrder({ orderId });
   await push();
   clock.set(-24 * 60 * minute);
   Object.assign(alpaca.orders[0]!, { filled: new Decimal(2), average: new Decimal(88) });
-  await pass(opened, 20);
+  await passMinutes(opened, 20);
   expect(trades(account)).toEqual(['SELL 2 at 88']);
 });

@@ -14,7 +14,7 @@ interface Venue extends AsyncDisposable {
   nerithId: string;
   clock: Clock;
   /** The next question breaks off. */
-  breakOff: () => void;
+  failNextQuestion: () => void;
 }
 
 const venues: [name: string, open: () => Promise<Venue>][] = [
@@ -22,21 +22,21 @@ const venues: [name: string, open: () => Promise<Venue>][] = [
     'Alpaca',
     async () => {
       const opened = await openAlpaca({ cash: '100000' });
-      return { ...opened, nerithId: 'alpaca|AAPL', breakOff: () => opened.alpaca.fail({ request: /^GET/, act: 'drop' }) };
+      return { ...opened, nerithId: 'alpaca|AAPL', failNextQuestion: () => opened.alpaca.fail({ request: /^GET/, act: 'drop' }) };
     },
   ],
   [
     'Interactive Brokers',
     async () => {
       const opened = await openGateway({ cash: '100000' });
-      return { ...opened, nerithId: 'ibkr|265598', breakOff: () => opened.gateway.fail({ request: 'positions', act: 'drop' }) };
+      return { ...opened, nerithId: 'ibkr|265598', failNextQuestion: () => opened.gateway.fail({ request: 'positions', act: 'drop' }) };
     },
   ],
   [
     'OKX',
     async () => {
       const opened = await openOkx();
-      return { ...opened, nerithId: 'okx|SOL/USDT', breakOff: () => opened.okx.fail({ request: /^GET/, act: 'drop' }) };
+      return { ...opened, nerithId: 'okx|SOL/USDT', failNextQuestion: () => opened.okx.fail({ request: /^GET/, act: 'drop' }) };
     },
   ],
 ];
@@ -72,7 +72,7 @@ describe.for(venues)('at %s', ([, open]) => {
     const { close } = await buyWithStop(venue);
     const closePosition = broker.closePosition.bind(broker);
     broker.closePosition = (...order) => {
-      venue.breakOff();
+      venue.failNextQuestion();
       return closePosition(...order);
     };
     expect(await close()).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { status: 'filled' }] } });

@@ -108,7 +108,7 @@ test('a second question tells within seconds that a broker fails; one slow answe
     Object.assign(broker, { [method]: () => new Promise((resolve) => void clock.after(seconds * SECOND, () => resolve(answer()))) });
   };
   /** Whether it counts as failing, each second until the answer. */
-  const watched = async (seconds: number) => {
+  const readWhileWatching = async (seconds: number) => {
     const reading = read(link, broker);
     const states: boolean[] = [];
     for (let second = 0; second < seconds; second += 1) {
@@ -118,9 +118,9 @@ test('a second question tells within seconds that a broker fails; one slow answe
     return [await reading, states.indexOf(true), states.at(-1)];
   };
   answerAfter(15, 'getPositions');
-  expect(await watched(15)).toEqual(['read', -1, false]);
+  expect(await readWhileWatching(15)).toEqual(['read', -1, false]);
   answerAfter(15, 'getAccount');
-  for (let round = 0; round < 3; round += 1) expect(await watched(30)).toEqual(['read', -1, false]);
+  for (let round = 0; round < 3; round += 1) expect(await readWhileWatching(30)).toEqual(['read', -1, false]);
 
   const other = connection();
   await other.link.connect();

@@ -25,7 +25,7 @@ export function readPlaceOrder(input: unknown) {
     throw new Error(`placeOrder (${orderType}): ${problem}`);
   };
   const amounts = readAmounts(params, refuse);
-  const problem = problemOf(orderType, amounts);
+  const problem = amountsProblem(orderType, amounts);
   if (problem !== undefined) refuse(problem);
   if (parentId && !/^\d{1,15}$/.test(parentId)) refuse('parentId must be a whole number.');
   const order = Object.assign(new Order(), amounts, {
@@ -127,7 +127,7 @@ function readAmounts(params: Amounts, refuse: (problem: string) => void) {
 }
 
 /** The first rule that an order of this type breaks. Unknown types only need a quantity. */
-function problemOf(orderType: string, given: Partial<Record<keyof Amounts, Decimal>>): string | undefined {
+function amountsProblem(orderType: string, given: Partial<Record<keyof Amounts, Decimal>>): string | undefined {
   const { totalQuantity, cashQty, lmtPrice, auxPrice, trailingPercent } = given;
   if (totalQuantity && cashQty) return 'totalQuantity and cashQty are mutually exclusive — provide exactly one.';
   if (orderType === 'MKT') return totalQuantity || cashQty ? undefined : 'requires totalQuantity (shares) or cashQty (notional).';

@@ -39,7 +39,7 @@ export class OrderSync {
   readonly #polls = new Map<string, { firstPolledAt: number; lastPolledAt: number }>();
   /** The broker may hold an order that the ledger has no id for. */
   #mayHoldUnnamedOrders: boolean;
-  /** There are orders that bring others once they are filled. */
+  /** The broker has taken exits without naming them: they may show only once their entry has filled. */
   #hasUnnamedExits = false;
   #cancelFollowUp: (() => void) | undefined;
 
@@ -95,7 +95,7 @@ export class OrderSync {
 
   /** Records open orders that were placed at the broker by other means. */
   observeExternalOrders(): Promise<{ observed: number }> {
-    return this.#passes.run(() => this.#observe());
+    return this.#passes.run(() => this.#observeExternalOrders());
   }
 
   /** An order that cannot be read is left out, and fails the pass once the news of the others is recorded. */
@@ -114,12 +114,12 @@ export class OrderSync {
     };
     for (const ref of await this.#ordersToAsk()) await look(ref, (order) => this.#orderUpdates.updateOfPending(ref, order));
     for (const ended of this.#orderUpdates.endedOrdersToAsk()) await look(ended, (order) => this.#orderUpdates.updateOfEnded(ended, order));
-    const result = updates.length === 0 ? noUpdates() : await this.#record(updates);
+    const result = updates.length === 0 ? noUpdates() : await this.#recordUpdates(updates);
     if (failures.length > 0) throw failures[0];
     return result;
   }
 
-  async #record(updates: OrderStatusUpdate[]): Promise<SyncResult> {
+  async #recordUpdates(updates: OrderStatusUpdate[]): Promise<SyncResult> {
     const { git, reader } = this.#options;
     const stateAfter = await reader.getState();
     // A push may have told of some in the meantime.
@@ -130,7 +130,7 @@ export class OrderSync {
   }
 
   /** An order that the broker lists as open waits, whatever it has said before. */
-  async #reopen(openOrders: OpenOrder[]): Promise<void> {
+  async #reopenOrders(openOrders: OpenOrder[]): Promise<void> {
     const { broker, git } = this.#options;
     const updates: OrderStatusUpdate[] = [];
     for (const { orderId } of openOrders) {
@@ -139,7 +139,7 @@ export class OrderSync {
       const update = order && isWorking(order) && this.#orderUpdates.correctionOfEnded(ended, order);
       if (update) updates.push(update);
     }
-    if (updates.length > 0) await this.#record(updates);
+    if (updates.length > 0) await this.#recordUpdates(updates);
   }
 
   /** A listing spares every order that it holds. Missing from it proves nothing: some venues list conditional orders elsewhere. */
@@ -172,14 +172,14 @@ export class OrderSync {
    * Records the orders that the ledger has no id for: its own whose answer was lost, and those from elsewhere. What a running push sends is at
    * the broker before the ledger tells of it, so nothing is taken for foreign meanwhile.
    */
-  async #observe(): Promise<{ observed: number }> {
+  async #observeExternalOrders(): Promise<{ observed: number }> {
     const { git, reader, unanswered, identity, warn } = this.#options;
     if (git.inflightWrite) return { observed: 0 };
     const own = await this.#readUnanswered();
     const ownIds = new Set(own.flatMap(({ open, legs }) => [open, ...legs].map(({ orderId }) => orderId)));
     const isForeign = ({ orderId }: OpenOrder) => !ownIds.has(orderId) && !git.getKnownOrderIds().has(orderId);
     const openOrders = (await this.#readOpenOrders()) ?? []; // where none are listed, only orders from here are followed
-    await this.#reopen(openOrders);
+    await this.#reopenOrders(openOrders);
     if (own.length === 0 && !openOrders.some(isForeign)) return { observed: 0 };
     const stateAfter = await reader.getState();
     if (git.inflightWrite) return { observed: 0 };
@@ -190,11 +190,11 @@ export class OrderSync {
     };
     const foreign = openOrders.filter(isForeign).map(({ contract: unnamed, order, orderId }) => {
       const contract = identity.stamp(unnamed);
-      return { contract, order, orderId, bookedQty: reader.wallet.bookedFill(contract, order, stateAfter.positions) };
+      return { contract, order, orderId, bookedQty: reader.wallet.bookedQuantity(contract, order, stateAfter.positions) };
     });
     const answered = own.map(({ open: { contract: unnamed, order, orderId }, since, clientOrderId, legs }) => {
       const contract = identity.stamp(unnamed);
-      return { contract, order, orderId, bookedQty: reader.wallet.bookedSince(since, contract, order), clientOrderId, legs };
+      return { contract, order, orderId, bookedQty: reader.wallet.bookedQuantitySince(since, contract, order), clientOrderId, legs };
     });
     await record(`[found] ${answered.length} order(s) whose answer was lost`, answered);
     for (const { clientOrderId } of answered) unanswered.settle(clientOrderId);

@@ -103,7 +103,7 @@ export class OrderUpdates {
     const fill = finalFill(order);
     const isMore = isUnpriced(result) || result.status === 'unknown' || Number(fill?.filledQty) > Number(result.filledQty ?? 0);
     if (fill === undefined || !isMore) return undefined;
-    const booked = reader.wallet.bookedSince(Date.parse(endedAt), identity.stamp(order.contract), order.order);
+    const booked = reader.wallet.bookedQuantitySince(Date.parse(endedAt), identity.stamp(order.contract), order.order);
     return { ...this.#updateOf(ended, order), previousStatus, ...(booked.gt(0) && { bookedQty: booked.toFixed() }) };
   }
 

@@ -11,7 +11,7 @@ export class SubAccounts {
 
   constructor(broker: IBroker) {
     this.#broker = broker;
-    if (!broker.listSubAccounts) this.#list = this.#single();
+    if (!broker.listSubAccounts) this.#list = this.#singleAccount();
   }
 
   /** Asks the broker until it has answered once. */
@@ -49,11 +49,11 @@ export class SubAccounts {
 
   async #load(): Promise<SubAccountInfo[]> {
     const found = (await this.#broker.listSubAccounts?.()) ?? [];
-    this.#list = found.length > 0 ? found : this.#single();
+    this.#list = found.length > 0 ? found : this.#singleAccount();
     return this.#list;
   }
 
-  #single(): SubAccountInfo[] {
+  #singleAccount(): SubAccountInfo[] {
     return [{ id: 'default', label: this.#broker.label, kind: 'unified' }];
   }
 }

@@ -18,7 +18,7 @@ import { createSnapshotStore } from './snapshot/snapshot-store.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 import { UTAManager } from './uta-manager.ts';
 
-const record = (id: string, more: object = {}) => utaConfigSchema.parse({ id, presetId: 'mock-simulator', ...more });
+const accountConfig = (id: string, more: object = {}) => utaConfigSchema.parse({ id, presetId: 'mock-simulator', ...more });
 const never = () => new Promise<never>(() => {});
 const quiet = { info: () => {}, warn: () => {}, error: () => {} };
 
@@ -51,7 +51,7 @@ async function open(members: Record<string, Partial<IBroker>> = {}) {
   });
   const start = async (...ids: string[]) => {
     const accounts: UnifiedTradingAccount[] = [];
-    for (const id of ids) accounts.push(await manager.initUTA(record(id)));
+    for (const id of ids) accounts.push(await manager.initUTA(accountConfig(id)));
     await Promise.all(accounts.map((account) => account.connection.connect().catch(() => undefined)));
     return accounts as [UnifiedTradingAccount, ...UnifiedTradingAccount[]];
   };
@@ -84,12 +84,12 @@ const buy = (account: UnifiedTradingAccount, orderType = 'MKT') =>
 test('an id belongs to one account, and a refused one leaves nothing open', async () => {
   await using opened = await open();
   const { manager, brokers, start } = opened;
-  const results = await Promise.allSettled([manager.initUTA(record('a')), manager.initUTA(record('a'))]);
+  const results = await Promise.allSettled([manager.initUTA(accountConfig('a')), manager.initUTA(accountConfig('a'))]);
   expect(results).toMatchObject([{ status: 'fulfilled' }, { reason: { message: 'UTA "a" already registered' } }]);
   await expect(start('a')).rejects.toThrow('already registered');
   expect(brokers).toHaveLength(1);
 
-  await expect(manager.initUTA(record('b', { guards: [{ type: 'symbol-whitelist' }] }))).rejects.toThrow('non-empty "symbols"');
+  await expect(manager.initUTA(accountConfig('b', { guards: [{ type: 'symbol-whitelist' }] }))).rejects.toThrow('non-empty "symbols"');
   expect([brokers[1]?.calls().map(({ method }) => method), manager.has('b')]).toEqual([['close'], false]);
   await start('b');
 });
@@ -97,7 +97,7 @@ test('an id belongs to one account, and a refused one leaves nothing open', asyn
 test('an account that is being built when the service stops is not taken in', async () => {
   await using opened = await open();
   const { manager, brokers } = opened;
-  const building = manager.initUTA(record('a'));
+  const building = manager.initUTA(accountConfig('a'));
   await manager.closeAll();
   await expect(building).rejects.toThrow('The trading service is stopping');
   expect([manager.size, brokers[0]?.calls().map(({ method }) => method)]).toEqual([0, ['close']]);
@@ -122,7 +122,7 @@ test('a reconnect builds the account anew, with its ledger, after the running or
   };
   await using opened = await open({ a: { placeOrder } });
   const { manager, start, store, ledger, events } = opened;
-  await store(record('a'), record('b'));
+  await store(accountConfig('a'), accountConfig('b'));
   const [account] = await start('a', 'b');
   buy(account, 'LMT');
   const pushed = account.push(account.commit('x').hash);
@@ -139,7 +139,7 @@ test('a reconnect builds the account anew, with its ledger, after the running or
   expect(events.at(-1)).toMatchObject({ type: 'account.health', payload: { accountId: 'a', status: 'healthy' } });
 });
 
-const missing = (id: string) => ({ success: true, message: `UTA "${id}" not found in config (removed or disabled)` });
+const notInConfig = (id: string) => ({ success: true, message: `UTA "${id}" not found in config (removed or disabled)` });
 
 test('a reconnect takes in, drops and reports', async () => {
   const asked = Promise.withResolvers<void>();
@@ -154,8 +154,14 @@ test('a reconnect takes in, drops and reports', async () => {
   });
   const { manager, start, store, clock } = opened;
   await start('gone', 'off');
-  await store(record('off', { enabled: false }), record('new', { label: 'New' }), record('broken'), record('closed'), record('slow'));
-  expect([await manager.reconnectUTA('gone'), await manager.reconnectUTA('off')]).toEqual([missing('gone'), missing('off')]);
+  await store(
+    accountConfig('off', { enabled: false }),
+    accountConfig('new', { label: 'New' }),
+    accountConfig('broken'),
+    accountConfig('closed'),
+    accountConfig('slow'),
+  );
+  expect([await manager.reconnectUTA('gone'), await manager.reconnectUTA('off')]).toEqual([notInConfig('gone'), notInConfig('off')]);
   expect(await manager.reconnectUTA('new')).toEqual({ success: true, message: 'New reconnected' });
   expect(await manager.reconnectUTA('broken')).toEqual({ success: false, error: 'no route' });
   const unreadable = "The broker answers, but the account can't be read: no price";
@@ -171,7 +177,7 @@ test('a reconnect takes in, drops and reports', async () => {
 test('an account that the system refused its files is taken in once it can have them', async () => {
   await using opened = await open();
   const { manager, start, store, clock, home } = opened;
-  await store(record('a'));
+  await store(accountConfig('a'));
   await writeFile(home.path('data/trading'), ''); // no account can have a directory of its own
   await expect(start('a')).rejects.toThrow('ENOTDIR');
   expect([manager.has('a'), manager.isReconnecting('a')]).toEqual([false, true]);
@@ -183,7 +189,7 @@ test('an account that the system refused its files is taken in once it can have 
 test('an older, damaged or missing ledger is told to the owner, who puts the right one back', async () => {
   await using opened = await open();
   const { manager, start, store, home, ledger } = opened;
-  await store(record('a'));
+  await store(accountConfig('a'));
   const path = home.path('data/trading/a/commit.json');
   const copies: string[] = [];
   for (const message of ['first', 'second']) {
@@ -206,7 +212,7 @@ test('an older, damaged or missing ledger is told to the owner, who puts the rig
     await rm(`${path}.journal`, { force: true });
     await rm(path, { force: true });
     if (content !== undefined) await writeFile(path, content);
-    const isStarted = await manager.initUTA(record('a')).then(
+    const isStarted = await manager.initUTA(accountConfig('a')).then(
       () => true,
       () => false,
     );
@@ -226,7 +232,7 @@ test('a source of public data, which no list holds, is taken in as well', async 
   const { manager, store, clock, home } = opened;
   const [source] = buildKeylessDataUTAs({ sources: ['okx'], existingIds: new Set() });
   if (!source) throw new Error('no source');
-  await store(record('other'));
+  await store(accountConfig('other'));
   await writeFile(home.path('data/trading'), '');
   await expect(manager.initUTA({ ...source, presetId: 'mock-simulator' })).rejects.toThrow('ENOTDIR');
   await rm(home.path('data/trading'));
@@ -237,9 +243,9 @@ test('a source of public data, which no list holds, is taken in as well', async 
 test('the equity of an account that has not told it yet is not said to be healthy', async () => {
   await using opened = await open({ slow: { init: never }, ill: { getPositions: () => Promise.reject(new Error('no')) } });
   const { manager, clock } = opened;
-  const ill = await manager.initUTA(record('ill'));
+  const ill = await manager.initUTA(accountConfig('ill'));
   await ill.connection.connect();
-  await manager.initUTA(record('slow'));
+  await manager.initUTA(accountConfig('slow'));
   const asked = manager.getAggregatedEquity();
   await clock.advance(1500);
   expect((await asked).accounts.map(({ id, equity, health }) => [id, equity, health])).toEqual([
@@ -255,7 +261,7 @@ test('the equity counts every funded account that can be read, in USD', async ()
   });
   const { manager, start, brokers } = opened;
   await start('usd', 'eur', 'eur2', 'ill', 'odd');
-  await manager.initUTA(record('data', { keyless: true }));
+  await manager.initUTA(accountConfig('data', { keyless: true }));
   for (const broker of brokers.slice(1, 3)) broker.setAccountInfo({ baseCurrency: 'EUR', netLiquidation: '100', totalCashValue: '50' });
   const rate = (await new FxService({ warn: () => {} }).getRate('EUR')).rate;
   const equity = await manager.getAggregatedEquity();
@@ -304,7 +310,7 @@ test('a search asks every source of market data, or the one that is named', asyn
   });
   const { manager, start } = opened;
   await start('a', 'b');
-  await manager.initUTA(record('quiet', { asVendor: false })).then((account) => account.connection.connect());
+  await manager.initUTA(accountConfig('quiet', { asVendor: false })).then((account) => account.connection.connect());
   const search = async (pattern: string, source?: string) =>
     (await searchTradeableContracts({ manager, pattern, source })).map(({ contract, assetClass }) => [contract.nerithId, assetClass]);
   expect(await search('AAPL')).toEqual([['a|AAPL', 'equity']]);
@@ -335,7 +341,7 @@ test('a one-shot order sends itself and nothing else', async () => {
   expect(await order()).toMatchObject({ phase: 'stage', error: expect.stringContaining('A commit is awaiting approval') });
   expect([account.git.status().staged.length, account.git.status().pendingHash, brokers[0]?.callCount('placeOrder')]).toEqual([2, hash, 2]);
 
-  const data = await manager.initUTA(record('data', { keyless: true }));
+  const data = await manager.initUTA(accountConfig('data', { keyless: true }));
   expect(await executeOneShotOrder(data, 'now', () => buy(data))).toMatchObject({ phase: 'stage' });
 });
 

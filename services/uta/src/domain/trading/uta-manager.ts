@@ -80,7 +80,7 @@ export class UTAManager {
   async initUTA(config: UTAConfig, { beginAnew = false } = {}): Promise<UnifiedTradingAccount> {
     const { id } = config;
     if (this.#starting.has(id)) throw alreadyRegisteredError(id);
-    this.#assertFree(id);
+    this.#assertNotRegistered(id);
     this.#starting.add(id);
     this.#startFailures.delete(id);
     let broker: IBroker | undefined;
@@ -91,7 +91,7 @@ export class UTAManager {
       ledger = await openLedgerFile(id, this.#home, {
         knownHead: beginAnew ? null : await this.#knownHead(id),
         warn: (line) => this.#log.warn(line),
-        onReplaced: (reason) => this.#stop(id, reason),
+        onReplaced: (reason) => this.#stopAccount(id, reason),
       });
       const { path, savedState } = ledger;
       const history = await LedgerHistory.read(savedState?.commits ?? []).catch((error: unknown) => {
@@ -149,7 +149,7 @@ export class UTAManager {
 
   add(account: UnifiedTradingAccount): void {
     this.#assertOpen();
-    this.#assertFree(account.id);
+    this.#assertNotRegistered(account.id);
     this.#accounts.set(account.id, account);
   }
 
@@ -247,7 +247,7 @@ export class UTAManager {
     return (await snapshots.catch(() => []))[0]?.headCommit ?? null;
   }
 
-  #stop(id: string, reason: string): void {
+  #stopAccount(id: string, reason: string): void {
     this.#log.error(`[uta] ${id} was stopped: ${reason}`);
     this.#startFailures.set(id, `${reason} Press Reconnect to go on with the one that is there now.`);
     this.removeUTA(id).catch((error: unknown) => this.#log.error(`[uta] ${id}: ${errorMessage(error)}`));
@@ -300,7 +300,7 @@ export class UTAManager {
     this.#retries.delete(id);
   }
 
-  #assertFree(id: string): void {
+  #assertNotRegistered(id: string): void {
     if (this.#accounts.has(id)) throw alreadyRegisteredError(id);
   }
 }

@@ -72,7 +72,7 @@ export class WalletPositions {
    * What an order had filled when it was found at the broker may be booked already, as a difference. Gives how much of it, by
    * the positions of that moment.
    */
-  bookedFill(contract: Contract, { action, filledQuantity }: Order, positions: Position[]): Decimal {
+  bookedQuantity(contract: Contract, { action, filledQuantity }: Order, positions: Position[]): Decimal {
     const { git } = this.#options;
     const holding = git.holdingKey(contract);
     if (!isSetDecimal(filledQuantity) || !this.#listedByHolding().has(holding)) return zero;
@@ -85,7 +85,7 @@ export class WalletPositions {
   }
 
   /** The same for an order that is known to have gone out then: only a difference that was booked since can be its fill. */
-  bookedSince(since: number, contract: Contract, { action, filledQuantity }: Order): Decimal {
+  bookedQuantitySince(since: number, contract: Contract, { action, filledQuantity }: Order): Decimal {
     const { git } = this.#options;
     if (!isSetDecimal(filledQuantity)) return zero;
     const { commits } = git.exportState();

@@ -41,19 +41,19 @@ test.for(changes)('an order that was changed %s goes on as one order', async ([,
     account.stagePlaceOrder(limit);
     const { orderId = '' } = (await push()).submitted[0]!;
     await change(opened, orderId);
-    const look = async () => {
+    const syncAll = async () => {
       await account.orderSync.sync();
       await account.orderSync.observeExternalOrders();
       await account.reader.getPositions();
     };
     if (isSeenWaiting) {
-      await look();
+      await syncAll();
       expect(account.git.getPendingOrderIds()).toMatchObject([{ orderId }]);
       expect(await account.reader.getOrders([orderId])).toMatchObject([{ orderId, orderState: { status: 'Submitted' } }]);
     }
     alpaca.setPrice('AAPL', 95);
-    await look();
-    await look();
+    await syncAll();
+    await syncAll();
     expect(account.git.orderHistory()).toMatchObject([
       { orderId, status: 'filled', filledQty: '5' },
       ...account.git.orderHistory().slice(1),
@@ -91,13 +91,13 @@ test('an exit is held against the purchase that it waits for, not against the pr
   const exits = { takeProfit: { price: '95' }, stopLoss: { price: '80' } };
   account.stagePlaceOrder({ ...limit, lmtPrice: '90', tif: 'GTC', ...exits });
   const [entry] = (await push()).submitted;
-  const exit = (kind: string) => entry!.legs!.find((leg) => leg.kind === kind)!.orderId;
-  const foresee = (orderId: string, prices: object) => account.checkOrderChange({ modify: { orderId, ...prices } });
-  await foresee(exit('stopLoss'), { auxPrice: '85' });
-  await foresee(exit('takeProfit'), { lmtPrice: '92' });
-  await expect(foresee(exit('stopLoss'), { auxPrice: '91' })).rejects.toThrow('a stop loss at 91 would sell at once');
-  await expect(foresee(entry!.orderId!, { lmtPrice: '79' })).rejects.toThrow('a stop loss at 80 would sell at once');
-  await account.checkOrderChange({ cancel: { orderId: exit('stopLoss') } });
+  const exitId = (kind: string) => entry!.legs!.find((leg) => leg.kind === kind)!.orderId;
+  const checkChange = (orderId: string, prices: object) => account.checkOrderChange({ modify: { orderId, ...prices } });
+  await checkChange(exitId('stopLoss'), { auxPrice: '85' });
+  await checkChange(exitId('takeProfit'), { lmtPrice: '92' });
+  await expect(checkChange(exitId('stopLoss'), { auxPrice: '91' })).rejects.toThrow('a stop loss at 91 would sell at once');
+  await expect(checkChange(entry!.orderId!, { lmtPrice: '79' })).rejects.toThrow('a stop loss at 80 would sell at once');
+  await account.checkOrderChange({ cancel: { orderId: exitId('stopLoss') } });
 });
 
 test('a close names the exits that hold the shares, and goes well once they are cancelled with it', async () => {
@@ -133,7 +133,7 @@ test('an order that was changed is not cancelled or changed by its old id', asyn
 });
 
 const stop = { ...limit, action: 'SELL', orderType: 'STP', lmtPrice: undefined, auxPrice: '80' } as const;
-const notTaken = /^Not sent: an order before it, .* was not taken/;
+const notTakenText = /^Not sent: an order before it, .* was not taken/;
 
 test.for<[string, (account: Opened['account'], oldStop: string, alpaca: Opened['alpaca']) => void, waiting: string[], refused: unknown[]]>([
   [
@@ -143,7 +143,7 @@ test.for<[string, (account: Opened['account'], oldStop: string, alpaca: Opened['
       account.stageCancelOrder({ orderId });
     },
     ['80'],
-    [/insufficient qty/, notTaken],
+    [/insufficient qty/, notTakenText],
   ],
   [
     'is kept when the position cannot be closed',
@@ -152,7 +152,7 @@ test.for<[string, (account: Opened['account'], oldStop: string, alpaca: Opened['
       account.stageCancelOrder({ orderId });
     },
     ['80'],
-    [/insufficient qty/, notTaken],
+    [/insufficient qty/, notTakenText],
   ],
   [
     'is kept while nobody knows whether the new one was taken',
@@ -222,7 +222,7 @@ test('the stop of a short position that was opened elsewhere is kept when the ne
   alpaca.positions.set('AAPL', { qty: new Decimal(-5), average: new Decimal(100) });
   account.stagePlaceOrder({ ...guard, auxPrice: '110', totalQuantity: '99999' });
   account.stageCancelOrder({ orderId });
-  expect((await push()).rejected).toMatchObject([{}, { error: expect.stringMatching(notTaken) }]);
+  expect((await push()).rejected).toMatchObject([{}, { error: expect.stringMatching(notTakenText) }]);
   expect(alpaca.orders.map(({ status }) => status)).toEqual(['new']);
 });
 

@@ -48,8 +48,8 @@ test('an account comes through a bad day by itself, and no order is doubled or f
     expect(alpaca.orders.map(({ limit }) => String(limit))).toEqual(['51', '53', '54', '55', '56']);
     expect(alpaca.requests.filter((request) => request === 'POST orders')).toHaveLength(tried);
     const filled = alpaca.orders.filter(({ status }) => status === 'filled').map(({ id }) => id);
-    const bought = () => account.git.tradeHistory().map(({ orderId = '' }) => orderId);
-    await eventually(() => expect(bought().toSorted()).toEqual(filled.toSorted())); // also what was filled before anybody found it
+    const boughtOrderIds = () => account.git.tradeHistory().map(({ orderId = '' }) => orderId);
+    await eventually(() => expect(boughtOrderIds().toSorted()).toEqual(filled.toSorted())); // also what was filled before anybody found it
   } finally {
     await poller.stop();
   }

@@ -10,7 +10,7 @@ test('an account comes through a bad day by itself, and no order is doubled or f
   await using opened = await openAtOkx();
   const { okx, account, clock } = opened;
   const poller = startOrderSyncPoller(() => [account], { clock, observeIntervalMs: 2 * minute, log: () => {} });
-  const sent = () => okx.requests.filter((request) => request === 'POST trade/order').length;
+  const sentCount = () => okx.requests.filter((request) => request === 'POST trade/order').length;
   let tried = 0;
   const prepare = () => {
     tried += 1;
@@ -46,20 +46,20 @@ test('an account comes through a bad day by itself, and no order is doubled or f
     await account.push(waiting);
     okx.setPrice('SOL-USDT', 51); // the first ones are filled, whoever knows of them
 
-    const live = () => okx.orders.filter(({ state }) => state === 'live').map(({ ordId }) => `${ordId}@SOL/USDT`);
+    const waitingOrderIds = () => okx.orders.filter(({ state }) => state === 'live').map(({ ordId }) => `${ordId}@SOL/USDT`);
     await eventually(() =>
       expect(
         account.git
           .getPendingOrderIds()
           .map(({ orderId }) => orderId)
           .toSorted(),
-      ).toEqual(live()),
+      ).toEqual(waitingOrderIds()),
     );
     expect(okx.orders.map(({ px }) => px)).toEqual(['51', '54', '55', '56']);
-    expect(sent()).toBe(tried);
-    const bought = () => account.git.tradeHistory().map(({ orderId = '' }) => orderId);
+    expect(sentCount()).toBe(tried);
+    const boughtOrderIds = () => account.git.tradeHistory().map(({ orderId = '' }) => orderId);
     const filled = okx.orders.filter(({ state }) => state === 'filled').map(({ ordId }) => `${ordId}@SOL/USDT`);
-    await eventually(() => expect(bought().toSorted()).toEqual(filled)); // also what was filled before anybody found it
+    await eventually(() => expect(boughtOrderIds().toSorted()).toEqual(filled)); // also what was filled before anybody found it
   } finally {
     await poller.stop();
   }

@@ -43,7 +43,7 @@ type Opened = Awaited<ReturnType<typeof openAtOkx>>;
 async function perform(opened: Opened, step: Act): Promise<PushResult | undefined> {
   const { account, okx, push } = opened;
   const waiting = account.git.getPendingOrderIds();
-  const chosen = (index: number) => waiting[index % waiting.length]?.orderId ?? 'none';
+  const waitingOrderId = (index: number) => waiting[index % waiting.length]?.orderId ?? 'none';
   switch (step.do) {
     case 'place': {
       const { at, exits, do: _do, ...order } = step;
@@ -62,13 +62,13 @@ async function perform(opened: Opened, step: Act): Promise<PushResult | undefine
       return push();
     case 'change':
       account.stageModifyOrder({
-        orderId: chosen(step.pick),
+        orderId: waitingOrderId(step.pick),
         [step.pick % 3 === 0 ? 'auxPrice' : 'lmtPrice']: step.at,
         totalQuantity: step.totalQuantity,
       });
       return push();
     case 'cancel':
-      account.stageCancelOrder({ orderId: chosen(step.pick) });
+      account.stageCancelOrder({ orderId: waitingOrderId(step.pick) });
       return push();
     case 'fill': {
       const open = okx.orders.filter(({ state }) => state === 'live');
@@ -100,12 +100,12 @@ async function perform(opened: Opened, step: Act): Promise<PushResult | undefine
 }
 
 const bought = { do: 'place', action: 'BUY', orderType: 'MKT', totalQuantity: '2', at: 100, exits: 'both' } as const;
-const opening: Act[] = keys.map((key) => ({ ...bought, nerithId: key }));
+const openingSteps: Act[] = keys.map((key) => ({ ...bought, nerithId: key }));
 
 const inCoins = (instId: string, size: Decimal) => size.mul(instId.endsWith('SWAP') ? 0.5 : 1);
 
 /** Conditional orders that would sell more than a long position has left. */
-function outliving({ okx }: Opened, instId: string): string[] {
+function outlivingExitIds({ okx }: Opened, instId: string): string[] {
   const held = instId.endsWith('SWAP') ? okx.positions.get(instId)?.pos : okx.balances.get('SOL');
   if (held?.lt(0)) return [];
   const live = okx.algos.filter((algo) => algo.instId === instId && algo.state === 'live' && algo.side === 'sell');
@@ -127,7 +127,7 @@ async function settle({ account, okx, clock }: Opened): Promise<void> {
 test('broker and ledger tell the same, nothing goes out twice, and no exit outlives its position unannounced', async () => {
   await fc.assert(
     fc.asyncProperty(fc.array(act, { maxLength: 25 }), async (random) => {
-      const steps = [...opening, ...random];
+      const steps = [...openingSteps, ...random];
       await using opened = await openAtOkx();
       const { okx } = opened;
       const isSound = !steps.some((step) => step.do === 'lose');
@@ -136,7 +136,7 @@ test('broker and ledger tell the same, nothing goes out twice, and no exit outli
         const [closed] = step.do === 'close' ? (pushed?.submitted ?? []) : [];
         if (!isSound || closed?.status !== 'filled' || closed.side !== 'SELL') continue;
         const instId = ids[keys.indexOf((step as { nerithId: (typeof keys)[number] }).nerithId)]!;
-        for (const id of outliving(opened, instId)) expect(closed.orderState?.warningText).toContain(id);
+        for (const id of outlivingExitIds(opened, instId)) expect(closed.orderState?.warningText).toContain(id);
       }
       await settle(opened);
       const { account, broker } = opened;

@@ -11,14 +11,14 @@ test('an account comes through a bad day and night by itself, and no order is do
   const { gateway, account, clock } = opened;
   const poller = startOrderSyncPoller(() => [account], { clock, observeIntervalMs: 2 * minute, log: () => {} });
   const untilHealthy = () => eventually(() => expect(account.health).toBe('healthy'));
-  const greetings = () => gateway.requests.filter((request) => request === 'hello').length;
-  const reconnected = async (lose: () => unknown) => {
-    const before = greetings();
+  const connectionCount = () => gateway.requests.filter((request) => request === 'hello').length;
+  const reconnectsAfter = async (lose: () => unknown) => {
+    const before = connectionCount();
     await lose();
-    await eventually(() => expect(greetings()).toBeGreaterThan(before));
+    await eventually(() => expect(connectionCount()).toBeGreaterThan(before));
     await untilHealthy();
   };
-  const pass = (minutes: number) => pause(minutes * minute, clock);
+  const passMinutes = (minutes: number) => pause(minutes * minute, clock);
   let tried = 0;
   /** What becomes of it is for the ledger to say. */
   const buy = () => {
@@ -41,24 +41,24 @@ test('an account comes through a bad day and night by itself, and no order is do
     await gateway.stop();
     gateway.fill(gateway.orders[1]!.permId, 1);
     await pushing;
-    await pass(5);
+    await passMinutes(5);
     expect(account.health).toBe('offline');
     await gateway.start();
     await untilHealthy();
 
-    await reconnected(() => gateway.tellAll(1100, 'Connectivity between IBKR and Trader Workstation has been lost.'));
+    await reconnectsAfter(() => gateway.tellAll(1100, 'Connectivity between IBKR and Trader Workstation has been lost.'));
 
     // The night: numbers begin anew, and for a while the gateway knows of no orders.
     gateway.setState({ isLoading: true });
-    await reconnected(() => gateway.restart());
+    await reconnectsAfter(() => gateway.restart());
     await buy();
     gateway.setState({ isLoading: false });
     await buy();
     gateway.setPrice(265598, 54.5); // fills the last one
 
-    const open = () => gateway.orders.filter(({ status }) => status === 'Submitted').map(({ permId }) => String(permId));
-    const pending = () => account.git.getPendingOrderIds().map(({ orderId }) => orderId.split('!', 1)[0]);
-    await eventually(() => expect(new Set(pending())).toEqual(new Set(open())));
+    const waitingOrderIds = () => gateway.orders.filter(({ status }) => status === 'Submitted').map(({ permId }) => String(permId));
+    const pendingOrderIds = () => account.git.getPendingOrderIds().map(({ orderId }) => orderId.split('!', 1)[0]);
+    await eventually(() => expect(new Set(pendingOrderIds())).toEqual(new Set(waitingOrderIds())));
     expect(gateway.orders.map(({ limit, status }) => `${limit} ${status}`)).toEqual([
       '51 Submitted',
       '52 Filled',

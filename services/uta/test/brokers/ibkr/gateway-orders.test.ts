@@ -4,38 +4,38 @@ import { expect, test } from 'vitest';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 import { openAtGateway } from './gateway-account-fixture.ts';
 
-const share = 'ibkr|265598';
-const call = 'ibkr|900001';
+const shareId = 'ibkr|265598';
+const callOptionId = 'ibkr|900001';
 
 test('an order for an option names the option, and closing that leaves the share alone', async () => {
   await using opened = await openAtGateway();
   const { gateway, account, push } = opened;
   const order = { action: 'BUY', orderType: 'MKT', totalQuantity: '10' } as const;
-  expect(() => account.stagePlaceOrder({ ...order, nerithId: call })).toThrow('cannot tell what ibkr|900001 is');
-  await account.market.learnInstrument(call);
+  expect(() => account.stagePlaceOrder({ ...order, nerithId: callOptionId })).toThrow('cannot tell what ibkr|900001 is');
+  await account.market.learnInstrument(callOptionId);
   const terms = { strike: 100, right: 'C', lastTradeDateOrContractMonth: '20300118', multiplier: '100', currency: 'USD' };
   const named = { symbol: 'AAPL', localSymbol: 'AAPL  300118C00100000', secType: 'OPT', ...terms };
-  expect(account.stagePlaceOrder({ ...order, nerithId: call }).operation).toMatchObject({ contract: named });
-  expect(account.stagePlaceOrder({ ...order, nerithId: share }).operation).toMatchObject({ contract: { secType: 'STK' } });
+  expect(account.stagePlaceOrder({ ...order, nerithId: callOptionId }).operation).toMatchObject({ contract: named });
+  expect(account.stagePlaceOrder({ ...order, nerithId: shareId }).operation).toMatchObject({ contract: { secType: 'STK' } });
   expect(account.git.status().staged.map((operation) => operationInWords(operation))).toEqual([
     expect.stringMatching(/^Buy 10 AAPL call 100 2030-01-18 \(option, each for 100, .*USD\) at the market/),
     expect.stringMatching(/^Buy 10 AAPL \(share, NASDAQ, USD\) at the market/),
   ]);
   await push();
   await gateway.restart();
-  expect(account.stageClosePosition({ nerithId: call }).operation).toMatchObject({ contract: named });
+  expect(account.stageClosePosition({ nerithId: callOptionId }).operation).toMatchObject({ contract: named });
 });
 
 test('exits that would outlive their position are told, and cancelled with the close', async () => {
   await using opened = await openAtGateway();
   const { gateway, account, push } = opened;
-  const buy = { nerithId: share, action: 'BUY', orderType: 'MKT', totalQuantity: '2' } as const;
+  const buy = { nerithId: shareId, action: 'BUY', orderType: 'MKT', totalQuantity: '2' } as const;
   const exits = { takeProfit: { price: '120' }, stopLoss: { price: '80' } };
   account.stagePlaceOrder({ ...buy, ...exits });
   account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '70', ...exits, stopLoss: { price: '60' } }); // what belongs to this one waits for it
   const [bought] = (await push()).submitted;
   const ids = bought!.legs!.map(({ orderId }) => orderId);
-  account.stageClosePosition({ nerithId: share });
+  account.stageClosePosition({ nerithId: shareId });
   const [closed] = (await push()).submitted;
   expect(closed).toMatchObject({
     status: 'filled',
@@ -45,7 +45,7 @@ test('exits that would outlive their position are told, and cancelled with the c
 
   account.stagePlaceOrder(buy);
   for (const orderId of [...ids, ids[0]!]) account.stageCancelOrder({ orderId });
-  account.stageClosePosition({ nerithId: share });
+  account.stageClosePosition({ nerithId: shareId });
   const { submitted } = await push();
   expect(submitted.map(({ status }) => status)).toEqual(['filled', 'cancelled', 'cancelled', 'cancelled', 'filled']);
   expect(submitted.at(-1)?.orderState?.warningText).toBeUndefined();
@@ -56,8 +56,8 @@ test('exits that would outlive their position are told, and cancelled with the c
 test('an order with exits ends no position, since they would be for all of it', async () => {
   await using opened = await openAtGateway();
   const { gateway, account, push } = opened;
-  account.stagePlaceOrder({ nerithId: share, action: 'SELL', orderType: 'MKT', totalQuantity: '1' });
-  account.stagePlaceOrder({ nerithId: share, action: 'BUY', orderType: 'MKT', totalQuantity: '3', stopLoss: { price: '80' } });
+  account.stagePlaceOrder({ nerithId: shareId, action: 'SELL', orderType: 'MKT', totalQuantity: '1' });
+  account.stagePlaceOrder({ nerithId: shareId, action: 'BUY', orderType: 'MKT', totalQuantity: '3', stopLoss: { price: '80' } });
   const { submitted, rejected } = await push();
   expect([submitted.length, rejected[0]?.error]).toEqual([1, expect.stringMatching(/would first end a short position/)]);
   expect(gateway.orders).toHaveLength(1);
@@ -66,7 +66,7 @@ test('an order with exits ends no position, since they would be for all of it', 
 test('a limit of the position keeps nobody from changing its exits, or from cancelling while the account is silent', async () => {
   await using opened = await openAtGateway({}, [{ type: 'max-position-size' }]);
   const { gateway, account, push } = opened;
-  const entry = { nerithId: share, action: 'BUY', orderType: 'LMT', lmtPrice: '90', totalQuantity: '250' } as const;
+  const entry = { nerithId: shareId, action: 'BUY', orderType: 'LMT', lmtPrice: '90', totalQuantity: '250' } as const;
   account.stagePlaceOrder({ ...entry, takeProfit: { price: '95' }, stopLoss: { price: '80' } });
   const [{ orderId = '', legs = [] } = {}] = (await push()).submitted;
   account.stageModifyOrder({ orderId: legs[0]!.orderId, lmtPrice: '120' });
@@ -80,7 +80,7 @@ test('a limit of the position keeps nobody from changing its exits, or from canc
 test('an account that is connected anew while the gateway is logged in to another one waits for the first', async () => {
   await using opened = await openAtGateway({ accounts: ['DU1'] });
   const { gateway, clock, push } = opened;
-  opened.account.stagePlaceOrder({ nerithId: share, action: 'BUY', orderType: 'LMT', lmtPrice: '90', totalQuantity: '1' });
+  opened.account.stagePlaceOrder({ nerithId: shareId, action: 'BUY', orderType: 'LMT', lmtPrice: '90', totalQuantity: '1' });
   await push();
   await opened.account.close();
   const ledger = { savedState: opened.account.git.exportState() };

@@ -83,7 +83,7 @@ export const reviveCommit = (stored: GitCommit<WireOrder>): GitCommit<WireOrder>
 export const withdrawnPrefix = '[withdrawn] ';
 
 /** As files have it. Releases up to December 2026 would take a withdrawn order for one that the broker may have. */
-export const storedCommit = (commit: GitCommit<WireOrder>): GitCommit<WireOrder> =>
+export const toStoredCommit = (commit: GitCommit<WireOrder>): GitCommit<WireOrder> =>
   commit.message.startsWith(withdrawnPrefix)
     ? {
         ...commit,

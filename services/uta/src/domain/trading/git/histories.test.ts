@@ -30,9 +30,9 @@ const reconcile = (quantityDelta: string, price: string): Entry => [
   { status: 'filled', filledQty: new Decimal(quantityDelta).abs().toFixed(), filledPrice: price },
 ];
 
-const empty = lastKnownState([]);
-const short: GitState = {
-  ...empty,
+const emptyState = lastKnownState([]);
+const shortState: GitState = {
+  ...emptyState,
   positions: [
     {
       contract: stock('AAPL'),
@@ -50,7 +50,7 @@ const short: GitState = {
 };
 
 /** One commit a minute, each a list of operations with their results. */
-const commitsOf = (commits: Entry[][], stateAfter = empty): GitCommit<WireOrder>[] =>
+const commitsOf = (commits: Entry[][], stateAfter = emptyState): GitCommit<WireOrder>[] =>
   commits.map((entries, minute) => ({
     hash: `c${minute}`,
     parentHash: null,
@@ -185,7 +185,7 @@ test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]
 });
 
 test('buying back a short position is a purchase that leaves nothing held', () => {
-  const commits = commitsOf([[[sell(2), filled('1', '2', '100')]], [[close, filled('2', '2', '90')]]], short);
+  const commits = commitsOf([[[sell(2), filled('1', '2', '100')]], [[close, filled('2', '2', '90')]]], shortState);
   expect(historyOf(commits).tradeHistory.rows()).toMatchObject([{ side: 'BUY', value: '180' }, { side: 'SELL' }]);
   expect(historyOf(commits).orderHistory.rows()).toMatchObject([{ side: 'BUY', orderType: 'MKT' }, { side: 'SELL' }]);
   expect(recomputeCostBasisFromCommits(commits, { nerithId: 'sim|AAPL' })?.qty.toFixed()).toBe('0');

@@ -501,8 +501,8 @@ test('a copy of a ledger and of a later journal has every commit, and a gap is t
 
 test('an account with a past does not begin an empty ledger', async () => {
   await using home = await tempHome();
-  const begin = (knownHead: string | null) => openLedgerFile('sim', home.root, { knownHead, warn: () => {} });
-  await expect(begin('abc')).rejects.toThrow('Its ledger is missing');
+  const openWithPast = (knownHead: string | null) => openLedgerFile('sim', home.root, { knownHead, warn: () => {} });
+  await expect(openWithPast('abc')).rejects.toThrow('Its ledger is missing');
   // What a crash has left of the last hour is no ledger.
   const { git } = await openLedger(home, 'other');
   for (const message of ['1', '2']) await buy(git, message);
@@ -511,6 +511,6 @@ test('an account with a past does not begin an empty ledger', async () => {
     .filter((line) => line.startsWith('{"commit"'));
   await mkdir(home.path('data/trading/sim'));
   await writeFile(`${fileOf(home)}.journal`, last);
-  await expect(begin('abc')).rejects.toThrow('Its ledger is missing');
-  expect((await begin(null)).savedState?.commits).toMatchObject([{ message: expect.stringContaining('[gap]') }, { message: '2' }]);
+  await expect(openWithPast('abc')).rejects.toThrow('Its ledger is missing');
+  expect((await openWithPast(null)).savedState?.commits).toMatchObject([{ message: expect.stringContaining('[gap]') }, { message: '2' }]);
 });

@@ -7,7 +7,7 @@ import { JsonLinesWriter } from '@corvask/base/json-lines.ts';
 import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { fileStamp } from '@corvask/base/own-file.ts';
 import type { GitCommit, GitExportState, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import { storedCommit } from './commit-record.ts';
+import { toStoredCommit } from './commit-record.ts';
 import { readLedger, type LedgerText } from './ledger-text.ts';
 import { isSafeToRepeat } from './operation-sending.ts';
 import type { JournalLine, PushJournal, UnsentCommit } from './push-journal.ts';
@@ -146,7 +146,7 @@ export class LedgerWriter implements PushJournal {
 
   async #writePushLine(push: UnsentCommit): Promise<void> {
     this.#assertOpen();
-    await this.#checkFile();
+    await this.#leaveFileIfReplaced();
     if (this.#replacedReason !== undefined) throw new Error(this.#replacedReason);
     if (this.#isJournalIncomplete) {
       await this.#replaceFile().catch((error: unknown) => {
@@ -228,7 +228,7 @@ export class LedgerWriter implements PushJournal {
       try {
         const write = () => writeFileAtomic(this.#path, this.#text.parts(), { mode: 0o600, onlyIf: () => this.#isUntouched() });
         if (!(await write())) {
-          await this.#checkFile();
+          await this.#leaveFileIfReplaced();
           await write();
         }
         this.#fileStamp = fileStamp(this.#path);
@@ -260,7 +260,7 @@ export class LedgerWriter implements PushJournal {
   }
 
   #addCommit(commit: GitCommit<WireOrder>): JournalLine {
-    const line = { commit: storedCommit(commit), index: this.#text.commitCount };
+    const line = { commit: toStoredCommit(commit), index: this.#text.commitCount };
     this.#text.addCommit(line.commit);
     this.#rememberLine(line);
     return line;
@@ -277,7 +277,7 @@ export class LedgerWriter implements PushJournal {
   }
 
   /** Lets go of a file that holds what this ledger does not know. An older copy of it is none. */
-  async #checkFile(): Promise<void> {
+  async #leaveFileIfReplaced(): Promise<void> {
     if (this.#isUntouched()) return;
     const stamp = fileStamp(this.#path);
     const found = await readLedger(this.#path).catch(() => undefined);

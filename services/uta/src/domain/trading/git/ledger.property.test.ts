@@ -49,7 +49,7 @@ async function synchronise({ broker, git }: Real) {
   await git.sync(updates, await stateOf(broker, []));
 }
 
-function check(model: Model, { git, broker }: Real) {
+function assertMatchesModel(model: Model, { git, broker }: Real) {
   const { commits, head } = git.exportState();
   for (const commit of commits.slice(model.commits.length)) {
     assert.equal(commit.parentHash, commits[model.commits.length - 1]?.hash ?? null);
@@ -79,7 +79,7 @@ const command = (name: string, step: Step): fc.AsyncCommand<Model, Real> => ({
   check: () => true,
   run: async (model, real) => {
     await step(model, real);
-    check(model, real);
+    assertMatchesModel(model, real);
   },
   toString: () => name,
 });
@@ -249,14 +249,14 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
         }));
       const stageOne = (git: TradingGit) => git.add(placeOperation('BUY', (staged += 1)));
       /** The commit that waits, or a new one. */
-      const prepared = (git: TradingGit) => git.status().pendingHash ?? (stageOne(git) && git.commit('x').hash);
+      const pendingHash = (git: TradingGit) => git.status().pendingHash ?? (stageOne(git) && git.commit('x').hash);
       const act: Record<Call, (git: TradingGit) => unknown> = {
         stage: stageOne,
         commit: (git) => git.commit('x'),
-        push: (git) => git.push(prepared(git)),
+        push: (git) => git.push(pendingHash(git)),
         past: (git) => git.sendAheadOfPending([placeOperation('BUY', (staged += 1))], 'past', Date.now() + 60_000),
         aside: (git) => git.sendBesidePush(placeOperation('BUY', (staged += 1)), 'aside', 0),
-        reject: (git) => git.reject('no', prepared(git)),
+        reject: (git) => git.reject('no', pendingHash(git)),
         sync: (git) => git.sync([{ orderId: 'order-1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'filled' }], empty),
         reconcile: (git) =>
           git.record(balanceDifferenceCommit({ nerithId: 'sim|X', quantityDelta: new Decimal(1), markPrice: new Decimal(1) }), empty),
@@ -265,7 +265,7 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
       };
       // Refusals are part of the game; what counts is what went out and what is recorded.
       const running: Promise<unknown>[] = [];
-      const play = async () => {
+      const runSteps = async () => {
         for (const { call, waits } of steps) {
           const done = current.then(act[call]).catch(() => undefined);
           running.push(done);
@@ -274,7 +274,7 @@ test('whatever overlaps and whenever it all stops, each operation goes out at mo
         }
         await Promise.all(running);
       };
-      await scheduler.waitFor(play());
+      await scheduler.waitFor(runSteps());
       const git = await reconnect(60_000);
 
       const told = sentOrdersIn(git);

@@ -54,7 +54,7 @@ export class OrderIndex {
   readonly #ended = new Map<IndexedOrder, string>();
   /** Waiting orders whose place at the venue another one has taken, and since when. */
   readonly #replaced = new Map<IndexedOrder, string>();
-  /** By what names an order by its id alone: the order as it was then. */
+  /** For each operation or result that names an order by its id alone: the order as it was before it. */
   readonly #orderOf = new WeakMap<Operation<WireOrder> | OperationResult, LedgerOrder>();
   /** By what they were sent under: an order whose answer was lost may be found later. */
   readonly #byClientOrderId = new Map<string, IndexedOrder>();

@@ -19,8 +19,8 @@ export class Replacements {
   /** For each cancellation that was looked at, why nothing may take the place of its order. */
   readonly #problems = new Map<number, string | undefined>();
 
-  constructor(broker: ReplacementReadings, operations: readonly Operation[], replacements: readonly Replacement[]) {
-    this.#readings = broker;
+  constructor(readings: ReplacementReadings, operations: readonly Operation[], replacements: readonly Replacement[]) {
+    this.#readings = readings;
     this.#operations = operations;
     this.#replacements = replacements;
   }
@@ -33,11 +33,11 @@ export class Replacements {
     );
     if (missing && (await this.#mayHavePosition(missing.holding)))
       return results[missing.placedIndex]?.status === 'unknown' ? oldOrderStaysUntilKnownText : oldOrderStaysText;
-    for (const place of cancellationsToCheckForFills(index, this.#replacements)) {
-      if (!this.#problems.has(place)) this.#problems.set(place, await this.#problemOfReplacing(place));
-      const problem = this.#problems.get(place);
+    for (const cancelledIndex of cancellationsToCheckForFills(index, this.#replacements)) {
+      if (!this.#problems.has(cancelledIndex)) this.#problems.set(cancelledIndex, await this.#problemOfReplacing(cancelledIndex));
+      const problem = this.#problems.get(cancelledIndex);
       if (problem === undefined) continue;
-      return place === index
+      return cancelledIndex === index
         ? `Not sent: the order ${problem}, so no other one takes its place. Cancel it by itself if it is to go.`
         : `Not sent: the order that it was to replace ${problem}.`;
     }
@@ -51,8 +51,8 @@ export class Replacements {
     this.#problems.set(index, await this.#problemOfReplacing(index, isCancelled));
   }
 
-  async #problemOfReplacing(place: number, isCancelled?: boolean): Promise<string | undefined> {
-    const cancellation = this.#operations[place];
+  async #problemOfReplacing(index: number, isCancelled?: boolean): Promise<string | undefined> {
+    const cancellation = this.#operations[index];
     if (cancellation?.action !== 'cancelOrder') return undefined;
     const order = await this.#readings.readOrder(cancellation.orderId);
     if (order === undefined) {

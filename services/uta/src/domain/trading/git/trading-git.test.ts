@@ -29,7 +29,7 @@ const ledger = (config: Partial<TradingGitConfig> = {}) =>
   });
 
 /** An operation that the test ends by hand. */
-function hanging() {
+function hangingOperation() {
   const { promise, resolve } = Promise.withResolvers<unknown>();
   const started = Promise.withResolvers<void>();
   const executeOperation = () => {
@@ -39,7 +39,7 @@ function hanging() {
   return { executeOperation, started: started.promise, answer: () => resolve({ success: true, orderId: 'late' }) };
 }
 
-const update = (orderId: string, symbol: string, currentStatus: OrderStatusUpdate['currentStatus'] = 'filled'): OrderStatusUpdate => ({
+const orderUpdate = (orderId: string, symbol: string, currentStatus: OrderStatusUpdate['currentStatus'] = 'filled'): OrderStatusUpdate => ({
   orderId,
   symbol,
   previousStatus: 'submitted',
@@ -84,7 +84,7 @@ test('nobody stages more than the owner can read', () => {
 });
 
 test('while a push runs nothing else is staged, committed, pushed or rejected, but synchronisation goes on', async () => {
-  const { executeOperation, answer } = hanging();
+  const { executeOperation, answer } = hangingOperation();
   const git = ledger({ executeOperation });
   git.add(placeOperation('BUY', 1));
   const { hash } = git.commit('buy');
@@ -95,7 +95,7 @@ test('while a push runs nothing else is staged, committed, pushed or rejected, b
   expect(() => git.commit('again')).toThrow(busy);
   await expect(git.push(hash)).rejects.toThrow(busy);
   await expect(git.reject('', hash)).rejects.toThrow(busy);
-  const synced = await git.sync([update('other', 'X')], state);
+  const synced = await git.sync([orderUpdate('other', 'X')], state);
   answer();
   await push;
   expect(git.inflightWrite).toBe(false);
@@ -256,7 +256,7 @@ test('what a push has bought and the owner has sold before it ended is not held 
 
 test('the owner’s own way out goes next, past a commit that waits, which can be sent afterwards', async () => {
   const clock = manualClock();
-  const { executeOperation, started, answer } = hanging();
+  const { executeOperation, started, answer } = hangingOperation();
   const git = ledger({ clock, executeOperation });
   git.add(placeOperation('BUY', 1));
   const first = git.push(git.commit('hangs').hash);
@@ -351,28 +351,28 @@ test('the status tells the refusals of a day, also of an order taken before, and
     ...Array.from({ length: 6 }, () => ({ success: false, error: 'no' })),
   ];
   const git = ledger({ clock, executeOperation: async () => answers.shift() ?? { success: true, orderId: 'taken' } });
-  const told = () => git.status().refused?.map(({ operations }) => operations.join());
+  const refusedOperations = () => git.status().refused?.map(({ operations }) => operations.join());
   await pushAll(git, placeOperation('BUY', 1));
-  expect(told()).toBeUndefined();
+  expect(refusedOperations()).toBeUndefined();
   await clock.advance(30 * 60 * 60_000);
-  await git.sync([update('late', 'AAPL', 'rejected')], state);
-  expect(told()).toEqual([expect.stringMatching(/^Buy 1 AAPL .* → refused$/)]);
+  await git.sync([orderUpdate('late', 'AAPL', 'rejected')], state);
+  expect(refusedOperations()).toEqual([expect.stringMatching(/^Buy 1 AAPL .* → refused$/)]);
   for (const quantity of [2, 3, 4, 5, 6, 7]) {
     await clock.advance(1000);
     await pushAll(git, placeOperation('BUY', quantity));
   }
-  expect(told()?.map((line) => line.slice(4, 5))).toEqual(['7', '6', '5', '4', '3']);
+  expect(refusedOperations()?.map((line) => line.slice(4, 5))).toEqual(['7', '6', '5', '4', '3']);
   expect(git.status().refusedBefore).toBe(true);
   await clock.advance(30 * 60 * 60_000);
-  expect(told()).toEqual([expect.stringMatching(/^Buy 7 AAPL .* → refused: no$/)]);
+  expect(refusedOperations()).toEqual([expect.stringMatching(/^Buy 7 AAPL .* → refused: no$/)]);
   await pushAll(git, placeOperation('BUY', 8));
-  expect(told()).toBeUndefined();
+  expect(refusedOperations()).toBeUndefined();
 });
 
 test('synchronisation names three orders and counts the others', async () => {
   const git = ledger();
   expect(await git.sync([], state)).toEqual({ hash: '', updatedCount: 0, updates: [] });
-  const updates = ['A', 'B', 'C', 'D', 'E'].map((symbol) => update(symbol, symbol, symbol === 'B' ? 'cancelled' : 'filled'));
+  const updates = ['A', 'B', 'C', 'D', 'E'].map((symbol) => orderUpdate(symbol, symbol, symbol === 'B' ? 'cancelled' : 'filled'));
   const { hash } = await git.sync(updates, state);
   expect(git.log()).toMatchObject([{ hash, message: '[sync] A filled, B cancelled, C filled +2 more', operations: { length: 5 } }]);
   expect(await git.sync([], state)).toMatchObject({ hash, updatedCount: 0 });
@@ -406,7 +406,7 @@ test('pending are the orders and legs whose newest status is "submitted", under 
   await git.record(observedOrdersCommit('found', [{ contract: stock('EXT'), order, orderId: 'outside' }]), state);
   expect(pending()).toEqual(['AAPL parent', 'AAPL stop', 'AAPL target', 'EXT outside']);
   expect(git.entryOrderId('stop')).toBe('parent');
-  await git.sync([update('parent', 'AAPL', 'cancelled'), update('stop', 'AAPL')], state);
+  await git.sync([orderUpdate('parent', 'AAPL', 'cancelled'), orderUpdate('stop', 'AAPL')], state);
   expect(pending()).toEqual(['AAPL target', 'EXT outside']);
   expect(git.entryOrderId('target')).toBeUndefined(); // its order waits no more
   await pushAll(git, { action: 'modifyOrder', orderId: 'parent', changes: { lmtPrice: new Decimal(3) } });
@@ -417,7 +417,7 @@ test('pending are the orders and legs whose newest status is "submitted", under 
 });
 
 test('closing lets the running operation end, sends none after it, and refuses everything later', async () => {
-  const { executeOperation, started, answer } = hanging();
+  const { executeOperation, started, answer } = hangingOperation();
   const git = ledger({ executeOperation, getGitState: async () => expect.unreachable() });
   for (const quantity of [1, 2]) git.add(placeOperation('BUY', quantity));
   const { hash } = git.commit('two');
@@ -431,7 +431,7 @@ test('closing lets the running operation end, sends none after it, and refuses e
     rejected: [{ error: 'Not sent: the account was closed before its turn.' }],
   });
   expect(() => git.add(placeOperation('BUY', 1))).toThrow('closed');
-  await expect(git.sync([update('late', 'AAPL')], state)).rejects.toThrow('closed');
+  await expect(git.sync([orderUpdate('late', 'AAPL')], state)).rejects.toThrow('closed');
   expect(git.commitCount).toBe(1);
 });
 

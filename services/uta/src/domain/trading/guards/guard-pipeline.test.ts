@@ -22,7 +22,11 @@ const aaplPosition = (quantity: number): Position =>
     realizedPnL: '0',
   });
 
-const waiting = { contract: stock('AAPL'), order: copyOrder({ action: 'BUY', orderType: 'MKT' }), orderState: { status: 'Submitted' } };
+const waitingOrder = {
+  contract: stock('AAPL'),
+  order: copyOrder({ action: 'BUY', orderType: 'MKT' }),
+  orderState: { status: 'Submitted' },
+};
 
 /** What a push hears for each operation: "sent", or the refusal. */
 function openPipeline(
@@ -42,7 +46,7 @@ function openPipeline(
   const quotes: Record<string, string> = { MSFT: '50', FREE: '0' };
   const broker = {
     getNativeKey: ({ symbol }: Contract) => symbol,
-    getOrder: async (orderId: string): Promise<OpenOrder> => open.find((one) => one.orderId === orderId) ?? { ...waiting, orderId },
+    getOrder: async (orderId: string): Promise<OpenOrder> => open.find((one) => one.orderId === orderId) ?? { ...waitingOrder, orderId },
     getOpenOrders: async () => open,
     async getQuote(contract: Contract): Promise<Quote> {
       const last = quotes[contract.symbol];
@@ -58,16 +62,18 @@ function openPipeline(
   return { push, clock, warnings, reads: () => reads };
 }
 
-const byCash = (cashQty: number, symbol: string) => placeOperation('BUY', 1, symbol, { cashQty: new Decimal(cashQty) });
-const tooLarge = (symbol: string, percent: string, limit: number) =>
+const cashOrder = (cashQty: number, symbol: string) => placeOperation('BUY', 1, symbol, { cashQty: new Decimal(cashQty) });
+const tooLargeText = (symbol: string, percent: string, limit: number) =>
   `[guard:max-position-size] Position for ${symbol} would be ${percent}% of equity (limit: ${limit}%)`;
 
-const unpriced = (symbol: string) =>
+const unpricedText = (symbol: string) =>
   `[guard:max-position-size] Nobody tells a price of ${symbol}, so the size of the position is not known`;
 const limitOrder = (action: 'BUY' | 'SELL', quantity: number, price: number, fields: Partial<Order> = {}) =>
   placeOperation(action, quantity, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(price), ...fields });
 const waitingOrders = (...placed: Operation[]) =>
-  placed.flatMap((operation, index) => ('order' in operation ? [{ ...waiting, order: operation.order, orderId: String(index + 1) }] : []));
+  placed.flatMap((operation, index) =>
+    'order' in operation ? [{ ...waitingOrder, order: operation.order, orderId: String(index + 1) }] : [],
+  );
 /** A purchase for 300, and a sale of all that is held. */
 const open = waitingOrders(limitOrder('BUY', 5, 60, { filledQuantity: new Decimal(0) }), limitOrder('SELL', 20, 120));
 const quantityChange = (quantity: number): Operation => ({
@@ -77,10 +83,10 @@ const quantityChange = (quantity: number): Operation => ({
 });
 
 test.for([
-  ['one more than fits', placeOperation('BUY', 6), {}, {}, tooLarge('AAPL', '26.0', 25)],
+  ['one more than fits', placeOperation('BUY', 6), {}, {}, tooLargeText('AAPL', '26.0', 25)],
   ['exactly the limit', placeOperation('BUY', 5), {}, {}, 'sent'],
   ['a sale by who holds too much', placeOperation('SELL', 6), { maxPercentOfEquity: 5 }, {}, 'sent'],
-  ['a sale that turns the position', placeOperation('SELL', 50), {}, {}, tooLarge('AAPL', '30.0', 25)],
+  ['a sale that turns the position', placeOperation('SELL', 50), {}, {}, tooLargeText('AAPL', '30.0', 25)],
   [
     'a purchase that ends a short one',
     placeOperation('BUY', 20),
@@ -88,34 +94,40 @@ test.for([
     { positions: [{ ...aaplPosition(20), side: 'short' as const }] },
     'sent',
   ],
-  ['a quantity of something not held', placeOperation('BUY', 51, 'MSFT'), {}, {}, tooLarge('MSFT', '25.5', 25)],
+  ['a quantity of something not held', placeOperation('BUY', 51, 'MSFT'), {}, {}, tooLargeText('MSFT', '25.5', 25)],
   ['the same at the limit', placeOperation('BUY', 50, 'MSFT'), {}, {}, 'sent'],
-  ['a dearer limit', placeOperation('BUY', 50, 'MSFT', { lmtPrice: new Decimal(60) }), {}, {}, tooLarge('MSFT', '30.0', 25)],
+  ['a dearer limit', placeOperation('BUY', 50, 'MSFT', { lmtPrice: new Decimal(60) }), {}, {}, tooLargeText('MSFT', '30.0', 25)],
   [
     'a stop far above',
     placeOperation('BUY', 10, 'MSFT', { orderType: 'STP', auxPrice: new Decimal(300) }),
     {},
     {},
-    tooLarge('MSFT', '30.0', 25),
+    tooLargeText('MSFT', '30.0', 25),
   ],
-  ['a short sale with a low limit', placeOperation('SELL', 60, 'MSFT', { lmtPrice: new Decimal(1) }), {}, {}, tooLarge('MSFT', '30.0', 25)],
-  ['something without a price', placeOperation('BUY', 1, 'FREE'), {}, {}, unpriced('FREE')],
-  ['something that nobody quotes', placeOperation('BUY', 1, 'X'), {}, {}, unpriced('X')],
+  [
+    'a short sale with a low limit',
+    placeOperation('SELL', 60, 'MSFT', { lmtPrice: new Decimal(1) }),
+    {},
+    {},
+    tooLargeText('MSFT', '30.0', 25),
+  ],
+  ['something without a price', placeOperation('BUY', 1, 'FREE'), {}, {}, unpricedText('FREE')],
+  ['something that nobody quotes', placeOperation('BUY', 1, 'X'), {}, {}, unpricedText('X')],
   [
     'more of something held that has no price now',
     placeOperation('BUY', 1, 'X', { orderType: 'LMT', lmtPrice: new Decimal(1) }),
     {},
     { positions: [{ ...aaplPosition(20), contract: stock('X'), marketPrice: '0', marketValue: '0', priceStatus: 'unknown' as const }] },
-    unpriced('X'),
+    unpricedText('X'),
   ],
-  ['a change that makes an order too large', quantityChange(6), {}, {}, tooLarge('AAPL', '26.0', 25)],
+  ['a change that makes an order too large', quantityChange(6), {}, {}, tooLargeText('AAPL', '26.0', 25)],
   ['a change that does not', quantityChange(5), {}, {}, 'sent'],
   [
     'a purchase beside one that waits',
     placeOperation('BUY', 3),
     {},
     { open },
-    `${tooLarge('AAPL', '26.0', 25)}, with the orders that wait for it`,
+    `${tooLargeText('AAPL', '26.0', 25)}, with the orders that wait for it`,
   ],
   ['a change of the one that waits', quantityChange(5), {}, { open }, 'sent'],
   [
@@ -123,7 +135,7 @@ test.for([
     placeOperation('SELL', 20),
     {},
     { open, netLiquidation: '9000' },
-    `${tooLarge('AAPL', '26.7', 25)}, with the orders that wait for it`,
+    `${tooLargeText('AAPL', '26.7', 25)}, with the orders that wait for it`,
   ],
   [
     'a sale beside two for the other half, of which one ends the other',
@@ -139,15 +151,15 @@ test.for([
     { open: waitingOrders(limitOrder('BUY', 100, 98, { filledQuantity: new Decimal(96) })) },
     'sent',
   ],
-  ['an amount of something not held', byCash(600, 'MSFT'), {}, {}, 'sent'],
-  ['an amount above a limit given as text', byCash(600, 'MSFT'), { maxPercentOfEquity: '5' }, {}, tooLarge('MSFT', '6.0', 5)],
+  ['an amount of something not held', cashOrder(600, 'MSFT'), {}, {}, 'sent'],
+  ['an amount above a limit given as text', cashOrder(600, 'MSFT'), { maxPercentOfEquity: '5' }, {}, tooLargeText('MSFT', '6.0', 5)],
   // By the built-in rates the account is worth 10000 dollars.
   [
     'shares in dollars in an account in yen',
     placeOperation('BUY', 10),
     {},
     { baseCurrency: 'JPY', netLiquidation: '1492500' },
-    tooLarge('AAPL', '30.0', 25),
+    tooLargeText('AAPL', '30.0', 25),
   ],
   ['fewer of them', placeOperation('BUY', 4), {}, { baseCurrency: 'JPY', netLiquidation: '1492500' }, 'sent'],
   ['an account without equity', placeOperation('BUY', 6), {}, { netLiquidation: '0' }, 'sent'],
@@ -162,7 +174,7 @@ test('position size: nobody knows what the account counts in', async () => {
   expect(await push(placeOperation('SELL', 1))).toBe('sent');
 });
 
-const resting = (symbol: string, seconds: number) => `[guard:cooldown] Cooldown active for ${symbol}: ${seconds}s remaining`;
+const cooldownText = (symbol: string, seconds: number) => `[guard:cooldown] Cooldown active for ${symbol}: ${seconds}s remaining`;
 
 test('a symbol rests after each order that passed', async () => {
   const { push, clock } = openPipeline([{ type: 'cooldown' }, { type: 'symbol-whitelist', options: { symbols: ['AAPL'] } }]);
@@ -172,28 +184,28 @@ test('a symbol rests after each order that passed', async () => {
 
   expect([await push(aapl), await push(msft)]).toEqual(['sent', notListed]);
   await clock.advance(10_000);
-  expect([await push(aapl), await push(msft)]).toEqual([resting('AAPL', 50), resting('MSFT', 50)]);
+  expect([await push(aapl), await push(msft)]).toEqual([cooldownText('AAPL', 50), cooldownText('MSFT', 50)]);
   await clock.advance(49_500);
-  expect(await push(aapl)).toBe(resting('AAPL', 1));
+  expect(await push(aapl)).toBe(cooldownText('AAPL', 1));
   await clock.advance(500);
   clock.set(-3_600_000); // an hour back, which lengthens no rest
-  expect([await push(aapl), await push(aapl)]).toEqual(['sent', resting('AAPL', 60)]);
+  expect([await push(aapl), await push(aapl)]).toEqual(['sent', cooldownText('AAPL', 60)]);
   expect(await push({ action: 'closePosition', contract: stock('MSFT') })).toBe('sent');
   expect(await push({ action: 'cancelOrder', orderId: '1' })).toBe('sent');
 });
 
-const stop = (quantity: number) => placeOperation('SELL', quantity, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(80) });
+const stopOrder = (quantity: number) => placeOperation('SELL', quantity, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(80) });
 
 test('what was just bought may be guarded at once, before the broker counts it as held', async () => {
   const { push, clock } = openPipeline([{ type: 'cooldown' }], { positions: [], filledQty: '10' });
-  expect([await push(placeOperation('BUY', 10)), await push(stop(11)), await push(stop(10))]).toEqual([
+  expect([await push(placeOperation('BUY', 10)), await push(stopOrder(11)), await push(stopOrder(10))]).toEqual([
     'sent',
-    resting('AAPL', 60),
+    cooldownText('AAPL', 60),
     'sent',
   ]);
   await push(placeOperation('BUY', 10));
   await clock.advance(20_000);
-  expect(await push(stop(10))).toBe(resting('AAPL', 40));
+  expect(await push(stopOrder(10))).toBe(cooldownText('AAPL', 40));
 });
 
 test('a position is closed and an order cancelled without a question about the account, which may fail', async () => {

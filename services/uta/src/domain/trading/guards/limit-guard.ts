@@ -115,7 +115,7 @@ const readHoldings: ReadAccountPart = async (context, operation, { limits }) => 
         )
       : readingWith([]),
   ]);
-  const isSizeLimited = limits.some(({ type }) => type === 'max-position-size'); // which may not count more than there is
+  const isSizeLimited = limits.some(({ type }) => type === 'max-position-size'); // it counts what the broker tells, no more
   return { namedOrders: named, positions: isSizeLimited ? positions : withLastFill(context, positions), openOrders };
 };
 

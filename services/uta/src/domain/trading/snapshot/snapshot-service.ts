@@ -45,7 +45,7 @@ export function createSnapshotService({ utaManager, eventLog, home, clock = syst
   }
 
   /** Gives the accounts that have no snapshot. One that does not answer is left out until it has. */
-  async function takeEach(accountIds: string[], trigger: SnapshotTrigger): Promise<string[]> {
+  async function takeSnapshots(accountIds: string[], trigger: SnapshotTrigger): Promise<string[]> {
     const missed = await Promise.all(
       accountIds.map(async (id) => {
         if (unanswered.has(id)) return [];
@@ -64,13 +64,13 @@ export function createSnapshotService({ utaManager, eventLog, home, clock = syst
 
     /** Completes when every account was tried; those without a snapshot are tried once more after a pause. */
     async takeAllSnapshots(trigger: SnapshotTrigger): Promise<void> {
-      const missed = await takeEach(
+      const missed = await takeSnapshots(
         utaManager.resolve().map(({ id }) => id),
         trigger,
       );
       if (missed.length === 0) return;
       await pause(RETRY_DELAY_MS, clock);
-      await takeEach(missed, trigger);
+      await takeSnapshots(missed, trigger);
     },
 
     /** Newest first. Whatever is no account has none. */

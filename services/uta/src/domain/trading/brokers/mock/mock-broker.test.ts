@@ -62,16 +62,16 @@ test.for([
 test('an order filled by hand in two parts has their average price', async () => {
   const broker = new MockBroker();
   const { orderId = '' } = await place(broker, 'BUY', 10, { orderType: 'LMT', lmtPrice: new Decimal(1) });
-  const seen = async () => {
+  const readFill = async () => {
     const found = await broker.getOrder(orderId);
     return [found?.orderState.status, String(found?.order.totalQuantity), String(found?.order.filledQuantity), found?.avgFillPrice];
   };
   broker.fillOrder(orderId, { qty: '4', price: 100 });
-  expect(await seen()).toEqual(['Submitted', '6', '4', '100']);
+  expect(await readFill()).toEqual(['Submitted', '6', '4', '100']);
   expect(() => broker.fillOrder(orderId, { qty: 7 })).toThrow('fillOrder: qty exceeds order totalQuantity');
   expect(() => broker.fillOrder(orderId, { qty: '0' })).toThrow('fillOrder: qty must be positive');
   broker.fillOrder(orderId, { price: '110' });
-  expect(await seen()).toEqual(['Filled', '6', '10', '106']);
+  expect(await readFill()).toEqual(['Filled', '6', '10', '106']);
   expect(() => broker.fillOrder(orderId)).toThrow(`fillOrder — ${orderId} not pending`);
 });
 
@@ -85,9 +85,9 @@ test('a price that fills a sale without a holding stays set and leaves the order
 
 test('a buy by amount alone fills nothing, and such a position can still grow', async () => {
   const broker = new MockBroker();
-  const byAmount = () => broker.placeOrder(stock, copyOrder({ action: 'BUY', orderType: 'MKT', cashQty: new Decimal(500) }));
-  expect((await byAmount()).orderState?.status).toBe('Filled');
-  await byAmount();
+  const buyByAmount = () => broker.placeOrder(stock, copyOrder({ action: 'BUY', orderType: 'MKT', cashQty: new Decimal(500) }));
+  expect((await buyByAmount()).orderState?.status).toBe('Filled');
+  await buyByAmount();
   expect(broker.getSimulatorState()).toMatchObject({ cash: '100000', positions: [{ quantity: '0', avgCost: '100' }] });
   await place(broker, 'BUY', 1);
   expect(broker.getSimulatorState().positions).toMatchObject([{ quantity: '1', avgCost: '100' }]);
