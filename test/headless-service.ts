@@ -116,7 +116,12 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
   const issueObserver = createIssueObserver({ registry, sessionRegistry, headlessTasks, tracker });
   const replaceRuntime = createRuntimeReplacement({ launch, resumeRegistry, sessionRegistry, log });
   const headlessSessions = createHeadlessSessions({ home: root, resumeRegistry, firstPrompts, coordinator, replaceRuntime });
-  const [guard, places, claims, waits] = [new WorkspaceOperationGuard(), new HeadlessPlaces(), new ResumeClaims(), new SessionWaits()];
+  const [guard, places, claims, waits] = [
+    new WorkspaceOperationGuard(),
+    new HeadlessPlaces(),
+    new ResumeClaims(executions),
+    new SessionWaits(),
+  ];
   const activity = new WorkspaceHeadlessActivityTracker();
   const stores = {
     registry,
@@ -197,9 +202,7 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
       await dispatches.waitUntilSettled();
       return {
         places: places.used,
-        sessions: resumeRegistry
-          .list(undefined, 100)
-          .filter(({ resumeId }) => claims.has(resumeId) || executions.current(resumeId) !== null),
+        sessions: resumeRegistry.list(undefined, 100).filter(({ resumeId }) => claims.isInUse(resumeId)),
         takeovers: executions.takeovers.list().filter(({ state: how }) => how === 'running' || how === 'handoff'),
         workspaces: workspaces.filter(({ id }) => guard.current(id) !== null),
         active: workspaces.flatMap(({ id }) => activity.list(id)),

@@ -68,7 +68,7 @@ export async function sessionWorkspaces({
   });
   const adapters = createBuiltinAdapterRegistry({ env: { HOME: home.root, PATH: '' }, appHome: home.root });
   const operationGuard = new WorkspaceOperationGuard();
-  const claims = new ResumeClaims();
+  const claims = new ResumeClaims(manager);
 
   const starts: Start[] = [];
   const activity: string[] = [];
@@ -196,12 +196,13 @@ export async function sessionWorkspaces({
           claims.release(resumeId);
         }
       },
+      current: (resumeId) => manager.current(resumeId),
       stop: (resumeId, reason) => manager.stop(resumeId, reason),
       resumeIdsAtWork: () => manager.resumeIdsAtWork(),
       takeovers: manager.takeovers,
     },
     isResumeActive: (resumeId) => claims.has(resumeId),
-    isAtWork: (resumeId) => manager.isAtWork(resumeId),
+    claimUnusedSession: (resumeId) => claims.claimUnused(resumeId),
     claimResume: (resumeId) => claims.claim(resumeId),
     releaseResume: (resumeId) => claims.release(resumeId),
     ...createSessionPresence({ registry, sessionRegistry, resumeRegistry, headlessTasks, claims, refreshSessionTitles }),

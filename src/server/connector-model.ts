@@ -13,7 +13,6 @@ import { issueAssigneeResumeId } from '../workspaces/issues/issue-assignee.ts';
 import { compatibleCredentials } from '../workspaces/launch/credential-projection.ts';
 import { createSessionRuntimeBinding, type SessionRuntimeBinding } from '../workspaces/launch/session-runtime-binding.ts';
 import { isAvailable } from '../workspaces/sessions/resume-registry.ts';
-import { isInteractiveSessionActive } from '../workspaces/sessions/session-directory.ts';
 import type { WorkspaceService } from '../workspaces/service/workspace-service.ts';
 
 export interface ConnectorModelOptions {
@@ -24,12 +23,11 @@ export interface ConnectorModelOptions {
     | 'registry'
     | 'adapters'
     | 'resumeRegistry'
-    | 'sessionRegistry'
     | 'headlessTasks'
     | 'replaceSessionRuntime'
     | 'claimResume'
     | 'releaseResume'
-  >;
+  > & { executions: Pick<WorkspaceService['executions'], 'current'> };
 }
 
 const vaultPrefix = 'vault:';
@@ -49,8 +47,8 @@ export function createConnectorModel({ home, service }: ConnectorModelOptions) {
     if (!isThere || workspace === undefined) throw new Error('The assigned Session is unavailable.');
     return { identity, workspace, resumeId };
   };
-  const assertNoSurface = (wsId: string, resumeId: string) => {
-    if (isInteractiveSessionActive(service.sessionRegistry.findByResumeId(wsId, resumeId))) {
+  const assertNoSurface = (resumeId: string) => {
+    if ((service.executions.current(resumeId)?.surface ?? 'headless') !== 'headless') {
       throw new Error('Disconnect the interactive TUI/GUI before changing this Session.');
     }
   };
@@ -113,7 +111,7 @@ export function createConnectorModel({ home, service }: ConnectorModelOptions) {
     // False when a run has the Session: that run keeps its settings. Otherwise no run can start while they change.
     const isClaimed = service.claimResume(resumeId);
     try {
-      assertNoSurface(workspace.id, resumeId);
+      assertNoSurface(resumeId);
       const runtime = await createSessionRuntimeBinding({
         adapter,
         home,
@@ -129,7 +127,7 @@ export function createConnectorModel({ home, service }: ConnectorModelOptions) {
       if (now.resumeId !== resumeId || revisionOf(now.identity.runtimeBinding) !== revision) {
         throw new Error('Session or configuration changed. Reopen /model.');
       }
-      assertNoSurface(workspace.id, resumeId);
+      assertNoSurface(resumeId);
       if (isClaimed) await service.replaceSessionRuntime(workspace, adapter, resumeId, runtime);
       else if (adapter.adoptSession === undefined) {
         await service.resumeRegistry.replaceRuntimeBinding({ wsId: workspace.id, resumeId, agent: adapter.id }, runtime.binding);

@@ -25,10 +25,13 @@ async function support() {
   const runtimeBinding = { version: 1, credential: { source: 'native' }, model: 'my-model' } as const;
   await resumeRegistry.ensure({ resumeId: 'resume-ada', wsId: 'desk', agent: 'claude', runtimeBinding });
   const desks = createConnectorDesks(service);
+  /** Where Sessions are open. */
+  const surfaces = new Map<string, string>();
+  const executions = { current: (resumeId: string) => (surfaces.has(resumeId) ? { surface: surfaces.get(resumeId) } : null) };
   const routes = createConnectorSupportRoutes({
     home: home.root,
     toolCenter,
-    service: { ...service, ...desks, headlessTasks, resumeRegistry } as never,
+    service: { ...service, ...desks, executions, headlessTasks, resumeRegistry } as never,
   });
   const call = routeClient(routes);
   const model = async (body: object, connector = 'telegram') => {
@@ -36,7 +39,7 @@ async function support() {
     // oxlint-disable-next-line typescript/no-explicit-any -- compared as a whole
     return [status, answer] as [number, any];
   };
-  return Object.assign(opened, { call, model, toolCenter });
+  return Object.assign(opened, { call, model, toolCenter, surfaces });
 }
 
 test('the owner sees, previews and saves the model of the Session behind his chat', async () => {
@@ -90,9 +93,7 @@ test('the owner sees, previews and saves the model of the Session behind his cha
 
 test('a Session that somebody works with keeps its model', async () => {
   await using it = await support();
-  const at = new Date(0).toISOString();
-  const row = { id: 'r1', resumeId: 'resume-ada', wsId: 'desk', agent: 'claude', name: 'c1', createdAt: at, lastActiveAt: at } as const;
-  await it.sessionRegistry.create({ ...row, state: 'running', surface: 'terminal' });
+  it.surfaces.set('resume-ada', 'terminal');
   const [, { resumeId, revision, selection }] = await it.model({});
   const error = 'Disconnect the interactive TUI/GUI before changing this Session.';
   expect(await it.model({ resumeId, revision, selection, apply: true })).toEqual([400, { error }]);

@@ -12,12 +12,13 @@ import { SessionRuntimeBindingError } from '../../workspaces/launch/session-runt
 import { HeadlessResumeError } from '../../workspaces/service/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import type { SessionRegistry } from '../../workspaces/session-registry.ts';
+import { ExecutionError } from '../../workspaces/sessions/execution-error.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
 import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.ts';
 import { resolveWorkspaceRuntimeAgent, type WorkspaceRuntimeSettings } from '../../workspaces/sessions/runtime-settings.ts';
 import { TakeoverError } from '../../workspaces/sessions/session-takeovers.ts';
 import { settingsOf } from './session-launch.ts';
-import { workspaceToWorkIn } from './session-refusals.ts';
+import { resumeBusyRefusal, workspaceToWorkIn } from './session-refusals.ts';
 import { safeJson, validId, validIds } from './session-request.ts';
 import type { WorkspaceService } from '../../workspaces/service/workspace-service.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
@@ -158,6 +159,7 @@ function refusalOf(error: unknown, agent: string): HttpError | undefined {
   if (error instanceof SessionRuntimeBindingError) {
     return new HttpError(400, 'no_ai_credential', { agent, settingsTarget: 'ai-provider', message: error.message });
   }
+  if (error instanceof ExecutionError && error.code === 'session_busy') return resumeBusyRefusal();
   if (error instanceof TakeoverError) return refusal(409, error.code, error.message);
   if (error instanceof HeadlessCapacityError) return refusal(429, error.code, error.message);
   if (error instanceof HeadlessResumeError) return refusal(error.code === 'not_found' ? 404 : 409, `resume_${error.code}`, error.message);

@@ -5,6 +5,7 @@ import { routeClient } from '#test/route-client.ts';
 import { openInboxStore, type InboxInput } from '../../core/inbox-store.ts';
 import { openOfficeDayStore } from '../../workspaces/office/day-store.ts';
 import { openRoutineFollowUpStore } from '../../workspaces/office/follow-up-store.ts';
+import type { SessionExecutionRecord } from '#src/workspaces/sessions/execution.ts';
 import { ResumeClaims } from '../../workspaces/service/resume-claims.ts';
 import { createSessionPresence } from '../../workspaces/service/session-presence.ts';
 import { createOfficeRoutes, type OfficeService } from './office.ts';
@@ -24,12 +25,13 @@ async function office(files: Record<string, unknown> = {}) {
   const { log, clock } = at;
   const given = { home: at.home.root, log, clock, timeZone: 'UTC' };
   const inboxStore = await openInboxStore(given);
+  const executions = { current: () => ({ phase: 'running', surface: 'headless' }) as SessionExecutionRecord };
   const sessionRegistry = { findByResumeId: () => undefined, running: () => [] };
   const service: OfficeService = {
     ...at,
-    ...createSessionPresence({ ...at, sessionRegistry, claims: new ResumeClaims(), refreshSessionTitles }),
+    ...createSessionPresence({ ...at, sessionRegistry, claims: new ResumeClaims(executions), refreshSessionTitles }),
     sessionRegistry,
-    isAtWork: () => true,
+    executions,
     inboxStore,
     officeDayStore: await openOfficeDayStore(given),
     routineFollowUpStore: await openRoutineFollowUpStore(given),

@@ -3,7 +3,7 @@ import { refusal } from '../../core/http-error.ts';
 import { projectPublicSessionRuntime } from '../../workspaces/launch/session-runtime-binding.ts';
 import { sessionPresence, sessionPresenceSchema } from '../../workspaces/sessions/resume-registry.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { assertAvailable, isInTerminalOrChat } from './session-refusals.ts';
+import { assertAvailable } from './session-refusals.ts';
 import { safeJson, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
 import { activeWorkspace, runtimeWorkspace } from './workspace-request.ts';
@@ -37,14 +37,7 @@ export function resumeRoutes(options: SessionRouteOptions) {
       if (identity?.wsId !== wsId) throw refusal(404, 'resume_not_found', 'Assigned Session does not exist');
       assertAvailable(identity);
       const busy = refusal(409, 'session_busy', 'Wait for the current turn to finish before changing credential, model, or effort');
-      if (isAtWork(options, wsId, resumeId)) throw busy;
       const binding = await changeSessionRuntime(options, workspace, identity, choice, busy);
       return c.json({ resumeId, agent: identity.agent, runtime: projectPublicSessionRuntime(binding) });
     });
-}
-
-function isAtWork({ service }: SessionRouteOptions, wsId: string, resumeId: string): boolean {
-  const record = service.sessionRegistry.findByResumeId(wsId, resumeId);
-  const isLive = record !== undefined && (record.state === 'running' || isInTerminalOrChat(service, record));
-  return isLive || service.headlessTasks.latestForResumeId(resumeId)?.status === 'running';
 }

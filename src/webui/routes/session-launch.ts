@@ -234,8 +234,7 @@ export function createSessionLaunch({ service, home, log }: SessionLaunchOptions
     return projectPublicSession(record, {
       terminal: service.pool.get(id),
       web: service.web.get(id),
-      headless: service.isResumeActive(resumeId),
-      atWork: service.isAtWork(resumeId),
+      execution: executions.current(resumeId),
       runtimeBinding: identity?.runtimeBinding,
       displayName: identity?.displayName,
       presence: identity && sessionPresence(identity),

@@ -41,17 +41,17 @@ export function workspaceToWorkIn(
   return activeWorkspace(registry, wsId, missing);
 }
 
-/** Whether the Session is in a terminal or a chat, or on its way there. */
+/** Whether there is a terminal or a chat of the Session to be shown. */
 export const isInTerminalOrChat = ({ pool, web }: Pick<SessionService, 'pool' | 'web'>, { id }: Pick<SessionRecord, 'id'>): boolean =>
   pool.get(id) !== undefined || web.get(id) !== null;
 
 /** The refusal for a Session that a run, a terminal or another request is using. */
 export const resumeInUseRefusal = (
-  { headlessTasks, isAtWork }: Pick<SessionService, 'headlessTasks' | 'isAtWork'>,
+  { headlessTasks, executions }: Pick<SessionService, 'headlessTasks' | 'executions'>,
   { resumeId }: Pick<SessionRecord, 'resumeId'>,
 ) =>
   resumeBusyRefusal(
-    isAtWork(resumeId) || headlessTasks.latestForResumeId(resumeId)?.status === 'running'
+    executions.current(resumeId)?.surface === 'headless' || headlessTasks.latestForResumeId(resumeId)?.status === 'running'
       ? 'A background turn is at work in this Session.'
       : 'This Session is being opened. Pause it, or try again in a moment.',
   );

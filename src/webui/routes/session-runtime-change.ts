@@ -13,7 +13,7 @@ import { parseAiChoice } from './session-request.ts';
 
 /**
  * Chooses the AI access of a resting Session anew, and gives it. Nothing can start in the Session meanwhile, so the next start
- * uses what the page shows. `busy` is the answer when something does start.
+ * uses what the page shows. `busy` is the answer when something runs in it or starts.
  */
 export async function changeSessionRuntime(
   { service, home, log }: SessionRouteOptions,
@@ -23,7 +23,7 @@ export async function changeSessionRuntime(
   busy: HttpError,
 ): Promise<SessionRuntimeBinding> {
   const { agent, resumeId } = session;
-  if (!service.claimResume(resumeId)) throw busy;
+  if (!service.claimUnusedSession(resumeId)) throw busy;
   try {
     const adapter = service.adapters.get(agent);
     if (adapter === undefined || !isAgentRuntime(adapter)) {

@@ -17,8 +17,8 @@ export interface SessionService extends Pick<
   | 'resolveRuntimeWorkspace'
   | 'replaceSessionRuntime'
   | 'isResumeActive'
-  | 'isAtWork'
   | 'claimResume'
+  | 'claimUnusedSession'
   | 'releaseResume'
   | 'setSessionPresence'
   | 'setSessionDisplayName'
@@ -41,7 +41,7 @@ export interface SessionService extends Pick<
   recentMessages: Pick<WorkspaceService['recentMessages'], 'read' | 'remove'>;
   pool: { get(recordId: string): { pid: number; startedAt: number; dumpReplayBuffer(): Uint8Array } | undefined };
   web: Pick<WorkspaceService['web'], 'get' | 'requests' | 'prompt' | 'respond' | 'abort'>;
-  executions: Pick<WorkspaceService['executions'], 'openWebSession' | 'stop' | 'resumeIdsAtWork'> & {
+  executions: Pick<WorkspaceService['executions'], 'current' | 'openWebSession' | 'stop' | 'resumeIdsAtWork'> & {
     openTerminal(wsId: string, context: TerminalSpawnContext, origin: ExecutionOrigin): Promise<{ pid: number; startedAt: number }>;
     takeovers: { isHandingOff(resumeId: string): boolean };
   };

@@ -8,7 +8,7 @@ import { isAvailable, sessionPresence } from '../../workspaces/sessions/resume-r
 import { wholeNumber } from '../whole-number.ts';
 import { deleteSession, pauseSession, resumeSession } from './session-actions.ts';
 import type { SessionRouteOptions } from './session-launch.ts';
-import { assertAvailable, isInTerminalOrChat, workspaceToWorkIn } from './session-refusals.ts';
+import { assertAvailable, workspaceToWorkIn } from './session-refusals.ts';
 import { parseLaunchChoice, parseSeedPrompt, safeJson, validId, validIds } from './session-request.ts';
 import { changeSessionRuntime } from './session-runtime-change.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
@@ -56,7 +56,6 @@ export function sessionRoutes(options: SessionRouteOptions) {
         const workspace = runtimeWorkspace(service, c.req.param('id'), 'workspace_not_found');
         const record = launch.recordOf(c.req.param());
         const busy = refusal(409, 'session_not_paused', 'Pause this Session before changing its credential, model, or effort');
-        if (record.state !== 'paused' || isInTerminalOrChat(service, record)) throw busy;
         const identity = service.resumeRegistry.get(record.resumeId);
         if (identity === undefined) throw refusal(409, 'session_identity_missing', 'This Session has no durable resume identity');
         assertAvailable(identity);

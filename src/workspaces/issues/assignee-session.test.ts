@@ -11,27 +11,25 @@ const identity: AssigneeIdentity = {
   agentSessionId: 'native',
 };
 const workspace = { id: 'w', tag: 'desk' };
-const running = { state: 'running', surface: 'terminal' } as const;
 
 test.for([
-  ['ready', { identity, workspace, interactive: running }, true],
-  ['ready', { identity, workspace, interactive: { ...running, surface: 'headless' } }, false],
-  ['ready', { identity, workspace, headlessActive: true }, true],
-  ['unbound', { identity: { ...identity, agentSessionId: undefined }, workspace, interactive: running }, false],
-  ['workspace_missing', { identity, workspace: { ...workspace, id: 'other' }, headlessActive: true }, false],
+  ['ready', { identity, workspace, isActive: true }, true],
+  ['ready', { identity, workspace }, false],
+  ['unbound', { identity: { ...identity, agentSessionId: undefined }, workspace, isActive: true }, false],
+  ['workspace_missing', { identity, workspace: { ...workspace, id: 'other' }, isActive: true }, false],
   ['deleted', { identity: { ...identity, presence: 'deleted' } }, false],
   ['retired', { identity: { ...identity, presence: 'deleted', lifecycle: 'retired' } }, false],
   ['missing', { identity: { ...identity, resumeId: 'resume-y' }, workspace }, false],
   ['missing', {}, false],
 ] as const)('%s: %j', ([state, known, active]) => {
-  const session = projectIssueAssigneeSession({ assignee: '@resume-x', headlessActive: false, ...known });
+  const session = projectIssueAssigneeSession({ assignee: '@resume-x', isActive: false, ...known });
   expect(session).toMatchObject({ resumeId: 'resume-x', state, active });
 });
 
 test('shows what a Session runs with, and nothing for other assignees', () => {
   const runtimeBinding = { version: 1, credential: { source: 'vault', credentialSlug: 'main' }, model: 'm' } as const;
   expect(
-    projectIssueAssigneeSession({ assignee: '@resume-x', identity: { ...identity, runtimeBinding }, workspace, headlessActive: false }),
+    projectIssueAssigneeSession({ assignee: '@resume-x', identity: { ...identity, runtimeBinding }, workspace, isActive: false }),
   ).toEqual({
     resumeId: 'resume-x',
     state: 'ready',
@@ -42,5 +40,5 @@ test('shows what a Session runs with, and nothing for other assignees', () => {
     updatedAt: 2,
     runtime: { credentialSource: 'vault', credentialSlug: 'main', model: 'm' },
   });
-  expect(projectIssueAssigneeSession({ assignee: '@human', identity, headlessActive: false })).toBeUndefined();
+  expect(projectIssueAssigneeSession({ assignee: '@human', identity, isActive: false })).toBeUndefined();
 });

@@ -1,7 +1,5 @@
 import { projectPublicSessionRuntime, type PublicSessionRuntime } from '../launch/session-runtime-binding.ts';
-import type { SessionRecord } from '../session-record.ts';
 import { resumeObstacle, type ResumeIdentityRecord } from '../sessions/resume-registry.ts';
-import { isInteractiveSessionActive } from '../sessions/session-directory.ts';
 import { issueAssigneeResumeId } from './issue-assignee.ts';
 
 /** The Session that an Issue is assigned to, as the owner sees it. */
@@ -29,15 +27,14 @@ export function projectIssueAssigneeSession({
   assignee,
   identity,
   workspace,
-  interactive,
-  headlessActive,
+  isActive,
 }: {
   assignee: string;
   identity?: AssigneeIdentity | undefined;
   /** Of the identity. */
   workspace?: { id: string; tag: string } | undefined;
-  interactive?: Pick<SessionRecord, 'state' | 'surface'> | undefined;
-  headlessActive: boolean;
+  /** Whether something runs in the Session, or is about to. */
+  isActive: boolean;
 }): IssueAssigneeSession | undefined {
   const resumeId = issueAssigneeResumeId(assignee);
   if (resumeId === undefined) return undefined;
@@ -53,7 +50,7 @@ export function projectIssueAssigneeSession({
     ...(displayName && { displayName }),
     createdAt,
     updatedAt,
-    active: state === 'ready' && (headlessActive || isInteractiveSessionActive(interactive)),
+    active: state === 'ready' && isActive,
     ...(runtimeBinding && { runtime: projectPublicSessionRuntime(runtimeBinding) }),
   };
 }

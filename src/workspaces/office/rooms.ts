@@ -5,6 +5,8 @@ import type { ProductActivityJournal } from '../activity-journal.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import { sessionPreferredTitle, type SessionRegistry } from '../session-registry.ts';
+import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
+import { isAtWork } from '../sessions/execution.ts';
 import type { SessionDirectory, SessionDirectoryEntry } from '../sessions/session-directory.ts';
 import { projectOfficeDrawer } from './drawer.ts';
 import { OFFICE_CONFIG, projectOfficeFloor, type OfficeRosterEntry } from './floor.ts';
@@ -31,7 +33,7 @@ export interface OfficeOptions {
   headlessTasks: Pick<HeadlessTaskRegistry, 'get'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'list'>;
   activityJournal: Pick<ProductActivityJournal, 'latestOf' | 'timeOf' | 'firstSeq' | 'lastSeq'>;
-  isAtWork: (resumeId: string) => boolean;
+  executions: Pick<SessionExecutionManager, 'current'>;
   clock?: Pick<Clock, 'now'>;
 }
 
@@ -83,7 +85,7 @@ async function roomOf(options: OfficeOptions, { id, template }: WorkspaceMeta, {
   const latest = new Map(sessions.map(({ resumeId, latestExecution }) => [resumeId, latestExecution]));
   const roster = sessions.map((entry) => ({
     ...rosterEntry(options, id, entry),
-    ...(isLive && { atWork: options.isAtWork(entry.resumeId) }),
+    ...(isLive && { atWork: isAtWork(options.executions.current(entry.resumeId)) }),
   }));
   const events = roster.flatMap(({ resumeId }) => options.activityJournal.latestOf({ workspaceId: id, resumeId, until }));
   const floor = projectOfficeFloor(id, roster, events, now);

@@ -16,7 +16,7 @@ test('there are as many headless runs as places, and a place is freed once', () 
 });
 
 test('a Session has one holder, and whoever waits goes on when it has none', async () => {
-  const claims = new ResumeClaims();
+  const claims = new ResumeClaims({ current: () => null });
   await claims.waitForRelease('a');
   expect([claims.claim('a'), claims.claim('a'), claims.claim('b')]).toEqual([true, false, true]);
   const order: string[] = [];

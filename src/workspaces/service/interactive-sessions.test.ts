@@ -9,6 +9,7 @@ import { WebSessionHost } from '../web-session/web-session-host.ts';
 import type { WebTransportFactory } from '../web-session/web-transport.ts';
 import { WEB_TRANSPORTS } from '../web-session/web-transports.ts';
 import { createInteractiveSessions, createTerminalLaunches } from './interactive-sessions.ts';
+import { createRuntimeActivity } from './runtime-activity.ts';
 import { createRuntimeReplacement } from './session-runtime.ts';
 
 const origin = { kind: 'user', entry: 'web-open' } as const;
@@ -117,14 +118,17 @@ test('a chat begins with the first prompt of its Session where no agent has take
   expect(await service.openWebSession(service.desk, session, origin)).toMatchObject({ phase: 'working' });
 });
 
-test('a conversation that opens slowly keeps only its own Session', async () => {
+test('a conversation that opens slowly keeps only its own Session, and its workspace counts as worked in', async () => {
   await using service = await rested();
   const { record, agent, webHost, guard } = service;
+  const activityOf = createRuntimeActivity({ ...service, headlessActivity: { list: () => [] }, servesPages: () => false });
   const opened = Promise.withResolvers<void>();
   agent.opening = opened.promise;
   const opening = service.open();
   await expect.poll(() => webHost.has(record.id)).toBe(true);
   expect(guard.current('desk')).toBeNull();
+  expect(activityOf('desk')).toMatchObject({ busy: true, sessions: [{ resumeId: record.resumeId, surface: 'webpi' }] });
+  expect(activityOf('lab').busy).toBe(false);
   await expect(service.open()).rejects.toMatchObject({ code: 'busy', message: 'this conversation already has a running turn' });
   opened.resolve();
   expect(await opening).toMatchObject({ phase: 'idle' });

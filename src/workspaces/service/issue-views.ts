@@ -55,7 +55,7 @@ export interface IssueViewOptions {
   adapters: Pick<AdapterRegistry, 'get'>;
   detection: Pick<AgentDetection, 'detectAgents'>;
   launch: Pick<AgentLaunch, 'resolveHeadlessDefaultAgentId'>;
-  claims: Pick<ResumeClaims, 'has'>;
+  claims: Pick<ResumeClaims, 'isInUse'>;
   executions: { admission: Pick<SessionAdmission, 'blocks'> };
   issueObserver: Pick<IssueObserver, 'observeIssueRecords'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'all' | 'pageOf'>;
@@ -96,8 +96,7 @@ export function createIssueViews(options: IssueViewOptions) {
       assignee,
       identity,
       workspace: identity && registry.get(identity.wsId),
-      interactive: identity && sessionRegistry.findByResumeId(identity.wsId, resumeId),
-      headlessActive: claims.has(resumeId),
+      isActive: claims.isInUse(resumeId),
     });
   }
 

@@ -8,6 +8,7 @@ import type { TemplateRegistry } from '../lifecycle/template-registry.ts';
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { SessionRecord } from '../session-record.ts';
 import type { SessionRegistry } from '../session-registry.ts';
+import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 import { projectPublicSession, type PublicSession, type PublicSessionContext } from '../sessions/public-session.ts';
 import { isAvailable, type ResumeRegistry } from '../sessions/resume-registry.ts';
 import type { IssueTitles } from '../sessions/session-title.ts';
@@ -35,11 +36,10 @@ export interface PublicViewOptions {
   sessionRegistry: Pick<SessionRegistry, 'pageOf' | 'running'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'latestForResumeId'>;
+  executions: Pick<SessionExecutionManager, 'current'>;
   /** What runs now, by the id of a Session's record. */
   terminal: (recordId: string) => PublicSessionContext['terminal'];
   web: (recordId: string) => PublicSessionContext['web'];
-  isResumeActive: (resumeId: string) => boolean;
-  isAtWork: (resumeId: string) => boolean;
   templates: Pick<TemplateRegistry, 'get'>;
   templateUpgrades: { currentVersion(workspace: WorkspaceMeta): Promise<string | undefined> };
   sourceUpgrades: {
@@ -58,7 +58,7 @@ export type WorkspacePublicView = Awaited<ReturnType<ReturnType<typeof createPub
 
 /** A workspace as the interface shows it. What a workspace's own files get wrong is told in the view. */
 export function createPublicView(options: PublicViewOptions) {
-  const { home, sessionRegistry, resumeRegistry, headlessTasks, terminal, web, isResumeActive, isAtWork, log } = options;
+  const { home, sessionRegistry, resumeRegistry, headlessTasks, executions, terminal, web, log } = options;
   const { templates, templateUpgrades, sourceUpgrades, refreshSessionTitles, issueTitleFor } = options;
 
   const isListed = ({ resumeId }: SessionRecord): boolean => isAvailable(resumeRegistry.get(resumeId));
@@ -75,8 +75,7 @@ export function createPublicView(options: PublicViewOptions) {
       return projectPublicSession(record, {
         terminal: terminal(record.id),
         web: web(record.id),
-        headless: isResumeActive(record.resumeId),
-        atWork: isAtWork(record.resumeId),
+        execution: executions.current(record.resumeId),
         runtimeBinding,
         displayName,
         presence,

@@ -1,4 +1,5 @@
 import { CodedError } from '@corvask/base/error-code.ts';
+import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
 
 export type HeadlessResumeErrorCode =
   | 'not_found'
@@ -15,9 +16,27 @@ export class HeadlessResumeError extends CodedError<HeadlessResumeErrorCode> {
   override name = 'HeadlessResumeError';
 }
 
-/** Claims on Sessions: a start, turn or change holds the claim, so that no other one touches the Session meanwhile. */
+/**
+ * Claims on Sessions: a start, turn or change holds the claim, so that no other one touches the Session meanwhile. A terminal or chat that
+ * is open needs none, so whether a Session is free is asked here, too.
+ */
 export class ResumeClaims {
   readonly #claims = new Map<string, PromiseWithResolvers<void>>();
+  readonly #executions: Pick<SessionExecutionManager, 'current'>;
+
+  constructor(executions: Pick<SessionExecutionManager, 'current'>) {
+    this.#executions = executions;
+  }
+
+  /** Whether something runs in the Session, starts there or changes it. */
+  isInUse(resumeId: string): boolean {
+    return this.has(resumeId) || this.#executions.current(resumeId) !== null;
+  }
+
+  /** False when the Session is in use, as by a terminal that is open. */
+  claimUnused(resumeId: string): boolean {
+    return !this.isInUse(resumeId) && this.claim(resumeId);
+  }
 
   has(resumeId: string): boolean {
     return this.#claims.has(resumeId);

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { SessionRegistry } from '../session-registry.ts';
+import type { SessionExecutionRecord } from '../sessions/execution.ts';
 import { ResumeRegistry } from '../sessions/resume-registry.ts';
 import { SessionDossiers } from '../sessions/session-dossiers.ts';
 import { ResumeClaims } from './resume-claims.ts';
@@ -24,9 +25,18 @@ async function openPresence(files: Record<string, string> = {}) {
   for (const resumeId of ['resume-one', 'resume-two', 'resume-three'])
     await resumeRegistry.ensure({ resumeId, wsId: 'desk', agent: 'claude' });
   const headlessTasks = await HeadlessTaskRegistry.load(home.path('state/tasks.json'), log);
-  const claims = new ResumeClaims();
+  const executions = new Map<string, SessionExecutionRecord>();
+  const claims = new ResumeClaims({ current: (resumeId) => executions.get(resumeId) ?? null });
   const presence = createSessionPresence({ registry, sessionRegistry, resumeRegistry, headlessTasks, claims, refreshSessionTitles });
-  return { presence, sessionRegistry, resumeRegistry, headlessTasks, claims, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
+  return {
+    presence,
+    executions,
+    sessionRegistry,
+    resumeRegistry,
+    headlessTasks,
+    claims,
+    [Symbol.asyncDispose]: () => home[Symbol.asyncDispose](),
+  };
 }
 
 const session = { wsId: 'desk', resumeId: 'resume-one' };
@@ -40,10 +50,10 @@ test('a Session is put aside, deleted and brought back, but never while it works
   await setSessionPresence({ ...session, presence: 'archived' });
   expect((await setSessionPresence({ ...session, presence: 'active' })).presence).toBeUndefined();
 
-  const task = await it.headlessTasks.create({ resumeId: 'resume-one', wsId: 'desk', agent: 'claude', prompt: '', startedAt: 1 });
+  it.executions.set('resume-one', {} as SessionExecutionRecord);
   await expect(deleteSessionPresence(session)).rejects.toMatchObject({ code: 'busy' });
   expect(await setSessionDisplayName({ ...session, displayName: ' Ada ' })).toMatchObject({ displayName: 'Ada' });
-  await it.headlessTasks.complete(task.taskId, { status: 'done', finishedAt: 2 });
+  it.executions.clear();
   it.claims.claim('resume-one');
   await expect(setSessionPresence({ ...session, presence: 'archived' })).rejects.toMatchObject({ code: 'busy' });
   it.claims.release('resume-one');

@@ -40,12 +40,10 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
 
   /** Nothing of the Session runs or starts while `change` does. */
   async function whileIdle<T>(session: OwnedSession, change: (identity: ResumeIdentityRecord) => Promise<T>): Promise<T> {
-    const { wsId, resumeId } = session;
+    const { resumeId } = session;
     const identity = ownedIdentity(session);
-    if (!claims.claim(resumeId)) throw busyError();
+    if (!claims.claimUnused(resumeId)) throw busyError();
     try {
-      const running = [sessionRegistry.findByResumeId(wsId, resumeId)?.state, headlessTasks.latestForResumeId(resumeId)?.status];
-      if (running.includes('running')) throw busyError();
       return await change(identity);
     } finally {
       claims.release(resumeId);
@@ -111,7 +109,7 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
       identities: identities(),
       latestExecutionFor: (id) => headlessTasks.latestForResumeId(id),
       interactiveFor: (id) => sessionRegistry.findByResumeId(wsId, id),
-      isActive: (id) => claims.has(id),
+      isActive: (id) => claims.isInUse(id),
       rosterVisibilityFor: (id) => (worksForDesk(id) ? 'hidden' : undefined),
       issueAttachedFor: (id) => attached.has(id),
       issueTitleFor: (workspaceId, issueId) => (workspaceId === wsId ? titles.get(issueId) : undefined),

@@ -164,7 +164,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   // Agents: how they are launched, and what may not happen at the same time.
   const [operationGuard, claims, places, waits] = [
     new WorkspaceOperationGuard(),
-    new ResumeClaims(),
+    new ResumeClaims(executions),
     new HeadlessPlaces(),
     new SessionWaits(),
   ];
@@ -229,8 +229,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const harnessSurfaces = new HarnessSurfaceManager({ registry, operationGuard, env, log: logOf('harness-surfaces'), clock });
   const workspaceRuntimeActivity = createRuntimeActivity({
     sessionRegistry,
-    pool,
-    webHost,
+    executions,
     headlessActivity,
     servesPages: (id) => harnessSurfaces.hasRunningSurface(id),
   });
@@ -472,10 +471,9 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     replaceSessionRuntime,
     publicMeta: createPublicView({
       ...stores,
+      executions,
       terminal: (recordId) => pool.get(recordId),
       web: (recordId) => webHost.get(recordId),
-      isResumeActive: (resumeId) => claims.has(resumeId),
-      isAtWork: (resumeId) => executions.isAtWork(resumeId),
       templates,
       templateUpgrades,
       sourceUpgrades,
@@ -507,7 +505,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
       await activityJournal.record(type, payload, more);
     },
     isResumeActive: (resumeId: string) => claims.has(resumeId),
-    isAtWork: (resumeId: string) => executions.isAtWork(resumeId),
+    claimUnusedSession: (resumeId: string) => claims.claimUnused(resumeId),
     claimResume: (resumeId: string) => claims.claim(resumeId),
     releaseResume: (resumeId: string) => claims.release(resumeId),
     headlessCapacity: MAX_CONCURRENT_HEADLESS,

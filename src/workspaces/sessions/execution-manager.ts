@@ -157,11 +157,6 @@ export class SessionExecutionManager {
     return [...this.#live.values()].map(({ record }) => record);
   }
 
-  isAtWork(resumeId: string): boolean {
-    const live = this.#live.get(resumeId);
-    return live !== undefined && isAtWork(live.record);
-  }
-
   /** The Sessions whose agents are working. */
   resumeIdsAtWork(): string[] {
     return this.live().flatMap((record) => (isAtWork(record) ? [record.resumeId] : []));
@@ -177,10 +172,9 @@ export class SessionExecutionManager {
     return this.#journal.activeSince(workspaceId, time);
   }
 
-  /** A copy of the Session's live execution. */
-  current(resumeId: string): SessionExecutionRecord | null {
-    const live = this.#live.get(resumeId);
-    return live === undefined ? null : structuredClone(live.record);
+  /** What runs in the Session, on whichever surface, from the acceptance of its start until its process is gone. It changes by itself. */
+  current(resumeId: string): Readonly<SessionExecutionRecord> | null {
+    return this.#live.get(resumeId)?.record ?? null;
   }
 
   /** Settles once the process runs, with what the driver gives for it. */

@@ -83,8 +83,8 @@ const BUSY: ReadonlySet<string | undefined> = new Set(['working', 'compacting', 
  * Whether an agent is working, for every view that shows it. A chat reports it, and a background run works until it ends. For a
  * terminal it is unknown and counts as no.
  */
-export const isAtWork = ({ phase: current, surface, activity }: Pick<SessionExecutionRecord, 'phase' | 'surface' | 'activity'>): boolean =>
-  current === 'running' && (surface === 'headless' || BUSY.has(activity));
+export const isAtWork = (execution: Pick<SessionExecutionRecord, 'phase' | 'surface' | 'activity'> | null): boolean =>
+  execution?.phase === 'running' && (execution.surface === 'headless' || BUSY.has(execution.activity));
 
 /** The AI configuration of a launch, as its request tells it. */
 export function executionConfiguration(binding: SessionRuntimeBinding | undefined): SessionExecutionRequest['configuration'] {

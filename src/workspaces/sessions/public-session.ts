@@ -1,6 +1,7 @@
 // A Session as others may see it. The agent's own id of the conversation stays inside.
 import { projectPublicSessionRuntime, type SessionRuntimeBinding } from '../launch/session-runtime-binding.ts';
 import type { SessionRecord } from '../session-record.ts';
+import { isAtWork, type SessionExecutionRecord } from './execution.ts';
 import type { SessionPresence } from './resume-registry.ts';
 import { projectSessionPresentationTitle, type PresentedSession } from './session-title.ts';
 
@@ -10,11 +11,10 @@ interface LiveProcess {
 }
 
 export interface PublicSessionContext extends Omit<PresentedSession, 'record'> {
-  /** What runs of the Session now. */
+  /** What runs in the Session now, and the terminal or chat where it is shown. */
+  execution?: Readonly<SessionExecutionRecord> | null;
   terminal?: LiveProcess | undefined;
   web?: LiveProcess | null | undefined;
-  headless?: boolean | undefined;
-  atWork?: boolean | undefined;
   runtimeBinding?: SessionRuntimeBinding | undefined;
   displayName?: string | undefined;
   presence?: SessionPresence | undefined;
@@ -23,9 +23,10 @@ export interface PublicSessionContext extends Omit<PresentedSession, 'record'> {
 export type PublicSession = ReturnType<typeof projectPublicSession>;
 
 export function projectPublicSession(record: SessionRecord, context: PublicSessionContext = {}) {
-  const { terminal, web, headless, atWork = false, runtimeBinding, displayName, presence } = context;
+  const { execution = null, terminal, web, runtimeBinding, displayName, presence } = context;
   const live = terminal ?? web;
-  const state = record.state === 'running' && (live || headless) ? ('running' as const) : ('paused' as const);
+  const isUp = execution !== null && execution.phase !== 'starting' && (live || execution.surface === 'headless');
+  const state = isUp ? ('running' as const) : ('paused' as const);
   const { id, wsId, agent, name, createdAt, lastActiveAt, resumeId } = record;
   return {
     id,
@@ -36,7 +37,7 @@ export function projectPublicSession(record: SessionRecord, context: PublicSessi
     lastActiveAt,
     state,
     /** It may run, and have nothing to do. */
-    atWork,
+    atWork: isAtWork(execution),
     // What a background turn took over is the owner's again afterwards.
     surface: web
       ? ('webpi' as const)

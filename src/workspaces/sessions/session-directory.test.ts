@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import type { IssueRecord } from '../issues/issue-document.ts';
 import type { SessionRecord } from '../session-record.ts';
+import type { SessionExecutionRecord } from './execution.ts';
 import { projectPublicSession } from './public-session.ts';
 import type { SessionCreatedBy } from './session-birth.ts';
 import { buildWorkspaceSessionDirectory, issueRosterAttachments } from './session-directory.ts';
@@ -20,11 +21,13 @@ const record: SessionRecord = {
 };
 const binding = { version: 1, credential: { source: 'workspace', fingerprint: 'f' }, model: 'm' } as const;
 
+const execution = (surface: SessionExecutionRecord['surface']) => ({ phase: 'running', surface }) as SessionExecutionRecord;
+
 test.for([
   ['a row that nobody runs', {}, 'paused', 'headless', null],
-  ['a headless turn', { headless: true }, 'running', 'headless', null],
-  ['a terminal', { terminal: { pid: 4, startedAt: 9 } }, 'running', 'terminal', 4],
-  ['a Web conversation', { web: { pid: null, startedAt: 9 } }, 'running', 'webpi', null],
+  ['a headless turn', { execution: execution('headless') }, 'running', 'headless', null],
+  ['a terminal', { execution: execution('terminal'), terminal: { pid: 4, startedAt: 9 } }, 'running', 'terminal', 4],
+  ['a Web conversation', { execution: execution('webpi'), web: { pid: null, startedAt: 9 } }, 'running', 'webpi', null],
 ] as const)('%s is shown as it is', ([, context, state, surface, pid]) => {
   const startedAt = pid === 4 || surface === 'webpi' ? 9 : null;
   expect(
@@ -37,7 +40,7 @@ test.for([
     startedAt,
     title: null,
     sourceRunId: null,
-    atWork: false,
+    atWork: surface === 'headless' && state === 'running',
   });
 });
 
@@ -99,7 +102,7 @@ test('the directory tells who can go on and who is at work', () => {
     latestExecutionFor: (resumeId) => (resumeId === 'headless' ? latest : null),
     interactiveFor: (resumeId) =>
       resumeId === 'deleted' ? undefined : { ...record, surface: resumeId === 'headless' ? resumeId : 'terminal' },
-    isActive: (resumeId) => resumeId === 'retired',
+    isActive: (resumeId) => ['live', 'retired'].includes(resumeId),
     rosterVisibilityFor: (resumeId) => (resumeId === 'headless' ? 'hidden' : undefined),
     issueAttachedFor: (resumeId) => resumeId === 'headless',
   });

@@ -13,7 +13,7 @@ export interface SessionDirectoryInputs {
   identities: readonly ResumeIdentityRecord[];
   latestExecutionFor: (resumeId: string) => HeadlessTaskRecord | null | undefined;
   interactiveFor: (resumeId: string) => SessionRecord | undefined;
-  /** Whether a turn of the Session goes on. */
+  /** Whether something runs in the Session, or is about to. */
   isActive: (resumeId: string) => boolean;
   rosterVisibilityFor?: (resumeId: string) => 'hidden' | undefined;
   issueAttachedFor?: (resumeId: string) => boolean;
@@ -45,7 +45,7 @@ function entryOf(identity: ResumeIdentityRecord, lookups: Omit<SessionDirectoryI
     ...(presence && { presence }),
     ...(displayName && { displayName }),
     resumable: resumeObstacle(identity) === undefined,
-    active: !isRetired && (lookups.isActive(resumeId) || isInteractiveSessionActive(record)),
+    active: !isRetired && lookups.isActive(resumeId),
     ...(createdBy && { createdBy }),
     ...(lookups.rosterVisibilityFor?.(resumeId) === 'hidden' && { rosterVisibility: 'hidden' as const }),
     ...(lookups.issueAttachedFor?.(resumeId) && { issueAttached: true as const }),
@@ -72,9 +72,6 @@ function interactiveOf(record: SessionRecord) {
   const title = sessionPreferredTitle(record);
   return { name: record.name, ...(title && { title }), state: record.state, lastActiveAt: record.lastActiveAt };
 }
-
-export const isInteractiveSessionActive = (record: Pick<SessionRecord, 'state' | 'surface'> | undefined): boolean =>
-  record?.state === 'running' && record.surface !== 'headless';
 
 const assigneesOf = (issues: readonly Pick<IssueRecord, 'assignee'>[]): string[] =>
   issues.flatMap(({ assignee }) => issueAssigneeResumeId(assignee) ?? []);
